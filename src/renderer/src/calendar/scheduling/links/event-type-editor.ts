@@ -48,9 +48,9 @@ export const useEventTypeEditor = () => {
 
   let question: PromiseWithResolvers<boolean> | undefined
 
-  /** Whether unsaved changes may be dropped. */
-  const confirmDiscard = async (): Promise<boolean> => {
-    if (!isDirty.value) return true
+  /** Whether unsaved changes may be dropped: those of the draft, and those that the caller keeps elsewhere. */
+  const confirmDiscard = async (hasOtherChanges = false): Promise<boolean> => {
+    if (!isDirty.value && !hasOtherChanges) return true
     discardPromptOpen.value = true
     question ??= Promise.withResolvers()
     return question.promise

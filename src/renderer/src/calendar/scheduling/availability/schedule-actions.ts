@@ -1,0 +1,228 @@
+// The schedules of the user: one of them is on screen and is changed there. A new one can also be made on the way, for a
+// link that is being written or for a link of somebody else.
+
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import type { SchedulingSchedule, SchedulingScheduleInput } from '#shared/types/scheduling.ts'
+import type { CohostingCard } from '../cohosting/cohosting-cards.ts'
+import type { PanelContext } from '../panel-context.ts'
+import { countsSameMailboxes, hoursForServer, newScheduleDraft } from './schedule-draft.ts'
+
+const KEYS = 'calendar.scheduling'
+const SAVE_FAILED = `${KEYS}.saveScheduleFailed`
+const SWITCH_BLOCKED = `${KEYS}.switchBlocked`
+
+export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
+  const { state, editor, cohosting, hours, activeSchedule, actions } = panel
+  const { t } = i18n.global
+
+  const syncScheduleDraft = ({ force = false } = {}): void => {
+    if (force || !(hours.isDirty.value || state.creatingSchedule)) hours.showSchedule(activeSchedule.value)
+  }
+
+  const newName = (): string =>
+    state.schedules.length > 0
+      ? t(`${KEYS}.newScheduleName`, { n: state.schedules.length + 1 })
+      : t(`${KEYS}.workingHours`)
+
+  /** Refuses what would lose the hours that the user has typed. */
+  const isBlockedByEdits = (): boolean => {
+    if (hours.isDirty.value) state.error = t(SWITCH_BLOCKED)
+    return hours.isDirty.value
+  }
+
+  const putSchedule = (saved: SchedulingSchedule): void => {
+    const isKnown = state.schedules.some(({ id }) => id === saved.id)
+    state.schedules = isKnown
+      ? state.schedules.map(known => (known.id === saved.id ? saved : known))
+      : [...state.schedules, saved]
+  }
+
+  /** What was written shows also when the lists cannot be read afterwards, or do not have it yet. */
+  const showSaved = async (saved: SchedulingSchedule): Promise<void> => {
+    putSchedule(saved)
+    state.selectedScheduleId = saved.id
+    await actions.refresh()
+    if (state.schedules.every(({ id }) => id !== saved.id)) putSchedule(saved)
+    syncScheduleDraft({ force: true })
+  }
+
+  const create = (input: SchedulingScheduleInput): Promise<SchedulingSchedule> =>
+    panel.demand(main => main.calendar?.createSchedulingSchedule(input), SAVE_FAILED)
+
+  const update = (id: string, input: SchedulingScheduleInput): Promise<SchedulingSchedule> =>
+    panel.demand(main => main.calendar?.updateSchedulingSchedule(id, input), SAVE_FAILED)
+
+  /** A key that is missing keeps the choice that the server has. */
+  const mailboxChange = (
+    before: readonly string[] | null,
+  ): Pick<SchedulingScheduleInput, 'busyAccountIds'> => {
+    const { busyAccountIds } = hours.draft.value
+    if (countsSameMailboxes(before, busyAccountIds)) return {}
+    return { busyAccountIds: busyAccountIds && [...busyAccountIds] }
+  }
+
+  const reportMailboxes = ({ busyAccountIds }: SchedulingScheduleInput): void => {
+    if (busyAccountIds !== undefined)
+      sendEvent('calendar_booking_schedule_mailboxes_changed', { mode: busyAccountIds ? 'some' : 'all' })
+  }
+
+  const beginDetour = (): void => {
+    state.creatingSchedule = true
+    state.pendingScheduleDelete = false
+    state.error = ''
+    hours.show(newScheduleDraft(newName()))
+    actions.showTab('availability')
+  }
+
+  const canDetour = (): boolean => {
+    if (state.hostMutationBusy || state.savingSchedule || state.savingType || !state.schedulesLoaded)
+      return false
+    if (!hours.isDirty.value) return true
+    panel.notify({ tone: 'warn', text: t(SWITCH_BLOCKED), logKey: SWITCH_BLOCKED })
+    return false
+  }
+
+  /** Back to where the user came from. An empty id means the default schedule. */
+  const endDetour = (madeSchedule?: Readonly<{ id: string }>): void => {
+    const card = state.cohostDetour
+    state.creatingSchedule = false
+    state.cohostDetour = null
+    actions.showTab(card ? 'invites' : 'types')
+    if (!card) editor.endDetour(madeSchedule?.id)
+    else if (madeSchedule) void chooseForCohosting(card.item.eventTypeId, madeSchedule.id || null)
+  }
+
+  const chooseForCohosting = async (eventTypeId: string, scheduleId: string | null): Promise<void> => {
+    const findCard = (): CohostingCard | undefined =>
+      cohosting.cards.find(({ item }) => item.eventTypeId === eventTypeId)
+    if (!findCard()) await cohosting.load()
+    const card = findCard()
+    if (card?.showAvailabilityRow) await cohosting.setSchedule(card, scheduleId, { isNew: true })
+  }
+
+  const createScheduleFromEditor = async (): Promise<void> => {
+    if (state.savingSchedule || !hours.isValid.value) return
+    await panel.run('savingSchedule', async tell => {
+      const isDefault = state.schedules.length === 0
+      const name = hours.draft.value.name.trim() || newName()
+      const input = { name, isDefault, ...hoursForServer(hours.draft.value), ...mailboxChange(null) }
+      const made = await create(input)
+      sendEvent('calendar_booking_schedule_created', { additional: !isDefault, source: 'event_type_editor' })
+      reportMailboxes(input)
+      state.creatingSchedule = false
+      await showSaved(made)
+      // Whatever follows the default schedule needs no word about it.
+      endDetour({ id: made.isDefault ? '' : made.id })
+      const key = `${KEYS}.editor.scheduleCreatedToast`
+      tell({ tone: 'success', text: t(key, { name: made.name || name }), logKey: key })
+    })
+  }
+
+  return {
+    syncScheduleDraft,
+    createScheduleFromEditor,
+
+    selectSchedule(id: string): void {
+      if (id === activeSchedule.value?.id || isBlockedByEdits()) return
+      state.error = ''
+      state.pendingScheduleDelete = false
+      state.selectedScheduleId = id
+      syncScheduleDraft({ force: true })
+    },
+
+    /** `additional`: beside those that there are. */
+    async createSchedule({ additional = false } = {}): Promise<void> {
+      const isAdditional = additional && state.schedules.length > 0
+      if (state.savingSchedule || (isAdditional && isBlockedByEdits())) return
+      await panel.run('savingSchedule', async () => {
+        const name = isAdditional ? newName() : t(`${KEYS}.workingHours`)
+        const made = await create({
+          name,
+          isDefault: !isAdditional,
+          ...hoursForServer(newScheduleDraft(name)),
+        })
+        sendEvent('calendar_booking_schedule_created', { additional: isAdditional })
+        await showSaved(made)
+      })
+    },
+
+    async saveSchedule(): Promise<void> {
+      if (state.creatingSchedule) return createScheduleFromEditor()
+      const schedule = activeSchedule.value
+      if (!schedule || state.savingSchedule || !hours.isValid.value) return
+      await panel.run('savingSchedule', async () => {
+        const { name, weekly, overrides } = hours.draft.value
+        const changes = {
+          name: name.trim() || schedule.name,
+          ...hoursForServer(hours.draft.value),
+          ...mailboxChange(schedule.busyAccountIds),
+        }
+        const saved = await update(schedule.id, changes)
+        reportMailboxes(changes)
+        sendEvent('calendar_booking_schedule_saved', {
+          enabled_days: weekly.filter(({ enabled }) => enabled).length,
+          overrides: overrides.length,
+        })
+        await showSaved(saved)
+      })
+    },
+
+    async makeScheduleDefault(): Promise<void> {
+      const schedule = activeSchedule.value
+      if (!schedule || schedule.isDefault || state.savingSchedule || isBlockedByEdits()) return
+      await panel.run('savingSchedule', async () => {
+        const timezone = schedule.timezone || systemTimeZone()
+        const saved = await update(schedule.id, { isDefault: true, timezone })
+        sendEvent('calendar_booking_schedule_default_set')
+        // There is only one.
+        state.schedules = state.schedules.map(other => ({ ...other, isDefault: false }))
+        await showSaved(saved)
+      })
+    },
+
+    async deleteSchedule(): Promise<void> {
+      const schedule = activeSchedule.value
+      if (!schedule || state.schedules.length <= 1 || state.savingSchedule) return
+      if (schedule.isDefault) {
+        state.error = t(`${KEYS}.deleteDefaultBlocked`)
+        state.pendingScheduleDelete = false
+        return
+      }
+      await panel.run('savingSchedule', async () => {
+        const { id } = schedule
+        await panel.demand(
+          main => main.calendar?.deleteSchedulingSchedule(id),
+          `${KEYS}.deleteScheduleFailed`,
+        )
+        sendEvent('calendar_booking_schedule_deleted')
+        state.pendingScheduleDelete = false
+        state.selectedScheduleId = null
+        state.schedules = state.schedules.filter(other => other !== schedule)
+        syncScheduleDraft({ force: true })
+        await actions.refresh()
+      })
+    },
+
+    startScheduleFromEditor(): void {
+      if (!editor.isEditorOpen || !canDetour()) return
+      editor.beginDetour()
+      beginDetour()
+    },
+
+    startScheduleFromCohosting(card: CohostingCard): void {
+      if (editor.hasSession || !canDetour()) return
+      state.cohostDetour = card
+      beginDetour()
+    },
+
+    abandonScheduleFromEditor(): void {
+      if (state.savingSchedule) return
+      state.creatingSchedule = false
+      state.error = ''
+      syncScheduleDraft({ force: true })
+      endDetour()
+    },
+  }
+}

@@ -1,0 +1,78 @@
+// The schedule on screen while the user changes it.
+
+import { computed, ref } from 'vue'
+import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import type { SchedulingSchedule, SchedulingScheduleInput } from '#shared/types/scheduling.ts'
+import {
+  areOverrideDraftsValid,
+  type DateOverrideDraft,
+  fromOverrideDrafts,
+  fromWeeklyDraft,
+  isWeeklyDraftValid,
+  toOverrideDrafts,
+  toWeeklyDraft,
+  type WeeklyDayDraft,
+} from './availability-draft.ts'
+
+export type ScheduleDraft = {
+  name: string
+  timezone: string
+  weekly: WeeklyDayDraft[]
+  overrides: DateOverrideDraft[]
+  /** The mailboxes whose events are busy time. Null for all of them. */
+  busyAccountIds: readonly string[] | null
+}
+
+const WORKING_DAYS = 5
+
+const toScheduleDraft = (schedule?: SchedulingSchedule): ScheduleDraft => ({
+  name: schedule?.name ?? '',
+  timezone: schedule?.timezone || systemTimeZone(),
+  weekly: toWeeklyDraft(schedule),
+  overrides: toOverrideDrafts(schedule),
+  busyAccountIds: schedule?.busyAccountIds ?? null,
+})
+
+/** Open from Monday to Friday. */
+export const newScheduleDraft = (name: string): ScheduleDraft => {
+  const draft = toScheduleDraft()
+  const weekly = draft.weekly.map((day, index) => ({ ...day, enabled: index < WORKING_DAYS }))
+  return { ...draft, name, weekly }
+}
+
+export const hoursForServer = ({ timezone, weekly, overrides }: ScheduleDraft) =>
+  ({
+    timezone,
+    weeklyHours: fromWeeklyDraft(weekly),
+    dateOverrides: fromOverrideDrafts(overrides),
+  }) satisfies SchedulingScheduleInput
+
+/** The order in which the user has ticked them means nothing. */
+export const countsSameMailboxes = (
+  one: readonly string[] | null,
+  other: readonly string[] | null,
+): boolean => mailboxSet(one) === mailboxSet(other)
+
+const mailboxSet = (ids: readonly string[] | null): string =>
+  JSON.stringify(ids && [...new Set(ids.map(id => id.trim().toLowerCase()))].sort())
+
+export const useScheduleDraft = () => {
+  const draft = ref(toScheduleDraft())
+  /** As it was when it was last shown anew. */
+  const clean = ref(JSON.stringify(draft.value))
+
+  const show = (shown: ScheduleDraft): void => {
+    draft.value = shown
+    clean.value = JSON.stringify(shown)
+  }
+
+  return {
+    draft,
+    isDirty: computed(() => JSON.stringify(draft.value) !== clean.value),
+    isValid: computed(
+      () => isWeeklyDraftValid(draft.value.weekly) && areOverrideDraftsValid(draft.value.overrides),
+    ),
+    show,
+    showSchedule: (schedule?: SchedulingSchedule): void => show(toScheduleDraft(schedule)),
+  }
+}

@@ -1,0 +1,34 @@
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { PanelContext } from '../panel-context.ts'
+
+const KEYS = 'calendar.scheduling'
+
+export const bookingActions = ({ state, run, demand, log, actions }: PanelContext<'refresh'>) => ({
+  /** With the reason that the user has typed. */
+  async cancelBooking(id: string): Promise<void> {
+    if (state.cancellingId) return
+    state.cancellingId = id
+    const reason = state.cancelReason.trim()
+    await run(null, async tell => {
+      const { calendarSyncFailed } = await demand(
+        main => main.calendar?.cancelSchedulingBooking(id, reason || undefined),
+        `${KEYS}.cancelBookingFailed`,
+      )
+      sendEvent('calendar_booking_cancelled', {
+        with_reason: reason !== '',
+        calendar_sync_failed: calendarSyncFailed,
+      })
+      if (calendarSyncFailed) {
+        log.warn(`cancelBooking calendar_sync_failed booking_id:${id}`)
+        const key = `${KEYS}.cancelCalendarSyncFailed`
+        // Only the user can remove the event now.
+        tell({ tone: 'warn', text: i18n.global.t(key), duration: 0, logKey: key })
+      }
+      state.cancelTargetId = null
+      state.cancelReason = ''
+      await actions.refresh()
+    })
+    state.cancellingId = null
+  },
+})

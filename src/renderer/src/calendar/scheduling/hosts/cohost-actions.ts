@@ -1,0 +1,55 @@
+// The invitations of the edited link, and its hosts as the server has them.
+
+import { watch } from 'vue'
+import type { PanelContext } from '../panel-context.ts'
+
+export const cohostActions = ({
+  user,
+  state,
+  editor,
+  roster,
+  cohostV2,
+  readEventType,
+  actions,
+}: PanelContext<'applyHostUpdate' | 'patchHost' | 'fenceEventTypes'>) => {
+  const isBusy = (): boolean => state.savingType || state.hostMutationBusy
+
+  /** Takes over the link as it is now, unless it or the editor has changed meanwhile. */
+  const rereadEdited = async (id: string): Promise<'read' | 'failed' | 'overtaken'> => {
+    const isNewest = user.fenceLatest('editedHosts')
+    const areTypesSame = actions.fenceEventTypes()
+    const fresh = await readEventType(id)
+    if (!isNewest() || !areTypesSame() || editor.editingTypeId !== id || isBusy()) return 'overtaken'
+    if (!fresh) return 'failed'
+    actions.applyHostUpdate(fresh)
+    return 'read'
+  }
+
+  const loadEditorRoster = async (id: string): Promise<void> => {
+    state.rosterLoadFailed = false
+    if ((await rereadEdited(id)) === 'failed') state.rosterLoadFailed = true
+  }
+  watch(
+    () => (cohostV2.value && editor.hasSession ? editor.editingTypeId : null),
+    id => id && void loadEditorRoster(id),
+  )
+
+  return {
+    async resendCohost(hostKey: string): Promise<void> {
+      const id = editor.editingTypeId
+      if (!id || isBusy()) return
+      state.hostsBusy = true
+      const { host, reread } = await roster.resend(id, hostKey)
+      if (host) actions.patchHost(id, host)
+      if (reread) await rereadEdited(id)
+      state.hostsBusy = false
+    },
+
+    async copyCohostLink(hostKey: string): Promise<void> {
+      const id = editor.editingTypeId
+      if (!id || isBusy()) return
+      const { reread } = await roster.copyInviteLink(id, hostKey)
+      if (reread && !isBusy()) await rereadEdited(id)
+    },
+  }
+}

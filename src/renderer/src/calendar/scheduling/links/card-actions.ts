@@ -1,0 +1,107 @@
+// What the card of a booking link offers beside its editor: its address, and help when it does not work.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { writeClipboardText } from '#renderer/core/clipboard.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { SchedulingEventType } from '#shared/types/scheduling.ts'
+import { calendarHostApi } from '../../host-api.ts'
+import type { PanelContext } from '../panel-context.ts'
+import type { CardReasonLine } from './card-reasons.ts'
+
+const COPIED_MS = 1800
+
+export const cardActions = (panel: PanelContext<'refresh' | 'applyHostUpdate' | 'fenceEventTypes'>) => {
+  const { user, state, actions, calendarAccounts } = panel
+  let stopShowingCopied = (): void => {}
+
+  /** Answers the code of a failure. */
+  const reconnect = async (accountId: string | null | undefined): Promise<string | null> => {
+    const account = calendarAccounts.value.find(({ id }) => id === accountId)
+    if (!account) return 'no_account'
+    const answer = await calendarHostApi.mail.reconnectAccount(account.id, account.provider)
+    return codeOf(answer, 'reconnect_failed')
+  }
+
+  const stopCountingHost = async (eventTypeId: string, hostKey: string): Promise<string | null> => {
+    const use = { on: false, surface: 'card' }
+    sendEvent('calendar_cohost_check_availability_toggled_started', use)
+    const answer = await callMain(main =>
+      main.calendar?.setSchedulingCohostCheck(eventTypeId, hostKey, false),
+    )
+    const failure = codeOf(answer, 'request_failed')
+    if (failure) {
+      sendEvent('calendar_cohost_check_availability_toggled_failed', { ...use, reason: failure })
+      return failure
+    }
+    sendEvent('calendar_cohost_check_availability_toggled_succeeded', use)
+    sendEvent('calendar_cohost_check_availability_toggled', { on: false })
+    const areTypesSame = actions.fenceEventTypes()
+    const fresh = await panel.readEventType(eventTypeId)
+    if (!areTypesSame()) return null
+    if (fresh) actions.applyHostUpdate(fresh)
+    else await actions.refresh({ quiet: true })
+    return null
+  }
+
+  const mend = async (
+    { id, calendarId }: SchedulingEventType,
+    { action }: CardReasonLine,
+    provider: 'google' | 'outlook' | undefined,
+  ): Promise<string | null> => {
+    if (action.kind === 'dontCount') return stopCountingHost(id, action.hostKey)
+    if (action.kind === 'reconnect') return reconnect(calendarId ?? calendarAccounts.value[0]?.id)
+    if (action.kind !== 'connect' || !provider) return null
+    return codeOf(await calendarHostApi.mail.addAccount(provider), 'connect_failed')
+  }
+
+  return {
+    async copyText(text: string, key: string): Promise<void> {
+      if (!text) return
+      if (!(await writeClipboardText(text))) {
+        state.error = i18n.global.t('calendar.scheduling.copyFailed')
+        return
+      }
+      sendEvent('calendar_booking_link_copied', { target: key === 'landing' ? key : 'event_type' })
+      state.copiedKey = key
+      stopShowingCopied()
+      stopShowingCopied = user.setTimeout(() => {
+        state.copiedKey = null
+      }, COPIED_MS)
+    },
+
+    /** `provider`: of the mailbox that the user wants to add. */
+    async runCardAction(
+      eventType: SchedulingEventType,
+      line: CardReasonLine,
+      provider?: 'google' | 'outlook',
+    ): Promise<void> {
+      if (state.cardAction || state.savingType || state.hostMutationBusy) return
+      const { [eventType.id]: _, ...otherErrors } = state.cardActionErrors
+      state.cardActionErrors = otherErrors
+      state.cardAction = { eventTypeId: eventType.id, lineId: line.id }
+      const { kind } = line.action
+      const failure = await mend(eventType, line, provider)
+      state.cardAction = null
+      if (failure) {
+        panel.log.warn(`Card action failed action:${kind} reason:${failure}`)
+        const key = `calendar.scheduling.card.${kind === 'dontCount' ? 'dontCountFailed' : 'connectFailed'}`
+        state.cardActionErrors = { ...state.cardActionErrors, [eventType.id]: key }
+      } else if (kind !== 'dontCount') await actions.refresh({ quiet: true })
+    },
+
+    /** The calendar that the links of other people go by. False when there is none to reconnect. */
+    async reconnectCohostCalendar(): Promise<boolean> {
+      const [first] = calendarAccounts.value
+      const broken = calendarAccounts.value.find(({ needsSignIn }) => needsSignIn)
+      const failure = await reconnect((broken ?? first)?.id)
+      if (failure === 'no_account') return false
+      if (failure) throw new Error(failure)
+      return true
+    },
+  }
+}
+
+const codeOf = (answer: IpcResult<unknown>, fallback: string): string | null =>
+  answer.success ? null : (answer.error.code ?? fallback)

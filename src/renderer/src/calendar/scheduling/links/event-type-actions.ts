@@ -1,0 +1,187 @@
+// The editor of a booking link: how it opens, what saving does, and how it closes.
+
+import { computed } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { GOOGLE_EVENT_COLORS } from '#shared/calendar/constants.ts'
+import type {
+  SchedulingEventType,
+  SchedulingEventTypeInput,
+  SchedulingHost,
+} from '#shared/types/scheduling.ts'
+import type { PanelContext } from '../panel-context.ts'
+import { normalizeSchedulingWindowType } from './booking-window.ts'
+import {
+  eventTypeDraftError,
+  fromEventTypeDraft,
+  hasAdvancedSettings,
+  toEventTypeDraft,
+} from './event-type-draft.ts'
+import { collectiveGateErrors } from './link-states.ts'
+import { storedLinks } from './stored-links.ts'
+
+type Saved = Readonly<{
+  link: SchedulingEventType
+  /** As they were just before. */
+  hostsBefore: readonly SchedulingHost[]
+}>
+
+const KEYS = 'calendar.scheduling'
+
+export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'>) => {
+  const { state, editor, roster, actions } = panel
+  const { t } = i18n.global
+  const stored = storedLinks(panel)
+
+  /** As the server has it. */
+  const editedType = computed(() => state.eventTypes.find(({ id }) => id === editor.editingTypeId))
+  const editedHosts = computed(() => (editedType.value ? panel.problems.hostsFor(editedType.value) : []))
+  /** Also for a link that has got further hosts elsewhere. */
+  const showHostsEditor = computed(
+    () => editor.draft.assignmentMode === 'collective' || editedHosts.value.length > 1,
+  )
+
+  /** A new link takes its bookings in the first calendar that can. */
+  const bindNewLink = (): void => {
+    if (!editor.editingTypeId) editor.draft.calendarId ||= panel.calendarAccounts.value[0]?.id ?? ''
+  }
+
+  const openEditor = (eventType?: SchedulingEventType): void => {
+    if (state.savingType || state.savingSchedule || state.hostMutationBusy) return
+    roster.reset()
+    state.rosterLoadFailed = false
+    editor.isEditorOpen = true
+    editor.editingTypeId = eventType?.id ?? null
+    editor.originalSlug = eventType?.slug ?? ''
+    editor.draft = toEventTypeDraft(eventType, { color: GOOGLE_EVENT_COLORS[0].color })
+    // While the schedules are not there, nobody knows whether the link's own is gone.
+    const isListed = state.schedules.some(({ id }) => id === editor.draft.availabilityScheduleId)
+    if (state.schedulesLoaded && !isListed) editor.draft.availabilityScheduleId = ''
+    bindNewLink()
+    editor.showAdvanced = eventType !== undefined && hasAdvancedSettings(eventType)
+    state.error = ''
+    editor.markPristine()
+  }
+
+  const closeEditor = (): void => {
+    editor.reset()
+    roster.reset()
+  }
+
+  const dismissEditor = async (): Promise<void> => {
+    if (await editor.confirmDiscard(roster.isDirty)) closeEditor()
+  }
+
+  const update = async (id: string, input: SchedulingEventTypeInput, cohostV2: boolean): Promise<Saved> => {
+    const before = await stored.read(id)
+    if (before.status === 'active' && collectiveGateErrors(before, cohostV2).configuration)
+      panel.fail(`${KEYS}.hosting.validation`)
+    // These have controls of their own.
+    const { status: _, assignmentMode: __, availabilityMode: ___, ...changes } = input
+    const slugBefore = editor.originalSlug
+    const link = await stored.update(id, { ...changes, schedulingWindowType: windowTypeFor(input, before) })
+    sendEvent('calendar_booking_event_type_updated', {
+      ...usageOf(input),
+      slug_changed: link.slug !== slugBefore,
+    })
+    return { link, hostsBefore: before.hosts ?? [] }
+  }
+
+  const create = async (input: SchedulingEventTypeInput, hasOwnSlug: boolean): Promise<Saved> => {
+    const link = await panel.demand(
+      main => main.calendar?.createSchedulingEventType(input),
+      `${KEYS}.createFailed`,
+    )
+    const hosting = { assignment_mode: link.assignmentMode ?? 'single', host_count: link.hosts?.length ?? 1 }
+    sendEvent('calendar_booking_event_type_created', {
+      ...hosting,
+      ...usageOf(input),
+      slug_customised: hasOwnSlug,
+    })
+    sendEvent('scheduling_event_type_created', hosting)
+    return { link, hostsBefore: [] }
+  }
+
+  /** The new link stays in the editor, now as one that exists: saving again must not create a second one. */
+  const continueWith = (link: SchedulingEventType): void => {
+    state.eventTypes = [...state.eventTypes.filter(({ id }) => id !== link.id), link]
+    editor.editingTypeId = link.id
+    editor.draft = toEventTypeDraft(link)
+    editor.markPristine()
+  }
+
+  /** Answers whether all of them are saved. Otherwise their rows say why. */
+  const saveRoster = async ({ link, hostsBefore }: Saved): Promise<boolean> => {
+    const { kind, eventType } = await roster.commit({
+      eventTypeId: link.id,
+      hosts: hostsToPlanAgainst(link.hosts ?? [], hostsBefore, editedHosts.value),
+      mode: link.assignmentMode ?? 'single',
+    })
+    if (eventType) actions.applyHostUpdate(eventType)
+    if (kind !== 'clean')
+      panel.log.warn(`Cohost roster save incomplete event_type_id:${link.id} outcome:${kind}`)
+    return kind === 'clean'
+  }
+
+  const saveType = async (continueToHosts = false): Promise<void> => {
+    if (state.savingType || state.hostMutationBusy) return
+    const invalid = eventTypeDraftError(editor.draft)
+    if (invalid) {
+      state.error = t(`${KEYS}.validation.${invalid}`)
+      return
+    }
+    const hasHosts = showHostsEditor.value
+    const cohostV2 = panel.cohostV2.value
+    if (hasHosts && cohostV2 === undefined) return
+
+    await panel.run('savingType', async tell => {
+      bindNewLink()
+      const id = editor.editingTypeId
+      const input = fromEventTypeDraft(editor.draft, cohostV2)
+      const saved = id
+        ? await update(id, input, cohostV2 === true)
+        : await create(input, editor.draft.slugTouched)
+      const savesRoster = hasHosts && cohostV2 === true
+      const staysOpen = !id && (savesRoster || (continueToHosts && !cohostV2))
+      editor.draft.slug = saved.link.slug
+      editor.originalSlug = saved.link.slug
+      if (staysOpen) continueWith(saved.link)
+      else editor.markPristine()
+
+      if (savesRoster ? await saveRoster(saved) : !staysOpen) {
+        closeEditor()
+        const key = `${KEYS}.editor.savedToast`
+        tell({ tone: 'success', text: t(key), logKey: key })
+      }
+      await actions.refresh()
+    })
+  }
+
+  return { editedType, editedHosts, showHostsEditor, openEditor, closeEditor, dismissEditor, saveType }
+}
+
+/** The server has two words for a window without an end. The one that it uses for the link stays. */
+const windowTypeFor = (
+  { schedulingWindowType }: SchedulingEventTypeInput,
+  stored: SchedulingEventType,
+): string | null => {
+  const isSame =
+    normalizeSchedulingWindowType(schedulingWindowType) ===
+    normalizeSchedulingWindowType(stored.schedulingWindowType)
+  return isSame ? stored.schedulingWindowType : (schedulingWindowType ?? null)
+}
+
+/** Changes of hosts need a list that says who has joined, and the newest of those. */
+const hostsToPlanAgainst = (
+  saved: readonly SchedulingHost[],
+  before: readonly SchedulingHost[],
+  onScreen: readonly SchedulingHost[],
+): readonly SchedulingHost[] =>
+  [saved, before].find(hosts => hosts[0]?.cohost) ?? (saved.length > 0 ? saved : onScreen)
+
+const usageOf = (input: SchedulingEventTypeInput) => ({
+  duration_minutes: input.durationMinutes,
+  location_type: input.locationType,
+  has_questions: (input.customQuestions ?? []).length > 0,
+  window_type: input.schedulingWindowType,
+})

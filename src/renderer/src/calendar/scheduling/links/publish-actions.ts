@@ -1,0 +1,50 @@
+// Whether people can book a link, and its end.
+
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { SchedulingEventType, SchedulingEventTypeStatus } from '#shared/types/scheduling.ts'
+import type { PanelContext } from '../panel-context.ts'
+import { storedLinks } from './stored-links.ts'
+
+const KEYS = 'calendar.scheduling'
+
+export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate' | 'closeEditor'>) => {
+  const { state, editor, actions } = panel
+  const stored = storedLinks(panel)
+
+  return {
+    /** While a change is on its way, the wanted one. */
+    statusOf: ({ id, status }: SchedulingEventType): SchedulingEventTypeStatus =>
+      state.shownStatus?.id === id ? state.shownStatus.status : status,
+
+    async toggleTypeStatus({ id, status: before }: SchedulingEventType): Promise<void> {
+      if (state.savingType || state.hostMutationBusy) return
+      const status = before === 'active' ? 'inactive' : 'active'
+      const on = status === 'active'
+      state.shownStatus = { id, status }
+      sendEvent('calendar_event_type_toggled_started', { on })
+      const { failure } = await panel.run('savingType', async () => {
+        if (on) stored.requirePublishable(await stored.read(id), await panel.gate.resolved())
+        await stored.update(id, { status })
+      })
+      state.shownStatus = null
+      if (failure) {
+        sendEvent('calendar_event_type_toggled_failed', { on, reason: failure })
+        return
+      }
+      sendEvent('calendar_booking_event_type_status_toggled', { status })
+      sendEvent('calendar_event_type_toggled_succeeded', { on })
+      await actions.refresh({ quiet: true })
+    },
+
+    async confirmDeleteType(id: string): Promise<void> {
+      if (state.savingType || state.hostMutationBusy) return
+      await panel.run('savingType', async () => {
+        await panel.demand(main => main.calendar?.deleteSchedulingEventType(id), `${KEYS}.deleteFailed`)
+        sendEvent('calendar_booking_event_type_deleted')
+        state.pendingTypeDelete = null
+        if (editor.editingTypeId === id) actions.closeEditor()
+        await actions.refresh()
+      })
+    },
+  }
+}

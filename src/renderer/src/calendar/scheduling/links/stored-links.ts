@@ -1,0 +1,32 @@
+// Reads and writes of one of the user's booking links. Whatever the server answers shows at once.
+
+import type { SchedulingEventType, SchedulingEventTypeInput } from '#shared/types/scheduling.ts'
+import type { PanelContext } from '../panel-context.ts'
+import { collectiveGateErrors } from './link-states.ts'
+
+const KEYS = 'calendar.scheduling'
+
+export const storedLinks = ({ demand, fail, actions }: PanelContext<'applyHostUpdate'>) => ({
+  async read(id: string): Promise<SchedulingEventType> {
+    const stored = await demand(main => main.calendar?.getSchedulingEventType(id), `${KEYS}.loadFailed`)
+    if (stored.id !== id) fail(`${KEYS}.hostErrors.scheduling_invalid_response`)
+    actions.applyHostUpdate(stored)
+    return stored
+  },
+
+  async update(id: string, changes: SchedulingEventTypeInput): Promise<SchedulingEventType> {
+    const saved = await demand(
+      main => main.calendar?.updateSchedulingEventType(id, changes),
+      `${KEYS}.createFailed`,
+    )
+    actions.applyHostUpdate(saved)
+    return saved
+  },
+
+  /** Ends the action when people must not be able to book the link as it is. */
+  requirePublishable(link: SchedulingEventType, cohostV2: boolean): void {
+    const { configuration, consent } = collectiveGateErrors(link, cohostV2)
+    if (configuration) fail(`${KEYS}.hosting.validation`, 'configuration')
+    if (consent) fail(`${KEYS}.hosting.pending`, 'consent')
+  },
+})

@@ -1,0 +1,60 @@
+// Which apps for meetings the edited link can use. A new link whose calendar brings none meets somewhere else.
+
+import { watch } from 'vue'
+import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { PanelContext } from '../panel-context.ts'
+import { autoMeetingApp, type MeetingApp } from './location-options.ts'
+
+export const videoProviders = ({ user, state, editor, calendarAccounts }: PanelContext) => {
+  /** Once for each time that the editor opens. */
+  let isLocationSettled = false
+
+  /** Whose app is the automatic one. */
+  const autoCalendarId = (): string => editor.draft.calendarId || calendarAccounts.value[0]?.id || ''
+
+  const applyNewLinkLocationDefault = (): void => {
+    if (isLocationSettled || !editor.isEditorOpen || editor.editingTypeId) return
+    isLocationSettled = true
+    const { locationType, videoProvider } = editor.draft
+    if (locationType !== 'video' || videoProvider !== 'auto') return
+    if (autoMeetingApp(autoCalendarId(), state.videoProviders)) return
+    editor.draft.locationType = 'custom'
+    editor.patchBaseline({ locationType: 'custom' })
+  }
+
+  const loadVideoProviders = async (calendarId: string): Promise<void> => {
+    const isNewest = user.fenceLatest('videoProviders')
+    state.videoProviders = []
+    const answer = await callMain(main => main.calendar?.listSchedulingVideoProviders(calendarId))
+    if (!isNewest() || !answer.success || answer.data.length === 0) return
+    state.videoProviders = answer.data
+    applyNewLinkLocationDefault()
+  }
+
+  watch(
+    () => editor.hasSession,
+    () => {
+      isLocationSettled = false
+    },
+  )
+  watch(
+    () => (editor.isEditorOpen ? autoCalendarId() : null),
+    calendarId => calendarId !== null && void loadVideoProviders(calendarId),
+  )
+
+  return {
+    autoCalendarId,
+    /** The user has chosen a place: it stays. */
+    settleLocation(): void {
+      isLocationSettled = true
+    },
+
+    async openProviderConnections(provider: MeetingApp): Promise<void> {
+      const answer = await callMainPlain(main => main.userCenter?.openAccountSettings())
+      if (answer.success) sendEvent('calendar_booking_video_provider_connect_clicked', { provider })
+      else state.error = i18n.global.t('calendar.scheduling.openLinkFailed')
+    },
+  }
+}

@@ -1,0 +1,277 @@
+// What every file of the booking pages gets: their state, the models beside it, and how an action ends. The pages exist
+// while they are on screen.
+
+import { computed } from 'vue'
+import { callMain, type MainCall } from '#renderer/core/bridge.ts'
+import { localizedFailure } from '#renderer/core/failure-text.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import type { ToastSpec } from '#renderer/core/toasts.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import { accountDisplayEmail } from '#shared/mail/account-ids.ts'
+import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
+import type {
+  SchedulingBooking,
+  SchedulingEventType,
+  SchedulingEventTypeStatus,
+  SchedulingHost,
+  SchedulingLinkInfo,
+  SchedulingSchedule,
+  SchedulingVideoProviderOption,
+} from '#shared/types/scheduling.ts'
+import { useEventNotices } from '../event/event-notices.ts'
+import { useScheduleDraft } from './availability/schedule-draft.ts'
+import { cohostV2Gate } from './cohosting/cohost-gate.ts'
+import type { CohostingCard } from './cohosting/cohosting-cards.ts'
+import { useCohosting } from './cohosting/use-cohosting.ts'
+import { schedulingErrorKey } from './error-keys.ts'
+import { useCohostRoster } from './hosts/use-cohost-roster.ts'
+import { useEventTypeEditor } from './links/event-type-editor.ts'
+import { useCardProblems } from './links/use-card-problems.ts'
+
+export const PANEL_TABS = ['types', 'availability', 'bookings', 'invites'] as const
+export type PanelTab = (typeof PANEL_TABS)[number]
+
+type Lists = {
+  eventTypes: readonly SchedulingEventType[]
+  schedules: readonly SchedulingSchedule[]
+  bookings: readonly SchedulingBooking[]
+  linkInfo: SchedulingLinkInfo | null
+  /** The server has answered this list once. */
+  typesLoaded: boolean
+  schedulesLoaded: boolean
+  bookingsLoaded: boolean
+  loading: boolean
+  /** A text for the user; empty when there is none. */
+  error: string
+}
+
+const createLists = (): Lists => ({
+  eventTypes: [],
+  schedules: [],
+  bookings: [],
+  linkInfo: null,
+  typesLoaded: false,
+  schedulesLoaded: false,
+  bookingsLoaded: false,
+  loading: false,
+  error: '',
+})
+
+type Links = {
+  /** A link is being saved, published or taken back. */
+  savingType: boolean
+  /** What the card of that link shows meanwhile. */
+  shownStatus: Readonly<{ id: string; status: SchedulingEventTypeStatus }> | null
+  pendingTypeDelete: string | null
+  /** Of the calendar of the edited link. Empty while the server has not said: then every app can be chosen. */
+  videoProviders: readonly SchedulingVideoProviderOption[]
+  /** The link that was just copied: "landing", or a key of the card. */
+  copiedKey: string | null
+  cardAction: Readonly<{ eventTypeId: string; lineId: string }> | null
+  /** Message keys by the id of the link. */
+  cardActionErrors: Readonly<Record<string, string>>
+}
+
+const createLinks = (): Links => ({
+  savingType: false,
+  shownStatus: null,
+  pendingTypeDelete: null,
+  videoProviders: [],
+  copiedKey: null,
+  cardAction: null,
+  cardActionErrors: {},
+})
+
+type Hosts = {
+  /** A screen below changes the hosts of a link on the server. */
+  hostMutationBusy: boolean
+  /** An invitation is being sent again. */
+  hostsBusy: boolean
+  rosterLoadFailed: boolean
+  /** The link of somebody else that is to be brought into view. */
+  cohostFocusId: string | null
+}
+
+const createHosts = (): Hosts => ({
+  hostMutationBusy: false,
+  hostsBusy: false,
+  rosterLoadFailed: false,
+  cohostFocusId: null,
+})
+
+type Hours = {
+  selectedScheduleId: string | null
+  savingSchedule: boolean
+  /** The hours on screen are those of a schedule that the server does not have yet. */
+  creatingSchedule: boolean
+  /** The link of somebody else for which that schedule is made. */
+  cohostDetour: CohostingCard | null
+  pendingScheduleDelete: boolean
+}
+
+const createHours = (): Hours => ({
+  selectedScheduleId: null,
+  savingSchedule: false,
+  creatingSchedule: false,
+  cohostDetour: null,
+  pendingScheduleDelete: false,
+})
+
+type Bookings = {
+  expandedBookingId: string | null
+  /** The booking that the user is asked about, and the reason that they give. */
+  cancelTargetId: string | null
+  cancelReason: string
+  cancellingId: string | null
+}
+
+const createBookings = (): Bookings => ({
+  expandedBookingId: null,
+  cancelTargetId: null,
+  cancelReason: '',
+  cancellingId: null,
+})
+
+const createPanelState = () => ({
+  tab: 'types' as PanelTab,
+  ...createLists(),
+  ...createLinks(),
+  ...createHosts(),
+  ...createHours(),
+  ...createBookings(),
+})
+
+/** Actions that one file calls in another. */
+export type SharedPanelActions = Readonly<{
+  refresh(options?: Readonly<{ quiet?: boolean }>): Promise<void>
+  /** The server's newest word about a link. */
+  applyHostUpdate(eventType: SchedulingEventType): void
+  patchHost(eventTypeId: string, host: SchedulingHost): void
+  /** Afterwards it tells whether the links are still as they were, so that a slow answer about one may be taken. */
+  fenceEventTypes(): () => boolean
+  /** Takes the hours over from the active schedule. Unsaved ones stay unless it is forced. */
+  syncScheduleDraft(options?: Readonly<{ force?: boolean }>): void
+  /** What was written there is gone. */
+  closeEditor(): void
+  showTab(tab: PanelTab): void
+  refreshBookings(): Promise<void>
+}>
+
+export type PanelContext<Needed extends keyof SharedPanelActions = never> = ReturnType<
+  typeof createPanelContext
+> &
+  Readonly<{ actions: Pick<SharedPanelActions, Needed> }>
+
+type BusyFlag = 'savingType' | 'savingSchedule'
+
+/** Ends an action. The message is for the user. */
+class ActionFailure extends Error {
+  override readonly name = 'ActionFailure'
+  readonly code: string | undefined
+
+  constructor(message: string, code?: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+const log = getLogger('Scheduling')
+
+/** Null when the link cannot be read. */
+const readEventType = async (id: string): Promise<SchedulingEventType | null> => {
+  const answer = await callMain(main => main.calendar?.getSchedulingEventType(id))
+  return answer.success && answer.data.id === id ? answer.data : null
+}
+
+/** `refreshLists`: something has shown that they are old. */
+export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: () => void }>) => {
+  const user = useUserScope()
+  const state = user.state(createPanelState)
+  const notices = useEventNotices()
+  const accounts = useAccountsStore()
+  const { t } = i18n.global
+
+  const gate = cohostV2Gate()
+  const cohosting = useCohosting({ onScheduleRejected: refreshLists })
+  const roster = useCohostRoster({ onGateOff: () => void cohosting.load() })
+  const editor = useEventTypeEditor()
+  const hours = useScheduleDraft()
+  const problems = useCardProblems({ fetch: readEventType })
+  user.onSignOut(() => {
+    editor.reset()
+    roster.reset()
+    problems.reset()
+    hours.showSchedule()
+  })
+
+  const failureText = (error: IpcError, fallbackKey: string): string =>
+    localizedFailure(error, t(schedulingErrorKey(error.code, fallbackKey)), '[Scheduling]', fallbackKey)
+
+  /** The answer's data. A failure ends the action that waits for it. */
+  const demand = async <Data>(call: MainCall<IpcResult<Data>>, fallbackKey: string): Promise<Data> => {
+    const answer = await callMain(call)
+    if (answer.success) return answer.data
+    throw new ActionFailure(failureText(answer.error, fallbackKey), answer.error.code)
+  }
+
+  return {
+    user,
+    state,
+    log,
+    gate,
+    cohosting,
+    roster,
+    editor,
+    hours,
+    problems,
+    readEventType,
+    demand,
+    fail(key: string, code?: string): never {
+      throw new ActionFailure(t(key), code)
+    },
+    notify: notices.showToast,
+
+    /** Shows how the action fails, and answers the code of that. `tell` still reaches the user when the pages are closed. */
+    async run(
+      busyFlag: BusyFlag | null,
+      act: (tell: (toast: ToastSpec) => void) => Promise<void>,
+    ): Promise<Readonly<{ failure: string | null }>> {
+      const isSameUser = notices.fence()
+      if (busyFlag) state[busyFlag] = true
+      state.error = ''
+      try {
+        await act(toast => isSameUser() && notices.showToast(toast))
+        return { failure: null }
+      } catch (error) {
+        if (!(error instanceof ActionFailure)) throw error
+        state.error = error.message
+        return { failure: error.code ?? 'request_failed' }
+      } finally {
+        if (busyFlag) state[busyFlag] = false
+      }
+    },
+
+    /** Hosts are invited to lend their calendar. Undefined while the backend has not said so. */
+    cohostV2: computed(() => (gate.state.value === 'unknown' ? undefined : gate.state.value === 'on')),
+    isCohostingActive: computed(() => gate.state.value === 'on' && !cohosting.disabled),
+    /** The mailboxes whose calendars take bookings. */
+    calendarAccounts: computed(() =>
+      accounts.accounts.flatMap(account => {
+        const provider = mailProviderForAccount(account)
+        if (!provider || account.isShared) return []
+        const { id, needsReauth, hasCalendarScope } = account
+        const needsSignIn = needsReauth || hasCalendarScope === false
+        return [{ id, displayEmail: accountDisplayEmail(account), provider, needsSignIn }]
+      }),
+    ),
+    activeSchedule: computed(
+      () =>
+        state.schedules.find(({ id }) => id === state.selectedScheduleId) ??
+        state.schedules.find(({ isDefault }) => isDefault) ??
+        state.schedules[0],
+    ),
+  }
+}

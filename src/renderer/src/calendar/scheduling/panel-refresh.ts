@@ -1,0 +1,145 @@
+// What the booking pages know of the server: four lists that are read together, and single links that were read or
+// written since. The newest word about a link wins, whichever request brought it.
+
+import { watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { localizedFailure } from '#renderer/core/failure-text.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { SchedulingBooking, SchedulingEventType, SchedulingHost } from '#shared/types/scheduling.ts'
+import { hostEmailOf, hostKeyOf } from './hosts/host-identity.ts'
+import type { PanelContext, PanelTab } from './panel-context.ts'
+
+type Refresh = Readonly<{
+  /** Shows no sign of loading. */
+  quiet?: boolean
+}>
+
+export const panelRefresh = ({
+  user,
+  state,
+  editor,
+  problems,
+  actions,
+}: PanelContext<'syncScheduleDraft'>) => {
+  let latestRefresh = 0
+  /** Grows with each list that is asked for and each link that is taken over. */
+  let typesVersion = 0
+  let latestBookingsRequest = 0
+  let appliedBookingsRequest = 0
+  let isReadingBookings = false
+  let owed: Refresh | null = null
+
+  const owe = ({ quiet = false }: Refresh): void => {
+    owed = { quiet: quiet && owed?.quiet !== false }
+  }
+
+  const applyBookings = (request: number, answer: IpcResult<readonly SchedulingBooking[]>): void => {
+    if (!answer.success || request <= appliedBookingsRequest) return
+    appliedBookingsRequest = request
+    state.bookings = answer.data
+    state.bookingsLoaded = true
+  }
+
+  const refresh = async (options: Refresh = {}): Promise<void> => {
+    if (state.hostMutationBusy) return owe(options)
+    owed = null
+    const isSameUser = user.fence()
+    const refreshNumber = ++latestRefresh
+    const typesAsked = ++typesVersion
+    const bookingsRequest = ++latestBookingsRequest
+    if (!options.quiet) state.loading = true
+    state.error = ''
+    const [eventTypes, schedules, bookings, linkInfo] = await Promise.all([
+      callMain(main => main.calendar?.listSchedulingEventTypes()),
+      callMain(main => main.calendar?.listSchedulingSchedules()),
+      callMain(main => main.calendar?.listSchedulingBookings()),
+      callMain(main => main.calendar?.schedulingLinkInfo()),
+    ])
+    if (refreshNumber !== latestRefresh || !isSameUser()) return
+
+    if (eventTypes.success && typesAsked === typesVersion) {
+      state.eventTypes = eventTypes.data
+      state.typesLoaded = true
+      problems.probe(eventTypes.data)
+    } else if (eventTypes.success) owe(options)
+    if (schedules.success) {
+      state.schedules = schedules.data
+      state.schedulesLoaded = true
+    }
+    applyBookings(bookingsRequest, bookings)
+    if (linkInfo.success) state.linkInfo = linkInfo.data
+    actions.syncScheduleDraft()
+
+    const failures = [
+      failureOf(eventTypes, 'types'),
+      failureOf(schedules, 'availability'),
+      failureOf(bookings, 'bookings'),
+    ]
+    state.error = [...new Set(failures.filter(Boolean))].join(' · ')
+    state.loading = false
+    await refreshIfOwed()
+  }
+
+  const refreshIfOwed = async (): Promise<void> => {
+    if (owed && !state.hostMutationBusy) await refresh(owed)
+  }
+  watch(
+    () => state.hostMutationBusy,
+    isBusy => !isBusy && void refreshIfOwed(),
+  )
+
+  const applyHostUpdate = (eventType: SchedulingEventType): void => {
+    typesVersion++
+    problems.record(eventType)
+    state.eventTypes = state.eventTypes.map(known =>
+      known.id === eventType.id ? withKnownHosts(eventType, known) : known,
+    )
+    if (editor.editingTypeId === eventType.id) editor.draft.status = eventType.status
+  }
+
+  return {
+    refresh,
+    applyHostUpdate,
+
+    async refreshBookings(): Promise<void> {
+      if (isReadingBookings) return
+      isReadingBookings = true
+      const isSameUser = user.fence()
+      const request = ++latestBookingsRequest
+      const answer = await callMain(main => main.calendar?.listSchedulingBookings())
+      isReadingBookings = false
+      if (isSameUser()) applyBookings(request, answer)
+    },
+
+    fenceEventTypes(): () => boolean {
+      const version = typesVersion
+      return () => version === typesVersion
+    },
+
+    patchHost(eventTypeId: string, host: SchedulingHost): void {
+      const email = hostEmailOf(host)
+      const isSame = (known: SchedulingHost): boolean =>
+        hostKeyOf(known) === hostKeyOf(host) || (email !== '' && hostEmailOf(known) === email)
+      state.eventTypes = state.eventTypes.map(eventType => {
+        if (eventType.id !== eventTypeId || !eventType.hosts) return eventType
+        const hosts = eventType.hosts.map(known => (isSame(known) ? host : known))
+        const patched = { ...eventType, hosts, problems: problems.reasonsFor(eventType) }
+        problems.record(patched)
+        return patched
+      })
+    },
+  }
+}
+
+/** Some answers say less about the hosts than an earlier one. */
+const withKnownHosts = (eventType: SchedulingEventType, known: SchedulingEventType): SchedulingEventType => {
+  const saysLess = !eventType.hosts || (known.hosts?.[0]?.cohost && !eventType.hosts[0]?.cohost)
+  return saysLess && known.hosts ? { ...eventType, hosts: known.hosts } : eventType
+}
+
+const failureOf = (answer: IpcResult<unknown>, tab: PanelTab): string => {
+  if (answer.success) return ''
+  const text = answer.error.message || i18n.global.t(`calendar.scheduling.tabs.${tab}`)
+  return localizedFailure(answer.error, text, '[Scheduling]', `load_${tab}`)
+}

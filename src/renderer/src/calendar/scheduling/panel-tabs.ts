@@ -1,0 +1,55 @@
+// Which of the booking pages is on screen, and the links from elsewhere that lead to one.
+
+import { computed, nextTick, watch } from 'vue'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { useBookingLink } from '../booking-link.ts'
+import type { PanelContext, PanelTab } from './panel-context.ts'
+
+type ViewSource = 'user' | 'deep_link'
+
+export const panelTabs = ({
+  user,
+  state,
+  editor,
+  gate,
+  cohosting,
+  isCohostingActive,
+  actions,
+}: PanelContext<'refreshBookings'>) => {
+  const bookingLink = useBookingLink()
+  /** Leaving would lose sight of what the user is in the middle of. */
+  const areTabsLocked = computed(() => editor.hasSession || state.creatingSchedule || state.hostMutationBusy)
+
+  const showTab = (tab: PanelTab, source: ViewSource = 'user'): void => {
+    state.tab = tab
+    sendEvent('calendar_booking_tab_viewed', { tab, source })
+    if (tab === 'bookings') void actions.refreshBookings()
+  }
+
+  /** Settles when the list is there or has failed. */
+  const loadCohosting = async (): Promise<void> => {
+    const isSameUser = user.fence()
+    if ((await gate.resolved()) && isSameUser()) await cohosting.load()
+  }
+
+  const applyBookingSettingsRequest = async (): Promise<void> => {
+    const request = bookingLink.bookingSettingsRequest
+    if (!request) return
+    bookingLink.bookingSettingsRequest = null
+    const isNewest = user.fenceLatest('bookingSettings')
+    state.cohostFocusId = null
+    if (request.tab !== 'cohost' || areTabsLocked.value) return
+    showTab('invites', 'deep_link')
+    await loadCohosting()
+    await nextTick()
+    if (request.eventTypeId && isNewest() && state.tab === 'invites' && isCohostingActive.value)
+      state.cohostFocusId = request.eventTypeId
+  }
+  watch(
+    () => bookingLink.bookingSettingsRequest,
+    request => request && void applyBookingSettingsRequest(),
+    { immediate: true },
+  )
+
+  return { areTabsLocked, showTab, loadCohosting }
+}

@@ -1,0 +1,229 @@
+import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
+import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
+import type { Endpoint } from '#local-backend/router.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { openBookingLinks } from '#tests/support/store/open-booking-links.ts'
+import { useBookingLink } from '../booking-link.ts'
+import { addDraftHost, emptyRosterDraft } from './hosts/roster-draft.ts'
+import { useSchedulingPanel } from './use-scheduling-panel.ts'
+
+const API = '/api/ai-calendar/scheduling'
+const LINKS: Endpoint = `GET ${API}/event-types`
+const CHANGE_LINK: Endpoint = `PUT ${API}/event-types/{id}`
+const SCHEDULES: Endpoint = `GET ${API}/schedules`
+const CHANGE_SCHEDULE: Endpoint = `PUT ${API}/schedules/{id}`
+const INVITE: Endpoint = `POST ${API}/event-types/{id}/hosts`
+
+const SATURDAY = 5
+
+/** `prepare` comes before the pages open. */
+const openPanel = async ({
+  cohostV2 = true,
+  prepare,
+}: Readonly<{ cohostV2?: boolean; prepare?: (world: World) => Promise<unknown> }> = {}) => {
+  const world = await openBookingLinks(
+    async () => ({ schedulingCohostV2Enabled: cohostV2 }) as UserCenterInfo,
+  )
+  world.backend.store.of(cohostAccess).isEnabled = cohostV2
+  await prepare?.(world)
+  const panel = world.setUp(() => useSchedulingPanel(() => true))
+  const { state, hours } = panel
+  await expect.poll(() => state.typesLoaded && panel.gate.state.value !== 'unknown').toBe(true)
+  return {
+    ...world,
+    panel,
+    state,
+    editor: panel.editor,
+    link(name = 'Call') {
+      const link = state.eventTypes.find(other => other.name === name)
+      if (!link) throw new Error(`There is no link ${name}`)
+      return link
+    },
+    openSaturday(): void {
+      const saturday = hours.draft.value.weekly[SATURDAY]
+      if (saturday) saturday.enabled = true
+    },
+    isSaturdayOpen: () => hours.draft.value.weekly[SATURDAY]?.enabled,
+    refuse: (endpoint: Endpoint, times = 1) =>
+      world.backend.faults.plan(
+        endpoint,
+        { answer: json({ status: 1, error_code: 'scheduling_conflict' }, 409) },
+        times,
+      ),
+  }
+}
+type World = Awaited<ReturnType<typeof openBookingLinks>>
+
+test('a link is written, renamed and deleted, and a refusal keeps what was typed', async () => {
+  const { panel, state, editor, link, api, refuse } = await openPanel()
+  panel.openEditor()
+  await panel.saveType()
+  expect([state.error, editor.isEditorOpen]).toEqual(['Give the link a name.', true])
+  editor.draft.name = 'First talk'
+  await panel.saveType()
+  expect([state.error, editor.isEditorOpen, link('First talk').slug]).toEqual(['', false, 'first-talk'])
+  expect(useAppToast().toasts.value[0]?.text).toBe('Booking link saved')
+
+  panel.openEditor(link('First talk'))
+  editor.draft.name = 'Talk'
+  refuse(CHANGE_LINK)
+  await panel.saveType()
+  expect([state.error, editor.draft.name]).toEqual([expect.stringContaining('has changed'), 'Talk'])
+  await panel.saveType()
+  expect((await api.listSchedulingEventTypes()).map(({ name, slug }) => [name, slug])).toEqual([
+    ['Talk', 'first-talk'],
+  ])
+  await panel.confirmDeleteType(link('Talk').id)
+  expect(state.eventTypes).toEqual([])
+})
+
+test('a link keeps its own hours when the schedules cannot be read', async () => {
+  const { panel, state, editor, link, api } = await openPanel({
+    async prepare({ api, createLink, backend }) {
+      const { id } = await api.createSchedulingSchedule({ name: 'Evenings' })
+      await createLink({ availabilityScheduleId: id })
+      backend.faults.plan(SCHEDULES, { answer: json({ status: 1 }, 409) }, 9)
+    },
+  })
+  expect([state.schedulesLoaded, state.error]).toEqual([false, expect.stringMatching(/./)])
+  const { id, availabilityScheduleId } = link()
+  panel.openEditor(link())
+  editor.draft.name = 'Late call'
+  await panel.saveType()
+  const saved = await api.getSchedulingEventType(id)
+  expect(saved).toMatchObject({ name: 'Late call', availabilityScheduleId })
+  expect(availabilityScheduleId).toBeTruthy()
+})
+
+test('saved hours stay on screen when the list cannot be read afterwards', async () => {
+  const { panel, state, openSaturday, isSaturdayOpen, refuse } = await openPanel()
+  const { hours } = panel
+  openSaturday()
+  refuse(CHANGE_SCHEDULE)
+  await panel.saveSchedule()
+  expect([state.error, hours.isDirty.value]).toEqual([expect.stringMatching(/./), true])
+
+  refuse(SCHEDULES, 9)
+  await panel.saveSchedule()
+  expect([isSaturdayOpen(), hours.isDirty.value]).toEqual([true, false])
+  await panel.refresh()
+  expect(isSaturdayOpen()).toBe(true)
+})
+
+test('closing asks about a changed link, a host who was only added, and changed hours', async () => {
+  const { panel, editor, link, openSaturday } = await openPanel({ prepare: ({ createLink }) => createLink() })
+  const { confirmSchedulingLeave } = useBookingLink()
+  const changes: readonly (() => void)[] = [
+    () => {
+      panel.openEditor(link())
+      editor.draft.name = 'Talk'
+    },
+    () => {
+      panel.openEditor(link())
+      panel.roster.draft = addDraftHost(emptyRosterDraft, [], 'ada@guest.example')
+    },
+    openSaturday,
+  ]
+  for (const change of changes) {
+    expect(await confirmSchedulingLeave()).toBe(true)
+    change()
+    const leaving = confirmSchedulingLeave()
+    await expect.poll(() => editor.discardPromptOpen).toBe(true)
+    editor.answerDiscardPrompt(false)
+    expect(await leaving).toBe(false)
+    panel.closeEditor()
+  }
+})
+
+test('a link that cannot be published says why, and its switch falls back', async () => {
+  const { panel, state, link, refuse, usageEvents } = await openPanel({
+    cohostV2: false,
+    async prepare({ createLink, scheduling, addColleague }) {
+      await createLink({ name: 'Alone', status: 'inactive', assignmentMode: 'collective' })
+      const { id } = await createLink({ name: 'Waiting', status: 'inactive' })
+      scheduling.inviteHost(id, addColleague('Elif'), 'required')
+      await createLink({ status: 'inactive' })
+    },
+  })
+  refuse(CHANGE_LINK)
+  for (const [name, reason] of [
+    ['Alone', 'lacks a host'],
+    ['Waiting', 'accepted yet'],
+    ['Call', 'has changed'],
+  ] as const) {
+    const toggling = panel.toggleTypeStatus(link(name))
+    expect(panel.statusOf(link(name))).toBe('active')
+    await toggling
+    expect([panel.statusOf(link(name)), state.error]).toEqual(['inactive', expect.stringContaining(reason)])
+  }
+  await panel.toggleTypeStatus(link())
+  expect([link().status, state.error]).toEqual(['active', ''])
+  const failures = usageEvents.filter(([name]) => name === 'calendar_event_type_toggled_failed')
+  expect(failures.map(([, properties]) => properties)).toEqual(
+    ['configuration', 'consent', 'scheduling_conflict'].map(reason => ({ on: true, reason })),
+  )
+})
+
+test('a list that was asked for before a change does not take the change back', async () => {
+  const { panel, state, link, api, backend } = await openPanel({ prepare: ({ createLink }) => createLink() })
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const old = await api.listSchedulingEventTypes()
+  const asked = backend.requests.to(LINKS).length
+  backend.faults.plan(LINKS, {
+    heldUntil: promise,
+    answer: json({ status: 0, data: { event_types: [] } }),
+  })
+  const refreshing = panel.refresh()
+  await backend.requests.waitFor(LINKS, asked + 1)
+  panel.applyHostUpdate({ ...link(), name: 'Renamed elsewhere' })
+  resolve()
+  await refreshing
+  // The answer was dropped, and the list was read once more.
+  expect(state.eventTypes).toEqual(old)
+  expect(backend.requests.to(LINKS)).toHaveLength(asked + 2)
+  expect(state.loading).toBe(false)
+})
+
+test('a new link with hosts is created once, also when an invitation is refused at first', async () => {
+  const { panel, editor, state, api, refuse } = await openPanel()
+  panel.openEditor()
+  Object.assign(editor.draft, { name: 'Together', assignmentMode: 'collective' })
+  panel.roster.draft = addDraftHost(emptyRosterDraft, [], 'ada@guest.example')
+  refuse(INVITE)
+  await panel.saveType()
+  expect([editor.isEditorOpen, panel.roster.rowErrors.size, state.savingType]).toEqual([true, 1, false])
+  await panel.saveType()
+  expect(editor.isEditorOpen).toBe(false)
+  const links = await api.listSchedulingEventTypes()
+  expect(links.map(({ name, hosts }) => [name, hosts?.length])).toEqual([['Together', 2]])
+})
+
+test('a schedule that is made on the way comes back with every edit of the link kept', async () => {
+  const { panel, state, editor, openSaturday, api } = await openPanel()
+  panel.openEditor()
+  editor.draft.name = 'Weekend call'
+  panel.startScheduleFromEditor()
+  expect([state.tab, editor.isEditorOpen, panel.areTabsLocked.value]).toEqual(['availability', false, true])
+  openSaturday()
+  panel.hours.draft.value.name = 'Weekends'
+  await panel.saveSchedule()
+  const made = (await api.listSchedulingSchedules()).find(({ name }) => name === 'Weekends')
+  expect([state.tab, editor.isEditorOpen, editor.draft.name]).toEqual(['types', true, 'Weekend call'])
+  expect([editor.draft.availabilityScheduleId, made?.weeklyHours.saturday?.enabled]).toEqual([made?.id, true])
+})
+
+test('a link to an invitation shows its card, but never takes the user out of the editor', async () => {
+  const { panel, state, scheduling } = await openPanel()
+  const id = scheduling.inviteUser({ owner: { name: 'Priya', address: 'priya@guest.example' }, name: 'Tea' })
+  const { requestBookingSettings } = useBookingLink()
+  panel.openEditor()
+  requestBookingSettings('cohost', id)
+  await expect.poll(() => useBookingLink().bookingSettingsRequest).toBeNull()
+  expect(state.tab).toBe('types')
+  panel.closeEditor()
+  requestBookingSettings('cohost', id)
+  await expect.poll(() => state.cohostFocusId).toBe(id)
+  expect([state.tab, panel.cohosting.cards.length]).toEqual(['invites', 1])
+})

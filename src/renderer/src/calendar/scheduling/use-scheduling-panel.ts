@@ -1,0 +1,52 @@
+// The one model of the booking pages, from the time that they open until they close. `panel-context.ts` says what it
+// holds, and each of the other files adds its actions.
+
+import { tryOnScopeDispose } from '@vueuse/core'
+import { watch } from 'vue'
+import { joinActions } from '#renderer/core/join-actions.ts'
+import { useBookingLink } from '../booking-link.ts'
+import { scheduleActions } from './availability/schedule-actions.ts'
+import { bookingActions } from './bookings/booking-actions.ts'
+import { cohostActions } from './hosts/cohost-actions.ts'
+import { cardActions } from './links/card-actions.ts'
+import { eventTypeActions } from './links/event-type-actions.ts'
+import { publishActions } from './links/publish-actions.ts'
+import { videoProviders } from './links/video-providers.ts'
+import { createPanelContext } from './panel-context.ts'
+import { panelRefresh } from './panel-refresh.ts'
+import { panelTabs } from './panel-tabs.ts'
+
+/** `isOnScreen`: the calendar can be hidden behind the mail. */
+export const useSchedulingPanel = (isOnScreen: () => boolean) => {
+  const panel = createPanelContext({ refreshLists: (): void => void actions.refresh({ quiet: true }) })
+  const actions = joinActions(panel, [
+    panelRefresh,
+    eventTypeActions,
+    publishActions,
+    videoProviders,
+    cardActions,
+    bookingActions,
+    cohostActions,
+    scheduleActions,
+    panelTabs,
+  ])
+  const { state, editor, roster, hours, cohosting, isCohostingActive } = panel
+
+  const bookingLink = useBookingLink()
+  bookingLink.leaveQuestion = () => editor.confirmDiscard(roster.isDirty || hours.isDirty.value)
+  tryOnScopeDispose(() => {
+    bookingLink.leaveQuestion = null
+  })
+
+  // What nobody looks at stays new.
+  watch(
+    () => isOnScreen() && state.tab === 'invites' && isCohostingActive.value,
+    isViewed => cohosting.setViewing(isViewed),
+  )
+  void actions.refresh()
+  void actions.loadCohosting()
+
+  return { ...panel, ...actions }
+}
+
+export type SchedulingPanel = ReturnType<typeof useSchedulingPanel>
