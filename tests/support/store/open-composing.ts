@@ -55,6 +55,7 @@ export const openComposing = async () => {
       flushPendingForClose: () => {},
       captureAiWriteState: () => own.assistant ?? null,
       untilSendEnds: () => departure,
+      sendCheckBusy: false,
       async send() {
         state.composerSending = true
         const { accountId } = gmail

@@ -2,7 +2,6 @@
 
 import { nextTick, proxyRefs, ref, shallowRef } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { useUserScope } from '#renderer/core/user-scope.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { RECIPIENT_NAMES_WAIT_MS } from '#shared/mail/limits.ts'
 import type { SendCheckInput } from '#shared/send-check/draft.ts'
@@ -27,7 +26,6 @@ type Needed =
 export const createComposerCheck = (composer: ComposerContext<Needed>) => {
   const { inputs, state, root, editor, recipientRows, recipientsOf, selectedAccount, actions } = composer
   const { enabled: sendCheckEnabled } = useSendCheckFeature()
-  const user = useUserScope()
 
   const findThreadUpdate = (selfAddresses: readonly string[]) => {
     const origin = inputs.originMail ?? null
@@ -91,14 +89,6 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
     }
   }
 
-  /** Nobody else says so to a user who has pressed Send and left. */
-  const reportLeftBehind = (): void => {
-    const { t } = i18n.global
-    const subject = state.subject || t('mail.toast.untitledSubject')
-    const logKey = 'sendCheck.leftUnsent'
-    user.showToast({ tone: 'warn', text: t('sendCheck.leftUnsent', { subject }), logKey })
-  }
-
   return {
     sendCheck: proxyRefs(session),
     sendCheckEnabled,
@@ -112,12 +102,9 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
     /** Answers whether the message may be sent now. */
     async reviewBeforeSend(intent: SendCheckIntent = 'check'): Promise<boolean> {
       if (isReviewing.value) return false
-      const isSameUser = user.fence()
       isReviewing.value = true
       try {
-        const mayBeSent = await review(intent)
-        if (!mayBeSent && intent === 'send' && state.composerUnmounted && isSameUser()) reportLeftBehind()
-        return mayBeSent
+        return await review(intent)
       } finally {
         isReviewing.value = false
       }

@@ -100,6 +100,11 @@ export const createAfterSend = (context: Context) => {
     onComposerSent: (message: SentMessage): void => onDeparture({ kind: 'sent', message }),
     onComposerScheduled: (message: ScheduledMessage): void => onDeparture({ kind: 'scheduled', message }),
 
+    /** Who has pressed Send and leaves while the message is still reviewed believes it sent. */
+    reportUnsentReview(): void {
+      if (composerRef.value?.sendCheckBusy) reportNotSent(composerRef.value.snapshot().subject)
+    },
+
     async followSend(): Promise<boolean> {
       const [isSameUser, report] = [user.fence(), prepareReport()]
       const subject = composerRef.value?.snapshot().subject ?? ''

@@ -19,7 +19,12 @@ import {
 import type { DraftContent, DraftSession, OpenDraft } from './draft-session.ts'
 
 type Context = WorkspaceContext<
-  'findPresentIds' | 'followSend' | 'moveParkedAiWriteToDraft' | 'saveLateFiles' | 'triggerSave'
+  | 'findPresentIds'
+  | 'followSend'
+  | 'moveParkedAiWriteToDraft'
+  | 'reportUnsentReview'
+  | 'saveLateFiles'
+  | 'triggerSave'
 >
 
 type UnsavedDraft = Readonly<{ session: DraftSession; content: DraftContent; payload: ComposeEmailData }>
@@ -170,6 +175,7 @@ export const createDraftSaving = (context: Context) => {
     },
 
     saveBeforeLeaving(): void {
+      actions.reportUnsentReview()
       const isSameUser = user.fence()
       const report = (isSaved: boolean): void => {
         if (isSaved || !isSameUser()) return

@@ -145,6 +145,8 @@ export type ComposerApi = Readonly<{
   /** Null while the panel of the writing assistant is closed. Ends what it is writing. */
   captureAiWriteState(): AiWriteParkedState | null
   send(): Promise<void>
+  /** The message is reviewed, and leaves afterwards if the composer is still there. */
+  readonly sendCheckBusy: boolean
   /** What has become of the message. Null when it is still here. */
   untilSendEnds(): Promise<Departure | null>
 }>
@@ -219,4 +221,5 @@ export type SendingOperations = Readonly<{
   archiveAnswered(answered: AnsweredMail | null): Promise<void>
   /** For a composer that goes before its send has ended. Answers whether the message has left. */
   followSend(): Promise<boolean>
+  reportUnsentReview(): void
 }>
