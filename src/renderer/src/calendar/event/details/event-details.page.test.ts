@@ -91,6 +91,9 @@ test('the buttons and the menu of an event raise what the user wants with it', a
     'calendar_event_delete_opened',
   ])
 
+  expect(page.getByText('Reminder').elements()).not.toEqual([])
+  shown.event = exampleEvent({ isColleagueEvent: true, readOnly: true })
+  await expect.poll(() => page.getByText('Reminder').elements()).toEqual([])
   shown.event = exampleEvent({ isHolidayEvent: true, readOnly: true })
   await expect.poll(() => button('More').elements()).toEqual([])
 })
