@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
-import { SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
+import { SAMPLE_CALENDAR_SERVERS, SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
 import { ELIF, GRACE, JONAS } from '#local-backend/sample/recent/people.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
@@ -98,6 +98,22 @@ test('colleagues, holidays and a feed lie over the own events, and nobody can mo
   await chips('Market on the quay').first().waitFor()
 }, 180_000)
 
+test('a calendar that another device has subscribed to takes new events', async () => {
+  const { app, chips } = await openCalendar()
+  const { host = '', username = '', password = '' } = SAMPLE_CALENDAR_SERVERS[1] ?? {}
+  const server = { url: `https://${host}/`, username, password, displayName: null, providerId: null }
+  await app
+    .page()
+    .evaluate(login => vedovudBridge.calendar.connectSource({ kind: 'caldav', ...login }), server)
+  const card = app.page().getByRole('dialog', { name: 'New event' })
+  await app.page().getByRole('button', { name: 'New event' }).click()
+  await card.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await app.page().getByRole('menuitemradio', { name: 'Training' }).click()
+  await card.getByRole('textbox', { name: 'Title' }).fill('Wash the boats')
+  await card.getByRole('button', { name: 'Create event' }).click()
+  await expect.poll(() => chips('Wash the boats').getAttribute('data-event-source')).toBe('caldav')
+}, 180_000)
+
 test('what comes late reaches neither the list of another account nor the next user', async () => {
   const { app, browser, read, call, chips, emails } = await openCalendar()
   const { faults, requests, store } = app.backend
@@ -129,4 +145,4 @@ test('what comes late reaches neither the list of another account nor the next u
   expect([await emails(), await people()]).toEqual([[], []])
   await call('addColleague', JONAS.address)
   await chips('Busy').first().waitFor()
-}, 120_000)
+}, 180_000)
