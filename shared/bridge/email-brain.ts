@@ -1,6 +1,31 @@
-import type { AiDraftEdit } from '#shared/types/email-brain.ts'
-import type { RulePreviewRequest, RulePreviewResult } from '#shared/types/email-rules.ts'
-import { operation } from './table.ts'
+import type {
+  AddCategoryCommand,
+  AiDraftEdit,
+  BrainRebuildState,
+  BrainRefreshState,
+  CachedPersona,
+  CategorySnapshot,
+  EmailSkill,
+  EmailSkillSchedule,
+  InboxCategory,
+  LearningToastEvent,
+  LibrarySkillCard,
+  PersonaFixResult,
+  PersonaItemKey,
+  TriggerSummaryStatus,
+  WritingRuleChange,
+} from '#shared/types/email-brain.ts'
+import type {
+  InboxRulesCreateOutcome,
+  InboxRulesCreateParams,
+  RuleActivityPage,
+  RuleActivityParams,
+  RuleCommitOutcome,
+  RuleCommitParams,
+  RulePreviewRequest,
+  RulePreviewResult,
+} from '#shared/types/email-rules.ts'
+import { event, operation } from './table.ts'
 
 /** What the assistant learns about the user, and the rules that it follows. */
 export const emailBrainTable = {
@@ -8,8 +33,79 @@ export const emailBrainTable = {
   previewRuleMatches: operation<[request: RulePreviewRequest], RulePreviewResult>(),
 } as const
 
+/** What the assistant knows of the user, and how the user corrects it. It joins that table with its handlers. */
+export const personaTable = {
+  /** Asks no server. Whatever changes it is told by `onUpdated`. */
+  getCached: operation<[], CachedPersona>(),
+  /** Both answer at once; the events tell the rest. */
+  refresh: operation<[], true>(),
+  rebuild: operation<[], true>(),
+  /** Rewrites a row or card by an instruction of the user. */
+  fixItem: operation<[request: PersonaItemKey & Readonly<{ prompt: string }>], PersonaFixResult>(),
+  forgetItem: operation<[item: PersonaItemKey], true>(),
+  addWritingRule: operation<[rule: Readonly<{ text: string }>], true>(),
+  setWritingRule: operation<[change: WritingRuleChange], true>(),
+  deleteWritingRule: operation<[rule: Readonly<{ itemId: string }>], true>(),
+  setLearningToastSilenced: operation<[preference: Readonly<{ silenced: boolean }>], true>(),
+
+  commitRule: operation<[rule: RuleCommitParams], RuleCommitOutcome>(),
+  createInboxRules: operation<[request: InboxRulesCreateParams], InboxRulesCreateOutcome>(),
+  listRuleActivity: operation<[page?: Partial<RuleActivityParams>], RuleActivityPage>(),
+
+  onUpdated: event(),
+  onRefreshState: event<BrainRefreshState>(),
+  onRebuildState: event<BrainRebuildState>(),
+  onLearningToast: event<LearningToastEvent>(),
+} as const
+
 /** The part that learns from the user's changes. It joins that table with its handler. */
 export const draftLearningTable = {
   /** A record whose two texts are equal is dropped. */
   recordAiDraftEdit: operation<[edit: AiDraftEdit], true>(),
+} as const
+
+/** The lists that the user manages. They join that table with their handlers. */
+export const categoriesAndSkillsTable = {
+  getCategories: operation<[], CategorySnapshot>(),
+  /** Replaces the whole list, and answers it as stored. */
+  saveCategories: operation<
+    [request: Readonly<{ categories: readonly InboxCategory[] }>],
+    readonly InboxCategory[]
+  >(),
+  fixCategory: operation<
+    [request: Readonly<{ itemId: string; prompt: string }>],
+    Readonly<{ category: InboxCategory }>
+  >(),
+  addCategoryViaPrompt: operation<
+    [request: Readonly<{ prompt: string }>],
+    Readonly<{ command: AddCategoryCommand }>
+  >(),
+
+  getSkills: operation<[], readonly EmailSkill[]>(),
+  getLibrarySkills: operation<[], readonly LibrarySkillCard[]>(),
+  installLibrarySkill: operation<[skill: Readonly<{ publisherDorovId: string; slug: string }>], true>(),
+  uninstallSkill: operation<[skill: Readonly<{ slug: string }>], true>(),
+  setSkillAutoExecute: operation<
+    [change: Readonly<{ slug: string; autoExecute: boolean }>],
+    TriggerSummaryStatus
+  >(),
+  /** An empty condition gives the choice back to the assistant. */
+  setSkillTrigger: operation<
+    [change: Readonly<{ slug: string; triggerSummary: string }>],
+    TriggerSummaryStatus
+  >(),
+  /** Ends the unattended runs: a skill has one or the other. */
+  setSkillSchedule: operation<
+    [
+      change: Readonly<{
+        slug: string
+        scheduleConfig: Readonly<Record<string, unknown>>
+        timeZoneCity: string
+        emailDelivery?: boolean
+        emailDeliveryAccounts?: readonly string[] | null
+      }>,
+    ],
+    EmailSkillSchedule | null
+  >(),
+  deleteSkillSchedule: operation<[skill: Readonly<{ slug: string }>], true>(),
 } as const

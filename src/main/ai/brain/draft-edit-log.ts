@@ -15,7 +15,7 @@ type AiDraftEditEntry = Readonly<{
   lastAttemptAt: string
 }>
 
-type AiDraftEditLogSnapshot = Readonly<{
+export type AiDraftEditLogSnapshot = Readonly<{
   /** Oldest first. */
   pending: readonly AiDraftEditEntry[]
 }>

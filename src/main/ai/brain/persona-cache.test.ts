@@ -2,19 +2,21 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { failedPersona } from './persona-answer.ts'
 import { EmailBrainCache } from './persona-cache.ts'
 
 const NOTHING = { persona: null, fetchedAt: null }
+const PERSONA = failedPersona(new Error('offline'))
 
 test('each user sees the persona that was read last, also after a new sign-in', async () => {
   const folder = temporaryFolder()
   const cache = new EmailBrainCache(folder)
-  await cache.write({ status: 'ready' }, 1)
+  await cache.write(PERSONA, 1)
   expect([await cache.read(), readdirSync(folder)]).toEqual([NOTHING, []])
 
   cache.openForUser('ada')
   expect(await cache.read()).toEqual(NOTHING)
-  const writing = cache.write({ status: 'ready', profile: null }, 5)
+  const writing = cache.write(PERSONA, 5)
   cache.openForUser('ben')
   await writing
   expect(await cache.read()).toEqual(NOTHING)
@@ -22,7 +24,7 @@ test('each user sees the persona that was read last, also after a new sign-in', 
   expect(await cache.read()).toEqual(NOTHING)
   const next = new EmailBrainCache(folder)
   next.openForUser('ada')
-  expect(await next.read()).toEqual({ persona: { status: 'ready', profile: null }, fetchedAt: 5 })
+  expect(await next.read()).toEqual({ persona: PERSONA, fetchedAt: 5 })
 })
 
 test('a file without a persona, or one that cannot be used, is no failure', async () => {
@@ -40,6 +42,6 @@ test('a file without a persona, or one that cannot be used, is no failure', asyn
   }
   cache.openForUser('ben')
   mkdirSync(join(folder, 'email-brain/ben.json'))
-  await cache.write({}, 5)
+  await cache.write(PERSONA, 5)
   expect(await cache.read()).toEqual(NOTHING)
 })

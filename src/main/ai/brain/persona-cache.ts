@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
 import { isRecord } from '#shared/outside-values.ts'
-import type { WireRecord } from '#shared/read-fields.ts'
+import type { PersonaEnvelope } from '#shared/types/email-brain.ts'
 
-type EmailBrainCacheSnapshot = Readonly<{
-  persona: WireRecord | null
+export type EmailBrainCacheSnapshot = Readonly<{
+  persona: PersonaEnvelope | null
   /** Milliseconds since 1970. A change that was made on this device keeps the earlier time. */
   fetchedAt: number | null
 }>
@@ -41,10 +41,12 @@ export class EmailBrainCache {
   async read(): Promise<EmailBrainCacheSnapshot> {
     // The file has logged its failure, here and below.
     const { persona, fetchedAt } = (await this.#file?.read().catch(() => undefined)) ?? {}
-    return isRecord(persona) && typeof fetchedAt === 'number' ? { persona, fetchedAt } : NOTHING_CACHED
+    if (!isRecord(persona) || typeof fetchedAt !== 'number') return NOTHING_CACHED
+    // Only `write` makes such a file.
+    return { persona: persona as PersonaEnvelope, fetchedAt }
   }
 
-  async write(persona: WireRecord, fetchedAt: number): Promise<void> {
+  async write(persona: PersonaEnvelope, fetchedAt: number): Promise<void> {
     await this.#file?.write({ fetchedAt, persona }).catch(() => undefined)
   }
 }

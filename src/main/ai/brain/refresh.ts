@@ -1,0 +1,89 @@
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import type { BrainRefreshState, CachedPersona, PersonaEnvelope } from '#shared/types/email-brain.ts'
+import type { BrainContext, BrainUser } from './context.ts'
+import { failedPersona, readPersona } from './persona-answer.ts'
+
+type Source = BrainRefreshState['source']
+
+const TELEMETRY_ERROR_MAX_CHARS = 200
+
+const log = taggedLog('[EmailBrain]')
+
+export const refreshOperations = (context: BrainContext) => {
+  const { events, cache, changePersona } = context
+
+  /** Never fails. While one runs, another one is not begun. */
+  const refresh = async (source: Source): Promise<void> => {
+    const user = context.user()
+    if (!user || user.isRefreshing) return
+    user.isRefreshing = true
+    trackEvent('emailbrain_refresh_started', { source })
+    events.emit('refreshState', { refreshing: true, source, error: null })
+    const error = await fetchPersona(user, source)
+    if (user.over.aborted) return
+    user.isRefreshing = false
+    events.emit('refreshState', { refreshing: false, source, error })
+    if (!user.needsRefresh) return
+    user.needsRefresh = false
+    void refresh('open')
+  }
+
+  /** Answers why the persona that shows could not be renewed. */
+  const fetchPersona = async (user: BrainUser, source: Source): Promise<string | null> => {
+    const startMs = performance.now()
+    const { corrections } = user
+    let persona: PersonaEnvelope
+    try {
+      persona = readPersona(await user.api.getPersona())
+    } catch (error) {
+      return user.over.aborted ? null : keepCached(user, source, error, startMs)
+    }
+    const isStored = await changePersona(user, () =>
+      user.corrections === corrections ? { persona, fetchedAt: Date.now() } : undefined,
+    )
+    if (!isStored || user.over.aborted) return null
+    trackEvent('emailbrain_refresh_succeeded', {
+      source,
+      duration_ms: elapsedSince(startMs),
+      status: persona.status,
+    })
+    events.emit('refreshed', user)
+    return null
+  }
+
+  /** Where nothing is cached, the persona itself says what is wrong. */
+  const keepCached = async (
+    user: BrainUser,
+    source: Source,
+    failure: unknown,
+    startMs: number,
+  ): Promise<string | null> => {
+    const persona = failedPersona(failure)
+    const hasNone = await changePersona(user, cached =>
+      cached.persona ? undefined : { persona, fetchedAt: Date.now() },
+    )
+    if (user.over.aborted) return null
+    const httpStatus = failure instanceof VURaziError ? failure.status : undefined
+    if (!hasNone)
+      log.warn(`refresh failed source:${source} status:${httpStatus ?? 'none'} keeping_cache:true`)
+    trackEvent('emailbrain_refresh_failed', {
+      source,
+      duration_ms: elapsedSince(startMs),
+      status: persona.status,
+      http_status: httpStatus ?? null,
+      error: persona.error?.slice(0, TELEMETRY_ERROR_MAX_CHARS) ?? null,
+    })
+    return hasNone ? null : (persona.error ?? 'refresh failed')
+  }
+
+  return {
+    refresh,
+    async getCached(): Promise<CachedPersona> {
+      return { ...(await cache.read()), rebuild: context.user()?.rebuild ?? null }
+    },
+  }
+}
+
+const elapsedSince = (startMs: number): number => Math.round(performance.now() - startMs)

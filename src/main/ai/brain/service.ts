@@ -1,0 +1,101 @@
+// What the assistant has learned about the user: kept on the device, brought up to date with the server, corrected by the
+// user, and taught by what they make of its drafts.
+
+import { EventEmitter } from 'node:events'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import type { BackendAccess } from '#main/session/backend-request.ts'
+import { joinOperations } from '#shared/join-operations.ts'
+import { createEmailBrainApi } from './api.ts'
+import type { BrainContext, BrainEvents, BrainTiming, BrainUser, PersonaChange } from './context.ts'
+import { AiDraftEditLog } from './draft-edit-log.ts'
+import { EmailBrainCache } from './persona-cache.ts'
+import { RateLimiter2 } from './rate-limiter.ts'
+import { refreshOperations } from './refresh.ts'
+
+type Options = BackendAccess & Readonly<{ userDataPath: string; timing?: Partial<BrainTiming> }>
+
+export type EmailBrainService = ReturnType<typeof createEmailBrainService>
+
+const TIMING: BrainTiming = {
+  refreshIntervalMs: 3_600_000,
+  rebuildPollMs: 5000,
+  toastWindowMs: 60_000,
+  noteWaitsMs: [0, 100, 400],
+}
+
+const log = taggedLog('[EmailBrain]')
+
+const createOperations = joinOperations({ refreshOperations })
+
+/** One for the life of the process. It serves whoever is signed in. */
+export const createEmailBrainService = ({ auth, environment, userDataPath, timing: given }: Options) => {
+  const timing = { ...TIMING, ...given }
+  const events = new EventEmitter<BrainEvents>()
+  const cache = new EmailBrainCache(userDataPath)
+  const draftEdits = new AiDraftEditLog(userDataPath)
+  let current: Readonly<{ user: BrainUser; end: () => void }> | undefined
+  let lastChange: Promise<unknown> = Promise.resolve()
+
+  const changePersona = (user: BrainUser, change: PersonaChange): Promise<boolean> => {
+    const turn = lastChange.then(async () => {
+      const cached = await cache.read()
+      const next = user.over.aborted ? undefined : change(cached)
+      if (!next) return false
+      await cache.write(next.persona, next.fetchedAt)
+      if (!user.over.aborted) events.emit('updated')
+      return true
+    })
+    lastChange = turn.catch(() => undefined)
+    return turn
+  }
+
+  const requireUser = (): BrainUser => {
+    if (!current) throw new Error('not_authenticated')
+    return current.user
+  }
+
+  const context: BrainContext = {
+    user: () => current?.user,
+    requireUser,
+    events,
+    timing,
+    cache,
+    draftEdits,
+    changePersona,
+  }
+  const operations = createOperations(context)
+
+  const stop = (): void => {
+    current?.end()
+    current = undefined
+    cache.close()
+    draftEdits.close()
+  }
+
+  const startForUser = (userId: string): void => {
+    stop()
+    const ending = new AbortController()
+    const over = ending.signal
+    const getSessionId = () => {
+      if (over.aborted) throw new Error('session_ended')
+      return auth.getSessionId()
+    }
+    cache.openForUser(userId)
+    draftEdits.openForUser(userId)
+    const user: BrainUser = {
+      over,
+      api: createEmailBrainApi({ auth: { getSessionId }, environment }),
+      corrections: 0,
+      isRefreshing: false,
+      needsRefresh: false,
+      rebuild: null,
+      toasts: new RateLimiter2(timing.toastWindowMs),
+      areToastsSilenced: false,
+      hasChosenToasts: false,
+    }
+    current = { user, end: () => ending.abort() }
+    log.info(`started interval_ms:${timing.refreshIntervalMs}`)
+  }
+
+  return { ...operations, events, startForUser, stop }
+}
