@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest'
+import type { SendCheckInput } from '#shared/send-check/draft.ts'
+import { composeControls } from './support/app/compose-controls.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { rawMail } from './support/mail-servers/raw-mail.ts'
+import { waitFor } from './support/wait-for.ts'
+
+const REVIEW = 'POST /api/vu-zodar/send-check'
+
+test('a check gets the answer apart from all that it quotes, and what has been written meanwhile', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 1 })
+  const { app, folder, line } = screen
+  const { page, button, editor } = composeControls(screen)
+  const imap = await screen.addDovecotAccount()
+  const people = ['From: Ben <ben@mail.test>', `To: ${imap.address}`]
+  const asOutlookWrites = `<div><div>Mine</div><div id="appendonsend"></div></div><hr>
+    <div id="divRplyFwdMsg"><b>From:</b> Mara</div><div>Theirs</div>`
+  const first = ['Subject: Panel', 'Message-ID: <panel@mail.test>', 'Content-Type: text/html']
+  await imap.otherClient.append('INBOX', rawMail(...people, ...first, '', asOutlookWrites))
+  await screen.signIn()
+  await folder('Inbox', imap.address).click()
+  await line('Panel').click()
+  await screen.readingPane().getByRole('button', { name: 'Reply', exact: true }).click()
+  await waitFor('the signature', async () => (await editor().textContent())?.includes('Kind regards'))
+  await editor().press('Control+Home')
+  await page().keyboard.type('Fine')
+
+  const check = async (): Promise<SendCheckInput> => {
+    const count = app.backend.requests.to(REVIEW).length
+    await button('Check').click()
+    const { body } = await app.backend.requests.waitFor(REVIEW, count + 1)
+    await page().getByText('Nothing found. The message can go.').waitFor()
+    await page().keyboard.press('Escape')
+    return JSON.parse(body.toString())
+  }
+  const { quotedBody, ...checked } = await check()
+  expect(checked).toMatchObject({
+    body: 'Fine',
+    mode: 'reply',
+    original: { body: 'Mine' },
+    threadUpdate: null,
+  })
+  expect(quotedBody.split('\n')).toEqual(expect.arrayContaining(['Mine', 'Theirs']))
+
+  const second = ['Subject: Re: Panel', 'In-Reply-To: <panel@mail.test>', 'References: <panel@mail.test>']
+  await imap.otherClient.append('INBOX', rawMail(...people, ...second, '', 'On second thought'))
+  const update = await waitFor('the newer message', async () => (await check()).threadUpdate, 60_000)
+  expect(update.body.trim()).toBe('On second thought')
+})
