@@ -89,6 +89,7 @@ test('a reply from an IMAP mailbox arrives as it was written, and one without a 
   await composer.open({
     mode: 'new',
     prefillTo: [ben.address],
+    prefillSubject: 'Later',
     prefillBody: '<p>Later</p>',
     activeAccountId: imap.accountId,
   })

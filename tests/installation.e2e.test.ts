@@ -119,6 +119,8 @@ describe('updates', { timeout: 400_000 }, () => {
     await page.getByRole('button', { name: 'New mail', exact: true }).click()
     await page.getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
     await page.getByRole('textbox', { name: 'Subject' }).fill(subject)
+    await page.getByRole('textbox', { name: 'Message', exact: true }).focus()
+    await page.keyboard.type('Hello')
   }
 
   test('a click restarts into the new version, with session and open draft, and a held send leaves', async () => {
@@ -140,6 +142,7 @@ describe('updates', { timeout: 400_000 }, () => {
       await page.evaluate(() => vedovudBridge.config.setUndoSendDelaySeconds(30))
       await write(page, 'Held')
       await page.getByRole('button', { name: 'Send', exact: true }).click()
+      await page.getByRole('textbox', { name: 'Subject' }).waitFor({ state: 'detached' })
       await write(page, 'First words')
       expect(count('sent', 'Held')).toBe(0)
 

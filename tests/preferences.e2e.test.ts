@@ -129,6 +129,7 @@ test('a sender name stands in the next mail, and stored mail is cleared once not
   await editor().focus()
   await page().keyboard.type('Hello')
   await button('Send').click()
+  await button('Send anyway').click()
   await editor().waitFor({ state: 'detached' })
 
   const clear = async () => {

@@ -83,6 +83,7 @@ test('a signature is written with pictures, shows them, and goes out with them',
   await button('New mail').click()
   await waitFor('the pictures', async () => (await pictureWidths()).join() === '360,360')
   await page().getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
+  await page().getByRole('textbox', { name: 'Subject' }).fill('Pictures')
   await editor().focus()
   await page().keyboard.type('Hello')
   await button('Send').click()
