@@ -6,7 +6,7 @@ import type { SendCheckAction } from './session-contract.ts'
 type Step = 'started' | 'succeeded' | 'failed' | 'stale' | 'override' | 'dismissed' | 'action'
 
 export const sendCheckTelemetry = (
-  step: Step | `rule_preview_${Step}` | `simulation_${Step}`,
+  step: Step | `rule_preview_${Step}` | `simulation_${Step}` | 'rules_saved',
   { model, ...properties }: GivenProperties = {},
 ): void =>
   sendEvent(`compose_send_check_${step}`, {
