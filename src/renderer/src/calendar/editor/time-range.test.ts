@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import {
   formatClockTime,
+  formatDay,
   listEndTimes,
   moveEnd,
   moveEndDay,
@@ -82,4 +83,5 @@ test.each([
   ['ar-EG', '14:05'],
 ])('in %s, a field shows five past two as %s', (locale, text) => {
   expect(formatClockTime(at('10T14:05'), locale).replace(/\s/, ' ')).toBe(text)
+  expect(formatDay(at('10T14:05'), locale)).toContain('10')
 })

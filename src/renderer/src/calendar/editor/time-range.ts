@@ -114,8 +114,10 @@ export const formatClockTime = (clockTime: string, locale: string): string => {
   return isReadable ? usual : format({ hour: '2-digit', hourCycle: 'h23' })
 }
 
+/** With the digits of the time beside it. */
 export const formatDay = (clockTime: string, locale: string): string =>
   getDateTimeFormat(locale, {
+    numberingSystem: 'latn',
     weekday: 'short',
     month: 'short',
     day: 'numeric',
