@@ -31,15 +31,17 @@ import { event, operation } from './table.ts'
 export const emailBrainTable = {
   /** Recent mail that the condition of a rule would catch. Where nobody can tell, the answer is a success with the reason. */
   previewRuleMatches: operation<[request: RulePreviewRequest], RulePreviewResult>(),
-} as const
+  commitRule: operation<[rule: RuleCommitParams], RuleCommitOutcome>(),
+  createInboxRules: operation<[request: InboxRulesCreateParams], InboxRulesCreateOutcome>(),
+  listRuleActivity: operation<[page?: Partial<RuleActivityParams>], RuleActivityPage>(),
 
-/** What the assistant knows of the user, and how the user corrects it. It joins that table with its handlers. */
-export const personaTable = {
   /** Asks no server. Whatever changes it is told by `onUpdated`. */
   getCached: operation<[], CachedPersona>(),
-  /** Both answer at once; the events tell the rest. */
+  /** This and the next two answer at once; the events tell the rest. */
   refresh: operation<[], true>(),
   rebuild: operation<[], true>(),
+  /** An edit whose two texts are equal is dropped. */
+  recordAiDraftEdit: operation<[edit: AiDraftEdit], true>(),
   /** Rewrites a row or card by an instruction of the user. */
   fixItem: operation<[request: PersonaItemKey & Readonly<{ prompt: string }>], PersonaFixResult>(),
   forgetItem: operation<[item: PersonaItemKey], true>(),
@@ -48,20 +50,10 @@ export const personaTable = {
   deleteWritingRule: operation<[rule: Readonly<{ itemId: string }>], true>(),
   setLearningToastSilenced: operation<[preference: Readonly<{ silenced: boolean }>], true>(),
 
-  commitRule: operation<[rule: RuleCommitParams], RuleCommitOutcome>(),
-  createInboxRules: operation<[request: InboxRulesCreateParams], InboxRulesCreateOutcome>(),
-  listRuleActivity: operation<[page?: Partial<RuleActivityParams>], RuleActivityPage>(),
-
   onUpdated: event(),
   onRefreshState: event<BrainRefreshState>(),
   onRebuildState: event<BrainRebuildState>(),
   onLearningToast: event<LearningToastEvent>(),
-} as const
-
-/** The part that learns from the user's changes. It joins that table with its handler. */
-export const draftLearningTable = {
-  /** A record whose two texts are equal is dropped. */
-  recordAiDraftEdit: operation<[edit: AiDraftEdit], true>(),
 } as const
 
 /** The lists that the user manages. They join that table with their handlers. */

@@ -174,14 +174,22 @@ export class MainApp {
 
   #open(signedIn: Session, isRestored: boolean): Promise<void> {
     const { auth, userInfo } = this.#core
-    const { mail, calendar, notifications, account, session, telemetry } = this.#features
-    // Windows ask for a user's features only once, and do not wait for the sign-out before.
+    const { mail, calendar, notifications, account, ai, session, telemetry } = this.#features
+    const userId = userIdOf(signedIn)
+    // Windows ask for a user's features and persona only once, and do not wait for the sign-out before.
     userInfo.initialize()
+    if (userId) ai.services.emailBrain.startForUser(userId)
     const begun = this.#userSwitches.open({
       session: signedIn,
       isStillSignedIn: () => auth.getSession() === signedIn,
-      mailbox: mail.open(userIdOf(signedIn), calendar.mailboxOpened),
-      account: [...notifications.open, ...account.open, ...session.open(isRestored), ...telemetry.open],
+      mailbox: mail.open(userId, calendar.mailboxOpened),
+      account: [
+        ...notifications.open,
+        ...account.open,
+        ...ai.open,
+        ...session.open(isRestored),
+        ...telemetry.open,
+      ],
     })
     mail.services.mailService.expectOpening(begun)
     return begun

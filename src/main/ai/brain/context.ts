@@ -68,4 +68,7 @@ export type BrainContext = Readonly<{
    * out. Answers whether something was written.
    */
   changePersona: (user: BrainUser, change: PersonaChange) => Promise<boolean>
+  refresh: (source: BrainRefreshState['source']) => Promise<void>
+  /** For changes that the refresh under way may have missed: another one follows it then. */
+  refreshAnew: (user: BrainUser) => Promise<void>
 }>

@@ -7,10 +7,16 @@ import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
 import { createEmailBrainApi } from './api.ts'
 import type { BrainContext, BrainEvents, BrainTiming, BrainUser, PersonaChange } from './context.ts'
+import { correctionOperations } from './corrections.ts'
 import { AiDraftEditLog } from './draft-edit-log.ts'
+import { draftLearningOperations } from './draft-learning.ts'
+import { learningToastOperations, loadToastPreference } from './learning-toast.ts'
 import { EmailBrainCache } from './persona-cache.ts'
 import { RateLimiter2 } from './rate-limiter.ts'
+import { rebuildOperations } from './rebuild.ts'
 import { refreshOperations } from './refresh.ts'
+import { ruleOperations } from './rule-operations.ts'
+import { writingRuleOperations } from './writing-rules.ts'
 
 type Options = BackendAccess & Readonly<{ userDataPath: string; timing?: Partial<BrainTiming> }>
 
@@ -25,7 +31,15 @@ const TIMING: BrainTiming = {
 
 const log = taggedLog('[EmailBrain]')
 
-const createOperations = joinOperations({ refreshOperations })
+const createOperations = joinOperations({
+  refreshOperations,
+  rebuildOperations,
+  correctionOperations,
+  writingRuleOperations,
+  draftLearningOperations,
+  learningToastOperations,
+  ruleOperations,
+})
 
 /** One for the life of the process. It serves whoever is signed in. */
 export const createEmailBrainService = ({ auth, environment, userDataPath, timing: given }: Options) => {
@@ -62,6 +76,11 @@ export const createEmailBrainService = ({ auth, environment, userDataPath, timin
     cache,
     draftEdits,
     changePersona,
+    refresh: source => operations.refresh(source),
+    refreshAnew(user) {
+      if (user.isRefreshing) user.needsRefresh = true
+      return operations.refresh('open')
+    },
   }
   const operations = createOperations(context)
 
@@ -93,7 +112,10 @@ export const createEmailBrainService = ({ auth, environment, userDataPath, timin
       areToastsSilenced: false,
       hasChosenToasts: false,
     }
+    const timer = setInterval(() => void operations.refresh('timer'), timing.refreshIntervalMs).unref()
+    over.addEventListener('abort', () => clearInterval(timer))
     current = { user, end: () => ending.abort() }
+    void loadToastPreference(user)
     log.info(`started interval_ms:${timing.refreshIntervalMs}`)
   }
 

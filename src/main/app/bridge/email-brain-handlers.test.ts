@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
 import { type Answer, json } from '#local-backend/answers.ts'
-import { createEmailBrainApi } from '#main/ai/brain/api.ts'
+import { createEmailBrainService } from '#main/ai/brain/service.ts'
 import { ZaraSearchJudge } from '#main/ai/search/judge.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { filedEmail, openWithoutStream } from '#tests/support/mailbox/listed-mail.ts'
 import { createMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { emailBrainHandlers } from './email-brain-handlers.ts'
 
 const PREVIEW = 'POST /api/inbox-brain/email-skill/preview'
@@ -25,11 +26,13 @@ const openPreview = async ({ count = 0, isDogfood = true } = {}) => {
   let sessionId: string | null = world.auth.getSessionId()
   const access = { auth: { getSessionId: () => sessionId }, environment: world.environment }
   const user = { isDogfood } as UserCenterInfo
+  const emailBrain = createEmailBrainService({ ...access, userDataPath: temporaryFolder() })
+  emailBrain.startForUser('ada')
   const handlers = emailBrainHandlers({
     ...access,
     userInfo: { getUserCenterInfo: async () => user, refresh: async () => user },
     mailService: world.service,
-    emailBrainApi: createEmailBrainApi(access),
+    emailBrain,
     zaraSearchJudge: new ZaraSearchJudge(access),
   })
   const { window } = createTestWindow()

@@ -1,6 +1,6 @@
-// What the assistant knows of the user, and the rules by which it handles mail.
+// The mail that a rule of the user would catch.
 
-import type { EmailBrainApi } from '#main/ai/brain/api.ts'
+import type { EmailBrainService } from '#main/ai/brain/service.ts'
 import { collectRuleMatchSamples } from '#main/ai/rules/local-estimate.ts'
 import { normalizeRulePreviewResponse, previewRuleMatches } from '#main/ai/rules/match-preview.ts'
 import type { ZaraSearchJudge } from '#main/ai/search/judge.ts'
@@ -21,7 +21,7 @@ export type EmailBrainServices = Readonly<{
   auth: Pick<AuthService, 'getSessionId'>
   userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'refresh'>
   mailService: Pick<MailService, 'context' | 'waitForOpening'>
-  emailBrainApi: Pick<EmailBrainApi, 'previewRule'>
+  emailBrain: Pick<EmailBrainService, 'previewRule'>
   zaraSearchJudge: Pick<ZaraSearchJudge, 'judgeRuleMatch'>
 }>
 
@@ -30,14 +30,14 @@ const RULE_MATCH_MAX_CANDIDATES = 200
 const log = getLogger('main')
 
 export const emailBrainHandlers = (services: EmailBrainServices) => {
-  const { auth, userInfo, mailService, emailBrainApi, zaraSearchJudge } = services
+  const { auth, userInfo, mailService, emailBrain, zaraSearchJudge } = services
   return {
     previewRuleMatches: (_window, request) =>
       answer(async () => {
         const requireSession = holdSession(auth)
         try {
           const preview = await previewRuleMatches(request, {
-            server: async asked => normalizeRulePreviewResponse(await emailBrainApi.previewRule(asked)),
+            server: async asked => normalizeRulePreviewResponse(await emailBrain.previewRule(asked)),
             onFallback(reason, error) {
               const { status = 'none', code = 'none' } = fieldsOf(error)
               log.warn(
@@ -72,5 +72,5 @@ export const emailBrainHandlers = (services: EmailBrainServices) => {
           throw error
         }
       }),
-  } satisfies HandlersOf<'emailBrain'>
+  } satisfies Partial<HandlersOf<'emailBrain'>>
 }

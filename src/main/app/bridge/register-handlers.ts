@@ -9,9 +9,9 @@ import { peopleHandlers } from './calendar/people-handlers.ts'
 import { type PlaceServices, placeHandlers } from './calendar/place-handlers.ts'
 import { type SourceServices, sourceHandlers } from './calendar/source-handlers.ts'
 import { type CalendarServices, calendarHandlers } from './calendar-handlers.ts'
+import { type CardHomeServices, cardHomeHandlers } from './card-home-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
-import { type CardHomeServices, cardHomeHandlers } from './card-home-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
 import { developerHandlers } from './developer-handlers.ts'
 import { type EmailBrainServices, emailBrainHandlers } from './email-brain-handlers.ts'
@@ -32,6 +32,7 @@ import { type MeetingNoteServices, meetingNoteHandlers } from './meeting-note-ha
 import { type NativeAgentServices, nativeAgentHandlers } from './native-agent-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
 import { type PerfServices, perfHandlers } from './perf-handlers.ts'
+import { type PersonaServices, personaHandlers } from './persona-handlers.ts'
 import { answerPageCalls, type HandlersOf } from './registrar.ts'
 import { type SendCheckServices, sendCheckHandlers } from './send-check-handlers.ts'
 import { type ShellServices, shellHandlers } from './shell-handlers.ts'
@@ -58,6 +59,7 @@ export type BridgeServices = AiDraftWriteServices &
   AttachmentServices &
   BadgeServices &
   PerfServices &
+  PersonaServices &
   PlaceServices &
   PrintServices &
   PushServices &
@@ -90,7 +92,10 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     config: configHandlers(services),
     crash: crashHandlers,
     developer: developerHandlers,
-    emailBrain: emailBrainHandlers(services),
+    emailBrain: {
+      ...emailBrainHandlers(services),
+      ...personaHandlers(services),
+    } satisfies HandlersOf<'emailBrain'>,
     feedback: feedbackHandlers(services),
     inbox: inboxHandlers(services),
     keymap: keymapHandlers(services),

@@ -17,7 +17,6 @@ import type { PlaceServices } from './calendar/place-handlers.ts'
 import type { CalendarServices } from './calendar-handlers.ts'
 import type { CardHomeServices } from './card-home-handlers.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
-import type { EmailBrainServices } from './email-brain-handlers.ts'
 import type { FeedbackServices } from './feedback-handlers.ts'
 import type { AttachmentServices } from './mail/attachment-handlers.ts'
 import type { BadgeServices } from './mail/badge-handlers.ts'
@@ -28,6 +27,7 @@ import type { TranslationServices } from './mail/translation-handlers.ts'
 import type { SideWindowServices } from './mail/window-handlers.ts'
 import type { MeetingNoteServices } from './meeting-note-handlers.ts'
 import type { NativeAgentServices } from './native-agent-handlers.ts'
+import type { PersonaServices } from './persona-handlers.ts'
 import { readReadyValues } from './ready-values.ts'
 import { registerIpcHandlers } from './register-handlers.ts'
 import type { SendCheckServices } from './send-check-handlers.ts'
@@ -103,7 +103,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       Pick<NativeAgentServices, 'nativeAgentService'> &
       CardHomeServices &
       Pick<CloudFileServices, 'cloudFiles'> &
-      Pick<EmailBrainServices, 'emailBrainApi'> &
+      PersonaServices &
       Pick<FeedbackServices, 'submitFeedback'> &
       Pick<AiDraftWriteServices, 'aiDraftWrite'> &
       Pick<UpdateServices, 'updateService'>),

@@ -1,4 +1,4 @@
-import { createEmailBrainApi } from '#main/ai/brain/api.ts'
+import { createEmailBrainService } from '#main/ai/brain/service.ts'
 import { RemoteCardHomeService } from '#main/ai/card-home/service.ts'
 import { AIConversationService } from '#main/ai/conversation.ts'
 import { MailTranslationService } from '#main/ai/mail-translation.ts'
@@ -23,7 +23,11 @@ export const createAi = ({ auth, environment, sendToAllWindows }: Core) => {
   const zaraSearchJudge = new ZaraSearchJudge({ auth, environment })
   const zaraCorpusSweep = new ZaraCorpusSweep({ auth, environment })
   const cardHome = new RemoteCardHomeService(backend)
-  const emailBrainApi = createEmailBrainApi(backend)
+  const emailBrain = createEmailBrainService({ ...backend, userDataPath: environment.userDataPath })
+  emailBrain.events.on('updated', () => sendToAllWindows('emailBrain', 'onUpdated', undefined))
+  emailBrain.events.on('refreshState', state => sendToAllWindows('emailBrain', 'onRefreshState', state))
+  emailBrain.events.on('rebuildState', state => sendToAllWindows('emailBrain', 'onRebuildState', state))
+  emailBrain.events.on('learningToast', toast => sendToAllWindows('emailBrain', 'onLearningToast', toast))
   const sendCheck = new SendCheckService({ auth, environment })
   return {
     services: {
@@ -33,10 +37,12 @@ export const createAi = ({ auth, environment, sendToAllWindows }: Core) => {
       zaraSearchJudge,
       zaraCorpusSweep,
       sendCheck,
-      emailBrainApi,
+      emailBrain,
       cardHome,
     },
+    open: [{ name: 'persona', run: () => emailBrain.refresh('timer') }],
     signOut: [
+      { name: 'persona', run: () => emailBrain.stop() },
       { name: 'translations', run: () => mailTranslation.cancelAll() },
       { name: 'assistant conversations', run: () => aiConversation.cancelAll() },
       { name: 'writing assistant', run: () => aiDraftWrite.cancelAll() },

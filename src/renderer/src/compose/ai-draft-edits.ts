@@ -26,7 +26,7 @@ export const recordAiDraftEditFireAndForget = (draft: EditedDraft, log: Log, sou
     log.info(
       `${TAG} sending ${words} ai_len:${edit.aiOriginalHtml.length} sent_len:${edit.finalHtml.length} to:${edit.toCount}`,
     )
-    void callMain(main => main.emailBrain?.recordAiDraftEdit?.(edit)).then(result => {
+    void callMain(main => main.emailBrain?.recordAiDraftEdit(edit)).then(result => {
       if (!result.success) log.warn(`${TAG} ipc failed ${words} err:${result.error.message}`)
     })
   } catch (error) {

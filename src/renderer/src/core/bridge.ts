@@ -2,14 +2,11 @@
 // all are where a page runs without one. No call throws or rejects: one that nobody waits for is `void callMain(…)`.
 
 import { tryOnScopeDispose } from '@vueuse/core'
-import type { draftLearningTable } from '#shared/bridge/email-brain.ts'
-import type { NamespaceApi } from '#shared/bridge/table.ts'
 import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 
 /** Asked for already. They move into the bridge's tables with their handlers. */
 type AwaitedOperations = Readonly<{
-  emailBrain: Partial<NamespaceApi<typeof draftLearningTable>>
   nativeAgent: Readonly<{
     /** Writes a text file of one of the agent's projects. */
     projectFileSave?: (

@@ -1,0 +1,27 @@
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import type { PersonaEnvelope } from '#shared/types/email-brain.ts'
+import type { BrainContext, BrainUser } from './context.ts'
+
+const log = taggedLog('[EmailBrain]')
+
+/**
+ * Keeps the persona with which the server answers a change. `corrections` is their count when the change was sent: after
+ * another one, the answer is out of date and could bring back what the user has deleted. Then all is read anew.
+ */
+export const keepAnsweredPersona = async (
+  { changePersona, refresh }: BrainContext,
+  user: BrainUser,
+  persona: PersonaEnvelope,
+  corrections: number,
+): Promise<void> => {
+  const isEmpty = !persona.profile && !persona.bodyMd
+  const isKept = await changePersona(user, () => {
+    if (isEmpty || user.corrections !== corrections) return undefined
+    user.corrections += 1
+    return { persona, fetchedAt: Date.now() }
+  })
+  if (isKept || user.over.aborted) return
+  log.info(`answer dropped empty:${isEmpty} corrections:${corrections} now:${user.corrections}`)
+  user.needsRefresh = true
+  void refresh('open')
+}

@@ -1,0 +1,95 @@
+// What the user corrects in the persona. The server stores it, and the copy on this device changes at once.
+
+import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
+import { type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
+import type { PersonaFixResult, PersonaItemKey, StructuredProfile } from '#shared/types/email-brain.ts'
+import type { BrainContext, BrainUser } from './context.ts'
+
+type EditProfile = (profile: StructuredProfile) => StructuredProfile | undefined
+
+export const correctionOperations = (context: BrainContext) => ({
+  /** Rewrites one row or card by an instruction in the user's own words. */
+  async fixItem(request: PersonaItemKey & Readonly<{ prompt: string }>): Promise<PersonaFixResult> {
+    const user = context.requireUser()
+    const result = readFixed(await user.api.fixItem(request), request)
+    const key = result.itemKind === 'card' ? 'cards' : 'rows'
+    // The rewritten item can have a new id, so the old one says where it belongs.
+    await editCached(context, user, profile =>
+      editSection(profile, request.sectionId, section => {
+        const items = wireList(section[key])
+        const index = indexOfId(items, request.itemId)
+        return index < 0 ? undefined : { ...section, [key]: items.with(index, result.item) }
+      }),
+    )
+    return result
+  },
+
+  async forgetItem(item: PersonaItemKey): Promise<void> {
+    await forgetPersonaItem(context, context.requireUser(), item)
+  },
+})
+
+export const forgetPersonaItem = async (
+  context: BrainContext,
+  user: BrainUser,
+  { sectionId, itemId }: PersonaItemKey,
+): Promise<void> => {
+  await user.api.forgetItem({ sectionId, itemId })
+  await editCached(context, user, profile => {
+    const edited = editSection(profile, sectionId, section => {
+      for (const key of ['rows', 'cards']) {
+        const items = wireList(section[key])
+        const index = indexOfId(items, itemId)
+        if (index >= 0) return { ...section, [key]: items.toSpliced(index, 1) }
+      }
+      return undefined
+    })
+    if (!edited) return undefined
+    const { meta } = edited
+    return { ...edited, meta: { ...meta, factsLearned: Math.max(meta.factsLearned - 1, 0) } }
+  })
+}
+
+/** Where the copy lacks what the server has changed, all of it is read anew. */
+const editCached = async (context: BrainContext, user: BrainUser, edit: EditProfile): Promise<void> => {
+  const isEdited = await context.changePersona(user, ({ persona, fetchedAt }) => {
+    // Also without an edit: an answer that is on its way may still show what the server has changed.
+    user.corrections += 1
+    const profile = persona?.profile && edit(persona.profile)
+    return profile ? { persona: { ...persona, profile }, fetchedAt: fetchedAt ?? Date.now() } : undefined
+  })
+  if (!isEdited && !user.over.aborted) void context.refreshAnew(user)
+}
+
+const editSection = (
+  profile: StructuredProfile,
+  sectionId: string,
+  edit: (section: WireRecord) => WireRecord | undefined,
+): StructuredProfile | undefined => {
+  const index = indexOfId(profile.sections, sectionId)
+  const section = index < 0 ? undefined : edit(recordOf(profile.sections[index]))
+  if (!section) return undefined
+  return {
+    ...profile,
+    meta: { ...profile.meta, updatedAt: new Date().toISOString() },
+    sections: profile.sections.with(index, section),
+  }
+}
+
+const indexOfId = (items: readonly unknown[], id: string): number =>
+  items.findIndex(item => recordOf(item).id === id)
+
+/** An answer without content must not blank what the user sees. */
+const readFixed = (answer: WireRecord, { sectionId, itemId }: PersonaItemKey): PersonaFixResult => {
+  const { item } = answer
+  if (!isRecord(item)) throw new Error(`row/fix returned no item section_id:${sectionId}`)
+  const itemKind = answer.item_kind === 'card' ? 'card' : 'row'
+  if (itemKind === 'row' && !textOf(item.value) && wireList(item.tags).length === 0)
+    throw new Error(`row/fix returned an empty row section_id:${sectionId} item_id:${itemId}`)
+  return {
+    itemKind,
+    sectionId: wireText(answer.section_id, sectionId),
+    itemId: wireText(answer.item_id, itemId),
+    item,
+  }
+}

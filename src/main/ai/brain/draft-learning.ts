@@ -1,0 +1,167 @@
+// Brings to the server what the user has changed in the assistant's drafts, so that it learns how they write. Each edit lies
+// on the disk until the server has taken it.
+
+import { setTimeout as pause } from 'node:timers/promises'
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { composerModeToWire } from '#shared/mail/write-mode.ts'
+import { messageOf, recordOf, textOf } from '#shared/outside-values.ts'
+import { type WireRecord, wholeNumber } from '#shared/read-fields.ts'
+import type { AiDraftEdit, EmailBrainDraftEditLearn } from '#shared/types/email-brain.ts'
+import { keepAnsweredPersona } from './answered-persona.ts'
+import type { AiDraftEditEvidence } from './api.ts'
+import type { BrainContext, BrainUser } from './context.ts'
+import type { AiDraftEditLogSnapshot } from './draft-edit-log.ts'
+import { showLearningToast } from './learning-toast.ts'
+import { readPersona } from './persona-answer.ts'
+
+const NOT_DEPLOYED_STATUSES: readonly unknown[] = [404, 405, 501]
+
+const log = taggedLog('[EmailBrain]')
+
+export const draftLearningOperations = (context: BrainContext) => {
+  const { events, draftEdits, timing } = context
+  const uploading = new Set<string>()
+
+  const tellLog = (user: BrainUser, snapshot: AiDraftEditLogSnapshot): void => {
+    if (!user.over.aborted) events.emit('aiDraftEditLogUpdated', snapshot)
+  }
+
+  /** Without the note the edit is sent again, which the server recognises. */
+  const note = async (
+    user: BrainUser,
+    what: string,
+    write: () => Promise<AiDraftEditLogSnapshot> | undefined,
+  ): Promise<void> => {
+    const { noteWaitsMs } = timing
+    for (const [index, waitMs] of noteWaitsMs.entries()) {
+      await pause(waitMs)
+      try {
+        const snapshot = await write()
+        if (snapshot) tellLog(user, snapshot)
+        return
+      } catch (error) {
+        const attempt = index + 1
+        const next = attempt < noteWaitsMs.length ? 'retrying' : 'giving up'
+        log.warn(
+          `ai-draft-edit ${what} failed attempt:${attempt}/${noteWaitsMs.length} ${next} err:${messageOf(error)}`,
+        )
+      }
+    }
+  }
+
+  const upload = async (user: BrainUser, queued: AiDraftEditEvidence): Promise<void> => {
+    const evidence = { ...queued, mode: wireMode(queued.mode) }
+    const { corrections } = user
+    const answer = await user.api
+      .recordAiDraftEdit(evidence)
+      .catch((error: unknown) => notUploaded(user, queued, error))
+    if (!answer) return
+    // Also after a sign-out, when it finds no such edit: the edit waits for its user then.
+    await note(user, 'removal', () => draftEdits.ackUploaded(queued))
+    if (user.over.aborted) return
+    const persona = readPersona(answer)
+    await keepAnsweredPersona(context, user, persona, corrections)
+    logVerdict(persona.draftEditLearn)
+    if (!user.over.aborted) showLearningToast(context, user, persona.draftEditLearn)
+    trackEvent('emailbrain_ai_draft_edit_uploaded', { mode: evidence.mode })
+  }
+
+  /** A server that does not learn yet, and a session that is over, are no fault of the edit. */
+  const notUploaded = async (user: BrainUser, queued: AiDraftEditEvidence, error: unknown): Promise<void> => {
+    if (user.over.aborted) return
+    const status = error instanceof VURaziError ? error.status : undefined
+    if (status === 401 || NOT_DEPLOYED_STATUSES.includes(status)) {
+      const reason =
+        status === 401
+          ? 'auth failure (session expired or not signed in)'
+          : 'endpoint unavailable (likely not deployed here)'
+      log.info(`ai-draft-edit upload deferred status:${status} reason:${reason}`)
+      return
+    }
+    log.warn(`ai-draft-edit upload failed, will retry err:${messageOf(error)}`)
+    await note(user, 'attempt count', () =>
+      user.over.aborted ? undefined : draftEdits.markAttempted(queued),
+    )
+  }
+
+  const uploadOnce = async (user: BrainUser, queued: AiDraftEditEvidence): Promise<void> => {
+    const key = JSON.stringify([queued.occurredAt, queued.aiOriginalHtml])
+    if (uploading.has(key)) return
+    uploading.add(key)
+    try {
+      await upload(user, queued)
+    } finally {
+      uploading.delete(key)
+    }
+  }
+
+  events.on('refreshed', async user => {
+    const { pending } = await draftEdits.read()
+    for (const { evidence } of pending) {
+      if (user.over.aborted) return
+      await uploadOnce(user, evidence)
+    }
+  })
+
+  return {
+    /** Never fails: the message has been sent by now. */
+    async recordAiDraftEdit(edit: AiDraftEdit): Promise<void> {
+      const user = context.user()
+      if (!user) {
+        log.info('recordAiDraftEdit dropped reason:not_started')
+        return
+      }
+      const evidence = readEvidence(recordOf(edit))
+      const { mode, aiOriginalHtml, finalHtml, toCount, ccCount, bccCount } = evidence
+      const lengths = { ai_length: aiOriginalHtml.length, sent_length: finalHtml.length }
+      log.info(
+        `recordAiDraftEdit received mode:${mode} ai_len:${lengths.ai_length} sent_len:${lengths.sent_length} to:${toCount} cc:${ccCount} bcc:${bccCount}`,
+      )
+      if (aiOriginalHtml === finalHtml) {
+        log.info('recordAiDraftEdit skipped reason:no_diff')
+        trackEvent('emailbrain_ai_draft_edit_skipped_no_diff')
+        return
+      }
+      try {
+        tellLog(user, await draftEdits.enqueue(evidence))
+      } catch (error) {
+        // It is not sent either: a failed upload would leave nothing to send again.
+        log.warn(`recordAiDraftEdit not stored err:${messageOf(error)}`)
+        return
+      }
+      trackEvent('emailbrain_ai_draft_edit_recorded', { mode, ...lengths })
+      await uploadOnce(user, evidence)
+    },
+  }
+}
+
+const readEvidence = (edit: WireRecord): AiDraftEditEvidence => ({
+  occurredAt: new Date().toISOString(),
+  aiOriginalHtml: textOf(edit.aiOriginalHtml),
+  finalHtml: textOf(edit.finalHtml),
+  mode: wireMode(textOf(edit.mode)),
+  subject: textOf(edit.subject),
+  toCount: countOf(edit.toCount),
+  ccCount: countOf(edit.ccCount),
+  bccCount: countOf(edit.bccCount),
+  firstRecipientName: textOf(edit.firstRecipientName),
+})
+
+/** The server knows no others. An edit that an older version has stored can hold one. */
+const wireMode = (mode: string) => composerModeToWire(mode) ?? 'compose'
+
+const countOf = (value: unknown): number => Math.max(wholeNumber(value) ?? 0, 0)
+
+const logVerdict = (verdict: EmailBrainDraftEditLearn | null): void => {
+  if (!verdict) {
+    log.info('ai-draft-edit uploaded without a verdict')
+    return
+  }
+  const { learned, sectionUpdatesApplied, summaryMd, skipReason } = verdict
+  const reason = skipReason ? ` skip_reason:${skipReason}` : ''
+  log.info(
+    `ai-draft-edit uploaded learned:${learned} section_updates:${sectionUpdatesApplied} summary:${summaryMd !== null}${reason}`,
+  )
+}

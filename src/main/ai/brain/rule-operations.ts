@@ -1,0 +1,33 @@
+// The user's rules for mail, sent in the name of whoever has asked: a commit that is repeated or looked up after a sign-out
+// must not reach the next user's rules or mailbox.
+
+import type { WireRecord } from '#shared/read-fields.ts'
+import type {
+  InboxRulesCreateOutcome,
+  InboxRulesCreateParams,
+  RuleActivityPage,
+  RuleActivityParams,
+  RuleCommitOutcome,
+  RuleCommitParams,
+} from '#shared/types/email-rules.ts'
+import { commitEmailRule } from '../rules/commit-rule.ts'
+import { createInboxRules } from '../rules/inbox-rules.ts'
+import { normalizeRuleActivityPage, sanitizeRuleActivityParams } from '../rules/rule-activity.ts'
+import type { EmailBrainApi } from './api.ts'
+import type { BrainContext } from './context.ts'
+
+export const ruleOperations = ({ requireUser }: BrainContext) => ({
+  /** What the server says of the mail that a condition would catch. */
+  previewRule: async (request: Parameters<EmailBrainApi['previewRule']>[0]): Promise<WireRecord> =>
+    requireUser().api.previewRule(request),
+  async commitRule(rule: RuleCommitParams): Promise<RuleCommitOutcome> {
+    const { api, over } = requireUser()
+    const outcome = await commitEmailRule(api, rule)
+    if (over.aborted) throw new Error('session_ended')
+    return outcome
+  },
+  createInboxRules: async (request: InboxRulesCreateParams): Promise<InboxRulesCreateOutcome> =>
+    createInboxRules(requireUser().api, request),
+  listRuleActivity: async (page?: Partial<RuleActivityParams>): Promise<RuleActivityPage> =>
+    normalizeRuleActivityPage(await requireUser().api.listRuleActivity(sanitizeRuleActivityParams(page))),
+})
