@@ -1,0 +1,77 @@
+// What the assistant knows of the sample user: stored, and changed by the user's corrections and edits.
+
+import { mailboxes } from '../../mail/mailboxes.ts'
+import { type PersonaItem, type PersonaSection, SAMPLE_PERSONA } from '../../sample/persona.ts'
+import { keptValue } from '../../store/kept.ts'
+import type { UserStore } from '../../store/user-store.ts'
+import { scriptedText } from '../scripted-text.ts'
+
+type Persona = Readonly<{
+  sections: readonly PersonaSection[]
+  /** Null until something has changed. */
+  updatedAt: string | null
+  /** Newest first. */
+  activity: readonly object[]
+}>
+
+export const WRITING_RULES = { id: 'how-you-write', title: 'How you write' } as const
+
+export const persona = keptValue<Persona>('persona', {
+  sections: SAMPLE_PERSONA,
+  updatedAt: null,
+  activity: [],
+})
+
+export const itemsOf = (section: PersonaSection | undefined): readonly PersonaItem[] => {
+  if (!section) return []
+  return section.kind === 'rows' ? section.rows : section.cards
+}
+
+/** The items of one section. It is made as a list of rows, at the end, where it is missing. */
+export const editItems = (
+  store: UserStore,
+  { id, title }: Readonly<{ id: string; title: string }>,
+  edit: (items: readonly PersonaItem[]) => readonly PersonaItem[],
+): void => {
+  const state = store.of(persona)
+  const { sections, ...rest } = state.get()
+  const known = sections.find(section => section.id === id)
+  const section: PersonaSection =
+    known?.kind === 'cards'
+      ? { ...known, cards: edit(known.cards) }
+      : { id, title: known?.title ?? title, kind: 'rows', rows: edit(itemsOf(known)) }
+  state.set({
+    ...rest,
+    sections: known ? sections.map(one => (one === known ? section : one)) : [...sections, section],
+    updatedAt: new Date().toISOString(),
+  })
+}
+
+export const describePersona = (store: UserStore, isGenerating = false) => {
+  const { sections, updatedAt, activity } = store.of(persona).get()
+  const updated = updatedAt ?? new Date().toISOString()
+  return {
+    status: isGenerating ? 'generating' : 'ready',
+    body_md: scriptedText(sections.map(toMarkdown).join('\n\n')),
+    updated_at: updated,
+    error: null,
+    profile: {
+      meta: {
+        ownerName: store.user.name,
+        emailsAnalyzed: store.of(mailboxes).all.reduce((sum, { messages }) => sum + messages.length, 0),
+        factsLearned: sections.reduce((sum, section) => sum + itemsOf(section).length, 0),
+        updatedAt: updated,
+      },
+      sections,
+    },
+    recent_activity: { entries: activity, last_refresh_at: updated, errors: 0 },
+  }
+}
+
+const toMarkdown = (section: PersonaSection): string => {
+  const lines = itemsOf(section).map(({ label, title, value, body }) => {
+    const name = label ?? title
+    return `- ${name ? `**${name}** ` : ''}${value ?? body ?? ''}`
+  })
+  return [`## ${section.title}`, ...lines].join('\n')
+}
