@@ -88,7 +88,7 @@ const showSimulation = (items: readonly SendCheckSimulationItem[]) => {
     },
   })
   const isOpen = ref(true)
-  const rules = [{ ...customRule, builtin: false }]
+  const rules = [{ ...customRule, builtin: false as const }]
   showComponent({
     setup: () => () =>
       h(SendCheckSimulation, { open: isOpen.value, settings, rules, onClose: () => (isOpen.value = false) }),
