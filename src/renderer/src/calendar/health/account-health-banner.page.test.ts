@@ -82,7 +82,7 @@ test('several mailboxes share a notice, and the keys sign one in again at a time
   ])
 
   const healed = [account('ada', { needsReauth: true }), account('ben')]
-  push('mail', 'onAccountsUpdated', { accounts: healed, reason: 'repaired' })
+  push('mail', 'onAccountsUpdated', { accounts: healed })
   await expect.element(notice).toMatchTextContent(/A mailbox needs you to sign in again/)
   await expect.element(page.getByRole('listitem')).not.toBeInTheDocument()
 })

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import type { Account } from '#shared/types/account.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import type { AccountReadFailure } from '../store/state.ts'
 import { groupHealthRows, type HealthSources, listHealthRows } from './health-rows.ts'
 
-const wide = { reauth: false, accountWide: true, calendarIds: [] }
+const wide: AccountReadFailure = { reauth: false, accountWide: true, calendarIds: [] }
 
 test('a mailbox has the one notice that leads furthest, and none where a new sign-in would not help', () => {
   const withFailure = (failure = wide) => ({ calendarAccountReadFailures: new Map([[gmail.id, failure]]) })
