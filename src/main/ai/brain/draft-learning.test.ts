@@ -1,0 +1,144 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
+import { openBrain } from '#tests/support/open-brain.ts'
+import { AiDraftEditLog } from './draft-edit-log.ts'
+
+const LEARN = 'POST /api/inbox-brain/persona/ai-draft-edit-learn'
+const TOAST = '/api/inbox-brain/preferences/silence-learning-toast'
+
+const editTo = (closing: string) =>
+  ({
+    aiOriginalHtml: '<p>Hi Ben</p><p>The boat floats again.</p><p>Best regards</p>',
+    finalHtml: `<p>Hi Ben</p><p>The boat floats again.</p><p>${closing}</p>`,
+    mode: 'reply',
+    subject: 'Boat',
+    toCount: 1,
+    ccCount: 0,
+    bccCount: 0,
+    firstRecipientName: 'Ben',
+  }) as const
+
+const toastsIn = (heard: readonly unknown[][]) => heard.filter(([name]) => name === 'learningToast')
+
+const pendingOf = async (userDataPath: string, userId = 'ada') => {
+  const log = new AiDraftEditLog(userDataPath)
+  log.openForUser(userId)
+  return (await log.read()).pending
+}
+
+test('a changed closing is learned, and several sends in a row tell the user once', async () => {
+  const { backend, start, userDataPath } = await openBrain()
+  const brain = start()
+  await brain.recordAiDraftEdit(editTo('Best regards'))
+  expect(backend.requests.to(LEARN)).toHaveLength(0)
+  for (const closing of ['Cheers', 'Thanks', 'Love']) await brain.recordAiDraftEdit(editTo(closing))
+  expect((await brain.readItems()).at(-1)).toMatchObject({ id: 'closing', value: 'Close with “Love”' })
+  expect(toastsIn(brain.heard)).toEqual([
+    [
+      'learningToast',
+      {
+        summary: expect.stringContaining('Close with “Cheers”'),
+        whatChanged: ['Close with “Cheers”'],
+        sectionUpdatesApplied: 1,
+        at: expect.any(Number),
+      },
+    ],
+  ])
+  expect(await pendingOf(userDataPath)).toEqual([])
+})
+
+test('a toast comes again after a while, and never to who does not want it', async () => {
+  const { backend, start } = await openBrain({ toastWindowMs: 0 })
+  backend.faults.plan(`GET ${TOAST}`, { answer: json({ silenced: false }) })
+  const brain = start()
+  for (const closing of ['Cheers', 'Thanks']) await brain.recordAiDraftEdit(editTo(closing))
+  expect(toastsIn(brain.heard)).toHaveLength(2)
+
+  const verdict = { learned: true, summary_md: '' }
+  backend.faults.plan(LEARN, { answer: json({ body_md: 'x', draft_edit_learn: verdict }) })
+  await brain.recordAiDraftEdit(editTo('Best'))
+  backend.faults.plan(`PUT ${TOAST}`, { drop: 'before-effect' }, 2)
+  await brain.setLearningToastSilenced({ silenced: true })
+  await brain.recordAiDraftEdit(editTo('Love'))
+  expect(toastsIn(brain.heard)).toHaveLength(2)
+
+  await brain.setLearningToastSilenced({ silenced: true })
+  const next = start()
+  await backend.requests.waitFor(`GET ${TOAST}`, 2)
+  await next.refresh('open')
+  await next.recordAiDraftEdit(editTo('Warmly'))
+  expect((await next.readItems()).at(-1)).toMatchObject({ value: 'Close with “Warmly”' })
+  expect(toastsIn(next.heard)).toEqual([])
+})
+
+test('an edit waits on the disk until it is learned: only a real failure counts against it', async () => {
+  const { backend, start, userDataPath } = await openBrain({ noteWaitsMs: [0] })
+  const brain = start()
+  const attempts = async () => (await pendingOf(userDataPath)).map(entry => entry.attempts)
+  backend.faults.plan(LEARN, { answer: json({}, 404) })
+  await brain.recordAiDraftEdit(editTo('Cheers'))
+  expect(await attempts()).toEqual([0])
+
+  const uploadAgain = async (count: number) => {
+    const logged = new Promise(resolve => brain.events.once('aiDraftEditLogUpdated', resolve))
+    await brain.refresh('open')
+    await backend.requests.waitFor(LEARN, count)
+    return logged
+  }
+  for (const failures of [1, 2]) {
+    backend.faults.plan(LEARN, { answer: json({}, 500) })
+    await uploadAgain(1 + failures)
+    expect(await attempts()).toEqual([failures])
+  }
+
+  // The process ends while the server learns: its answer is lost.
+  backend.faults.plan(LEARN, { drop: 'after-effect' })
+  await uploadAgain(4)
+  brain.stop()
+  const restarted = start()
+  const logged = new Promise(resolve => restarted.events.once('aiDraftEditLogUpdated', resolve))
+  await restarted.refresh('timer')
+  expect(await logged).toEqual({ pending: [] })
+  await restarted.settled()
+  expect((await restarted.readItems()).filter(({ id }) => id === 'closing')).toHaveLength(1)
+  expect(toastsIn(restarted.heard)).toEqual([])
+})
+
+test('after a change of user during an upload, neither file holds anything of the other', async () => {
+  const { backend, start, userDataPath } = await openBrain()
+  const brain = start()
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(LEARN, { heldUntil: held.promise })
+  const recording = brain.recordAiDraftEdit(editTo('Cheers'))
+  await backend.requests.waitFor(LEARN)
+  brain.startForUser('ben')
+  await brain.recordAiDraftEdit({ ...editTo('Thanks'), subject: 'Of Ben' })
+  held.resolve()
+  await recording
+  const personas = join(userDataPath, 'email-brain')
+  expect(readdirSync(personas)).toEqual(['ben.json'])
+  expect(readFileSync(join(personas, 'ben.json'), 'utf8')).toContain('Thanks')
+  expect(readFileSync(join(personas, 'ben.json'), 'utf8')).not.toContain('Cheers')
+  expect((await pendingOf(userDataPath)).map(({ evidence }) => evidence.subject)).toEqual(['Boat'])
+  expect(await pendingOf(userDataPath, 'ben')).toEqual([])
+})
+
+test('without a user nothing is stored, and odd values of a window do no harm', async () => {
+  const { backend, start, userDataPath } = await openBrain()
+  const brain = start()
+  const odd = { ...editTo('Cheers'), mode: 'new', toCount: -2, ccCount: 'x', firstRecipientName: null }
+  await brain.recordAiDraftEdit(odd as never)
+  expect(JSON.parse(String(backend.requests.to(LEARN)[0]?.body))).toMatchObject({
+    mode: 'compose',
+    to_count: 0,
+    cc_count: 0,
+    first_recipient_name: '',
+  })
+  await brain.recordAiDraftEdit(undefined as never)
+  brain.stop()
+  await brain.recordAiDraftEdit(editTo('Thanks'))
+  expect(backend.requests.to(LEARN)).toHaveLength(1)
+  expect(await pendingOf(userDataPath)).toEqual([])
+})
