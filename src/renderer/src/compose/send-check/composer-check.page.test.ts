@@ -7,7 +7,8 @@ import type { SendCheckInput } from '#shared/send-check/draft.ts'
 import type { SendCheckFinding, SendCheckResult } from '#shared/send-check/result.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
-import type { UserCenterInfo } from '#shared/types/user-center.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -176,6 +177,27 @@ test('a message that changes while it is checked, or behind its dialog, does not
   expect([sends.length, takeSteps().filter(step => step === 'stale').length]).toEqual([0, 2])
   await button('Check again').click()
   ;(await takeReview()).answer(CLEAN)
+  await expect.poll(() => sends.length).toBe(1)
+})
+
+test('a save during the check is no change, whatever the server makes of the files', async () => {
+  const attachments = ['a.txt', 'b.txt'].map(filename => ({
+    ...{ id: filename, filename, mimeType: 'text/plain', size: 3, contentId: null, storageUrl: null },
+    isInlineFromApi: false,
+  }))
+  const originMail = exampleEmail('draft', '2026-03-12T11:00:00Z', {
+    ...{ accountId: ACCOUNT.id, isDraft: true, to: ['ben@mail.test'], htmlBody: '<p>Fine</p>', attachments },
+  })
+  const { takeReview, composer, sends } = await openComposer({ mode: 'draft', originMail })
+  await sendButton.click()
+  const { input, answer } = await takeReview()
+  expect([input.attachments.length, input.original]).toEqual([2, null])
+  composer().applyReconciledAttachments(
+    attachments.toReversed().map(file => ({
+      ...{ ...file, id: `new ${file.id}`, mimeType: 'application/octet-stream', size: 99, isInline: false },
+    })),
+  )
+  answer(CLEAN)
   await expect.poll(() => sends.length).toBe(1)
 })
 

@@ -7,6 +7,7 @@ import { RECIPIENT_NAMES_WAIT_MS } from '#shared/mail/limits.ts'
 import type { SendCheckInput } from '#shared/send-check/draft.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { useSendCheckFeature } from './feature.ts'
+import { createFileDescriptions } from './file-descriptions.ts'
 import { buildSendCheckInput } from './input.ts'
 import { useSendCheck } from './session.ts'
 import type { SendCheckAction, SendCheckIntent } from './session-contract.ts'
@@ -35,6 +36,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
     return sendCheckThreadUpdate(origin, state.sendCheckComposeStartedAt, messages, selfAddresses)
   }
 
+  const describeFiles = createFileDescriptions()
   const currentSendCheckInput = (): SendCheckInput => {
     actions.syncBody()
     const { mode, quoteMode, originMail } = inputs
@@ -50,13 +52,14 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
       bcc: recipientsOf('bcc'),
       subject: state.subject,
       bodyHtml: state.body,
-      attachments: state.attachments,
+      attachments: describeFiles(state.attachments),
       original: isOwnDraft ? null : (originMail ?? null),
       threadUpdate: findThreadUpdate(selfAddresses),
     })
   }
 
-  const readVersion = () => sendCheckLocalVersion(state.fromAccountId ?? '', state.body, state.attachments)
+  const readVersion = () =>
+    sendCheckLocalVersion(state.fromAccountId ?? '', state.body, describeFiles(state.attachments))
 
   const session = useSendCheck(currentSendCheckInput, sendCheckEnabled, readVersion)
   const returnFocus = shallowRef<HTMLElement | null>(null)
