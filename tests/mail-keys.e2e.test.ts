@@ -171,7 +171,7 @@ test('the keys answer, print, select and send, and Escape closes one layer a pre
     await screen.line('Ash').click()
     await isOpen('Ash')
     await press('r')
-    await page.getByRole('textbox', { name: 'Message', exact: true }).click()
+    await page.getByRole('textbox', { name: 'Message', exact: true }).press('Control+Home')
     await page.keyboard.type('Gladly.')
     await waitFor('a message to send', () =>
       page.getByRole('button', { name: 'Send', exact: true }).isEnabled(),
