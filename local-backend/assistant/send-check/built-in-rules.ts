@@ -103,7 +103,9 @@ export const BUILT_IN_RULES: Readonly<Record<SendCheckCategory, BuiltInRule>> = 
       'There is a text or a picture.',
     ),
     words: {
-      find: ({ body, bodyFacts }) => when(body.trim() === '' && !bodyFacts?.inlineImageCount),
+      // A forward speaks for itself.
+      find: ({ mode, body, bodyFacts }) =>
+        when(mode !== 'forward' && body.trim() === '' && !bodyFacts?.inlineImageCount),
       says: 'The message has no text.',
     },
   },
