@@ -53,14 +53,15 @@ test('what the user forgets never comes back, whichever answer arrives first', a
       begun.set(name, { release: held.resolve, ended: work(itemId) })
       await backend.requests.waitFor(endpoint, count + 1)
     }
-    for (const name of order) {
+    const readValues = async () => (await brain.readItems()).map(({ value }) => value)
+    for (const [index, name] of order.entries()) {
       begun.get(name)?.release()
       await begun.get(name)?.ended
+      if (index >= order.indexOf('forget')) expect(await readValues(), text).not.toContain(text)
     }
     await brain.settled()
-    const values = (await brain.readItems()).map(({ value }) => value)
-    expect(values, text).toContain('Write dates as 3 May, never as 5/3')
-    expect(values, text).not.toContain(text)
+    expect(await readValues(), text).toContain('Write dates as 3 May, never as 5/3')
+    expect(await readValues(), text).not.toContain(text)
   }
 })
 

@@ -1,6 +1,7 @@
 // The user's rules for mail, sent in the name of whoever has asked: a commit that is repeated or looked up after a sign-out
 // must not reach the next user's rules or mailbox.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import type { WireRecord } from '#shared/read-fields.ts'
 import type {
   InboxRulesCreateOutcome,
@@ -20,11 +21,9 @@ export const ruleOperations = ({ requireUser }: BrainContext) => ({
   /** What the server says of the mail that a condition would catch. */
   previewRule: async (request: Parameters<EmailBrainApi['previewRule']>[0]): Promise<WireRecord> =>
     requireUser().api.previewRule(request),
-  async commitRule(rule: RuleCommitParams): Promise<RuleCommitOutcome> {
+  commitRule: async (rule: RuleCommitParams): Promise<RuleCommitOutcome> => {
     const { api, over } = requireUser()
-    const outcome = await commitEmailRule(api, rule)
-    if (over.aborted) throw new Error('session_ended')
-    return outcome
+    return commitEmailRule(api, rule, { sleep: waitMs => pause(waitMs, undefined, { signal: over }) })
   },
   createInboxRules: async (request: InboxRulesCreateParams): Promise<InboxRulesCreateOutcome> =>
     createInboxRules(requireUser().api, request),
