@@ -46,16 +46,18 @@ const openSignedIn = async () => {
   await app.page().getByRole('button', { name: 'Calendar', exact: true }).waitFor()
   const listEvents = (window = WINDOW) =>
     app.page().evaluate(async asked => vedovudBridge.calendar.listEvents(asked), window)
-  const listSweeps = async () => {
-    const listed = await listEvents()
-    if (!listed.success) throw new Error(listed.error.message)
-    return listed.data.events.filter(({ title }) => title === TITLE)
-  }
-  return { app, listEvents, listSweeps }
+  /** The window reads its own week after each change, which ends every other read. */
+  const listAll = (window = WINDOW) =>
+    waitFor('the events', async () => {
+      const listed = await listEvents(window)
+      return listed.success && listed.data.events
+    })
+  const listSweeps = async () => (await listAll()).filter(({ title }) => title === TITLE)
+  return { app, listEvents, listAll, listSweeps }
 }
 
 test('the calendar of an IMAP mailbox shows once beside the others, and goes with the mailbox', async () => {
-  const { app, listEvents, listSweeps } = await openSignedIn()
+  const { app, listEvents, listAll, listSweeps } = await openSignedIn()
   const { faults, requests, store } = app.backend
   const { accountId, owner } = store.of(mailboxes).of('imap')
 
@@ -85,8 +87,8 @@ test('the calendar of an IMAP mailbox shows once beside the others, and goes wit
   expect(await listSweeps()).toEqual([sweep])
 
   // Too long ago for the mailbox's calendar, not for the others.
-  const long = await listEvents({ ...WINDOW, start: daysFromNow(-731) })
-  const sources = new Set(long.success ? long.data.events.map(({ source }) => source) : [])
+  const long = await listAll({ ...WINDOW, start: daysFromNow(-731) })
+  const sources = new Set(long.map(({ source }) => source))
   expect([...sources]).toEqual(expect.arrayContaining(['google', 'outlook']))
 
   const endOutage = faults.plan(SNAPSHOT, { answer: { status: 502 } }, 99)

@@ -30,7 +30,7 @@ test('a row shows what its conversation carries in other folders, and that it is
     if (typeof started === 'string') throw new Error(started)
     return { message, started }
   }
-  const { started } = snooze('Paint')
+  const { started } = snooze('Varnish')
   const woken = snooze('Bolts')
   const snoozedUntil = Date.now() - HOUR_MS
   app.backend.store.of(snoozes).resurface({ ...started, snoozedUntil }, snoozedUntil + 1000)
@@ -45,11 +45,11 @@ test('a row shows what its conversation carries in other folders, and that it is
   await folder('Inbox').click()
   await line('Railing').getByRole('img', { name: 'Replied' }).waitFor()
   await line('Lamps').getByText('Draft', { exact: true }).waitFor()
-  const chip = line('Paint').getByText('Reminder')
+  const chip = line('Varnish').getByText('Reminder')
   await chip.waitFor()
-  await line('Paint').click()
+  await line('Varnish').click()
   await chip.waitFor({ state: 'detached' })
-  await line('Paint').getByTitle('Was snoozed until').waitFor()
+  await line('Varnish').getByTitle('Was snoozed until').waitFor()
   expect(await line('Bolts').getByText('Reminder').count()).toBe(0)
   expect(await line('Bolts').getByTitle('Was snoozed until').count()).toBe(0)
 
