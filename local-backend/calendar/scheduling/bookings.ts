@@ -62,6 +62,7 @@ export const bookings = (context: SchedulingContext) => {
         start_time: new Date(slot.startMs).toISOString(),
         end_time: new Date(slot.endMs).toISOString(),
       }
+      const calendar = link.calendar_id && calendars.findCalendar(mailbox, link.calendar_id)
       const hasVideo = type === 'video' && link.video_provider !== 'none'
       const { event_id: eventId } = events.createEvent({
         ...times,
@@ -74,7 +75,7 @@ export const bookings = (context: SchedulingContext) => {
         attendees: [email, ...joined.map(host => host.invited_email)],
         add_online_meeting: hasVideo,
         send_updates: invitations,
-        ...(link.calendar_id && { calendar_id: link.calendar_id }),
+        ...(calendar && { calendar_id: calendar.id }),
         ...(hasVideo && link.video_provider !== 'auto' && { online_meeting_provider: link.video_provider }),
       })
       const booking: Booking = {

@@ -73,10 +73,11 @@ export const getLink = ({ links }: SchedulingContext, id: string): Link => {
 /** The name of the user's page among everybody's. */
 export const handleOf = ({ store }: Pick<SchedulingContext, 'store'>): string => slugOf(store.user.name)
 
-/** Whose calendar gets the event. */
-export const mailboxOf = ({ calendars }: SchedulingContext, { calendar_id: calendarId }: Link) =>
-  calendars.mailboxes.find(mailbox => calendarId && calendars.findCalendar(mailbox, calendarId)) ??
-  calendars.mailboxes[0]
+/** Whose calendar gets the event. A link names a whole account, or one of its calendars. */
+export const mailboxOf = ({ calendars }: SchedulingContext, { calendar_id: id }: Link) =>
+  calendars.mailboxes.find(
+    mailbox => id && (mailbox.accountId === id || calendars.findCalendar(mailbox, id)),
+  ) ?? calendars.mailboxes[0]
 
 export const hostsOf = (context: SchedulingContext, link: Link): readonly HostRow[] => {
   const { user } = context.store
