@@ -4,6 +4,7 @@ import { json } from '#local-backend/answers.ts'
 import { findBrowser } from '#platform/browser/find-browser.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { afterUse } from './support/after-use.ts'
+import { listEvents } from './support/app/list-events.ts'
 import { startApp } from './support/app/start-app.ts'
 import { createUserBrowser } from './support/desktop/user-desktop.ts'
 
@@ -57,16 +58,17 @@ test('a guest books a time in the browser, and the window lists it until it is c
   await page.goto(address)
   expect(await page.locator(`a[href="${path}"]`).count()).toBe(0)
 
-  const readWindow = () =>
-    app.page().evaluate(async () => {
-      const { calendar } = vedovudBridge
-      const bookings = await calendar.listSchedulingBookings({ status: 'confirmed' })
-      const end = new Date(Date.now() + 30 * 24 * 60 * 60 * 1000).toISOString()
-      const events = await calendar.listEvents({ start: new Date().toISOString(), end, timezone: 'UTC' })
-      if (!bookings.success || !events.success) throw new Error(JSON.stringify([bookings, events]))
-      const titles = events.data.events.map(({ title }) => title)
-      return { bookings: bookings.data, titles: titles.filter(title => title.includes('Ada Quill')) }
+  const readWindow = async () => {
+    const bookings = await app.page().evaluate(async () => {
+      const listed = await vedovudBridge.calendar.listSchedulingBookings({ status: 'confirmed' })
+      if (!listed.success) throw new Error(listed.error.message)
+      return listed.data
     })
+    const end = new Date(Date.now() + 30 * 24 * 60 * 60 * 1000).toISOString()
+    const events = await listEvents(app.page(), { start: new Date().toISOString(), end, timezone: 'UTC' })
+    const titles = events.map(({ title }) => title)
+    return { bookings, titles: titles.filter(title => title.includes('Ada Quill')) }
+  }
   const booked = await readWindow()
   expect(booked).toMatchObject({
     bookings: [{ inviteeEmail: 'ada@quill.example', eventTypeName: 'Portfolio review' }],

@@ -1,14 +1,11 @@
 import { expect, test } from 'vitest'
 import { startReminders } from '#local-backend/calendar/reminders.ts'
 import { asInvitationFile } from '#local-backend/sample/attachments.ts'
-import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { listEvents } from './support/app/list-events.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { startNoticeService } from './support/desktop/notice-service.ts'
 import { openImap } from './support/mail-servers/open-imap.ts'
 import { waitFor } from './support/wait-for.ts'
-
-// What the page's own functions see.
-declare const vedovudBridge: VedovudBridge
 
 const HOUR_MS = 3_600_000
 /** Calendars know whole seconds. */
@@ -138,10 +135,8 @@ test('what is answered and moved on a card shows in the calendar, which reminds 
     end: new Date(MEETING.endsAt + 24 * HOUR_MS).toISOString(),
     timezone: 'UTC',
   }
-  const findEvent = async (title: string) => {
-    const answered = await app.page().evaluate(week => vedovudBridge.calendar.listEvents(week), span)
-    return answered.success ? answered.data.events.find(event => event.title === title) : answered.error
-  }
+  const findEvent = async (title: string) =>
+    (await listEvents(app.page(), span)).find(event => event.title === title)
   const timeOf = (ms: number) => new Date(ms).toISOString()
 
   expect(await findEvent(MEETING.summary)).toMatchObject({ myResponseStatus: 'needsAction' })
