@@ -67,23 +67,21 @@ const linesOf = (html: string): readonly string[] =>
 
 const findHabits = (draft: readonly string[], sent: readonly string[]): readonly Habit[] => {
   const greeting = sent[0]?.match(GREETING)?.[1]
-  const closing = closingOf(sent)
+  const usedClosings = closingsIn(draft)
+  const closing = closingsIn(sent).find(words => !usedClosings.some(used => isSame(used, words)))
   const lengthOf = (lines: readonly string[]) => lines.join(' ').length
   return [
     greeting && !isSame(greeting, draft[0]?.match(GREETING)?.[1])
       ? { id: 'greeting', value: `Begin with “${greeting}”` }
       : [],
-    closing && !isSame(closing, closingOf(draft)) ? { id: 'closing', value: `Close with “${closing}”` } : [],
+    closing ? { id: 'closing', value: `Close with “${closing}”` } : [],
     lengthOf(sent) < SHORTENED * lengthOf(draft) ? { id: 'length', value: 'Keep it short' } : [],
   ].flat()
 }
 
-/** A name may stand below it. */
-const closingOf = (lines: readonly string[]): string | undefined =>
-  lines
-    .slice(1)
-    .findLast(line => CLOSING.test(line))
-    ?.match(CLOSING)?.[1]
+/** A name, a signature or the answered mail may stand below it. */
+const closingsIn = (lines: readonly string[]): readonly string[] =>
+  lines.slice(1).flatMap(line => CLOSING.exec(line)?.[1] ?? [])
 
 const isSame = (one: string, other = ''): boolean => one.toLowerCase() === other.toLowerCase()
 
