@@ -170,6 +170,44 @@ test('a send accepts what the assistant shows, whole or half, and nobody who is 
   expect(imap.smtp.mails).toHaveLength(2)
 })
 
+test('what the user changes in an accepted text is learned once, also after the process was killed', async () => {
+  const { app, page, panel, editor, button, reply, ask, readSent } = await openReply()
+  const learning = 'POST /api/inbox-brain/persona/ai-draft-edit-learn'
+  const sendClosedWith = async (subject: string, closing: string) => {
+    await reply(subject)
+    await ask('Say yes')
+    await panel.getByRole('button', { name: 'Accept' }).click()
+    await panel.waitFor({ state: 'detached' })
+    await editor()
+      .getByText('Best wishes')
+      .click({ clickCount: 3, position: { x: 10, y: 5 } })
+    await page().keyboard.type(`${closing},`)
+    await button('Send').click()
+  }
+  const readClosing = () =>
+    page().evaluate(async () => {
+      const answer = await vedovudBridge.emailBrain.getCached()
+      const text = JSON.stringify(answer.success && answer.data.persona?.profile?.sections)
+      return /Close with “(\w+)”/.exec(text)?.[1]
+    })
+  await page().evaluate(
+    'window.toasts = []; void vedovudBridge.emailBrain.onLearningToast(toast => toasts.push(toast.whatChanged))',
+  )
+  await sendClosedWith('Panel', 'Cheers')
+  expect((await readSent(1)).body).toContain('Cheers')
+  await waitFor('the toast', async () => (await page().evaluate('toasts.length')) === 1)
+  expect(await page().evaluate('toasts')).toEqual([['Close with “Cheers”']])
+  expect(await readClosing()).toBe('Cheers')
+
+  app.backend.faults.plan(learning, { heldUntil: new Promise(() => {}) })
+  await sendClosedWith('Invoice', 'Thanks')
+  await app.backend.requests.waitFor(learning, 2)
+  await app.process().kill()
+  await app.startAgain()
+  await waitFor('the closing to be learned', async () => (await readClosing()) === 'Thanks')
+  expect(app.backend.requests.to(learning)).toHaveLength(3)
+})
+
 test('a hostile answer runs nothing, loads nothing and changes only its own text', async () => {
   const requests: string[] = []
   const server = createServer((request, response) => {

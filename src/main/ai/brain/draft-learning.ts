@@ -97,13 +97,14 @@ export const draftLearningOperations = (context: BrainContext) => {
     }
   }
 
-  events.on('refreshed', async user => {
+  const uploadPending = async (user: BrainUser): Promise<void> => {
     const { pending } = await draftEdits.read()
     for (const { evidence } of pending) {
       if (user.over.aborted) return
       await uploadOnce(user, evidence)
     }
-  })
+  }
+  events.on('refreshed', user => void uploadPending(user))
 
   return {
     /** Never fails: the message has been sent by now. */
