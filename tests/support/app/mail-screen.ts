@@ -63,7 +63,8 @@ export const createMailScreen = async (
     listColumn,
     listTitle: () => listColumn().getByRole('heading', { level: 2 }),
     lines,
-    line: (text: string) => lines().filter({ hasText: text }),
+    /** In these letters exactly: "Oak" is a subject, "oak" a word that many mails hold. */
+    line: (text: string) => lines().filter({ hasText: new RegExp(RegExp.escape(text)) }),
     readingPane,
     body: () => readingPane().locator('.body-frame').contentFrame().locator('body'),
 
