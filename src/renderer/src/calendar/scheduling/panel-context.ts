@@ -267,6 +267,10 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
         return [{ id, displayEmail: accountDisplayEmail(account), provider, needsSignIn }]
       }),
     ),
+    /** The user's own, in any spelling. */
+    ownAddresses: computed(() =>
+      accounts.accounts.flatMap(account => [account.email, accountDisplayEmail(account)]),
+    ),
     activeSchedule: computed(
       () =>
         state.schedules.find(({ id }) => id === state.selectedScheduleId) ??

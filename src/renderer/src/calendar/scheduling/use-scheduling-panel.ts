@@ -13,8 +13,8 @@ import { eventTypeActions } from './links/event-type-actions.ts'
 import { publishActions } from './links/publish-actions.ts'
 import { videoProviders } from './links/video-providers.ts'
 import { createPanelContext } from './panel-context.ts'
+import { panelNavigation } from './panel-navigation.ts'
 import { panelRefresh } from './panel-refresh.ts'
-import { panelTabs } from './panel-tabs.ts'
 
 /** `isOnScreen`: the calendar can be hidden behind the mail. */
 export const useSchedulingPanel = (isOnScreen: () => boolean) => {
@@ -28,7 +28,7 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
     bookingActions,
     cohostActions,
     scheduleActions,
-    panelTabs,
+    panelNavigation,
   ])
   const { state, editor, roster, hours, cohosting, isCohostingActive } = panel
 

@@ -7,7 +7,7 @@ import type { PanelContext, PanelTab } from './panel-context.ts'
 
 type ViewSource = 'user' | 'deep_link'
 
-export const panelTabs = ({
+export const panelNavigation = ({
   user,
   state,
   editor,

@@ -1,0 +1,80 @@
+// Invitations to host the links of other people, for an account whose hosts are invited the older way.
+
+import { tryOnScopeDispose } from '@vueuse/core'
+import { reactive, ref, shallowRef } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import type { SchedulingHostInvite, SchedulingHostInviteAnswer } from '#shared/types/scheduling.ts'
+import { REQUEST_FAILED_KEY, schedulingErrorKey } from '../error-keys.ts'
+import { schedulingTelemetry } from '../scheduling-telemetry.ts'
+
+type Host = Readonly<{ disabled: () => boolean; onBusy: (isBusy: boolean) => void }>
+
+/** What can still be answered, by how the invitation stands. */
+export const INVITE_ANSWERS: Readonly<
+  Record<SchedulingHostInvite['status'], readonly SchedulingHostInviteAnswer[]>
+> = { pending: ['accepted', 'declined'], accepted: ['revoked'], declined: [], revoked: [] }
+
+const errorKey = (code: string | undefined): string => schedulingErrorKey(code, REQUEST_FAILED_KEY)
+
+export const useInvites = ({ disabled, onBusy }: Host) => {
+  const invites = shallowRef<readonly SchedulingHostInvite[]>([])
+  const loaded = ref(false)
+  const loading = ref(false)
+  const loadError = ref('')
+  /** Message keys by the id of the invitation. */
+  const rowErrors = ref(new Map<string, string>())
+  const respondingId = ref<string | null>(null)
+  let isAlive = true
+
+  const refreshInvites = async (): Promise<void> => {
+    if (disabled() || loading.value || respondingId.value) return
+    loading.value = true
+    const answer = await callMain(main => main.calendar?.listSchedulingHostInvites())
+    if (!isAlive) return
+    loading.value = false
+    loadError.value = answer.success ? '' : errorKey(answer.error.code)
+    if (!answer.success) return
+    invites.value = answer.data
+    loaded.value = true
+    rowErrors.value.clear()
+  }
+
+  const respond = async (
+    invite: SchedulingHostInvite,
+    response: SchedulingHostInviteAnswer,
+  ): Promise<void> => {
+    if (disabled() || loading.value || respondingId.value) return
+    if (!INVITE_ANSWERS[invite.status].includes(response)) return
+    const { id } = invite
+    respondingId.value = id
+    rowErrors.value.delete(id)
+    onBusy(true)
+    const answer = await callMain(main => main.calendar?.respondSchedulingHostInvite(id, response))
+    if (!isAlive) return
+
+    const updated = answer.success ? answer.data : null
+    const isTaken =
+      updated?.id === id && updated.event_type_id === invite.event_type_id && updated.status === response
+    if (isTaken) {
+      invites.value = invites.value.map(other => (other.id === id ? updated : other))
+      if (response === 'revoked') schedulingTelemetry.cohostRevoked()
+      else schedulingTelemetry.cohostInviteResponded(response)
+    }
+    respondingId.value = null
+    onBusy(false)
+    if (isTaken) return
+
+    const code = answer.success ? 'scheduling_invalid_response' : answer.error.code
+    // The list is old then. What went wrong stays beside the row.
+    if (answer.success || code === 'scheduling_invite_not_pending') await refreshInvites()
+    rowErrors.value.set(id, errorKey(code))
+  }
+
+  void refreshInvites()
+  tryOnScopeDispose(() => {
+    isAlive = false
+    if (respondingId.value) onBusy(false)
+  })
+
+  return reactive({ invites, loaded, loading, loadError, rowErrors, respondingId, refreshInvites, respond })
+}

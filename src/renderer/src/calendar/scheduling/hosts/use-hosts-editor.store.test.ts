@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
+import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
+import type { Endpoint } from '#local-backend/router.ts'
+import { openBookingLinks } from '#tests/support/store/open-booking-links.ts'
+import { useInvites } from '../cohosting/use-invites.ts'
+import { useHostsEditor } from './use-hosts-editor.ts'
+
+const API = '/api/ai-calendar/scheduling'
+const INVITE: Endpoint = `POST ${API}/event-types/{id}/host-invites`
+const CHANGE_LINK: Endpoint = `PUT ${API}/event-types/{id}`
+const ERRORS = 'calendar.scheduling.hostErrors'
+
+const openOlderFlow = async () => {
+  const world = await openBookingLinks()
+  world.backend.store.of(cohostAccess).isEnabled = false
+  return {
+    ...world,
+    refuse: (endpoint: Endpoint, code = 'scheduling_conflict') =>
+      world.backend.faults.plan(endpoint, { answer: json({ status: 1, error_code: code }, 409) }),
+  }
+}
+
+test('a live link is paused before somebody is invited to host it', async () => {
+  const { createLink, setUp, refuse, backend, usageEvents } = await openOlderFlow()
+  const link = await createLink({ assignmentMode: 'collective' })
+  const updates: string[] = []
+  const busy: boolean[] = []
+  const editor = setUp(() =>
+    useHostsEditor({
+      eventType: () => link,
+      disabled: () => false,
+      onUpdated: ({ status, hosts = [] }) => void updates.push(`${status} ${hosts.length}`),
+      onBusy: isBusy => void busy.push(isBusy),
+    }),
+  )
+  await expect.poll(() => updates).toEqual(['active 1'])
+
+  editor.email = 'ada@'
+  await editor.inviteHost(false)
+  expect(editor.actionError).toBe('calendar.scheduling.hosts.invalidEmail')
+  editor.email = ' ada@guest.example '
+  refuse(CHANGE_LINK)
+  await editor.inviteHost(true)
+  expect([editor.actionError, editor.email]).toEqual([`${ERRORS}.scheduling_conflict`, ' ada@guest.example '])
+  expect(backend.requests.to(INVITE)).toHaveLength(0)
+
+  updates.length = 0
+  await editor.inviteHost(true)
+  expect(updates).toEqual(['active 1', 'inactive 1', 'inactive 2'])
+  expect([editor.email, editor.inviteResult?.status, editor.isInvitationPending]).toEqual([
+    '',
+    'pending',
+    true,
+  ])
+
+  const ada = editor.current?.hosts?.[1]
+  if (!ada) throw new Error('Ada is no host')
+  await editor.updateHostRole(ada, 'optional')
+  expect(editor.current?.hosts?.[1]?.role).toBe('optional')
+  await editor.removeHost(ada)
+  expect(editor.current?.hosts).toHaveLength(2)
+  editor.pendingRemoval = ada.dorov_id
+  await editor.removeHost(ada)
+  expect([editor.current?.hosts?.length, editor.actionError, editor.mutating]).toEqual([1, '', false])
+  expect(busy.at(-1)).toBe(false)
+  expect(usageEvents.map(([name]) => name)).toEqual([
+    'calendar_cohost_invite_sent',
+    'calendar_cohost_role_updated',
+    'calendar_cohost_removed',
+  ])
+})
+
+test('an invitation is answered once, and one that is over says so beside its row', async () => {
+  const { scheduling, setUp } = await openOlderFlow()
+  const owner = { name: 'Priya', address: 'priya@guest.example' }
+  for (const name of ['Tea', 'Talk']) scheduling.inviteUser({ owner, name })
+  const inbox = setUp(() => useInvites({ disabled: () => false, onBusy: () => {} }))
+  await expect.poll(() => inbox.invites.map(({ status }) => status)).toEqual(['pending', 'pending'])
+  const [tea, talk] = inbox.invites
+  if (!tea || !talk) throw new Error('An invitation is missing')
+  await inbox.respond(tea, 'revoked')
+  await inbox.respond(tea, 'accepted')
+  expect(inbox.invites.map(({ status }) => status)).toEqual(['accepted', 'pending'])
+
+  scheduling.takeOwnStep('talk', 'expire')
+  await inbox.respond(talk, 'accepted')
+  expect([...inbox.rowErrors.values()]).toEqual([`${ERRORS}.scheduling_invite_not_pending`])
+  expect([inbox.loading, inbox.respondingId]).toEqual([false, null])
+})

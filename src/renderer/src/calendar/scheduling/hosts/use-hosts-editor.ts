@@ -1,0 +1,236 @@
+// The hosts of a link for an account whose hosts are invited the older way. Every change goes to the server at once, and
+// the link is read again afterwards.
+
+import { tryOnScopeDispose } from '@vueuse/core'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type {
+  SchedulingEventType,
+  SchedulingHost,
+  SchedulingHostInvite,
+  SchedulingHostRole,
+} from '#shared/types/scheduling.ts'
+import { REQUEST_FAILED_KEY, schedulingErrorKey } from '../error-keys.ts'
+import { collectiveConsentError } from '../links/link-states.ts'
+import { schedulingTelemetry } from '../scheduling-telemetry.ts'
+
+type Host = Readonly<{
+  eventType: () => SchedulingEventType | undefined
+  disabled: () => boolean
+  /** After each word of the server about the link. */
+  onUpdated: (eventType: SchedulingEventType) => void
+  onBusy: (isBusy: boolean) => void
+}>
+
+const INVALID = 'scheduling_invalid_response'
+
+const errorKey = (code: string | undefined): string => schedulingErrorKey(code, REQUEST_FAILED_KEY)
+
+/** The answer when it is about what was asked, otherwise the code of what is wrong with it. */
+const check = <Data>(
+  answer: IpcResult<Data>,
+  isMeant: (data: Data) => boolean,
+): Readonly<{ data: Data; code?: never } | { data?: never; code: string }> => {
+  if (!answer.success) return { code: answer.error.code ?? '' }
+  return isMeant(answer.data) ? { data: answer.data } : { code: INVALID }
+}
+
+export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host) => {
+  const current = shallowRef<SchedulingEventType>()
+  const email = ref('')
+  const role = ref<SchedulingHostRole>('required')
+  const mutating = ref(false)
+  const refreshing = ref(false)
+  const actionError = ref('')
+  const rosterError = ref('')
+  const inviteResult = shallowRef<SchedulingHostInvite | null>(null)
+  const pendingRemoval = ref<string | null>(null)
+
+  const locked = computed(() => disabled() || mutating.value)
+  const canInvite = computed(() => current.value?.assignmentMode === 'collective')
+  const isInvitationPending = computed(() => {
+    const link = current.value
+    return !link?.hosts || !canInvite.value || collectiveConsentError(link) !== undefined
+  })
+
+  let isAlive = true
+  /** Only the latest request may change anything. */
+  let latest = 0
+  const begin = (): (() => boolean) => {
+    const number = ++latest
+    return () => number === latest
+  }
+
+  const adopt = (link: SchedulingEventType): void => {
+    const known = current.value?.id === link.id ? current.value.hosts : undefined
+    current.value = { ...link, hosts: link.hosts ?? known ?? [] }
+    rosterError.value = ''
+    onUpdated(current.value)
+  }
+
+  const reread = async (id: string, isCurrent: () => boolean): Promise<SchedulingEventType | null> => {
+    const answer = await callMain(main => main.calendar?.getSchedulingEventType(id))
+    if (!isCurrent()) return null
+    const { data, code } = check(answer, link => link.id === id)
+    if (data) adopt(data)
+    else rosterError.value = errorKey(code)
+    return data ?? null
+  }
+
+  const refreshHosts = async (): Promise<void> => {
+    const link = current.value
+    if (!link || locked.value || refreshing.value) return
+    const isCurrent = begin()
+    refreshing.value = true
+    await reread(link.id, isCurrent)
+    if (isCurrent()) refreshing.value = false
+  }
+
+  /** One at a time. `act` answers the code of a failure. */
+  const mutate = async (
+    act: (link: SchedulingEventType, isCurrent: () => boolean) => Promise<string | null>,
+  ): Promise<void> => {
+    const link = current.value
+    if (!link || locked.value) return
+    const isCurrent = begin()
+    refreshing.value = false
+    mutating.value = true
+    actionError.value = ''
+    onBusy(true)
+    const code = await act(link, isCurrent)
+    if (!isAlive) return
+    if (code !== null && isCurrent()) actionError.value = errorKey(code)
+    mutating.value = false
+    onBusy(false)
+  }
+
+  /** A live link would go on offering times of people who have not agreed. */
+  const pause = async (id: string, isCurrent: () => boolean): Promise<string | null> => {
+    const answer = await callMain(main =>
+      main.calendar?.updateSchedulingEventType(id, { status: 'inactive' }),
+    )
+    const { data, code } = check(answer, link => link.id === id && link.status === 'inactive')
+    if (data && isCurrent()) adopt(data)
+    return code ?? null
+  }
+
+  const inviteHost = async (isAddress: boolean): Promise<void> => {
+    const address = email.value.trim()
+    if (!address || !isAddress) {
+      actionError.value = 'calendar.scheduling.hosts.invalidEmail'
+      return
+    }
+    await mutate(async ({ id }, isCurrent) => {
+      inviteResult.value = null
+      const link = await reread(id, isCurrent)
+      if (!link) return null
+      const failure = link.status === 'active' ? await pause(id, isCurrent) : null
+      if (failure !== null || !isCurrent()) return failure
+      const invitation = { email: address, role: role.value }
+      const answer = await callMain(main => main.calendar?.inviteSchedulingHost(id, invitation))
+      if (!isCurrent()) return null
+      const { data, code } = check(answer, invite => invite.event_type_id === id)
+      if (!data) return code
+      inviteResult.value = data
+      role.value = data.role
+      email.value = ''
+      if (data.status === 'pending') schedulingTelemetry.cohostInviteSent()
+      await reread(id, isCurrent)
+      return null
+    })
+  }
+
+  const updateHostRole = async (host: SchedulingHost, wanted: SchedulingHostRole): Promise<void> => {
+    if (wanted === host.role) return
+    await mutate(async ({ id }, isCurrent) => {
+      pendingRemoval.value = null
+      const answer = await callMain(main =>
+        main.calendar?.updateSchedulingHostRole(id, host.dorov_id, { role: wanted }),
+      )
+      if (!isCurrent()) return null
+      const { code = null } = check(
+        answer,
+        ({ event_type_id, dorov_id, role: stored }) =>
+          event_type_id === id && dorov_id === host.dorov_id && stored === wanted,
+      )
+      if (code === null) schedulingTelemetry.cohostRoleUpdated(wanted)
+      if (code === null || code === 'scheduling_conflict') await reread(id, isCurrent)
+      return code
+    })
+  }
+
+  /** After the user has confirmed it. */
+  const removeHost = async (host: SchedulingHost): Promise<void> => {
+    if (pendingRemoval.value !== host.dorov_id) return
+    await mutate(async ({ id }, isCurrent) => {
+      const answer = await callMain(main => main.calendar?.removeSchedulingHost(id, host.dorov_id))
+      if (!isCurrent()) return null
+      const { code = null } = check(
+        answer,
+        ({ event_type_id, host_dorov_id }) => event_type_id === id && host_dorov_id === host.dorov_id,
+      )
+      if (code === null) {
+        pendingRemoval.value = null
+        schedulingTelemetry.cohostRemoved()
+      }
+      if (code === null || code === 'scheduling_conflict' || code === 'scheduling_not_found')
+        await reread(id, isCurrent)
+      return code
+    })
+  }
+
+  watch(
+    eventType,
+    link => {
+      const isOther = link?.id !== current.value?.id
+      current.value = link
+      if (!isOther) return
+      begin()
+      refreshing.value = false
+      email.value = ''
+      role.value = 'required'
+      actionError.value = ''
+      rosterError.value = ''
+      inviteResult.value = null
+      pendingRemoval.value = null
+      void refreshHosts()
+    },
+    { immediate: true },
+  )
+  watch(
+    disabled,
+    isDisabled => {
+      if (!isDisabled) void refreshHosts()
+      else if (!mutating.value) {
+        begin()
+        refreshing.value = false
+      }
+    },
+    { flush: 'sync' },
+  )
+  tryOnScopeDispose(() => {
+    isAlive = false
+    begin()
+    if (mutating.value) onBusy(false)
+  })
+
+  return reactive({
+    current,
+    email,
+    role,
+    mutating,
+    refreshing,
+    actionError,
+    rosterError,
+    inviteResult,
+    pendingRemoval,
+    locked,
+    canInvite,
+    isInvitationPending,
+    refreshHosts,
+    inviteHost,
+    updateHostRole,
+    removeHost,
+  })
+}

@@ -1,0 +1,197 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { defineComponent, h } from 'vue'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type {
+  SchedulingCohostingItem,
+  SchedulingEventType,
+  SchedulingSchedule,
+} from '#shared/types/scheduling.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { toEventTypeDraft } from './links/event-type-draft.ts'
+import SchedulingPanel from './scheduling-panel.vue'
+
+const GMAIL = exampleAccount('gmail', [])
+
+const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
+
+const link = (name: string, fields: Partial<SchedulingEventType> = {}): SchedulingEventType => ({
+  ...toEventTypeDraft(),
+  id: name,
+  name,
+  slug: name.toLowerCase(),
+  maxBookingsPerDay: null,
+  addVideoConference: true,
+  ...fields,
+})
+
+const WORKDAY = { enabled: true, windows: [{ startTime: '09:00', endTime: '17:00' }] }
+const HOURS: SchedulingSchedule = {
+  id: 'hours',
+  name: 'Working hours',
+  timezone: 'Europe/Berlin',
+  isDefault: true,
+  weeklyHours: { monday: WORKDAY, tuesday: WORKDAY, wednesday: WORKDAY },
+  dateOverrides: [],
+  busyAccountIds: null,
+}
+const EVENINGS = { ...HOURS, id: 'evenings', name: 'Evenings', isDefault: false }
+
+/** Of an owner in another organisation, who does not see yet when the user is busy. */
+const othersLink = (name: string): SchedulingCohostingItem => ({
+  eventTypeId: name,
+  name,
+  durationMinutes: 30,
+  owner: { dorovId: 'priya', displayName: '<b>Priya</b>', avatarUrl: null },
+  myRow: {
+    dorov_id: 'ada',
+    calendar_id: 'ada',
+    display_name: 'Ada',
+    role: 'required',
+    status: 'accepted',
+    invited_at: '2026-01-05T09:00:00Z',
+    responded_at: null,
+    cohost: {
+      host_key: 'ada',
+      invited_email: GMAIL.email,
+      cohost_status: 'joined',
+      check_availability: false,
+      shares_availability: false,
+      relationship: 'external',
+      availability_schedule_id: null,
+    },
+  },
+  relationship: 'external',
+  sharesAvailability: false,
+  bookingUrl: 'https://book.example/priya/tea',
+  ownerCohostV2: true,
+  ownerLinkActive: true,
+  myCalendarUnreadable: null,
+  myScheduleNoCalendar: null,
+})
+
+const showPanel = async ({ others = [] }: Readonly<{ others?: readonly SchedulingCohostingItem[] }> = {}) => {
+  const created: unknown[] = []
+  const savedHours: unknown[] = []
+  const chosenHours: (string | null)[] = []
+  let refusals = 0
+  let listed = others
+  openPageBridge({
+    userCenter: { getInfo: async () => ({ schedulingCohostV2Enabled: true }) as UserCenterInfo },
+    mail: { listAccounts: () => ok([GMAIL]) },
+    calendar: {
+      listSchedulingEventTypes: async () => ok([link('Call')]),
+      getSchedulingEventType: async id => ok(link(id)),
+      listSchedulingSchedules: async () => ok([HOURS, EVENINGS]),
+      listSchedulingBookings: async () => ok([]),
+      listSchedulingCohosting: async () => ok(listed),
+      listSchedulingVideoProviders: async () => ok([]),
+      schedulingLinkInfo: async () => ok({ urlIdentifier: 'ada', baseUrl: '', landingUrl: '', links: [] }),
+      async createSchedulingEventType({ name = '' }) {
+        created.push(name)
+        return ok(link(name))
+      },
+      async updateSchedulingSchedule(_id, changes) {
+        savedHours.push(changes)
+        return ok({ ...HOURS, ...changes })
+      },
+      async setSchedulingCohostSchedule({ scheduleId }) {
+        chosenHours.push(scheduleId)
+        listed = listed.map(item => {
+          const cohost = { ...item.myRow.cohost, availability_schedule_id: scheduleId }
+          return { ...item, myRow: { ...item.myRow, cohost } }
+        })
+        return ok({ scheduleId })
+      },
+      reshareSchedulingAvailability: async () =>
+        refusals-- > 0
+          ? { success: false, error: { message: '', code: 'scheduling_conflict' } }
+          : ok({ changed: true, rowsUpdated: 1 }),
+    },
+  })
+  await page.viewport(1000, 900)
+  const style = 'display: flex; block-size: 850px'
+  showComponent(
+    defineComponent({ setup: () => () => h('div', { style }, h(SchedulingPanel, { active: true })) }),
+  )
+  await useAccountsStore().ensureLoaded()
+  await expect.element(page.getByRole('button', { name: 'Call', exact: true })).toBeVisible()
+  return {
+    created,
+    savedHours,
+    chosenHours,
+    refuseSharing(): void {
+      refusals = 1
+    },
+  }
+}
+
+const saveButton = page.getByRole('button', { name: 'Save', exact: true })
+
+test('an owner is named in their own words, and gets the hours that the dialog shows', async () => {
+  const { chosenHours, refuseSharing } = await showPanel({ others: [othersLink('Tea')] })
+  await page.getByRole('tab', { name: /Co-hosting/ }).click()
+  await expect.element(page.getByText('<b>Priya</b> cannot see when you are busy yet.')).toBeVisible()
+  await page.getByRole('button', { name: 'Share when you are busy…' }).click()
+
+  const dialog = page.getByRole('dialog')
+  const hours = dialog.getByRole('combobox')
+  const share = dialog.getByRole('button', { name: 'Share' })
+  await hours.click()
+  await page.getByRole('option', { name: /Evenings/ }).click()
+  refuseSharing()
+  await share.click()
+  await expect.element(dialog.getByRole('alert')).toBeVisible()
+
+  await hours.click()
+  await page.getByRole('option', { name: /Working hours/ }).click()
+  await share.click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(chosenHours).toEqual(['evenings', null])
+})
+
+test('half an address of a host stops the saving and stays in its field', async () => {
+  const { created } = await showPanel()
+  await page.getByRole('button', { name: 'New link' }).click()
+  await userEvent.keyboard('Garden talk')
+  await page.getByRole('button', { name: 'Several people' }).click()
+  const address = page.getByPlaceholder('Email address of another host')
+  await address.fill('elif@')
+  await saveButton.click()
+  await expect.element(page.getByText('Enter a whole email address.')).toBeVisible()
+  await expect.element(address).toHaveValue('elif@')
+  expect(created).toEqual([])
+
+  await page.getByRole('button', { name: 'Only you' }).click()
+  await page.getByRole('button', { name: 'More options' }).click()
+  await page.getByLabelText('Bookings a day').fill('1.5')
+  await saveButton.click()
+  await expect.element(page.getByText(/must be a whole number/)).toBeVisible()
+  await page.getByLabelText('Bookings a day').fill('')
+  await saveButton.click()
+  await expect.poll(() => created).toEqual(['Garden talk'])
+})
+
+test('changed hours are saved as they stand, and changes are not dropped unasked', async () => {
+  const { savedHours } = await showPanel()
+  await page.getByRole('tab', { name: 'Hours' }).click()
+  await page.getByLabelText('Saturday').click()
+  await page.getByLabelText('All mailboxes').click()
+  await saveButton.click()
+  await expect.poll(() => savedHours).toHaveLength(1)
+  expect(savedHours[0]).toMatchObject({
+    weeklyHours: { saturday: { enabled: true, windows: [{ startTime: '09:00', endTime: '17:00' }] } },
+    busyAccountIds: [GMAIL.id],
+  })
+
+  await page.getByRole('tab', { name: /Links/ }).click()
+  await page.getByRole('button', { name: 'New link' }).click()
+  await userEvent.keyboard('Tea')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('button', { name: 'Keep editing' }).click()
+  await expect.element(page.getByLabelText('Name', { exact: true })).toHaveValue('Tea')
+})
