@@ -5,6 +5,14 @@ import { messageOf } from '#shared/outside-values.ts'
 
 const PREFIX = 'vedovud.calendar.'
 
+export const STORED_NAMES = {
+  visibility: 'visibility',
+  defaultVisibility: 'defaultVisibility',
+  colleagues: 'colleagues',
+  holidays: 'holidays',
+  disabledAccounts: 'disabledAccounts',
+} as const
+
 const log = getLogger('Calendar')
 
 /** Null when nothing readable is stored. */
@@ -26,10 +34,12 @@ export const storeValue = (name: string, value: unknown): void => {
   }
 }
 
-export const removeStoredValue = (name: string): void => {
-  try {
-    localStorage.removeItem(PREFIX + name)
-  } catch (error) {
-    log.warn(`[Calendar] stored value not removed name:${name} reason:${messageOf(error)}`)
-  }
+/** Of all that is stored, what names the calendars and colleagues of the user. The next one must not find it. */
+export const forgetStoredUser = (): void => {
+  for (const name of [STORED_NAMES.visibility, STORED_NAMES.defaultVisibility, STORED_NAMES.colleagues])
+    try {
+      localStorage.removeItem(PREFIX + name)
+    } catch (error) {
+      log.warn(`[Calendar] stored value not removed name:${name} reason:${messageOf(error)}`)
+    }
 }

@@ -43,6 +43,15 @@ const openLogin = async (answers: AuthAnswers = {}, address = '/login') => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
+test('a user who was signed out while the application was closed leaves no colleague to the next one', async () => {
+  localStorage.setItem('vedovud.calendar.colleagues', '[{"email":"ada@post.example"}]')
+  localStorage.setItem('vedovud.calendar.workHours', '{"start":7,"end":15}')
+  await openLogin({}, '/inbox')
+  await expect.element(page.getByRole('heading', { level: 1 })).toBeVisible()
+  expect(localStorage.getItem('vedovud.calendar.colleagues')).toBeNull()
+  expect(localStorage.getItem('vedovud.calendar.workHours')).not.toBeNull()
+})
+
 test('each sign-in button sends its provider, and stays disabled until the sign-in has ended', async () => {
   const requests: (LoginRequest | undefined)[] = []
   let end: (result: LoginResult) => void = () => {}

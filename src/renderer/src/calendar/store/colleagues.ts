@@ -5,11 +5,11 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { isValidHexColor } from '#shared/calendar/constants.ts'
 import { isRecord, listOf, textOf } from '#shared/outside-values.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import { readStoredValue, storeValue } from '../stored-values.ts'
+import { readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
 import { failureCodeOf } from './failure-code.ts'
 import { nextOverlayColour, overlayColourAt, recolourOverlay } from './overlay-colours.ts'
-import { type ColleagueOverlay, STORED_NAMES } from './state.ts'
+import type { ColleagueOverlay } from './state.ts'
 
 export type NewColleague = Readonly<{
   preview?: boolean

@@ -5,10 +5,10 @@ import { isValidHexColor } from '#shared/calendar/constants.ts'
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import type { PublicHoliday } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import { readStoredValue, storeValue } from '../stored-values.ts'
+import { readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
 import { nextOverlayColour, recolourOverlay } from './overlay-colours.ts'
-import { type HolidayOverlay, STORED_NAMES } from './state.ts'
+import type { HolidayOverlay } from './state.ts'
 
 export const holidays = ({ user, window, actions }: CalendarContext<'visibleWindow'>) => {
   window.holidayOverlays = readHolidays()

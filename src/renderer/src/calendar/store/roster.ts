@@ -5,9 +5,8 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { calendarPrefKey, isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
 import { isRecord, listOf, textOf } from '#shared/outside-values.ts'
 import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-accounts.ts'
-import { readStoredValue, storeValue } from '../stored-values.ts'
+import { readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
-import { STORED_NAMES } from './state.ts'
 import { isCalendarShown } from './visible-events.ts'
 
 export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetchEvents'>) => {

@@ -1,15 +1,12 @@
 // The states of the user empty themselves. This ends what outlives them: choices on the device that name the user's
 // calendars and colleagues, and the loaded days of the holidays.
 
-import { removeStoredValue } from '../stored-values.ts'
+import { forgetStoredUser } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
-import { STORED_NAMES } from './state.ts'
 
 export const endWithUser = ({ user, window }: Omit<CalendarContext, 'actions'>): void =>
   user.onSignOut(() => {
-    removeStoredValue(STORED_NAMES.visibility)
-    removeStoredValue(STORED_NAMES.defaultVisibility)
-    removeStoredValue(STORED_NAMES.colleagues)
+    forgetStoredUser()
     window.holidayOverlays = window.holidayOverlays.map(overlay => ({
       ...overlay,
       events: [],

@@ -301,13 +301,3 @@ export const createWindowState = (): WindowState => ({
   focusNonce: 0,
   answerSeq: 0,
 })
-
-/** What the device keeps beside the settings. */
-export const STORED_NAMES = {
-  /** These three leave it at the sign-out. */
-  visibility: 'visibility',
-  defaultVisibility: 'defaultVisibility',
-  colleagues: 'colleagues',
-  holidays: 'holidays',
-  disabledAccounts: 'disabledAccounts',
-} as const
