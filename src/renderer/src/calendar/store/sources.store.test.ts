@@ -40,10 +40,15 @@ test('a subscription shows its events at once, without a calendar that is hidden
   expect(titles()).toEqual(['Market on the quay'])
   expect(calendar.calendarSources[0]?.calendars[0]?.enabled).toBe(false)
 
+  const oldList = main.calendar.holdNext('listSources')
+  const polled = calendar.refreshCalendarSources()
+  await oldList.answered
   const held = main.calendar.holdNext('listAccounts')
   const removal = calendar.removeCalendarSource(SAMPLE_FEED.sourceId)
   expect([...calendar.calendarSourceBusy]).toEqual([[SAMPLE_FEED.sourceId, 'deleting']])
   await held.answered
+  oldList.release()
+  await polled
   expect(calendar.calendarSources.map(source => source.sourceId)).toEqual([sourceId])
   held.release()
   await removal

@@ -53,10 +53,10 @@ export const sources = ({
     window.calendarSourceBusy = busy
   }
 
-  const replaceSource = (source: CalendarSubscription): void => {
-    state.calendarSources = state.calendarSources.map(other =>
-      other.sourceId === source.sourceId ? source : other,
-    )
+  const setSources = (sources: readonly CalendarSubscription[]): void => {
+    state.calendarSources = sources
+    // A list that is on its way can be older than this change, and would undo it.
+    if (state.calendarSourcesLoading) void refreshCalendarSources()
   }
 
   /** The calendars of a source that the server answers anew. */
@@ -66,7 +66,8 @@ export const sources = ({
   ): Promise<CalendarSubscription> => {
     const isSameUser = user.fence()
     const source = await demand(request, fallback)
-    if (isSameUser()) replaceSource(source)
+    if (isSameUser())
+      setSources(state.calendarSources.map(other => (other.sourceId === source.sourceId ? source : other)))
     await reloadEvents(isSameUser, [actions.refreshProviderCalendars])
     return source
   }
@@ -105,8 +106,7 @@ export const sources = ({
       setBusy(sourceId, 'deleting')
       try {
         await demand(main => main.calendar?.deleteSource(sourceId), 'Could not remove that calendar')
-        if (isSameUser())
-          state.calendarSources = state.calendarSources.filter(source => source.sourceId !== sourceId)
+        if (isSameUser()) setSources(state.calendarSources.filter(source => source.sourceId !== sourceId))
         await reloadEvents(isSameUser, [actions.refreshCalendarAccounts, actions.refreshProviderCalendars])
       } finally {
         setBusy(sourceId, null)
