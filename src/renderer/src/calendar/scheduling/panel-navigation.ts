@@ -26,10 +26,16 @@ export const panelNavigation = ({
     if (tab === 'bookings') void actions.refreshBookings()
   }
 
-  /** Settles when the list is there or has failed. */
-  const loadCohosting = async (): Promise<void> => {
+  let cohostingLoad: Promise<void> | null = null
+  const loadOnce = async (): Promise<void> => {
     const isSameUser = user.fence()
     if ((await gate.resolved()) && isSameUser()) await cohosting.load()
+    cohostingLoad = null
+  }
+  /** Settles when the list is there or has failed, for whoever has asked meanwhile too. */
+  const loadCohosting = (): Promise<void> => {
+    cohostingLoad ??= loadOnce()
+    return cohostingLoad
   }
 
   const applyBookingSettingsRequest = async (): Promise<void> => {

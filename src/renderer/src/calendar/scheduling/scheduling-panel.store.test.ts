@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { watch } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
 import type { Endpoint } from '#local-backend/router.ts'
@@ -226,4 +227,20 @@ test('a link to an invitation shows its card, but never takes the user out of th
   requestBookingSettings('cohost', id)
   await expect.poll(() => state.cohostFocusId).toBe(id)
   expect([state.tab, panel.cohosting.cards.length]).toEqual(['invites', 1])
+})
+
+test('a link that opens the booking pages waits for the card that it is about', async () => {
+  const owner = { name: 'Priya', address: 'priya@guest.example' }
+  const { panel, state } = await openPanel({
+    async prepare({ scheduling }) {
+      useBookingLink().requestBookingSettings('cohost', scheduling.inviteUser({ owner, name: 'Tea' }))
+    },
+  })
+  const seenCards: number[] = []
+  watch(
+    () => state.cohostFocusId,
+    id => id && seenCards.push(panel.cohosting.cards.length),
+    { flush: 'sync', immediate: true },
+  )
+  await expect.poll(() => seenCards).toEqual([1])
 })
