@@ -3,12 +3,14 @@ import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { LOGIN_SUCCESS } from '#shared/types/session.ts'
 import { startApp } from './support/app/start-app.ts'
 import { createUserBrowser } from './support/desktop/user-desktop.ts'
+import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
 declare const window: { firstAccounts: ReturnType<VedovudBridge['mail']['listAccounts']> }
 
-test('a window has its accounts at the first moment after a sign-in, and reads its mail after a start without network', async () => {
+test('a window has its accounts at the first moment after a sign-in, and reads its mail and persona after a start without network', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 30 } })
   await app.page().evaluate(successKey => {
@@ -37,6 +39,14 @@ test('a window has its accounts at the first moment after a sign-in, and reads i
       const opened = await mail.openEmail({ accountId, emailId: ids[0] ?? '' })
       return { ids, body: opened.success ? opened.data.email.htmlBody || opened.data.email.textBody : null }
     })
+  const readPersona = async () => {
+    const { persona, fetchedAt } = await dataOf(
+      app.page().evaluate(() => vedovudBridge.emailBrain.getCached()),
+    )
+    return persona && { persona, fetchedAt }
+  }
+  const learned = await waitFor('the persona', readPersona)
+  expect(learned.persona.status).toBe('ready')
   const online = await readNewestMail()
   expect(online.ids.length).toBeGreaterThan(5)
   expect(online.body).toBeTruthy()
@@ -45,4 +55,5 @@ test('a window has its accounts at the first moment after a sign-in, and reads i
   await app.backend.close()
   await app.startAgain()
   expect(await readNewestMail()).toEqual(online)
+  expect(await readPersona()).toEqual(learned)
 })
