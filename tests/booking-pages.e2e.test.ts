@@ -2,6 +2,7 @@
 
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
 // What the page's own functions see.
@@ -18,8 +19,12 @@ test('a link is published, somebody books a time, and the user cancels it', asyn
   await button('Booking pages').click()
   await button('First conversation').waitFor()
 
+  expect(await findAccessibilityFaults(page)).toEqual([])
+
   await button('New link').click()
   await page.getByLabel('Name', { exact: true }).fill('Garden talk')
+  await button('More options').click()
+  expect(await findAccessibilityFaults(page)).toEqual([])
   await button('Save').click()
   await page.getByText('Booking link saved').waitFor()
   await button('Garden talk').waitFor()
@@ -42,6 +47,10 @@ test('a link is published, somebody books a time, and the user cancels it', asyn
 
   await page.getByRole('tab', { name: /Co-hosting/ }).click()
   await page.getByText('Structure clinic').waitFor()
+  expect(await findAccessibilityFaults(page)).toEqual([])
+  await page.getByRole('tab', { name: /Hours/ }).click()
+  await page.getByLabel('Monday').waitFor()
+  expect(await findAccessibilityFaults(page)).toEqual([])
   await button('Back to the calendar').click()
   await page.locator('[data-event-id]').first().waitFor()
 })
