@@ -1,8 +1,8 @@
-import { chromium } from 'playwright'
 import { expect, test } from 'vitest'
 import { calendarTroubles, missingPermissions } from '#local-backend/mail/accounts.ts'
-import { findBrowser } from '#platform/browser/find-browser.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
+import { reloadPage } from './support/app/reload-page.ts'
+import { linkOnPage } from './support/sign-in-page.ts'
 
 test('a calendar that cannot be read is named, and a new sign-in for its mailbox brings it back', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
@@ -21,15 +21,12 @@ test('a calendar that cannot be read is named, and a new sign-in for its mailbox
     await noticeOf(mailbox).getByRole('button', { name: 'Dismiss' }).click()
   await expect.poll(() => notices().count()).toBe(0)
 
-  await app.process().quit()
-  await app.startAgain()
+  await reloadPage(app)
   await openCalendar()
   await noticeOf(gmail).getByRole('button', { name: 'Sign in again' }).click()
   expect(await notices().count()).toBe(1)
-  await using browser = await chromium.launch({ executablePath: findBrowser() })
-  const tab = await browser.newPage()
-  await tab.goto(await screen.browser.nextPage())
-  await tab.getByRole('link', { name: `Allow ${gmail.owner.address}` }).click()
+  const consent = await screen.browser.nextPage()
+  await fetch(new URL(await linkOnPage(consent, `Allow ${gmail.owner.address}`), consent))
   await notices().waitFor({ state: 'detached' })
   expect(requests.to('POST /api/oauth/bind/start')).toHaveLength(1)
 })

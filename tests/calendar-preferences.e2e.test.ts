@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
+import { reloadPage } from './support/app/reload-page.ts'
 
 const SAVE = 'PATCH /api/vu-zodar/settings/calendar_notification_settings'
 
@@ -44,8 +45,7 @@ test('a preference shows at once in the calendar and the settings, and stays; on
     expect(await weekends.getAttribute('aria-checked')).toBe('true')
   }
   await expectInSettings()
-  await app.process().quit()
-  await app.startAgain()
+  await reloadPage(app)
   await openCalendar()
   await expect.poll(dayNames).toBe('Mon Tue Wed Thu Fri')
   await expectInSettings()

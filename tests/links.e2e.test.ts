@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { signInGrants } from '#local-backend/sign-in-grants.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { reloadPage } from './support/app/reload-page.ts'
 import { startApp, type TestApp } from './support/app/start-app.ts'
 import { createUserBrowser, openLink } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
@@ -43,9 +44,7 @@ test('links wait for the mail screen, and then lead there in their order', async
     { kind: 'openEmail', emailId: '7' },
   ])
 
-  const loadedAnew = app.page().waitForEvent('load')
-  await app.page().evaluate(() => void vedovudBridge.window.reload())
-  await loadedAnew
+  await reloadPage(app)
   await button(app, 'Mara Ellison').waitFor()
   await listen(app)
   await open('vedovud://notif?emailId=8')
