@@ -34,7 +34,13 @@ const found = (...findings: readonly SendCheckFinding[]): IpcResult<SendCheckRes
 const CLEAN = found()
 const NO_SUBJECT = found({ kind: 'reminder', category: 'subject_missing', severity: 'warning' })
 
-const openComposer = async (given: Partial<ComposerInputs> = {}) => {
+const openComposer = async (
+  given: Partial<ComposerInputs> = {},
+  readStored = async (): Promise<IpcResult<{ bytes: Uint8Array }>> => ({
+    success: false,
+    error: { message: 'Gone' },
+  }),
+) => {
   const sends = recordCalls<[message: ComposeEmailData]>()
   const cancels = recordCalls<[requestId: string]>()
   const events = recordCalls<[name: string, properties?: object]>()
@@ -59,6 +65,7 @@ const openComposer = async (given: Partial<ComposerInputs> = {}) => {
       },
       searchContacts: () => ({ success: true, data: [] }),
       searchContactsRemote: () => ({ success: true, data: [] }),
+      fetchAttachmentBytesFromStorageUrl: readStored,
     },
   })
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
@@ -197,6 +204,27 @@ test('a save during the check is no change, whatever the server makes of the fil
       ...{ ...file, id: `new ${file.id}`, mimeType: 'application/octet-stream', size: 99, isInline: false },
     })),
   )
+  answer(CLEAN)
+  await expect.poll(() => sends.length).toBe(1)
+})
+
+test('a picture that has not been loaded is not missing, and its label in the editor is no text of the message', async () => {
+  const picture = Promise.withResolvers<IpcResult<{ bytes: Uint8Array }>>()
+  const logo = { name: 'logo.png', url: 'https://viriroro.example/api/files/s/0', isInline: true }
+  const initialDraft = {
+    ...{ to: ['ben@mail.test'], cc: [], bcc: [], subject: 'Logo', text: '' },
+    html: '<p>Fine</p><img src="cid:logo@x">',
+    attachments: [{ ...logo, contentId: 'logo@x' }],
+  }
+  const { takeReview, sends } = await openComposer({ mode: 'draft', initialDraft }, () => picture.promise)
+  await sendButton.click()
+  const { input, answer } = await takeReview()
+  expect(input).toMatchObject({
+    body: 'Fine',
+    bodyFacts: { inlineImageCount: 1, missingInlineImageCount: 0 },
+  })
+  picture.resolve({ success: false, error: { message: 'Gone' } })
+  await expect.element(editor.getByText('logo.png')).toBeVisible()
   answer(CLEAN)
   await expect.poll(() => sends.length).toBe(1)
 })

@@ -22,7 +22,7 @@ type Needed =
   | 'identityCtx'
   | 'selectedFromAddress'
   | 'settleRecipientNames'
-  | 'syncBody'
+  | 'wireBody'
 
 export const createComposerCheck = (composer: ComposerContext<Needed>) => {
   const { inputs, state, root, editor, recipientRows, recipientsOf, selectedAccount, actions } = composer
@@ -37,8 +37,10 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
   }
 
   const describeFiles = createFileDescriptions()
+  /** As it will arrive. The editor's own form changes with each picture that it loads, and holds labels of its own. */
+  const readBody = (): string => actions.wireBody('send')
+
   const currentSendCheckInput = (): SendCheckInput => {
-    actions.syncBody()
     const { mode, quoteMode, originMail } = inputs
     const selfAddresses = state.sessionSelfAddrs ?? actions.identityCtx.value.selfAddrs
     const isOwnDraft = mode === 'draft' && !quoteMode
@@ -51,7 +53,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
       cc: recipientsOf('cc'),
       bcc: recipientsOf('bcc'),
       subject: state.subject,
-      bodyHtml: state.body,
+      bodyHtml: readBody(),
       attachments: describeFiles(state.attachments),
       original: isOwnDraft ? null : (originMail ?? null),
       threadUpdate: findThreadUpdate(selfAddresses),
@@ -59,7 +61,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
   }
 
   const readVersion = () =>
-    sendCheckLocalVersion(state.fromAccountId ?? '', state.body, describeFiles(state.attachments))
+    sendCheckLocalVersion(state.fromAccountId ?? '', readBody(), describeFiles(state.attachments))
 
   const session = useSendCheck(currentSendCheckInput, sendCheckEnabled, readVersion)
   const returnFocus = shallowRef<HTMLElement | null>(null)
