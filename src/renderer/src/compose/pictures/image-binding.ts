@@ -5,7 +5,6 @@
 import { callMain } from '#renderer/core/bridge.ts'
 import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { buildInlineAttachmentUrl, normaliseCid } from '#shared/mail/attachment-url.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { newClientId } from '../client-id.ts'
@@ -122,7 +121,7 @@ export const createImageBinding = (composer: ComposerContext<'createPictureUrl' 
       // An editing command may have put a copy in its place.
       const shown = image.isConnected ? image : findCitingImages(editor.value, cid)[0]
       if (!result.success) {
-        log.warn(`inline rehydrate failed cid:${cid} reason:${messageOf(result.error)}`)
+        log.warn(`inline rehydrate failed cid:${cid} reason:${result.error.message}`)
         if (shown) wrapImgInBrokenBox(shown, filename)
         return
       }
