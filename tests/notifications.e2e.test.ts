@@ -3,6 +3,7 @@ import { notificationState } from '#local-backend/mail/notification-state.ts'
 import { outlookSends } from '#local-backend/mail/sending/outlook-sends.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
+import { untilLoadedAnew } from './support/app/reload-page.ts'
 import { composeData } from './support/compose-data.ts'
 import { startNoticeService } from './support/desktop/notice-service.ts'
 import { dataOf } from './support/mailbox/open-mail-calls.ts'
@@ -45,7 +46,7 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   await page().evaluate(folder => vedovudBridge.mail.updateFolder(folder), inbox)
   await desktop.waitForNotice('Ben: Tea')
   // The click comes while the page makes way for a new one, which takes this one a second.
-  const loadedAnew = page().waitForEvent('load')
+  const loadedAnew = untilLoadedAnew(app)
   await page().evaluate(`addEventListener('beforeunload', () => {
     const end = performance.now() + 1000
     while (performance.now() < end);

@@ -1,8 +1,17 @@
 import type { TestApp } from './start-app.ts'
 
+type ReloadedApp = Pick<TestApp, 'page' | 'process'>
+
+/** Settles when the page of the main window has loaded again. Called before whatever reloads it. */
+export const untilLoadedAnew = ({ page, process }: ReloadedApp): Promise<unknown> =>
+  // A page that is too busy to leave is ended, and Playwright gives it up.
+  page()
+    .waitForEvent('load')
+    .catch(() => process().reconnect())
+
 /** The page of the main window starts over, with nothing but what it has stored on the device. */
-export const reloadPage = async (app: Pick<TestApp, 'page'>): Promise<void> => {
-  const loadedAnew = app.page().waitForEvent('load')
+export const reloadPage = async (app: ReloadedApp): Promise<void> => {
+  const loadedAnew = untilLoadedAnew(app)
   await app.page().evaluate('void vedovudBridge.window.reload()')
   await loadedAnew
 }
