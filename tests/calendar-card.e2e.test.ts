@@ -6,8 +6,10 @@ test('an event is created with a guest, and its open card notices what others do
   const screen = await createMailScreen({ messagesPerMailbox: 5, isLifelike: true })
   const { app } = screen
   const calendar = await openCalendar(app.backend.store)
-  await screen.signIn()
   const page = app.page()
+  // From today on: the next full hour, at which a new event begins, can be tomorrow's first.
+  await page.evaluate(() => localStorage.setItem('vedovud.calendar.daysShown', '3'))
+  await screen.signIn()
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const title = page.getByRole('textbox', { name: 'Title' })
 

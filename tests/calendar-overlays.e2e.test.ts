@@ -99,7 +99,9 @@ test('colleagues, holidays and a feed lie over the own events, and nobody can mo
 }, 180_000)
 
 test('a calendar that another device has subscribed to takes new events', async () => {
-  const { app, chips } = await openCalendar()
+  const { app, call, chips } = await openCalendar()
+  // From today on: the next full hour, at which a new event begins, can be tomorrow's first.
+  await call('setDaysShown', 3)
   const { host = '', username = '', password = '' } = SAMPLE_CALENDAR_SERVERS[1] ?? {}
   const server = { url: `https://${host}/`, username, password, displayName: null, providerId: null }
   await app
