@@ -55,7 +55,7 @@ export const openComposing = async () => {
       flushPendingForClose: () => {},
       captureAiWriteState: () => own.assistant ?? null,
       untilSendEnds: () => departure,
-      sendCheckBusy: false,
+      isSendUnderReview: false,
       async send() {
         state.composerSending = true
         const { accountId } = gmail

@@ -138,7 +138,7 @@ test('a clean message leaves once, also after a double press, and shows no dialo
   await expect.element(page.getByRole('button', { name: 'Checking…' })).toBeVisible()
   await expect.element(dialog).not.toBeInTheDocument()
   await composer().scheduleSend(new Date(Date.now() + 3_600_000).toISOString())
-  expect(composer().sendCheckBusy).toBe(true)
+  expect([composer().sendCheckBusy, composer().isSendUnderReview]).toEqual([true, true])
   answer(CLEAN)
   await expect.poll(() => sends.length).toBe(1)
   expect(takeSteps()).toEqual(['started', 'succeeded'])
@@ -230,9 +230,10 @@ test('a picture that has not been loaded is not missing, and its label in the ed
 })
 
 test('a check that was only asked for shows its answer, and can end with a send', async () => {
-  const { takeReview, sends, takeSteps } = await openComposer()
+  const { takeReview, composer, sends, takeSteps } = await openComposer()
   await checkButton.click()
   await expect.element(dialog.getByText(/Checking…/)).toBeVisible()
+  expect([composer().sendCheckBusy, composer().isSendUnderReview]).toEqual([true, false])
   ;(await takeReview()).answer(CLEAN)
   await expect.element(dialog.getByText(/Nothing found/)).toBeVisible()
   expect(sends).toEqual([])

@@ -1,6 +1,6 @@
 // Has the message of a composer reviewed before it leaves, and leads to what a finding is about.
 
-import { nextTick, proxyRefs, ref, shallowRef } from 'vue'
+import { computed, nextTick, proxyRefs, shallowRef } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { RECIPIENT_NAMES_WAIT_MS } from '#shared/mail/limits.ts'
@@ -65,7 +65,8 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
 
   const session = useSendCheck(currentSendCheckInput, sendCheckEnabled, readVersion)
   const returnFocus = shallowRef<HTMLElement | null>(null)
-  const isReviewing = ref(false)
+  /** From the request for a review until its answer, also that of the user. */
+  const runningReview = shallowRef<SendCheckIntent | null>(null)
 
   const canReview = () =>
     actions.canSend.value &&
@@ -97,8 +98,9 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
   return {
     sendCheck: proxyRefs(session),
     sendCheckEnabled,
-    /** Until a review that was asked for has its answer, also that of the user. */
-    sendCheckBusy: isReviewing,
+    sendCheckBusy: computed(() => runningReview.value !== null),
+    /** The user believes the message sent. */
+    isSendUnderReview: computed(() => runningReview.value === 'send'),
     sendCheckReturnFocus: returnFocus,
     currentSendCheckInput,
     cancelSendCheck: session.cancel,
@@ -106,12 +108,12 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
 
     /** Answers whether the message may be sent now. */
     async reviewBeforeSend(intent: SendCheckIntent = 'check'): Promise<boolean> {
-      if (isReviewing.value) return false
-      isReviewing.value = true
+      if (runningReview.value) return false
+      runningReview.value = intent
       try {
         return await review(intent)
       } finally {
-        isReviewing.value = false
+        runningReview.value = null
       }
     },
 

@@ -118,3 +118,13 @@ test.each(['succeeds', 'fails'])('a send that %s after its composer has gone is 
   await expect.poll(() => onServer('drafts')).toEqual(['Left early'])
   expect([workspace.hasPendingSend, main.toastTexts()]).toEqual([false, ['“Left early” was not sent']])
 })
+
+test('whoever leaves while a send is still reviewed learns that nothing was sent, and finds the draft', async () => {
+  const { main, workspace, compose, write, onServer } = await openHolding(30)
+  await compose('new')
+  write('Left early', RECIPIENT)
+  Object.assign(workspace.composerRef ?? {}, { isSendUnderReview: true })
+  workspace.stashComposer()
+  expect(main.toastTexts()).toEqual(['“Left early” was not sent'])
+  await expect.poll(() => onServer('drafts')).toEqual(['Left early'])
+})

@@ -102,7 +102,7 @@ export const createAfterSend = (context: Context) => {
 
     /** Who has pressed Send and leaves while the message is still reviewed believes it sent. */
     reportUnsentReview(): void {
-      if (composerRef.value?.sendCheckBusy) reportNotSent(composerRef.value.snapshot().subject)
+      if (composerRef.value?.isSendUnderReview) reportNotSent(composerRef.value.snapshot().subject)
     },
 
     async followSend(): Promise<boolean> {

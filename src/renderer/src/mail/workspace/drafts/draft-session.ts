@@ -146,7 +146,7 @@ export type ComposerApi = Readonly<{
   captureAiWriteState(): AiWriteParkedState | null
   send(): Promise<void>
   /** The message is reviewed, and leaves afterwards if the composer is still there. */
-  readonly sendCheckBusy: boolean
+  readonly isSendUnderReview: boolean
   /** What has become of the message. Null when it is still here. */
   untilSendEnds(): Promise<Departure | null>
 }>
