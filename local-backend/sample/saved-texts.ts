@@ -29,6 +29,20 @@ export const SAMPLE_TEMPLATES = [
   },
 ] as const
 
+/** Prompts for the writing assistant. */
+export const SAMPLE_PROMPTS = [
+  {
+    name: 'Friendly no',
+    instruction: 'Decline warmly, give one short reason, and offer to talk again next quarter.',
+    category: 'reply',
+  },
+  {
+    name: 'Short and clear',
+    instruction: 'Say it in at most five short sentences, with the question first.',
+    category: 'general',
+  },
+] as const
+
 /** What Gmail or Outlook keeps for one of the sample addresses. */
 export const providerSignatureOf = (name: string, address: string): string =>
   `<div>${name}</div><div><a href="mailto:${address}">${address}</a></div>`

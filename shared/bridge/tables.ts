@@ -1,5 +1,7 @@
+import { agentLanguageTable } from './agent-language.ts'
 import { aiTable } from './ai.ts'
 import { aiDraftWriteTable } from './ai-draft-write.ts'
+import { aiShortcutsTable } from './ai-shortcuts.ts'
 import { appTable } from './app.ts'
 import { authTable } from './auth.ts'
 import { cacheTable } from './cache.ts'
@@ -29,8 +31,10 @@ import { windowTable } from './window.ts'
 
 /** Every namespace of the bridge. A new one is a file beside this and a line here. */
 export const bridgeTables = {
+  agentLanguage: agentLanguageTable,
   ai: aiTable,
   aiDraftWrite: aiDraftWriteTable,
+  aiShortcuts: aiShortcutsTable,
   app: appTable,
   auth: authTable,
   cache: cacheTable,

@@ -184,3 +184,6 @@ export type AiShortcut = Readonly<{
   created_at?: string
   updated_at?: string
 }>
+
+export type NewAiShortcut = Pick<AiShortcut, 'name' | 'instruction' | 'category' | 'is_active'>
+export type AiShortcutPatch = Partial<NewAiShortcut>

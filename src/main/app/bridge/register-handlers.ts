@@ -1,6 +1,8 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
+import { type AgentLanguageServices, agentLanguageHandlers } from './agent-language-handlers.ts'
 import { type AiDraftWriteServices, aiDraftWriteHandlers } from './ai-draft-write-handlers.ts'
+import { type AiShortcutServices, aiShortcutHandlers } from './ai-shortcut-handlers.ts'
 import { appHandlers } from './app-handlers.ts'
 import { type AuthServices, authHandlers } from './auth-handlers.ts'
 import { type CacheServices, cacheHandlers } from './cache-handlers.ts'
@@ -43,7 +45,9 @@ import { type MenuServices, windowHandlers } from './window-handlers.ts'
 
 type PushServices = Readonly<{ repeatLatestEvent: (window: PlatformWindow, channel: unknown) => void }>
 
-export type BridgeServices = AiDraftWriteServices &
+export type BridgeServices = AgentLanguageServices &
+  AiDraftWriteServices &
+  AiShortcutServices &
   AuthServices &
   CacheServices &
   CalendarServices &
@@ -77,7 +81,9 @@ export type BridgeServices = AiDraftWriteServices &
 /** Joins every operation of the bridge to what answers it. Called once, before any window opens. */
 export const registerIpcHandlers = (services: BridgeServices): PageCallHandler => {
   const handlers = {
+    agentLanguage: agentLanguageHandlers(services),
     aiDraftWrite: aiDraftWriteHandlers(services),
+    aiShortcuts: aiShortcutHandlers(services),
     app: appHandlers,
     auth: authHandlers(services),
     cache: cacheHandlers(services),

@@ -12,6 +12,7 @@ import { createMemoryHost } from '#tests/support/memory-host.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import type { AiDraftWriteServices } from './ai-draft-write-handlers.ts'
+import type { AiShortcutServices } from './ai-shortcut-handlers.ts'
 import { pushAuthEvents } from './auth-events.ts'
 import type { PlaceServices } from './calendar/place-handlers.ts'
 import type { CalendarServices } from './calendar-handlers.ts'
@@ -69,6 +70,8 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       getCreditSummary: async () => null,
       getSendCheckGate: () => 'enabled' as const,
       isCalendarForwardInPlaceEnabled: () => false,
+      getAgentLanguage: async () => ({ agentLanguage: 'en-US' }),
+      setAgentLanguage: async (agentLanguage: string) => ({ agentLanguage }),
     },
     tracking: { track: () => {}, markAppActive: () => {} },
     shell: {
@@ -104,6 +107,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       CardHomeServices &
       Pick<CloudFileServices, 'cloudFiles'> &
       PersonaServices &
+      AiShortcutServices &
       Pick<FeedbackServices, 'submitFeedback'> &
       Pick<AiDraftWriteServices, 'aiDraftWrite'> &
       Pick<UpdateServices, 'updateService'>),

@@ -6,6 +6,7 @@ import { ZaraCorpusSweep } from '#main/ai/search/corpus-sweep.ts'
 import { ZaraSearchJudge } from '#main/ai/search/judge.ts'
 import { SendCheckService } from '#main/ai/send-check/service.ts'
 import { AiDraftWriteService } from '#main/ai/writing/draft-write.ts'
+import { AiShortcutsService } from '#main/ai/writing/shortcuts.ts'
 import type { Core } from './core.ts'
 
 /** What the assistant does with mail. */
@@ -34,6 +35,7 @@ export const createAi = ({ auth, environment, sendToAllWindows }: Core) => {
       mailTranslation,
       aiConversation,
       aiDraftWrite,
+      aiShortcuts: new AiShortcutsService(backend),
       zaraSearchJudge,
       zaraCorpusSweep,
       sendCheck,

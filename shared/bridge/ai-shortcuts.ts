@@ -1,0 +1,12 @@
+import type { AiShortcut, AiShortcutPatch, NewAiShortcut } from '#shared/types/ai-write.ts'
+import { operation } from './table.ts'
+
+type Shortcuts = readonly AiShortcut[]
+
+/** The user's own prompts for the writing assistant. Every operation answers all of them, in their order. */
+export const aiShortcutsTable = {
+  list: operation<[], Shortcuts>(),
+  create: operation<[shortcut: NewAiShortcut], Shortcuts>(),
+  update: operation<[change: Readonly<{ id: string; patch: AiShortcutPatch }>], Shortcuts>(),
+  delete: operation<[shortcut: Readonly<{ id: string }>], Shortcuts>(),
+} as const

@@ -1,0 +1,75 @@
+// The user's own prompts for the writing assistant. The server keeps them, and every operation answers all of them.
+
+import { VURaziClient } from '#main/foundation/http/client.ts'
+import type { BackendAccess } from '#main/session/backend-request.ts'
+import { textOf } from '#shared/outside-values.ts'
+import { recordOf, type WireRecord, wireBoolean, wireList, wireNumber } from '#shared/read-fields.ts'
+import type { AiShortcut, AiShortcutPatch, NewAiShortcut } from '#shared/types/ai-write.ts'
+import { _httpStatusError } from '../brain/api-errors.ts'
+
+const PATH = '/api/vu-zodar/settings/shortcuts'
+
+const pathOf = (id: string): string => `${PATH}/${encodeURIComponent(id)}`
+
+export class AiShortcutsService {
+  readonly #backend: BackendAccess
+
+  constructor(backend: BackendAccess) {
+    this.#backend = backend
+  }
+
+  async list(): Promise<readonly AiShortcut[]> {
+    return readShortcuts(await this.#ask('get', PATH))
+  }
+
+  async create(shortcut: NewAiShortcut): Promise<readonly AiShortcut[]> {
+    await this.#ask('post', PATH, shortcut)
+    return this.list()
+  }
+
+  async update(id: string, patch: AiShortcutPatch): Promise<readonly AiShortcut[]> {
+    const answer = await this.#ask('put', pathOf(id), patch)
+    return Array.isArray(answer.shortcuts) ? readShortcuts(answer) : this.list()
+  }
+
+  async delete(id: string): Promise<readonly AiShortcut[]> {
+    await this.#ask('delete', pathOf(id))
+    return this.list()
+  }
+
+  async #ask(
+    method: 'get' | 'post' | 'put' | 'delete',
+    path: string,
+    body?: WireRecord,
+  ): Promise<WireRecord> {
+    const { auth, environment } = this.#backend
+    const client = new VURaziClient({ withAuth: true }, auth)
+    await client[method](environment.getURL(path), body)
+    const { ok, status, data } = client
+    // A refused list is not an empty one, and a refused prompt is not a stored one.
+    if (!ok) throw _httpStatusError(`shortcuts ${method.toUpperCase()}`)({ ok, status, data })
+    return recordOf(data)
+  }
+}
+
+const readShortcuts = (answer: WireRecord): readonly AiShortcut[] =>
+  wireList(answer.shortcuts)
+    .flatMap(entry => readShortcut(recordOf(entry)) ?? [])
+    .sort((one, other) => one.order - other.order)
+
+/** Undefined for an entry that could not be shown or changed. */
+const readShortcut = (entry: WireRecord): AiShortcut | undefined => {
+  const [id, name] = [textOf(entry.id), textOf(entry.name)]
+  if (!id || !name) return undefined
+  const { category, created_at, updated_at } = entry
+  return {
+    id,
+    name,
+    instruction: textOf(entry.instruction),
+    category: category === 'compose' || category === 'reply' ? category : 'general',
+    is_active: wireBoolean(entry.is_active) ?? true,
+    order: wireNumber(entry.order),
+    ...(typeof created_at === 'string' && { created_at }),
+    ...(typeof updated_at === 'string' && { updated_at }),
+  }
+}
