@@ -216,8 +216,13 @@ test('a schedule that is made on the way comes back with every edit of the link 
 })
 
 test('a link to an invitation shows its card, but never takes the user out of the editor', async () => {
-  const { panel, state, scheduling } = await openPanel()
-  const id = scheduling.inviteUser({ owner: { name: 'Priya', address: 'priya@guest.example' }, name: 'Tea' })
+  const owner = { name: 'Priya', address: 'priya@guest.example' }
+  let id = ''
+  const { panel, state } = await openPanel({
+    async prepare({ scheduling }) {
+      id = scheduling.inviteUser({ owner, name: 'Tea' })
+    },
+  })
   const { requestBookingSettings } = useBookingLink()
   panel.openEditor()
   requestBookingSettings('cohost', id)
