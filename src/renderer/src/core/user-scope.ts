@@ -24,6 +24,8 @@ export type UserScope = Readonly<{
   showToast(spec: ToastSpec): string
   /** Runs at every sign-out, before the states are emptied. */
   onSignOut(run: () => void): void
+  /** Does what a sign-out does. */
+  end(): void
 }>
 
 /** Called once, while a store is set up. */
@@ -85,6 +87,7 @@ export const useUserScope = (): UserScope => {
       return id
     },
     onSignOut: run => void signOutHooks.push(run),
+    end,
   }
 }
 

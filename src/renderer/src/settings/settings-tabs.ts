@@ -8,6 +8,7 @@ import type { ImapAwarenessTarget, SettingsTab } from '#renderer/core/shell-requ
 import AccountsTab from './accounts/accounts-tab.vue'
 import AddMailbox from './accounts/add-mailbox.vue'
 import type { ConnectedAccounts } from './accounts/connected-accounts.ts'
+import type { AgentLanguageChoice } from './ai/agent-language-choice.ts'
 import type { FocusRequest } from './focus-on-open.ts'
 import type { LocalCache } from './general/local-cache.ts'
 import type { OwnIdentity } from './own-identity.ts'
@@ -17,6 +18,7 @@ export type SettingsDialogState = Readonly<{
   mailboxes: ConnectedAccounts
   identity: OwnIdentity
   cache: LocalCache
+  language: AgentLanguageChoice
   awarenessTarget: ImapAwarenessTarget | null
   /** The setting that gets the focus. A new object for each time that it is asked for. */
   focusOnOpen: FocusRequest | null
@@ -72,6 +74,12 @@ export const SETTINGS_PAGES: Readonly<Partial<Record<SettingsTab, SettingsPage>>
     titleKey: 'settings.tab.templates',
     pane: defineAsyncComponent(() => import('./templates/templates-tab.vue')),
     isOffered: () => useMailTemplatesFeature().templatesEnabled.value,
+  },
+  ai: {
+    icon: 'sparkles',
+    titleKey: 'settings.tab.ai',
+    pane: defineAsyncComponent(() => import('./ai/assistant-tab.vue')),
+    paneInputs: ({ language }) => ({ language }),
   },
   calendar: {
     icon: 'calendar',

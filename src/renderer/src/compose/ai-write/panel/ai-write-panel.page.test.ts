@@ -1,7 +1,12 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { effectScope, h, reactive, shallowRef } from 'vue'
-import type { AiDraftWriteEvent, AiDraftWriteStart, ReplySuggestionRequest } from '#shared/types/ai-write.ts'
+import type {
+  AiDraftWriteEvent,
+  AiDraftWriteStart,
+  AiShortcut,
+  ReplySuggestionRequest,
+} from '#shared/types/ai-write.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { openEditorAtCaret } from '#tests/support/page/editor-at-caret.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
@@ -24,6 +29,7 @@ const openPanel = async ({
   trigger = 'toolbar' as AiWriteTrigger,
   body = BODY,
   suggestions = ['Yes'],
+  ownPrompts = [] as readonly AiShortcut[],
 } = {}) => {
   const requests: AiDraftWriteStart[] = []
   const cancelled: string[] = []
@@ -31,6 +37,8 @@ const openPanel = async ({
   const tracked: string[] = []
   const start: { answer: IpcResult<true> } = { answer: { success: true, data: true } }
   const { push } = openPageBridge({
+    agentLanguage: { get: () => ({ agentLanguage: 'de-DE', source: 'agent_i18n_set' }) },
+    aiShortcuts: { list: () => ({ success: true, data: ownPrompts }) },
     aiDraftWrite: {
       start: request => {
         requests.push(request)
@@ -305,13 +313,42 @@ test('on a reply the panel suggests what to say, and leaves the keyboard to the 
   })
   await expect.element(button('Yes')).toBeVisible()
   expect(document.activeElement).toBe(editor)
-  expect(asked).toMatchObject([{ email: { text_body: 'Are you free?' }, metadata: { mode: 'reply' } }])
+  expect(asked).toMatchObject([
+    { email: { text_body: 'Are you free?' }, metadata: { mode: 'reply', language: 'de-DE' } },
+  ])
   await button('Yes').click()
   await expect.poll(() => requests.length).toBe(1)
   expect(requests[0]?.body.user_prompt).toBe('Yes')
   expect(tracked).toContain('vedovud_ai_reply_suggestions_start')
   session.commit('close')
   await expect.poll(() => tracked).toContain('vedovud_ai_reply_suggestions_result')
+})
+
+test('an own prompt that is made for a reply writes it, in the language that the user has chosen', async () => {
+  const prompt = { instruction: 'Thank them', category: 'general', is_active: true, order: 0 } as const
+  const {
+    answer,
+    requests,
+    prompt: field,
+  } = await openPanel({
+    ownPrompts: [
+      { ...prompt, id: '1', name: 'Thanks' },
+      { ...prompt, id: '2', name: 'For replies', category: 'reply' },
+      { ...prompt, id: '3', name: 'For new mail', category: 'compose' },
+      { ...prompt, id: '4', name: 'Switched off', is_active: false },
+    ],
+  })
+  await button('Your prompts').click()
+  const items = page.getByRole('menuitem')
+  await expect
+    .poll(() => items.elements().map(item => item.textContent?.trim()))
+    .toEqual(['Thanks', 'For replies'])
+  await items.first().click()
+  await expect.poll(() => requests.length).toBe(1)
+  expect(requests[0]?.body).toMatchObject({ user_prompt: 'Thank them', language: 'de-DE' })
+  await expect.element(field).toHaveFocus()
+  answer({ type: 'chunk', data: '<p>Thank you</p>' }, { type: 'done' })
+  await expect.element(button('Accept')).toBeVisible()
 })
 
 test('the field grows with the wish, up to six lines', async () => {

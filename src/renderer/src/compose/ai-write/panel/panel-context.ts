@@ -1,7 +1,9 @@
 // What every part of the assistant's panel gets: the composer that it writes for, its state, and the ports.
 
 import { nextTick, shallowRef } from 'vue'
+import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
+import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -35,6 +37,7 @@ export const createPanelContext = (
   const fields = createAiWritePanelFields()
   const promptInput = shallowRef<HTMLTextAreaElement | null>(null)
   const { track } = useTracking()
+  const agentLanguage = useAgentLanguage()
   /** The text that arrives for the running turn. */
   let arriving: ArrivingText | null = null
 
@@ -56,6 +59,10 @@ export const createPanelContext = (
       },
     }),
     isV2Pipeline: (): boolean => proposals !== null && appPreferences.aiWriteV2Effective,
+
+    loadLanguage: agentLanguage.ensureLoaded,
+    /** In which the assistant is to write. */
+    contentLanguage: (): string => agentLanguage.contentLanguage(uiLocale()),
 
     /** What is proposed in the message. */
     findGenerated: (): Element | null =>

@@ -1,11 +1,16 @@
 // Short wishes with which the user can have a reply written, made from the answered message.
 
 import { callMain } from '#renderer/core/bridge.ts'
-import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import type { ReplySuggestionRequest } from '#shared/types/ai-write.ts'
 import type { PanelContext } from './panel-context.ts'
 
-export const createReplySuggestions = ({ inputs, fields, track }: PanelContext) => ({
+export const createReplySuggestions = ({
+  inputs,
+  fields,
+  track,
+  loadLanguage,
+  contentLanguage,
+}: PanelContext) => ({
   /** Only for a reply on which the panel has opened by itself. */
   async fetchReplySuggestions(): Promise<void> {
     fields.dynamicSuggestions = []
@@ -14,11 +19,13 @@ export const createReplySuggestions = ({ inputs, fields, track }: PanelContext) 
     const sequence = ++fields.suggestionsSequence
     fields.isFetchingSuggestions = isWanted && email !== null
     if (!isWanted || !email) return
+    await loadLanguage()
+    if (sequence !== fields.suggestionsSequence) return
     const metadata = {
       thread_id: inputs.originalEmail?.threadId ?? null,
       message_id: email.id,
       mode: inputs.mode,
-      language: uiLocale(),
+      language: contentLanguage(),
     }
     const result = await callMain(main => main.aiDraftWrite?.fetchReplySuggestions({ email, metadata }))
     if (sequence !== fields.suggestionsSequence) return

@@ -1,6 +1,5 @@
 // What the server is told of the draft and of the conversation so far.
 
-import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { AiWriteRequest } from '#shared/types/ai-write.ts'
 import type { AiWriteChatTurn } from '../panel-state.ts'
@@ -39,7 +38,7 @@ export const buildRequestData = (
     user_prompt: prompt,
     user_selection_text: selected,
     mode,
-    language: uiLocale(),
+    language: panel.contentLanguage(),
     chat_history: conversation.map(({ type, content }) => ({ role: type, content })),
     supports_tool_status: true,
     ...(appPreferences.aiWriteAgenticEnabled && { ai_write_agentic: true }),

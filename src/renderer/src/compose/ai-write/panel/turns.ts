@@ -3,7 +3,7 @@
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { AiWriteRequest } from '#shared/types/ai-write.ts'
+import type { AiShortcut, AiWriteRequest } from '#shared/types/ai-write.ts'
 import { createArrivingAnswer } from './arriving-answer.ts'
 import type { PanelContext } from './panel-context.ts'
 import { buildRequestData } from './request-body.ts'
@@ -119,6 +119,14 @@ export const createTurns = (panel: PanelContext) => {
       })
       fields.prompt = ''
       await startGeneration(suggestion, 'ai_reply_suggestions')
+    },
+
+    async handleUserShortcut({ id, instruction }: AiShortcut): Promise<void> {
+      if (fields.isGenerating) return
+      fields.activeQuickAction = `shortcut-${id}`
+      fields.showShortcutsDropdown = false
+      track('ai_write_user_shortcut_clicked', { shortcut_id: id })
+      await startGeneration(instruction)
     },
 
     async handleQuickAction(action: (typeof QUICK_ACTIONS)[number]): Promise<void> {

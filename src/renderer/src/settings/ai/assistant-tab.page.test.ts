@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { defineComponent, h } from 'vue'
+import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
+import type { AgentLanguageState } from '#shared/types/session.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useAgentLanguageChoice } from './agent-language-choice.ts'
+import AssistantTab from './assistant-tab.vue'
+
+const choice = page.getByRole('combobox', { name: 'Language of what it writes' })
+
+/** Each `set` waits until the test answers it. */
+const showTab = async () => {
+  const saves: { language: string; answer: PromiseWithResolvers<AgentLanguageState> }[] = []
+  const { push } = openPageBridge({
+    agentLanguage: {
+      get: () => ({ agentLanguage: 'fr-FR', source: 'default' }),
+      set: language => {
+        const answer = Promise.withResolvers<AgentLanguageState>()
+        saves.push({ language, answer })
+        return answer.promise
+      },
+    },
+    aiShortcuts: { list: () => ({ success: true, data: [] }) },
+    tracking: { event: () => ({ success: true, data: true }) },
+    log: { forward: () => ({ success: true, data: true }) },
+  })
+  const stores: ReturnType<typeof useAgentLanguage>[] = []
+  showComponent(
+    defineComponent(() => {
+      stores.push(useAgentLanguage())
+      const language = useAgentLanguageChoice()
+      return () => h(AssistantTab, { language })
+    }),
+  )
+  const [store] = stores
+  if (!store) throw new Error('No store')
+  await expect.element(choice).toBeEnabled()
+  return { saves, push, store }
+}
+
+test('the assistant writes in the language of the UI until one is chosen, and the last choice stays', async () => {
+  const { saves, store } = await showTab()
+  await expect.element(choice).toHaveValue('en-US')
+  await choice.selectOptions('de-DE')
+  await choice.selectOptions('it-IT')
+  await expect.element(choice).toHaveValue('it-IT')
+  await expect.poll(() => saves.length).toBe(1)
+  saves[0]?.answer.resolve({ agentLanguage: 'de-DE' })
+  await expect.poll(() => saves.map(({ language }) => language)).toEqual(['de-DE', 'it-IT'])
+  await expect.element(choice).toHaveValue('it-IT')
+  saves[1]?.answer.reject(new Error('down'))
+  await expect.element(choice).toHaveValue('de-DE')
+  expect(store.contentLanguage('en-US')).toBe('de-DE')
+})
+
+test.for(['onLoggedOut', 'onLoginEndpointChanged'] as const)(
+  'a language that is saved when %s comes is not that of the next user',
+  async event => {
+    const { saves, push, store } = await showTab()
+    await choice.selectOptions('de-DE')
+    await choice.selectOptions('it-IT')
+    await expect.poll(() => saves.length).toBe(1)
+    if (event === 'onLoggedOut') push('auth', event, { reason: 'user_initiated' })
+    else push('auth', event, null as never)
+    await expect.poll(() => store.loaded).toBe(false)
+    saves[0]?.answer.resolve({ agentLanguage: 'de-DE' })
+    await expect.element(choice).toHaveValue('en-US')
+    expect([store.currentLanguage(), saves.length]).toEqual(['', 1])
+  },
+)
+
+test('an older answer never replaces a newer language', async () => {
+  const { store } = await showTab()
+  const load = store.refresh()
+  store.setLanguage('', 'ignored')
+  store.setLanguage('ja-JP', 'agent_i18n_set')
+  await load
+  expect([store.agentLanguage, store.loaded]).toEqual(['ja-JP', true])
+})

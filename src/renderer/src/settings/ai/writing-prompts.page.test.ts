@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { nextTick } from 'vue'
+import type { AiShortcut } from '#shared/types/ai-write.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import AiWriteShortcutsPanel from './writing-prompts.vue'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+const rows = page.getByRole('listitem')
+const rowTexts = () => rows.elements().map(row => row.textContent)
+
+const showPrompts = (...names: readonly string[]) => {
+  const server = {
+    isDown: false,
+    prompts: names.map(
+      (name, order): AiShortcut => ({
+        id: name,
+        name,
+        instruction: `Write ${name}`,
+        category: 'reply',
+        is_active: true,
+        order,
+      }),
+    ),
+    changes: [] as unknown[],
+  }
+  const change = (given: unknown, prompts: () => AiShortcut[]) => {
+    server.changes.push(given)
+    if (server.isDown) return { success: false, error: { message: 'down' } } as const
+    server.prompts = prompts()
+    return { success: true, data: server.prompts } as const
+  }
+  const { push } = openPageBridge({
+    aiShortcuts: {
+      list: () =>
+        server.isDown
+          ? { success: false, error: { message: 'down' } }
+          : { success: true, data: server.prompts },
+      create: shortcut => change(shortcut, () => [...server.prompts, { ...shortcut, id: 'new', order: 9 }]),
+      update: ({ id, patch }) =>
+        change({ id, ...patch }, () =>
+          server.prompts.map(prompt => (prompt.id === id ? { ...prompt, ...patch } : prompt)),
+        ),
+      delete: ({ id }) => change({ id }, () => server.prompts.filter(prompt => prompt.id !== id)),
+    },
+    log: { forward: () => ({ success: true, data: true }) },
+  })
+  return { server, push, show: () => showComponent(AiWriteShortcutsPanel) }
+}
+
+test('a prompt is written, and a refusal leaves all that was typed', async () => {
+  const { server, show } = showPrompts()
+  show()
+  await expect.element(page.getByText('No prompts yet')).toBeVisible()
+  await button('Add a prompt').click()
+  await expect.element(field('Name')).toHaveFocus()
+  await userEvent.keyboard('  ')
+  await userEvent.fill(field('Instruction'), ' Thank them ')
+  await expect.element(button('Save')).toBeDisabled()
+  await userEvent.fill(field('Name'), ' Thanks ')
+  server.isDown = true
+  await button('Save').click()
+  await expect.poll(() => server.changes).toHaveLength(1)
+  await expect.element(button('Save')).toBeEnabled()
+  await expect.element(field('Instruction')).toHaveValue(' Thank them ')
+  server.isDown = false
+  await button('Save').click()
+  await expect.poll(rowTexts).toEqual(['ThanksAll mailThank them'])
+  await expect.element(button('Add a prompt')).toHaveFocus()
+  const sent = { name: 'Thanks', instruction: 'Thank them', category: 'general', is_active: true }
+  expect(server.changes).toEqual([sent, sent])
+})
+
+test('a prompt is changed, switched off and deleted, each only as the server confirms it', async () => {
+  const { server, show } = showPrompts('One', 'Two')
+  show()
+  await button('Edit: One').click()
+  await userEvent.fill(field('Name'), 'First')
+  await button('Save').click()
+  await expect.poll(rowTexts).toEqual(['FirstRepliesWrite One', 'TwoRepliesWrite Two'])
+
+  // The second press meets the row as it was at the first.
+  const toggle = button('Off: Two').element() as HTMLElement
+  toggle.click()
+  toggle.click()
+  await expect.element(button('On: Two')).toBeVisible()
+  server.isDown = true
+  await button('On: Two').click()
+  await expect.poll(() => server.changes).toHaveLength(4)
+  await expect.element(button('On: Two')).toBeVisible()
+  server.isDown = false
+
+  await button('Delete: Two').click()
+  await button('Cancel').click()
+  await button('Delete: Two').click()
+  await button('OK').click()
+  await expect.poll(() => rows.elements()).toHaveLength(1)
+  expect(server.changes).toEqual([
+    { id: 'One', name: 'First', instruction: 'Write One', category: 'reply' },
+    { id: 'Two', is_active: false },
+    { id: 'Two', is_active: false },
+    { id: 'Two', is_active: true },
+    { id: 'Two' },
+  ])
+})
+
+test('a list that did not come is asked for again, and a sign-out empties it', async () => {
+  const { server, push, show } = showPrompts('One')
+  server.isDown = true
+  show()
+  await expect.element(button('Add a prompt')).toBeVisible()
+  await nextTick()
+  expect(page.getByText('No prompts yet').elements()).toEqual([])
+  server.isDown = false
+  show()
+  await expect.poll(rowTexts).toEqual(['OneRepliesWrite One'])
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  await expect.poll(() => rows.elements()).toEqual([])
+})
