@@ -67,6 +67,7 @@ test('a window hears a text as it is written, until it stops it or the user sign
   expect(endsHeard.map(({ reqId }) => reqId)).toEqual(['whole'])
 })
 
+const LEARNING = 'POST /api/inbox-brain/persona/ai-draft-edit-learn'
 const openReply = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 }, {}, { aiWriteAutoOpenOnReply: true })
   const controls = composeControls(screen)
@@ -168,11 +169,11 @@ test('a send accepts what the assistant shows, whole or half, and nobody who is 
   expect([body.match(/The first half/g)?.length, cc]).toEqual([1, []])
   expect(await closed).toBe('ERR_STREAM_PREMATURE_CLOSE')
   expect(imap.smtp.mails).toHaveLength(2)
+  expect(app.backend.requests.to(LEARNING)).toEqual([])
 })
 
 test('what the user changes in an accepted text is learned once, also after the process was killed', async () => {
   const { app, page, panel, editor, button, reply, ask, readSent } = await openReply()
-  const learning = 'POST /api/inbox-brain/persona/ai-draft-edit-learn'
   const sendClosedWith = async (subject: string, closing: string) => {
     await reply(subject)
     await ask('Say yes')
@@ -199,13 +200,13 @@ test('what the user changes in an accepted text is learned once, also after the 
   expect(await page().evaluate('toasts')).toEqual([['Close with “Cheers”']])
   expect(await readClosing()).toBe('Cheers')
 
-  app.backend.faults.plan(learning, { heldUntil: new Promise(() => {}) })
+  app.backend.faults.plan(LEARNING, { heldUntil: new Promise(() => {}) })
   await sendClosedWith('Invoice', 'Thanks')
-  await app.backend.requests.waitFor(learning, 2)
+  await app.backend.requests.waitFor(LEARNING, 2)
   await app.process().kill()
   await app.startAgain()
   await waitFor('the closing to be learned', async () => (await readClosing()) === 'Thanks')
-  expect(app.backend.requests.to(learning)).toHaveLength(3)
+  expect(app.backend.requests.to(LEARNING)).toHaveLength(3)
 })
 
 test('a hostile answer runs nothing, loads nothing and changes only its own text', async () => {

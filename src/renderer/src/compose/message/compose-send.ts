@@ -14,6 +14,7 @@ import { bucketCount } from '#shared/telemetry/values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { recordAiDraftEditFireAndForget } from '../ai-draft-edits.ts'
 import type { ComposerContext, Departure } from '../composer-context.ts'
+import { wrapBodyFontFamily } from '../editor/fonts.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { extractFirstRecipientName } from '../reply-recipients.ts'
 import { scheduleSendSlots } from '../schedule-slots.ts'
@@ -73,7 +74,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     state.aiDraftBaseline = null
     if (!baseline) return
     const edit = {
-      aiOriginalHtml: baseline.aiHtml,
+      // As the sent body is, so that a text without a change counts as equal.
+      aiOriginalHtml: wrapBodyFontFamily(baseline.aiHtml),
       finalHtml: body,
       mode: inputs.mode,
       subject,
