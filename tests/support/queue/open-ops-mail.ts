@@ -64,9 +64,10 @@ const addQueue = async <Opened extends Awaited<ReturnType<typeof openSync>>>(
     },
 
     /** For the service alone: the database goes on by the real time, so holds end through `ops.flushHeldOps`. */
-    skipTime(ms: number): void {
+    skipTime(ms: number, { isQuiet = false } = {}): void {
       skippedMs += ms
-      wakeAll()
+      // That starts removed workers too, and each sweeps at once.
+      if (!isQuiet) wakeAll()
     },
 
     /** Until nothing waits or is on its way, and every commit has ended. */

@@ -251,8 +251,8 @@ test('an account that is removed during a commit or a sweep gets no late write',
 
   await ops.archiveBatch({ items: items.slice(1) })
   await mail.untilSettled()
-  mail.skipTime(CONFIRMED_TTL_MS)
   await ops.removeFiber(accountId)
+  mail.skipTime(CONFIRMED_TTL_MS, { isQuiet: true })
   const written: string[] = []
   bridge.relocateEmailToFolder = async emailId => {
     if (written.push(emailId) === 2) removeAndAddAgain()
