@@ -1,18 +1,11 @@
 import type {
-  AddCategoryCommand,
   AiDraftEdit,
   BrainRebuildState,
   BrainRefreshState,
   CachedPersona,
-  CategorySnapshot,
-  EmailSkill,
-  EmailSkillSchedule,
-  InboxCategory,
   LearningToastEvent,
-  LibrarySkillCard,
   PersonaFixResult,
   PersonaItemKey,
-  TriggerSummaryStatus,
   WritingRuleChange,
 } from '#shared/types/email-brain.ts'
 import type {
@@ -54,50 +47,4 @@ export const emailBrainTable = {
   onRefreshState: event<BrainRefreshState>(),
   onRebuildState: event<BrainRebuildState>(),
   onLearningToast: event<LearningToastEvent>(),
-} as const
-
-/** The lists that the user manages. They join that table with their handlers. */
-export const categoriesAndSkillsTable = {
-  getCategories: operation<[], CategorySnapshot>(),
-  /** Replaces the whole list, and answers it as stored. */
-  saveCategories: operation<
-    [request: Readonly<{ categories: readonly InboxCategory[] }>],
-    readonly InboxCategory[]
-  >(),
-  fixCategory: operation<
-    [request: Readonly<{ itemId: string; prompt: string }>],
-    Readonly<{ category: InboxCategory }>
-  >(),
-  addCategoryViaPrompt: operation<
-    [request: Readonly<{ prompt: string }>],
-    Readonly<{ command: AddCategoryCommand }>
-  >(),
-
-  getSkills: operation<[], readonly EmailSkill[]>(),
-  getLibrarySkills: operation<[], readonly LibrarySkillCard[]>(),
-  installLibrarySkill: operation<[skill: Readonly<{ publisherDorovId: string; slug: string }>], true>(),
-  uninstallSkill: operation<[skill: Readonly<{ slug: string }>], true>(),
-  setSkillAutoExecute: operation<
-    [change: Readonly<{ slug: string; autoExecute: boolean }>],
-    TriggerSummaryStatus
-  >(),
-  /** An empty condition gives the choice back to the assistant. */
-  setSkillTrigger: operation<
-    [change: Readonly<{ slug: string; triggerSummary: string }>],
-    TriggerSummaryStatus
-  >(),
-  /** Ends the unattended runs: a skill has one or the other. */
-  setSkillSchedule: operation<
-    [
-      change: Readonly<{
-        slug: string
-        scheduleConfig: Readonly<Record<string, unknown>>
-        timeZoneCity: string
-        emailDelivery?: boolean
-        emailDeliveryAccounts?: readonly string[] | null
-      }>,
-    ],
-    EmailSkillSchedule | null
-  >(),
-  deleteSkillSchedule: operation<[skill: Readonly<{ slug: string }>], true>(),
 } as const
