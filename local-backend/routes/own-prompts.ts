@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
-import { ok, refusal } from '../../answers.ts'
-import { userRoute } from '../../router.ts'
-import { SAMPLE_PROMPTS } from '../../sample/saved-texts.ts'
-import { keptRecords } from '../../store/kept.ts'
-import type { UserStore } from '../../store/user-store.ts'
+import { ok, refusal } from '../answers.ts'
+import { userRoute } from '../router.ts'
+import { SAMPLE_PROMPTS } from '../sample/saved-texts.ts'
+import { keptRecords } from '../store/kept.ts'
+import type { UserStore } from '../store/user-store.ts'
 
 const SHORTCUTS = '/api/vu-zodar/settings/shortcuts'
 
