@@ -1,0 +1,193 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, shallowReactive } from 'vue'
+import type {
+  SharingPermission,
+  SharingPermissionList,
+  SharingRole,
+} from '#shared/types/calendar-accounts.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import CalendarSharingDialog from './sharing-dialog.vue'
+
+const entry = (fields: Partial<SharingPermission>): SharingPermission => ({
+  id: 'ben',
+  role: 'read',
+  email: 'ben@example.com',
+  name: 'Ben',
+  isOrgDefault: false,
+  isRemovable: true,
+  isInsideOrganization: true,
+  allowedRoles: [],
+  ...fields,
+})
+
+const refusal = (code: string) => ({ success: false, error: { message: 'refused', code } }) as const
+
+const openDialog = async (list: Partial<SharingPermissionList> | IpcResult<SharingPermissionList>) => {
+  const usage = recordCalls<[name: string, properties: object]>()
+  const connects = recordCalls<[request: unknown]>()
+  const [loads, writes] = [[] as unknown[], [] as string[]]
+  const server = { answer: async (): Promise<IpcResult<true>> => ({ success: true, data: true }) }
+  const write = async <Data>(what: string, data: Data): Promise<IpcResult<Data>> => {
+    writes.push(what)
+    const answer = await server.answer()
+    return answer.success ? { success: true, data } : answer
+  }
+  const written = (id: string, role: SharingRole) => ({
+    accountEmail: 'mara@example.com',
+    permission: entry({ id, role, email: id, name: null }),
+  })
+  const answer: IpcResult<SharingPermissionList> =
+    'success' in list
+      ? list
+      : {
+          success: true,
+          data: {
+            accountEmail: 'mara@example.com',
+            permissions: [],
+            editable: true,
+            platform: 'outlook',
+            ...list,
+          },
+        }
+  openPageBridge({
+    tracking: { event: usage.answer },
+    calendar: {
+      listSharingPermissions(account) {
+        loads.push(account)
+        return answer
+      },
+      shareCalendar: ({ email, role }) => write(`${email} ${role}`, written(email, role)),
+      updateSharingPermission: ({ permissionId, role }) =>
+        write(`${permissionId} ${role}`, written(permissionId, role)),
+      revokeSharingPermission: ({ permissionId }) => write(`without ${permissionId}`, true),
+      startConnect: connects.answer,
+    },
+  })
+  const props = shallowReactive({ open: true, accountEmail: 'mara@example.com' })
+  showComponent(() =>
+    h(CalendarSharingDialog, {
+      ...props,
+      onClose: () => {
+        props.open = false
+      },
+    }),
+  )
+  await expect.poll(() => loads).toHaveLength(1)
+  return { props, loads, writes, server, connects: connects.calls, usage: usage.calls }
+}
+
+const address = page.getByRole('textbox', { name: 'Email address' })
+const shareButton = page.getByRole('button', { name: 'Share', exact: true })
+const roleOf = (who: string) => page.getByRole('combobox', { name: `What ${who} may see` })
+const choicesOf = (list: ReturnType<typeof roleOf>) =>
+  [...list.element().querySelectorAll('option')]
+    .filter(({ hidden }) => !hidden)
+    .map(({ textContent }) => textContent?.trim())
+
+test('what is refused goes back and says why, and meanwhile nothing else is sent', async () => {
+  const { props, loads, writes, server, usage } = await openDialog({ permissions: [entry({})] })
+  await expect.element(roleOf('Ben')).toHaveDisplayValue('All details')
+
+  const held = Promise.withResolvers<IpcResult<true>>()
+  server.answer = () => held.promise
+  await userEvent.selectOptions(roleOf('Ben'), 'Busy times only')
+  await expect.poll(() => writes).toEqual(['ben freeBusyRead'])
+  await expect.element(roleOf('Ben')).toBeDisabled()
+  await expect.element(roleOf('Ben')).toHaveDisplayValue('Busy times only')
+  await expect.element(page.getByRole('button', { name: 'Stop sharing with Ben' })).toBeDisabled()
+  await address.fill('nina@example.com')
+  await userEvent.keyboard('{Enter}')
+  held.resolve(refusal('server_error'))
+  await expect.element(page.getByText('That did not work. Try again later.')).toBeVisible()
+  await expect.element(roleOf('Ben')).toHaveDisplayValue('All details')
+  expect(writes).toHaveLength(1)
+
+  server.answer = async () => refusal('invalid_email')
+  await address.click()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('The calendar cannot be shared with this address.')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => props.open).toBe(false)
+  props.open = true
+  await expect.poll(() => loads).toHaveLength(2)
+  await expect.element(address).toHaveValue('nina@example.com')
+  expect(page.getByRole('alert').elements()).toEqual([])
+
+  server.answer = async () => ({ success: true, data: true })
+  await shareButton.click()
+  await expect.element(roleOf('nina@example.com')).toHaveDisplayValue('All details')
+  await expect.element(address).toHaveValue('')
+  await page.getByRole('button', { name: 'Stop sharing with Ben' }).click()
+  await expect.element(roleOf('Ben')).not.toBeInTheDocument()
+  expect(writes.slice(2)).toEqual(['nina@example.com read', 'without ben'])
+  expect(usage).toEqual([
+    ['calendar_share_role_change_failed', { target: 'calendar', reason: 'server_error' }],
+    ['calendar_share_failed', { target: 'calendar', reason: 'invalid_email' }],
+    ['calendar_share_granted', { target: 'calendar', role: 'read' }],
+    ['calendar_share_revoked', { target: 'calendar' }],
+  ])
+})
+
+test('an answer that comes after the dialog was opened anew leaves it alone', async () => {
+  const { props, loads, writes, server } = await openDialog({ permissions: [entry({})] })
+  const held = Promise.withResolvers<IpcResult<true>>()
+  server.answer = () => held.promise
+  await address.fill('first@example.com')
+  await shareButton.click()
+  await expect.poll(() => writes).toHaveLength(1)
+  await address.fill('second@example.com')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => props.open).toBe(false)
+  props.open = true
+  await expect.poll(() => loads).toHaveLength(2)
+  await expect.element(shareButton).toBeDisabled()
+  held.resolve(refusal('server_error'))
+  await expect.element(shareButton).toBeEnabled()
+  expect(page.getByRole('alert').elements()).toEqual([])
+  await expect.element(address).toHaveValue('second@example.com')
+})
+
+test('each provider offers its own roles, and an organisation cannot be removed', async () => {
+  const everybody = entry({ id: 'all', isOrgDefault: true, role: 'none', isInsideOrganization: false })
+  await openDialog({ permissions: [everybody, entry({ allowedRoles: ['write', 'read'] })] })
+  const organisation = roleOf('Everybody in your organization')
+  await expect.element(organisation).toBeVisible()
+  expect(choicesOf(organisation)).toEqual([
+    'Nothing',
+    'Busy times only',
+    'Titles and places',
+    'All details',
+    'Details, and can edit',
+  ])
+  expect(choicesOf(roleOf('Ben'))).toEqual(['All details', 'Details, and can edit'])
+  expect(page.getByRole('button', { name: /Stop sharing/ }).elements()).toHaveLength(1)
+  expect(page.getByText('Other organization').elements()).toEqual([])
+})
+
+test('Google knows no titles without details, also where an entry says so', async () => {
+  const odd = entry({ isOrgDefault: true, role: 'limitedRead', allowedRoles: ['limitedRead'] })
+  await openDialog({ platform: 'google', permissions: [odd] })
+  await expect.element(roleOf('Ben')).toHaveDisplayValue('Titles and places')
+  for (const list of [roleOf('Ben'), page.getByRole('combobox', { name: 'What they may see' })])
+    expect(choicesOf(list)).toEqual(['Busy times only', 'All details', 'Details, and can edit'])
+})
+
+test('a list that the user may not change can only be read', async () => {
+  await openDialog({ editable: false, permissions: [entry({ isInsideOrganization: false })] })
+  await expect.element(page.getByText('All details')).toBeVisible()
+  await expect.element(page.getByText('Other organization')).toBeVisible()
+  for (const role of ['combobox', 'textbox'] as const) expect(page.getByRole(role).elements()).toEqual([])
+})
+
+test('an account without permission is connected again', async () => {
+  const { connects } = await openDialog(refusal('missing_scope'))
+  await page.getByRole('button', { name: 'Connect again' }).click()
+  await expect
+    .poll(() => connects)
+    .toEqual([[{ platform: 'outlook', scopes: 'email,calendar', missingScopes: ['calendar'] }]])
+  expect(page.getByRole('textbox').elements()).toEqual([])
+})

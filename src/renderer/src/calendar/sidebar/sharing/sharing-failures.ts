@@ -1,0 +1,23 @@
+// What a failed request about the sharing of a calendar means to the user.
+
+import type { SharingPlatform } from '#shared/types/calendar-accounts.ts'
+import { isGoogleSharingPlatform } from '../../sharing-roles.ts'
+
+/** The server names Outlook also where a Google account is missing. */
+const isGmailMissing = (code: string, platform: SharingPlatform): boolean =>
+  code === 'no_gmail_account' || (code === 'no_outlook_account' && isGoogleSharingPlatform(platform))
+
+const RECONNECT_CODES: readonly string[] = ['no_calendar_account', 'reconnect_required', 'missing_scope']
+
+/** The key of its message. */
+export const sharingFailureKey = (code: string, platform: SharingPlatform): string => {
+  if (isGmailMissing(code, platform)) return 'calendar.sharing.errNoGmailAccount'
+  if (code === 'no_outlook_account') return 'calendar.others.noOutlookAccount'
+  if (code === 'invalid_email') return 'calendar.sharing.errInvalidEmail'
+  return RECONNECT_CODES.includes(code)
+    ? 'calendar.sharing.errReconnectRequired'
+    : 'calendar.sharing.errGeneric'
+}
+
+export const isMendedByReconnect = (code: string, platform: SharingPlatform): boolean =>
+  isGmailMissing(code, platform) || RECONNECT_CODES.includes(code)
