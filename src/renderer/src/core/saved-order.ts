@@ -9,3 +9,22 @@ export const applySavedOrder = <Item>(
   const positionOf = (sibling: Item) => positions.get(keyOf(sibling)) ?? positions.size
   return siblings.toSorted((one, other) => positionOf(one) - positionOf(other))
 }
+
+export type DropEdge = 'before' | 'after'
+
+export type OrderMove = Readonly<{ ids: readonly string[]; fromIndex: number; toIndex: number }>
+
+/** What a drop beside another sibling makes of the order. Null when everything stays where it is. */
+export const moveInOrder = (
+  ids: readonly string[],
+  movedId: string,
+  targetId: string,
+  edge: DropEdge,
+): OrderMove | null => {
+  const fromIndex = ids.indexOf(movedId)
+  const others = ids.filter(id => id !== movedId)
+  const target = others.indexOf(targetId)
+  if (fromIndex < 0 || target < 0) return null
+  const toIndex = edge === 'before' ? target : target + 1
+  return toIndex === fromIndex ? null : { ids: others.toSpliced(toIndex, 0, movedId), fromIndex, toIndex }
+}

@@ -2,8 +2,8 @@
 
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
+import { whenDragEnds } from '#renderer/components/drag-end.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
-import { whenDragEnds } from './drag-end.ts'
 
 export type MailDragPayload = Readonly<{
   accountId: string

@@ -1,10 +1,10 @@
 // Starts the drag of a line. Several messages show as their number.
 
 import { useI18n } from 'vue-i18n'
+import { setDragImage } from '#renderer/components/drag-image.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ListModel } from '../list/list-model.ts'
 import type { ListEntry } from '../list/list-types.ts'
-import { setDragImage } from './drag-image.ts'
 import { buildRowDragPayload } from './drag-payload.ts'
 import { scopeOfDrag, useMailDrag } from './mail-drag.ts'
 

@@ -1,26 +1,22 @@
 // Folders change their order by being dragged among their siblings.
 
 import { shallowRef } from 'vue'
+import { whenDragEnds } from '#renderer/components/drag-end.ts'
+import { setDragImage } from '#renderer/components/drag-image.ts'
 import { setSidebarFolderOrder } from '#renderer/core/preferences/preference-setters.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
-import { applySavedOrder } from '#renderer/core/saved-order.ts'
+import { applySavedOrder, type DropEdge, moveInOrder } from '#renderer/core/saved-order.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { isGroupFolderId, isVirtualFolderId, SIDEBAR_ROOT_SCOPE } from '#shared/mail/folder-ids.ts'
 import { findFolderById } from '#shared/mail/folder-tree.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
-import { whenDragEnds } from '../drag/drag-end.ts'
-import { setDragImage } from '../drag/drag-image.ts'
 import { splitAccountFolders } from './sidebar-folds.ts'
 import type { FolderRow } from './sidebar-rows.ts'
-
-type Edge = 'before' | 'after'
 
 type Ids = readonly string[]
 
 type Buckets = Readonly<Record<FolderRow['bucket'], Ids>>
-
-type Move = Readonly<{ ids: Ids; from: number; to: number }>
 
 /** Its own type: as plain text, the folder's id would land in a message that is being written. */
 const FOLDER_DRAG_MIME = 'application/x-vedovud-folder'
@@ -32,7 +28,7 @@ export const isRowDraggable = ({ account, entry: { folderId } }: FolderRow): boo
 export const useFolderReorder = () => {
   const { track } = useTracking()
   const folderDrag = shallowRef<FolderRow | null>(null)
-  const folderDropTarget = shallowRef<Readonly<{ rowId: string; edge: Edge }> | null>(null)
+  const folderDropTarget = shallowRef<Readonly<{ rowId: string; edge: DropEdge }> | null>(null)
 
   const endFolderDrag = (): void => {
     folderDrag.value = null
@@ -78,7 +74,7 @@ export const useFolderReorder = () => {
       const { scope } = row.entry
       const buckets = scope === SIDEBAR_ROOT_SCOPE ? _rootBucketIds(account) : null
       const siblings = buckets ? buckets[bucket] : childIds(account, scope)
-      const move = _moveWithin(siblings, dragged.entry.folderId, row.entry.folderId, edge)
+      const move = moveInOrder(siblings, dragged.entry.folderId, row.entry.folderId, edge)
       if (!move) return
       const order = buckets ? joinBuckets({ ...buckets, [bucket]: move.ids }) : move.ids
       if (!(await setSidebarFolderOrder(account.id, scope, order))) return
@@ -86,8 +82,8 @@ export const useFolderReorder = () => {
         provider: account.platform.toLowerCase() || 'unknown',
         scope: buckets ? 'root' : 'child',
         bucket,
-        from_index: move.from,
-        to_index: move.to,
+        from_index: move.fromIndex,
+        to_index: move.toIndex,
       })
     },
   }
@@ -113,14 +109,4 @@ const joinBuckets = ({ top, more }: Buckets): Ids => [...top, ...more]
 const childIds = (account: Account, parentId: string): Ids => {
   const children = idsOf(listOf(findFolderById(account, parentId)?.children))
   return applySavedOrder(children, appPreferences.sidebarFolderOrder[account.id]?.[parentId], id => id)
-}
-
-/** Null when everything stays where it is. */
-const _moveWithin = (ids: Ids, movedId: string, targetId: string, edge: Edge): Move | null => {
-  const from = ids.indexOf(movedId)
-  const others = ids.filter(id => id !== movedId)
-  const target = others.indexOf(targetId)
-  if (from < 0 || target < 0) return null
-  const to = edge === 'before' ? target : target + 1
-  return to === from ? null : { ids: others.toSpliced(to, 0, movedId), from, to }
 }
