@@ -1,5 +1,7 @@
 // The sections of the calendar sidebar whose order the user can change. Each account has one of its own.
 
+import { calendarPrefKey } from './event-identity.ts'
+
 export const CALENDAR_ORDER_ACCOUNTS = 'accounts'
 export const CALENDAR_ORDER_SHARED = 'shared'
 export const CALENDAR_ORDER_COLLEAGUES = 'colleagues'
@@ -13,6 +15,9 @@ const COMMON_SECTIONS = [
   CALENDAR_ORDER_HOLIDAYS,
   CALENDAR_ORDER_SUBSCRIPTIONS,
 ] as const
+
+/** Two accounts can open the same calendar of somebody else. */
+export const sharedCalendarOrderKey = calendarPrefKey
 
 export const calendarAccountOrderKey = (accountId: string): string => `calendar:${accountId}`
 

@@ -1,0 +1,105 @@
+// The rows of one group of the sidebar, in an order that the user changes by dragging a row at its handle.
+
+import { computed, shallowRef } from 'vue'
+import { whenDragEnds } from '#renderer/components/drag-end.ts'
+import { setDragImage } from '#renderer/components/drag-image.ts'
+import { setCalendarSidebarOrder } from '#renderer/core/preferences/preference-setters.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { applySavedOrder, type DropEdge, moveInOrder } from '#renderer/core/saved-order.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { calendarSectionKind } from '#shared/calendar/sidebar-order.ts'
+
+/** Its own type: as plain text, the key would land in whatever is being written. */
+const CALENDAR_DRAG_MIME = 'application/x-vedovud-calendar'
+
+export const computeCalendarDropOrder = moveInOrder
+
+type Group<Item> = Readonly<{
+  /** Under this key the order is saved, such as `CALENDAR_ORDER_HOLIDAYS`. */
+  section: string
+  items: () => readonly Item[]
+  keyOf: (item: Item) => string
+  /** What the pointer carries. */
+  labelOf: (item: Item) => string
+}>
+
+/**
+ * `ordered` are the items as they are to be drawn. `place(item)` goes with `v-bind` onto what moves as one: onto a
+ * `SidebarRow`, or onto an element around several.
+ */
+export const useSidebarOrder = <Item>({ section, items, keyOf, labelOf }: Group<Item>) => {
+  const { track } = useTracking()
+  const calendarDrag = shallowRef<string | null>(null)
+  const calendarDropTarget = shallowRef<Readonly<{ key: string; edge: DropEdge }> | null>(null)
+
+  const ordered = computed(() =>
+    applySavedOrder(items(), appPreferences.calendarSidebarOrder[section], keyOf),
+  )
+
+  const endDrag = (): void => {
+    calendarDrag.value = null
+    calendarDropTarget.value = null
+  }
+
+  const classesOf = (key: string): readonly string[] => {
+    const target = calendarDropTarget.value
+    return [
+      'sidebar-place',
+      ...(calendarDrag.value === key ? ['is-dragging'] : []),
+      ...(target?.key === key ? [`drop-${target.edge}`] : []),
+    ]
+  }
+
+  const startDrag = (item: Item, { dataTransfer }: DragEvent): void => {
+    const key = keyOf(item)
+    calendarDrag.value = key
+    whenDragEnds(endDrag)
+    if (!dataTransfer) return
+    dataTransfer.effectAllowed = 'move'
+    dataTransfer.setData(CALENDAR_DRAG_MIME, key)
+    setDragImage(dataTransfer, labelOf(item))
+  }
+
+  const dragOver = (key: string, event: DragEvent): void => {
+    if (calendarDrag.value === null || !(event.currentTarget instanceof HTMLElement)) return
+    event.preventDefault()
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'move'
+    const { top, height } = event.currentTarget.getBoundingClientRect()
+    calendarDropTarget.value = { key, edge: event.clientY < top + height / 2 ? 'before' : 'after' }
+  }
+
+  const dragLeave = ({ currentTarget, relatedTarget }: DragEvent): void => {
+    const isStillInside =
+      currentTarget instanceof Node && relatedTarget instanceof Node && currentTarget.contains(relatedTarget)
+    if (!isStillInside) calendarDropTarget.value = null
+  }
+
+  const drop = async (key: string, event: DragEvent): Promise<void> => {
+    const dragged = calendarDrag.value
+    const edge = calendarDropTarget.value?.edge ?? 'before'
+    endDrag()
+    if (dragged === null) return
+    event.preventDefault()
+    const move = computeCalendarDropOrder(ordered.value.map(keyOf), dragged, key, edge)
+    if (!move || !(await setCalendarSidebarOrder(section, move.ids))) return
+    track('calendar_sidebar_reorder', {
+      section: calendarSectionKind(section),
+      from_index: move.fromIndex,
+      to_index: move.toIndex,
+    })
+  }
+
+  return {
+    ordered,
+    place(item: Item) {
+      const key = keyOf(item)
+      return {
+        class: classesOf(key),
+        onDragstart: (event: DragEvent) => startDrag(item, event),
+        onDragover: (event: DragEvent) => dragOver(key, event),
+        onDragleave: dragLeave,
+        onDrop: (event: DragEvent) => void drop(key, event),
+      }
+    },
+  }
+}
