@@ -1,12 +1,8 @@
 import { expect, test } from 'vitest'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { parseOne } from '../reply-recipients.ts'
-import {
-  extractEmail,
-  pastedRecipients,
-  recipientFromSuggestion,
-  splitTypedRecipients,
-} from './recipient-text.ts'
+import { extractEmail } from '../typed-addresses.ts'
+import { pastedRecipients, recipientFromSuggestion, splitTypedRecipients } from './recipient-text.ts'
 
 test.each([
   ['Ann < a@x.test >', 'a@x.test'],

@@ -3,32 +3,13 @@
 import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
 import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { displayNameOf, formatRecipient } from '#shared/mail/recipients.ts'
+import { bareAddresses } from '../typed-addresses.ts'
 import { type ContactSuggestion, isDerivedName } from './suggestion-rows.ts'
 
 /** The finished recipients of a text, and what is still being typed behind them. */
 export type TypedRecipients = Readonly<{ parts: readonly string[]; tail: string }>
 
-const QUOTED_TEXT = /"(?:[^"\\]|\\.)*"(\s*<)?/gs
 const NAME_ANGLE_RE = /^([^@]*)<([^<>]*)>$/
-
-/** An address inside a quoted name is nobody's: the chip would show one person and the mail go to another. */
-const withoutQuotedNames = (text: string): string =>
-  text.replace(QUOTED_TEXT, (quoted, bracket?: string) => bracket ?? (quoted.includes('<') ? ' ' : quoted))
-
-/** Every word with an at sign in its middle. */
-export const bareAddresses = (text: string): readonly string[] =>
-  withoutQuotedNames(text)
-    .split(/[\s<>,;]+/)
-    .filter(word => word.slice(1, -1).includes('@'))
-
-/** Any at sign will do: whether the address is a good one is checked before the send. */
-export const extractEmail = (text: string): string | null => {
-  const unquoted = withoutQuotedNames(text)
-  if (!unquoted.includes('@')) return null
-  const inBrackets = /^[^<]*<([^>]*)>/.exec(unquoted)?.[1]
-  if (inBrackets?.includes('@')) return inBrackets.trim()
-  return bareAddresses(text)[0] ?? text.trim()
-}
 
 /** Names come from strangers, and a line break in one would start a header of its own. */
 export const toNamedEntry = (name: string, address: string): string =>

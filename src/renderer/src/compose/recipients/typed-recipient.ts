@@ -2,9 +2,8 @@
 
 import { useTimeoutFn } from '@vueuse/core'
 import { computed, ref } from 'vue'
+import { bareAddresses, extractEmail } from '../typed-addresses.ts'
 import {
-  bareAddresses,
-  extractEmail,
   hasUnquotedCommaInName,
   pastedRecipients,
   recipientFromSuggestion,
