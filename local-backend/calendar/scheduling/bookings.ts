@@ -41,14 +41,19 @@ export const bookings = (context: SchedulingContext) => {
 
   return {
     /** An event with everybody who takes part, and its invitation. */
-    book(linkId: string, startMs: number, guest: Guest, invitations: 'all' | 'none' = 'all'): Booking {
+    book(
+      linkId: string,
+      startMs: number,
+      guest: Guest,
+      { invitations = 'all', nowMs }: Readonly<{ invitations?: 'all' | 'none'; nowMs?: number }> = {},
+    ): Booking {
       const link = getLink(context, linkId)
       if (link.status !== 'active') throw notFound()
       const mailbox = mailboxOf(context, link)
       const { timezone } = scheduleOf(context, link)
       const start = Temporal.Instant.fromEpochMilliseconds(startMs)
       const day = start.toZonedDateTimeISO(timezone).toPlainDate()
-      const slot = slotsOn(context, link, day).find(candidate => candidate.startMs === startMs)
+      const slot = slotsOn(context, link, day, nowMs).find(candidate => candidate.startMs === startMs)
       if (!mailbox || !slot) throw calendarRefusal(409, 'slot_taken', 'This time is no longer free')
 
       const { type, value } = link.location

@@ -1,4 +1,4 @@
-// Enters the booking links that were planned by hand, with bookings of the next days.
+// Enters the booking links that were planned by hand, with bookings of the last and the next days.
 
 import { BOOKING_LINKS, LINKS_OF_OTHERS } from '../../sample/calendars/booking-links.ts'
 import type { bookings } from './bookings.ts'
@@ -13,18 +13,26 @@ type Operations = ReturnType<typeof links> &
   ReturnType<typeof cohosting> &
   ReturnType<typeof bookings>
 
-const DAYS_AHEAD = 14
+const DAY_MS = 86_400_000
+const MAX_BUSY_DAYS = 14
+/** Everybody has booked some time before. */
+const BOOKED_DAYS_BEFORE = 5
 
 export const enterSampleLinks = (context: SchedulingContext, scheduling: Operations): void => {
   const [mailbox] = context.calendars.mailboxes
   if (!mailbox) return
-  for (const { link, hosts: people = [], bookedBy = [] } of BOOKING_LINKS) {
-    const { id } = scheduling.createLink(link)
+  for (const { link, hours, hosts: people = [], bookedBy = [] } of BOOKING_LINKS) {
+    const schedule = hours && scheduling.createSchedule(hours)
+    const { id } = scheduling.createLink({ ...link, availability_schedule_id: schedule?.id ?? null })
     for (const { address } of people) scheduling.addHost(id, address)
-    bookedBy.forEach(({ name, address: email, ...details }, index) => {
-      const slot = findSlot(context, id, index + 2)
-      if (slot) scheduling.book(id, slot.startMs, { name, email, ...details }, 'none')
-    })
+    for (const { daysFromNow, cancelledBecause, name, address: email, ...details } of bookedBy) {
+      const nowMs = Date.now() + (Math.min(daysFromNow, 0) - BOOKED_DAYS_BEFORE) * DAY_MS
+      const slot = findSlot(context, id, daysFromNow, nowMs)
+      if (!slot) continue
+      const guest = { name, email, ...details }
+      const booking = scheduling.book(id, slot.startMs, guest, { invitations: 'none', nowMs })
+      if (cancelledBecause) scheduling.cancelBooking(booking.id, cancelledBecause)
+    }
   }
 
   for (const { steps = [], ...invitation } of LINKS_OF_OTHERS) {
@@ -33,12 +41,13 @@ export const enterSampleLinks = (context: SchedulingContext, scheduling: Operati
   }
 }
 
-/** Somewhere in the middle of the first free day after that many days. */
-const findSlot = (context: SchedulingContext, linkId: string, daysAhead: number) => {
+/** Somewhere in the middle of the first free day from then on, or before it when it is past. */
+const findSlot = (context: SchedulingContext, linkId: string, daysFromNow: number, nowMs: number) => {
   const link = context.links.get(linkId)
-  const today = Temporal.Now.plainDateISO()
-  for (let days = daysAhead; link && days < daysAhead + DAYS_AHEAD; days++) {
-    const slots = slotsOn(context, link, today.add({ days }))
+  const first = Temporal.Now.plainDateISO().add({ days: daysFromNow })
+  for (let busyDays = 0; link && busyDays < MAX_BUSY_DAYS; busyDays++) {
+    const day = first.add({ days: daysFromNow < 0 ? -busyDays : busyDays })
+    const slots = slotsOn(context, link, day, nowMs)
     if (slots.length > 0) return slots[Math.floor(slots.length / 2)]
   }
   return undefined

@@ -16,8 +16,13 @@ export const scheduleOf = ({ schedules }: SchedulingContext, link: Link): Schedu
   return schedule
 }
 
-/** On one day of the schedule's zone. */
-export const slotsOn = (context: SchedulingContext, link: Link, day: Temporal.PlainDate): readonly Slot[] => {
+/** On one day of the schedule's zone, for somebody who looks at `nowMs`. */
+export const slotsOn = (
+  context: SchedulingContext,
+  link: Link,
+  day: Temporal.PlainDate,
+  nowMs = Date.now(),
+): readonly Slot[] => {
   const schedule = scheduleOf(context, link)
   if (!isOpenOn(link, day, schedule.timezone)) return []
   const [dayStart, dayEnd] = [day, day.add({ days: 1 })].map(
@@ -35,7 +40,7 @@ export const slotsOn = (context: SchedulingContext, link: Link, day: Temporal.Pl
   const beforeMs = link.buffer_before_minutes * MINUTE_MS
   const afterMs = link.buffer_after_minutes * MINUTE_MS
   const busy = busyTimes(context, link, schedule, dayStart - beforeMs, dayEnd + afterMs)
-  const earliestMs = Date.now() + link.min_notice_hours * HOUR_MS
+  const earliestMs = nowMs + link.min_notice_hours * HOUR_MS
   return openHours(schedule, day)
     .flatMap(hours => cutIntoSlots(hours, link))
     .filter(

@@ -1,16 +1,29 @@
 // What can be booked with the sample user, and with whom the user takes part.
 
 import type { HostStep } from '../../calendar/scheduling/host-steps.ts'
-import type { LinkChanges } from '../../calendar/scheduling/records.ts'
+import type { LinkChanges, ScheduleChanges } from '../../calendar/scheduling/records.ts'
 import { BEN, DANIEL, ELIF, PRIYA } from '../recent/people.ts'
 import type { SampleContact } from '../records.ts'
 
+type PlannedBooking = SampleContact &
+  Readonly<{
+    daysFromNow: number
+    notes?: string
+    answers?: Record<string, string>
+    /** Why the user has cancelled it since. */
+    cancelledBecause?: string
+  }>
+
 type PlannedLink = Readonly<{
   link: LinkChanges
+  /** Unless it can be booked at the user's usual ones. */
+  hours?: ScheduleChanges
   /** Colleagues take part at once, everybody else is still asked. */
   hosts?: readonly SampleContact[]
-  bookedBy?: readonly (SampleContact & Readonly<{ notes?: string; answers?: Record<string, string> }>)[]
+  bookedBy?: readonly PlannedBooking[]
 }>
+
+const EARLY = { enabled: true, windows: [{ start_time: '07:30', end_time: '09:00' }] }
 
 export const BOOKING_LINKS: readonly PlannedLink[] = [
   {
@@ -28,10 +41,30 @@ export const BOOKING_LINKS: readonly PlannedLink[] = [
       {
         name: 'Beatrix Vandersloot',
         address: 'beatrix@vandersloot-glass.example',
+        daysFromNow: 2,
         notes: 'It is about the glass roof of the old workshop.',
         answers: { place: 'Mill Lane 4' },
       },
-      { name: 'Ximena Quiroga', address: 'xq@quiroga-prints.example', answers: { place: 'By the canal' } },
+      {
+        name: 'Ximena Quiroga',
+        address: 'xq@quiroga-prints.example',
+        daysFromNow: 3,
+        answers: { place: 'By the canal' },
+      },
+      {
+        name: 'Oskar Tennfjord',
+        address: 'oskar@tennfjord-boats.example',
+        daysFromNow: -6,
+        notes: 'The boathouse leans a little more every winter.',
+        answers: { place: 'North quay, behind the crane' },
+      },
+      {
+        name: 'Leonie Abt',
+        address: 'leonie@abt-bakery.example',
+        daysFromNow: -9,
+        answers: { place: 'Market square 2' },
+        cancelledBecause: 'I have to be on site that morning. Please take another time.',
+      },
     ],
   },
   {
@@ -49,6 +82,21 @@ export const BOOKING_LINKS: readonly PlannedLink[] = [
   },
   {
     link: { name: 'Quick question', slug: 'quick-question', duration_minutes: 15, is_secret: true },
+    hours: {
+      name: 'Before the office opens',
+      weekly_hours: { tuesday: EARLY, wednesday: EARLY, thursday: EARLY },
+    },
+  },
+  {
+    link: {
+      name: 'Summer workshop',
+      slug: 'summer-workshop',
+      description: 'Two hours at the big table, with paper, glue and tea.',
+      duration_minutes: 120,
+      color: '#f6bf26',
+      status: 'inactive',
+      location: { type: 'in_person', value: 'The studio, second floor' },
+    },
   },
 ]
 

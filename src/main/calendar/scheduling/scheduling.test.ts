@@ -162,6 +162,15 @@ test('hosts join a link, and the user joins, leaves and shares with those of oth
     ['joined'],
     ['joined', 'joined', 'invited'],
     ['joined'],
+    ['joined'],
+  ])
+  const bookings = await api.listSchedulingBookings()
+  const isPast = (time: string): boolean => Date.parse(time) < Date.now()
+  expect(bookings.map(({ status, startTime }) => [status, isPast(startTime)])).toEqual([
+    ['cancelled', true],
+    ['confirmed', true],
+    ['confirmed', false],
+    ['confirmed', false],
   ])
   const id = links[0]?.id ?? ''
 
