@@ -42,6 +42,8 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   watch(
     () => isOnScreen() && state.tab === 'invites' && isCohostingActive.value,
     isViewed => cohosting.setViewing(isViewed),
+    // A link from elsewhere opens the pages on that tab.
+    { immediate: true },
   )
   void actions.refresh()
   void actions.loadCohosting()
