@@ -5,6 +5,7 @@ import { vi } from 'vitest'
 import { effectScope } from 'vue'
 import { createPageApi } from '#bridge/page-api.ts'
 import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
+import { slotsOn } from '#local-backend/calendar/scheduling/slots.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { bookingHandlers } from '#main/app/bridge/calendar/booking-handlers.ts'
 import { channelOf } from '#shared/bridge/table.ts'
@@ -57,6 +58,15 @@ export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | n
 
     createLink: (fields: SchedulingEventTypeInput = {}) =>
       api.createSchedulingEventType({ name: 'Call', ...fields }),
+
+    /** Plays a guest, who takes the first time that is free. */
+    bookNextSlot(linkId: string, email: string): void {
+      const link = scheduling.context.links.get(linkId)
+      const today = Temporal.Now.plainDateISO()
+      const days = Array.from({ length: 7 }, (_, ahead) => today.add({ days: ahead + 1 }))
+      const slot = link && days.flatMap(day => slotsOn(scheduling.context, link, day))[0]
+      if (slot) scheduling.book(linkId, slot.startMs, { name: '', email })
+    },
 
     /** The address of somebody new in the user's organisation. */
     addColleague(name: string): string {

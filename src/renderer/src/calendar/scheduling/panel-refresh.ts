@@ -91,10 +91,10 @@ export const panelRefresh = ({
 
   const applyHostUpdate = (eventType: SchedulingEventType): void => {
     typesVersion++
-    problems.record(eventType)
-    state.eventTypes = state.eventTypes.map(known =>
-      known.id === eventType.id ? withKnownHosts(eventType, known) : known,
-    )
+    const known = state.eventTypes.find(({ id }) => id === eventType.id)
+    const newest = known ? withKnownHosts(eventType, known) : eventType
+    problems.record(newest)
+    state.eventTypes = state.eventTypes.map(other => (other === known ? newest : other))
     if (editor.editingTypeId === eventType.id) editor.draft.status = eventType.status
   }
 

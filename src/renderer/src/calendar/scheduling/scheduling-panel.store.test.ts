@@ -7,11 +7,13 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openBookingLinks } from '#tests/support/store/open-booking-links.ts'
 import { useBookingLink } from '../booking-link.ts'
+import { cohostV2Gate } from './cohosting/cohost-gate.ts'
 import { addDraftHost, emptyRosterDraft } from './hosts/roster-draft.ts'
 import { useSchedulingPanel } from './use-scheduling-panel.ts'
 
 const API = '/api/ai-calendar/scheduling'
 const LINKS: Endpoint = `GET ${API}/event-types`
+const BOOKINGS: Endpoint = `GET ${API}/bookings`
 const CHANGE_LINK: Endpoint = `PUT ${API}/event-types/{id}`
 const SCHEDULES: Endpoint = `GET ${API}/schedules`
 const CHANGE_SCHEDULE: Endpoint = `PUT ${API}/schedules/{id}`
@@ -237,8 +239,12 @@ test('a link to an invitation shows its card, but never takes the user out of th
 test('a link that opens the booking pages waits for the card that it is about', async () => {
   const owner = { name: 'Priya', address: 'priya@guest.example' }
   const { panel, state } = await openPanel({
-    async prepare({ scheduling }) {
-      useBookingLink().requestBookingSettings('cohost', scheduling.inviteUser({ owner, name: 'Tea' }))
+    async prepare({ scheduling, setUp }) {
+      const id = scheduling.inviteUser({ owner, name: 'Tea' })
+      scheduling.takeOwnStep(id, 'accept')
+      // The pages were open before.
+      await setUp(cohostV2Gate).resolved()
+      useBookingLink().requestBookingSettings('cohost', id)
     },
   })
   const seenCards: number[] = []
@@ -248,4 +254,36 @@ test('a link that opens the booking pages waits for the card that it is about', 
     { flush: 'sync', immediate: true },
   )
   await expect.poll(() => seenCards).toEqual([1])
+  expect([panel.cohosting.cards[0]?.isNew, panel.cohosting.badge]).toEqual([true, 0])
+})
+
+test('what is done shows also when the lists cannot be read afterwards', async () => {
+  const { panel, state, editor, link, refuse } = await openPanel({
+    async prepare({ createLink, bookNextSlot }) {
+      const { id } = await createLink({ minNoticeHours: 0 })
+      bookNextSlot(id, 'ada@guest.example')
+      bookNextSlot(id, 'ben@guest.example')
+    },
+  })
+  const failLists = (): void => {
+    for (const endpoint of [LINKS, BOOKINGS]) refuse(endpoint)
+  }
+  failLists()
+  panel.openEditor()
+  editor.draft.name = 'Talk'
+  await panel.saveType()
+  expect(state.eventTypes.map(({ name }) => name)).toEqual(['Call', 'Talk'])
+
+  const [ada, ben] = state.bookings
+  state.cancelReason = 'Rain'
+  failLists()
+  const cancelling = panel.cancelBooking(ada?.id ?? '')
+  state.cancelTargetId = ben?.id ?? ''
+  await cancelling
+  expect(state.bookings.map(({ status }) => status)).toEqual(['cancelled', 'confirmed'])
+  expect([state.cancelTargetId, state.cancelReason]).toEqual([ben?.id, 'Rain'])
+
+  failLists()
+  await panel.confirmDeleteType(link('Talk').id)
+  expect(state.eventTypes.map(({ name }) => name)).toEqual(['Call'])
 })

@@ -25,8 +25,11 @@ export const bookingActions = ({ state, run, demand, log, actions }: PanelContex
         // Only the user can remove the event now.
         tell({ tone: 'warn', text: i18n.global.t(key), duration: 0, logKey: key })
       }
-      state.cancelTargetId = null
-      state.cancelReason = ''
+      state.bookings = state.bookings.map(booking =>
+        booking.id === id ? { ...booking, status: 'cancelled', cancellationReason: reason || null } : booking,
+      )
+      // The user may be writing to somebody else by now.
+      if (state.cancelTargetId === id) state.cancelTargetId = null
       await actions.refresh()
     })
     state.cancellingId = null

@@ -7,6 +7,7 @@ import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { SchedulingEventType } from '#shared/types/scheduling.ts'
 import { calendarHostApi } from '../../host-api.ts'
+import { isSameMailbox } from '../availability/mailbox-choice.ts'
 import type { PanelContext } from '../panel-context.ts'
 import type { CardReasonLine } from './card-reasons.ts'
 
@@ -18,7 +19,7 @@ export const cardActions = (panel: PanelContext<'refresh' | 'applyHostUpdate' | 
 
   /** Answers the code of a failure. */
   const reconnect = async (accountId: string | null | undefined): Promise<string | null> => {
-    const account = calendarAccounts.value.find(({ id }) => id === accountId)
+    const account = calendarAccounts.value.find(({ id }) => isSameMailbox(id, accountId ?? ''))
     if (!account) return 'no_account'
     const answer = await calendarHostApi.mail.reconnectAccount(account.id, account.provider)
     return codeOf(answer, 'reconnect_failed')
@@ -59,6 +60,7 @@ export const cardActions = (panel: PanelContext<'refresh' | 'applyHostUpdate' | 
   return {
     async copyText(text: string, key: string): Promise<void> {
       if (!text) return
+      state.error = ''
       if (!(await writeClipboardText(text))) {
         state.error = i18n.global.t('calendar.scheduling.copyFailed')
         return

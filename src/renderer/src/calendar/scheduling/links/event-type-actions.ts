@@ -9,6 +9,7 @@ import type {
   SchedulingEventTypeInput,
   SchedulingHost,
 } from '#shared/types/scheduling.ts'
+import { isSameMailbox } from '../availability/mailbox-choice.ts'
 import type { PanelContext } from '../panel-context.ts'
 import { normalizeSchedulingWindowType } from './booking-window.ts'
 import {
@@ -41,9 +42,12 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
     () => editor.draft.assignmentMode === 'collective' || editedHosts.value.length > 1,
   )
 
-  /** A new link takes its bookings in the first calendar that can. */
-  const bindNewLink = (): void => {
-    if (!editor.editingTypeId) editor.draft.calendarId ||= panel.calendarAccounts.value[0]?.id ?? ''
+  /** A new link takes its bookings in the first calendar that can; the server may spell a stored one in its own way. */
+  const bindCalendar = (): void => {
+    const accounts = panel.calendarAccounts.value
+    const { draft, editingTypeId } = editor
+    if (!editingTypeId) draft.calendarId ||= accounts[0]?.id ?? ''
+    draft.calendarId = accounts.find(({ id }) => isSameMailbox(id, draft.calendarId))?.id ?? draft.calendarId
   }
 
   const openEditor = (eventType?: SchedulingEventType): void => {
@@ -57,7 +61,7 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
     // While the schedules are not there, nobody knows whether the link's own is gone.
     const isListed = state.schedules.some(({ id }) => id === editor.draft.availabilityScheduleId)
     if (state.schedulesLoaded && !isListed) editor.draft.availabilityScheduleId = ''
-    bindNewLink()
+    bindCalendar()
     editor.showAdvanced = eventType !== undefined && hasAdvancedSettings(eventType)
     state.error = ''
     editor.markPristine()
@@ -92,6 +96,8 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
       main => main.calendar?.createSchedulingEventType(input),
       `${KEYS}.createFailed`,
     )
+    state.eventTypes = [...state.eventTypes, link]
+    actions.applyHostUpdate(link)
     const hosting = { assignment_mode: link.assignmentMode ?? 'single', host_count: link.hosts?.length ?? 1 }
     sendEvent('calendar_booking_event_type_created', {
       ...hosting,
@@ -104,7 +110,6 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
 
   /** The new link stays in the editor, now as one that exists: saving again must not create a second one. */
   const continueWith = (link: SchedulingEventType): void => {
-    state.eventTypes = [...state.eventTypes.filter(({ id }) => id !== link.id), link]
     editor.editingTypeId = link.id
     editor.draft = toEventTypeDraft(link)
     editor.markPristine()
@@ -135,7 +140,7 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
     if (hasHosts && cohostV2 === undefined) return
 
     await panel.run('savingType', async tell => {
-      bindNewLink()
+      bindCalendar()
       const id = editor.editingTypeId
       const input = fromEventTypeDraft(editor.draft, cohostV2)
       const saved = id

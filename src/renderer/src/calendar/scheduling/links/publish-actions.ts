@@ -42,6 +42,7 @@ export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'
         await panel.demand(main => main.calendar?.deleteSchedulingEventType(id), `${KEYS}.deleteFailed`)
         sendEvent('calendar_booking_event_type_deleted')
         state.pendingTypeDelete = null
+        state.eventTypes = state.eventTypes.filter(other => other.id !== id)
         if (editor.editingTypeId === id) actions.closeEditor()
         await actions.refresh()
       })
