@@ -1,7 +1,7 @@
 // Invitations to host the links of other people, for an account whose hosts are invited the older way.
 
 import { tryOnScopeDispose } from '@vueuse/core'
-import { reactive, ref, shallowRef } from 'vue'
+import { reactive, ref, shallowRef, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import type { SchedulingHostInvite, SchedulingHostInviteAnswer } from '#shared/types/scheduling.ts'
 import { REQUEST_FAILED_KEY, schedulingErrorKey } from '../error-keys.ts'
@@ -71,6 +71,8 @@ export const useInvites = ({ disabled, onBusy }: Host) => {
   }
 
   void refreshInvites()
+  // It could not while another change was on its way.
+  watch(disabled, () => !loaded.value && void refreshInvites())
   tryOnScopeDispose(() => {
     isAlive = false
     if (respondingId.value) onBusy(false)
