@@ -88,8 +88,6 @@ const createLinks = (): Links => ({
 type Hosts = {
   /** A screen below changes the hosts of a link on the server. */
   hostMutationBusy: boolean
-  /** An invitation is being sent again. */
-  hostsBusy: boolean
   rosterLoadFailed: boolean
   /** The link of somebody else that is to be brought into view. */
   cohostFocusId: string | null
@@ -97,7 +95,6 @@ type Hosts = {
 
 const createHosts = (): Hosts => ({
   hostMutationBusy: false,
-  hostsBusy: false,
   rosterLoadFailed: false,
   cohostFocusId: null,
 })

@@ -110,7 +110,6 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
       const input = { name, isDefault, ...hoursForServer(hours.draft.value), ...mailboxChange(null) }
       const made = await create(input)
       sendEvent('calendar_booking_schedule_created', { additional: !isDefault, source: 'event_type_editor' })
-      reportMailboxes(input)
       state.creatingSchedule = false
       await showSaved(made)
       // Whatever follows the default schedule needs no word about it.

@@ -38,11 +38,9 @@ export const cohostActions = ({
     async resendCohost(hostKey: string): Promise<void> {
       const id = editor.editingTypeId
       if (!id || isBusy()) return
-      state.hostsBusy = true
       const { host, reread } = await roster.resend(id, hostKey)
       if (host) actions.patchHost(id, host)
       if (reread) await rereadEdited(id)
-      state.hostsBusy = false
     },
 
     async copyCohostLink(hostKey: string): Promise<void> {
