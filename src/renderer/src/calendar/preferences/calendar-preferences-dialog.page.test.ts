@@ -4,7 +4,9 @@ import type { CalendarNotificationSettings } from '#shared/types/calendar-accoun
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useCalendar } from '../store/use-calendar.ts'
 import CalendarPreferencesDialog from './calendar-preferences-dialog.vue'
 
 const list = (name: string) => page.getByRole('combobox', { name })
@@ -66,4 +68,36 @@ test('work cannot end before it starts', async () => {
   await expect.poll(() => optionsOf('End of work').at(0)).toBe('5 PM')
   // Nobody has the newer features here.
   expect(list('Default reminder').elements()).toEqual([])
+})
+
+test('side by side fits five people: a sixth on trial locks it, one who is kept ends it', async () => {
+  localStorage.clear()
+  localStorage.setItem('vedovud.calendar.collabOverride', '1')
+  const usage = recordCalls<[name: string, properties: object]>()
+  openPageBridge({ tracking: { event: usage.answer } })
+  showComponent(CalendarPreferencesDialog)
+  const calendar = useCalendar()
+  const sideBySide = page.getByRole('switch', { name: 'Show colleagues side by side' })
+  const limit = page.getByText('At most 5 people fit side by side, you included.')
+  for (const name of ['ben', 'cleo', 'dan', 'eva']) calendar.addColleague(`${name}@example.com`)
+  await sideBySide.click()
+  await expect.element(sideBySide).toBeChecked()
+
+  calendar.previewColleague('finn@example.com')
+  await expect.element(limit).toBeVisible()
+  await expect.element(sideBySide).toHaveAttribute('aria-disabled', 'true')
+  await expect.element(sideBySide).not.toBeChecked()
+  calendar.discardColleaguePreviews()
+  await expect.element(sideBySide).toBeChecked()
+
+  calendar.addColleague('finn@example.com')
+  await expect.element(limit).toBeVisible()
+  calendar.toggleColleague('finn@example.com')
+  await expect.element(limit).not.toBeInTheDocument()
+  await expect.element(sideBySide).not.toBeChecked()
+  expect(localStorage.getItem('vedovud.calendar.splitByPerson')).toBe('0')
+  expect(usage.calls.filter(([name]) => name.startsWith('cal_split'))).toEqual([
+    ['cal_split_by_person_toggled', { enabled: true, source: 'settings', view: 'week' }],
+    ['cal_split_by_person_toggled', { enabled: false, source: 'auto_cap', view: 'week' }],
+  ])
 })

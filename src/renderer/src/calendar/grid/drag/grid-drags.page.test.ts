@@ -12,6 +12,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import CalendarPane from '../calendar-pane.vue'
+import { personColumns } from '../person-columns.ts'
 
 const { toasts } = useAppToast()
 
@@ -23,6 +24,18 @@ const TEA = exampleEvent({
   endTime: '2024-05-08T10:00:00.000Z',
   accountEmail: 'ada@example.com',
 })
+
+const BEN = {
+  email: 'ben@example.com',
+  visible: true,
+  viewType: 'full',
+  events: [],
+  isLoading: false,
+  errorCode: null,
+  color: '#d50000',
+  preview: false,
+  name: 'Ben',
+} as const
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-08T10:40:00Z') })
@@ -137,6 +150,30 @@ test.each<[what: string, way: Way, written: string]>([
   await expect.poll(place).toBe('3 9:00')
   await drag(way)
   await expect.poll(writes).toEqual([written])
+})
+
+test('beside a colleague, an event and a selection stay in the own days', async () => {
+  const { shown, writes } = await openWeek(TEA)
+  Object.assign(shown, { people: personColumns([BEN]) })
+  await expect.poll(() => columns().length).toBe(14)
+  await expect.poll(place).toBe('3 9:00')
+  const [own, bens] = [columns()[1], columns()[8]].map(boxOf)
+  const click = async ({ left }: DOMRect) => {
+    const y = boxOf(chip()).top + 5
+    await mouse('press', left + 5, y)
+    await mouse('release', left + 5, y)
+  }
+  if (!own || !bens) throw new Error('The week shows too few days')
+  await click(own)
+  await expect.poll(() => document.querySelectorAll('.slot').length).toBe(1)
+  const selected = document.querySelector('.slot')
+  await click(bens)
+  expect([document.querySelectorAll('.slot').length, document.querySelector('.slot')]).toEqual([1, selected])
+  expect(columns()[1]?.contains(selected)).toBe(true)
+
+  await drag({ days: 6 })
+  await expect.poll(writes).toEqual(['11T09:00 to 11T10:00'])
+  await expect.poll(place).toBe('6 9:00')
 })
 
 test('right to left, the day to the right is the one before', async () => {
