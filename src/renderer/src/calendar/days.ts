@@ -7,6 +7,10 @@ import type { CalendarSettings } from './store/settings.ts'
 /** Both ends belong to it. */
 export type Span = Readonly<{ start: Date; end: Date }>
 
+/** Whether the text is a day that exists, such as "2027-03-01". */
+export const isCalendarDay = (text: string): boolean =>
+  /^\d{4}-\d{2}-\d{2}$/.test(text) && (new Date(`${text}T00:00Z`).toJSON()?.startsWith(text) ?? false)
+
 export const dayOf = (instant: Date, zone: string): string => localDay(instant, zone).date
 
 /** `month` is 1 to 12. */

@@ -25,6 +25,7 @@ import { plannerFocus } from './planner-focus.ts'
 import { range } from './range.ts'
 import { reschedule } from './reschedule.ts'
 import { roster } from './roster.ts'
+import { searchCalendars } from './search-calendars.ts'
 import { sharing } from './sharing.ts'
 import { endWithUser } from './sign-out.ts'
 import { sources } from './sources.ts'
@@ -44,6 +45,7 @@ export const useCalendar = defineStore('calendar', () => {
     eventColours,
     reschedule,
     roster,
+    searchCalendars,
     connection,
     accountHealth,
     sources,

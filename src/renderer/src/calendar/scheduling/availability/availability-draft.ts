@@ -5,7 +5,7 @@ import type {
   SchedulingSchedule,
   SchedulingWindow,
 } from '#shared/types/scheduling.ts'
-import { isCalendarDay } from '../links/booking-window.ts'
+import { isCalendarDay } from '../../days.ts'
 
 /** Times of a clock as a time field takes them: "09:00". */
 export type AvailabilityWindow = { startTime: string; endTime: string }

@@ -1,7 +1,7 @@
 // How far ahead people can book. All dates are days of the calendar: an instant would name another day elsewhere.
 
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
-import { dayOf, daysBetween } from '../../days.ts'
+import { dayOf, daysBetween, isCalendarDay } from '../../days.ts'
 
 /** "indefinite" has no end. */
 export type BookingWindowType = 'rolling_days' | 'date_range' | 'indefinite'
@@ -22,10 +22,6 @@ export const normalizeSchedulingWindowType = (type: string | null | undefined): 
   if (type === UNBOUNDED_WINDOW_TYPE || type === 'unlimited') return UNBOUNDED_WINDOW_TYPE
   return type === 'date_range' ? type : 'rolling_days'
 }
-
-/** Whether the text is a day that exists, such as "2027-03-01". */
-export const isCalendarDay = (text: string): boolean =>
-  /^\d{4}-\d{2}-\d{2}$/.test(text) && (new Date(`${text}T00:00Z`).toJSON()?.startsWith(text) ?? false)
 
 /** The day that a stored text begins with; of any other time the day on which it falls here. */
 export const parseWindowDate = (text: string | null | undefined): string | undefined => {

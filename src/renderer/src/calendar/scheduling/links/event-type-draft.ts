@@ -11,9 +11,9 @@ import type {
   SchedulingQuestionType,
   SchedulingVideoProviderId,
 } from '#shared/types/scheduling.ts'
+import { isCalendarDay } from '../../days.ts'
 import {
   type BookingWindowType,
-  isCalendarDay,
   normalizeSchedulingWindowType,
   ROLLING_DAYS_DEFAULT,
 } from './booking-window.ts'

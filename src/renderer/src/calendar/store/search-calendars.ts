@@ -1,0 +1,26 @@
+// The calendars that a search for events covers.
+
+import { computed } from 'vue'
+import { isSubscribedCalendarSource } from '#shared/calendar/constants.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import type { CalendarContext } from './context.ts'
+import { isCalendarShown } from './visible-events.ts'
+
+/** `accountId` is that of a subscription for the calendars of one. */
+export type SearchCalendar = Pick<CalendarEntry, 'accountId' | 'id' | 'isPrimary' | 'platform' | 'name'>
+
+export const searchCalendars = ({ state, actions }: CalendarContext<'enabledAccountIds'>) => {
+  const isSwitchedOn = ({ accountId, platform }: CalendarEntry): boolean =>
+    actions.enabledAccountIds.value.has(accountId) ||
+    (isSubscribedCalendarSource(platform) && !isImapAccountId(accountId))
+
+  return {
+    /** Those that the user sees, in the order of the list. */
+    searchCalendars: computed((): readonly SearchCalendar[] =>
+      state.providerCalendars.filter(
+        calendar => isSwitchedOn(calendar) && isCalendarShown(calendar, state.calendarVisibility),
+      ),
+    ),
+  }
+}
