@@ -58,3 +58,16 @@ export const SAMPLE_PERSONA: readonly PersonaSection[] = [
     ],
   },
 ]
+
+/** Whoever has no categories of their own gets these. */
+export const DEFAULT_CATEGORIES: readonly PersonaItem[] = [
+  {
+    id: 'upcoming',
+    value: 'Upcoming',
+    detail: 'Meetings, travel and dates that come near',
+    collapse_view: false,
+  },
+  { id: 'needs_you', value: 'Needs you', detail: 'Somebody waits for an answer', collapse_view: false },
+  { id: 'fyi', value: 'Good to know', detail: 'Worth reading, with nothing to do', collapse_view: false },
+  { id: 'cleanup', value: 'Clean up', detail: 'Can be archived unread', collapse_view: true },
+]

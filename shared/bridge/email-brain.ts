@@ -1,11 +1,18 @@
 import type {
+  AgentCommand,
   AiDraftEdit,
   BrainRebuildState,
   BrainRefreshState,
   CachedPersona,
+  CategorySnapshot,
+  EmailSkill,
+  EmailSkillSchedule,
+  InboxCategory,
   LearningToastEvent,
+  LibrarySkillCard,
   PersonaFixResult,
   PersonaItemKey,
+  TriggerSummaryStatus,
   WritingRuleChange,
 } from '#shared/types/email-brain.ts'
 import type {
@@ -42,6 +49,49 @@ export const emailBrainTable = {
   setWritingRule: operation<[change: WritingRuleChange], true>(),
   deleteWritingRule: operation<[rule: Readonly<{ itemId: string }>], true>(),
   setLearningToastSilenced: operation<[preference: Readonly<{ silenced: boolean }>], true>(),
+
+  getCategories: operation<[], CategorySnapshot>(),
+  /** Replaces the whole list, and answers it as stored. */
+  saveCategories: operation<
+    [request: Readonly<{ categories: readonly InboxCategory[] }>],
+    readonly InboxCategory[]
+  >(),
+  fixCategory: operation<
+    [request: Readonly<{ itemId: string; prompt: string }>],
+    Readonly<{ category: InboxCategory }>
+  >(),
+  addCategoryViaPrompt: operation<
+    [request: Readonly<{ prompt: string }>],
+    Readonly<{ command: AgentCommand }>
+  >(),
+
+  getSkills: operation<[], readonly EmailSkill[]>(),
+  getLibrarySkills: operation<[], readonly LibrarySkillCard[]>(),
+  installLibrarySkill: operation<[skill: Readonly<{ publisherDorovId: string; slug: string }>], true>(),
+  uninstallSkill: operation<[skill: Readonly<{ slug: string }>], true>(),
+  setSkillAutoExecute: operation<
+    [change: Readonly<{ slug: string; autoExecute: boolean }>],
+    TriggerSummaryStatus
+  >(),
+  /** An empty condition gives the choice back to the assistant. */
+  setSkillTrigger: operation<
+    [change: Readonly<{ slug: string; triggerSummary: string }>],
+    TriggerSummaryStatus
+  >(),
+  /** Ends the unattended runs: a skill has one or the other. */
+  setSkillSchedule: operation<
+    [
+      change: Readonly<{
+        slug: string
+        scheduleConfig: Readonly<Record<string, unknown>>
+        timeZoneCity: string
+        emailDelivery?: boolean
+        emailDeliveryAccounts?: readonly string[] | null
+      }>,
+    ],
+    EmailSkillSchedule | null
+  >(),
+  deleteSkillSchedule: operation<[skill: Readonly<{ slug: string }>], true>(),
 
   onUpdated: event(),
   onRefreshState: event<BrainRefreshState>(),

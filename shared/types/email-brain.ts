@@ -113,3 +113,79 @@ export type LearningToastEvent = Readonly<{
   /** Milliseconds since 1970. */
   at: number
 }>
+
+export const MAX_CATEGORIES = 20
+
+/** One of the groups into which the assistant sorts. */
+export type InboxCategory = Readonly<{
+  /** Empty until the server has stored it. */
+  id: string
+  name: string
+  /** Tells the assistant what belongs here. */
+  description: string
+  collapseView: boolean
+}>
+
+/** The first category has the highest priority. */
+export type CategorySnapshot = Readonly<{
+  categories: readonly InboxCategory[]
+  /** The user has never saved a list of their own. */
+  isDefault: boolean
+  defaultCategories: readonly InboxCategory[]
+}>
+
+/** What the assistant proposes to do with the categories. Nothing is stored. */
+export type AgentCommand = Readonly<{ kind: 'add_category' }> & Omit<InboxCategory, 'id'>
+
+/** Texts by locale. */
+export type LocaleTexts = Readonly<Record<string, string>>
+
+type SkillTexts = Readonly<{
+  slug: string
+  displayName: string
+  displayNameI18n?: LocaleTexts
+  description: string
+  descriptionI18n?: LocaleTexts
+  /** When the skill runs by itself. */
+  triggerSummary: string
+}>
+
+/** While it is "generating", the condition that the server has stored is out of date. */
+export type TriggerSummaryStatus = 'generating' | 'ready'
+
+/** What the assistant can do with the user's mail. */
+export type EmailSkill = SkillTexts &
+  Readonly<{
+    triggerSummaryStatus: TriggerSummaryStatus
+    /** Who has written the condition. */
+    triggerSummarySource: 'user' | 'auto'
+    enabled: boolean
+    /** The user lets it run unattended. */
+    autoExecute: boolean
+    triggerKind: 'auto' | 'on_demand'
+    schedule?: EmailSkillSchedule
+    revision?: string
+  }>
+
+export type EmailSkillSchedule = Readonly<{
+  actionId: string
+  isActive: boolean
+  pausedReason?: string
+  nextRunAt?: string
+  scheduleConfig: WireRecord
+  timeZone: string
+  timeZoneCity: string
+  /** Each result is mailed to the user. */
+  emailDelivery: boolean
+  /** Exactly one. */
+  emailDeliveryAccounts?: readonly string[]
+}>
+
+/** A skill of the published catalogue. */
+export type LibrarySkillCard = SkillTexts &
+  Readonly<{
+    publisherDorovId: string
+    publisherDisplayName: string
+    icon: string
+    installed: boolean
+  }>

@@ -16,6 +16,9 @@ type Persona = Readonly<{
 
 export const WRITING_RULES = { id: 'how-you-write', title: 'How you write' } as const
 
+/** The name of a category is its value. */
+export const CATEGORIES = { id: 'todo-classification', title: 'Categories' } as const
+
 export const persona = keptValue<Persona>('persona', {
   sections: SAMPLE_PERSONA,
   updatedAt: null,
@@ -25,6 +28,12 @@ export const persona = keptValue<Persona>('persona', {
 export const itemsOf = (section: PersonaSection | undefined): readonly PersonaItem[] => {
   if (!section) return []
   return section.kind === 'rows' ? section.rows : section.cards
+}
+
+/** The field that an instruction of the user rewrites. */
+export const textKeyOf = ({ id, kind }: PersonaSection): 'body' | 'detail' | 'value' => {
+  if (kind === 'cards') return 'body'
+  return id === CATEGORIES.id ? 'detail' : 'value'
 }
 
 /** The items of one section. It is made as a list of rows, at the end, where it is missing. */

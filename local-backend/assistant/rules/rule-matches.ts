@@ -5,7 +5,7 @@ import { mailboxes } from '../../mail/mailboxes.ts'
 import type { SampleContact, SampleMessage } from '../../sample/records.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { judgeRelevance } from '../search-judge.ts'
-import { isQuickRule, type SmartRule, smartRules } from './smart-rules.ts'
+import { conditionOf, isQuickRule, type SmartRule, smartRules } from './smart-rules.ts'
 
 type Received = Readonly<{ mailbox: Mailbox; message: SampleMessage }>
 
@@ -75,7 +75,7 @@ export const listRuns = (store: UserStore, wanted: Readonly<{ slug?: string; sta
     .flatMap(received =>
       rules
         .filter(rule => received.message.date >= rule.createdAt)
-        .filter(rule => isCaught(rule.triggerCondition, received.message))
+        .filter(rule => isCaught(conditionOf(rule), received.message))
         .map(rule => runOf(rule, received)),
     )
     .filter(({ status }) => !wanted.statuses || wanted.statuses.includes(status))

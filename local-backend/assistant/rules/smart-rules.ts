@@ -12,6 +12,10 @@ export type SmartRule = Readonly<{
   triggerCondition: string
   actionBodyMd: string
   runMode: RuleRunMode
+  /** In the words of the user, and in place of `triggerCondition`. */
+  ownCondition?: string | undefined
+  /** Only of a skill that comes from the catalogue. */
+  publisherId?: string | undefined
   dezarudAgentId?: string | undefined
   /** Counts the commits. */
   revision: number
@@ -23,7 +27,7 @@ type Commit = Readonly<{
   /** Of the rule that is changed. */
   slug?: string | undefined
   expectedRevision?: string | undefined
-  content: Omit<SmartRule, 'slug' | 'revision' | 'createdAt'>
+  content: Omit<SmartRule, 'slug' | 'revision' | 'createdAt' | 'ownCondition' | 'publisherId'>
 }>
 
 const SAMPLE_RULE_AGE_MS = 60 * 86_400_000
@@ -48,6 +52,9 @@ export const smartRules = keptRecords<SmartRule>('smart-rule', () => ({
     createdAt: Date.now() - SAMPLE_RULE_AGE_MS,
   },
 }))
+
+export const conditionOf = ({ ownCondition, triggerCondition }: SmartRule): string =>
+  ownCondition ?? triggerCondition
 
 /** By request id, what its commit was answered. */
 const ruleReceipts = keptRecords<object>('rule-receipt')
@@ -97,7 +104,7 @@ export const readReceipt = (store: UserStore, requestId: string): Answer => {
     : ruleRefusal(404, 'receipt_not_found', 'Nothing was committed under this id')
 }
 
-const ruleRefusal = (status: number, code: string, message: string): Answer =>
+export const ruleRefusal = (status: number, code: string, message: string): Answer =>
   json({ detail: { code, message } }, status)
 
 const freeSlug = (title: string, find: (slug: string) => unknown): string => {

@@ -8,6 +8,7 @@ import {
   editItems,
   itemsOf,
   persona,
+  textKeyOf,
   WRITING_RULES,
 } from '../../assistant/persona/persona.ts'
 import { personaRebuild } from '../../assistant/persona/rebuild.ts'
@@ -72,7 +73,7 @@ export default [
     const found = findItem(store, fix)
     if (!found) return refused(409, 'item_not_found', 'This is no longer known')
     const { section, item } = found
-    const key = section.kind === 'cards' ? 'body' : 'value'
+    const key = textKeyOf(section)
     const text = scriptedText(fix.prompt)
     if (item[key] === text) return refused(422, 'fix_no_change', 'This changes nothing')
     const rewritten: PersonaItem = { ...item, [key]: text }

@@ -5,29 +5,35 @@ import { type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 import type { PersonaFixResult, PersonaItemKey, StructuredProfile } from '#shared/types/email-brain.ts'
 import type { BrainContext, BrainUser } from './context.ts'
 
+type FixRequest = PersonaItemKey & Readonly<{ prompt: string }>
 type EditProfile = (profile: StructuredProfile) => StructuredProfile | undefined
 
 export const correctionOperations = (context: BrainContext) => ({
-  /** Rewrites one row or card by an instruction in the user's own words. */
-  async fixItem(request: PersonaItemKey & Readonly<{ prompt: string }>): Promise<PersonaFixResult> {
-    const user = context.requireUser()
-    const result = readFixed(await user.api.fixItem(request), request)
-    const key = result.itemKind === 'card' ? 'cards' : 'rows'
-    // The rewritten item can have a new id, so the old one says where it belongs.
-    await editCached(context, user, profile =>
-      editSection(profile, request.sectionId, section => {
-        const items = wireList(section[key])
-        const index = indexOfId(items, request.itemId)
-        return index < 0 ? undefined : { ...section, [key]: items.with(index, result.item) }
-      }),
-    )
-    return result
-  },
+  fixItem: (request: FixRequest): Promise<PersonaFixResult> => fixPersonaItem(context, request),
 
   async forgetItem(item: PersonaItemKey): Promise<void> {
     await forgetPersonaItem(context, context.requireUser(), item)
   },
 })
+
+/** Rewrites one row or card by an instruction in the user's own words. */
+export const fixPersonaItem = async (
+  context: BrainContext,
+  request: FixRequest,
+): Promise<PersonaFixResult> => {
+  const user = context.requireUser()
+  const result = readFixed(await user.api.fixItem(request), request)
+  const key = result.itemKind === 'card' ? 'cards' : 'rows'
+  // The rewritten item can have a new id, so the old one says where it belongs.
+  await editCached(context, user, profile =>
+    editSection(profile, request.sectionId, section => {
+      const items = wireList(section[key])
+      const index = indexOfId(items, request.itemId)
+      return index < 0 ? undefined : { ...section, [key]: items.with(index, result.item) }
+    }),
+  )
+  return result
+}
 
 export const forgetPersonaItem = async (
   context: BrainContext,

@@ -6,6 +6,7 @@ import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
 import { createEmailBrainApi } from './api.ts'
+import { categoryOperations } from './categories.ts'
 import type { BrainContext, BrainEvents, BrainTiming, BrainUser, PersonaChange } from './context.ts'
 import { correctionOperations } from './corrections.ts'
 import { AiDraftEditLog } from './draft-edit-log.ts'
@@ -16,6 +17,7 @@ import { RateLimiter2 } from './rate-limiter.ts'
 import { rebuildOperations } from './rebuild.ts'
 import { refreshOperations } from './refresh.ts'
 import { ruleOperations } from './rule-operations.ts'
+import { skillOperations } from './skills.ts'
 import { writingRuleOperations } from './writing-rules.ts'
 
 type Options = BackendAccess & Readonly<{ userDataPath: string; timing?: Partial<BrainTiming> }>
@@ -39,6 +41,8 @@ const createOperations = joinOperations({
   draftLearningOperations,
   learningToastOperations,
   ruleOperations,
+  categoryOperations,
+  skillOperations,
 })
 
 /** One for the life of the process. It serves whoever is signed in. */

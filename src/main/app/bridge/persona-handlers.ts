@@ -1,9 +1,9 @@
 // What the assistant has learned about the user, and how they correct it.
 
 import type { EmailBrainService } from '#main/ai/brain/service.ts'
-import { answer, fail, ok } from './envelope.ts'
+import { answer, ok } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
-import { emailBrainNotReadyFailure } from './service-failures.ts'
+import { answerFromModel } from './service-failures.ts'
 
 export type PersonaServices = Readonly<{ emailBrain: EmailBrainService }>
 
@@ -23,13 +23,7 @@ export const personaHandlers = ({ emailBrain }: PersonaServices) =>
       void emailBrain.recordAiDraftEdit(edit)
       return ok(true)
     },
-    async fixItem(_window, request) {
-      try {
-        return ok(await emailBrain.fixItem(request))
-      } catch (error) {
-        return emailBrainNotReadyFailure(error) ?? fail(error)
-      }
-    },
+    fixItem: (_window, request) => answerFromModel(() => emailBrain.fixItem(request)),
     forgetItem: (_window, item) => answer(() => emailBrain.forgetItem(item)),
     addWritingRule: (_window, rule) => answer(() => emailBrain.addWritingRule(rule)),
     setWritingRule: (_window, change) => answer(() => emailBrain.setWritingRule(change)),

@@ -12,6 +12,7 @@ import { type PlaceServices, placeHandlers } from './calendar/place-handlers.ts'
 import { type SourceServices, sourceHandlers } from './calendar/source-handlers.ts'
 import { type CalendarServices, calendarHandlers } from './calendar-handlers.ts'
 import { type CardHomeServices, cardHomeHandlers } from './card-home-handlers.ts'
+import { categorySkillHandlers } from './category-skill-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
@@ -101,6 +102,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     emailBrain: {
       ...emailBrainHandlers(services),
       ...personaHandlers(services),
+      ...categorySkillHandlers(services),
     } satisfies HandlersOf<'emailBrain'>,
     feedback: feedbackHandlers(services),
     inbox: inboxHandlers(services),

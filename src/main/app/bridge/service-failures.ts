@@ -8,7 +8,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { SendCheckError, sendCheckReasonOfMessage } from '#shared/send-check/errors.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
-import { failure } from './envelope.ts'
+import { fail, failure, ok } from './envelope.ts'
 
 export const referralFail = (thrown: unknown): IpcResult<never> => {
   const own = thrown instanceof ReferralApiError ? thrown : undefined
@@ -30,6 +30,17 @@ export const promotionFail = (thrown: unknown): IpcResult<never> =>
 export const emailBrainNotReadyFailure = (thrown: unknown): IpcResult<never> | undefined => {
   const code = typeof thrown === 'object' && thrown !== null && 'code' in thrown ? thrown.code : undefined
   return code === EMAIL_BRAIN_AGENT_NOT_READY_CODE ? failure(thrown, { code }) : undefined
+}
+
+/** For work that the backend does with a model. */
+export const answerFromModel = async <Result>(
+  work: () => Promise<Result>,
+): Promise<ReturnType<typeof ok<Result>> | IpcResult<never>> => {
+  try {
+    return ok(await work())
+  } catch (error) {
+    return emailBrainNotReadyFailure(error) ?? fail(error)
+  }
 }
 
 /** Whatever has failed, the composer learns one of the reasons that it knows. */

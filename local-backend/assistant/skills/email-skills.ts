@@ -1,0 +1,68 @@
+// The skills for mail: the user's rules, and what comes from the catalogue. Both are kept as rules.
+
+import { SKILL_CATALOGUE } from '../../sample/skills.ts'
+import type { UserStore } from '../../store/user-store.ts'
+import { conditionOf, type SmartRule, smartRules } from '../rules/smart-rules.ts'
+import { describeSchedule, skillSchedules } from './schedules.ts'
+
+const DERIVING_MS = 2000
+
+/** Until when the assistant thinks about the condition of a skill. */
+const derivations = () => new Map<string, number>()
+
+export const startDeriving = (store: UserStore, slug: string): void => {
+  store.of(derivations).set(slug, Date.now() + DERIVING_MS)
+}
+
+export const conditionStatus = (store: UserStore, slug: string): 'generating' | 'ready' =>
+  (store.of(derivations).get(slug) ?? 0) > Date.now() ? 'generating' : 'ready'
+
+export const listEmailSkills = (store: UserStore) =>
+  store
+    .of(smartRules)
+    .all()
+    .map(rule => describeSkill(store, rule))
+
+export const describeSkill = (store: UserStore, rule: SmartRule) => {
+  const published = rule.publisherId && SKILL_CATALOGUE.find(({ slug }) => slug === rule.slug)
+  const schedule = store.of(skillSchedules).get(rule.slug)
+  return {
+    slug: rule.slug,
+    display_name: rule.title,
+    ...(published && {
+      display_name_i18n: published.names,
+      description: published.descriptions['en-US'],
+      description_i18n: published.descriptions,
+    }),
+    trigger_summary: conditionOf(rule),
+    trigger_summary_status: conditionStatus(store, rule.slug),
+    trigger_summary_source: rule.ownCondition === undefined ? 'auto' : 'user',
+    enabled: true,
+    auto_execute: rule.runMode === 'auto_execute',
+    trigger_kind: 'auto',
+    schedule: schedule ? describeSchedule(schedule) : null,
+    revision: String(rule.revision),
+  }
+}
+
+export const listCatalogue = (store: UserStore) =>
+  SKILL_CATALOGUE.map(
+    ({ slug, publisherId, publisherName, names, descriptions, triggerCondition, icon }) => ({
+      slug,
+      owner_dorov_id: publisherId,
+      publisher_display_name: publisherName,
+      display_name: names['en-US'],
+      display_name_i18n: names,
+      description: descriptions['en-US'],
+      description_i18n: descriptions,
+      trigger_summary: triggerCondition,
+      icon,
+      installed: store.of(smartRules).get(slug) !== undefined,
+    }),
+  )
+
+export const deleteSkill = (store: UserStore, slug: string): boolean =>
+  store.transaction(() => {
+    store.of(skillSchedules).delete(slug)
+    return store.of(smartRules).delete(slug)
+  })
