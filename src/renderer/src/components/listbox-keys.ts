@@ -35,16 +35,19 @@ export const findOptionByTyping = <Option extends ListboxOption>(
   const enabled = options.filter(({ disabled }) => !disabled)
   const active = enabled.findIndex(({ value }) => value === activeValue)
   const findFrom = (start: number, prefix: string) =>
-    [...enabled.slice(start), ...enabled.slice(0, start)].find(({ label }) => fold(label).startsWith(prefix))
+    [...enabled.slice(start), ...enabled.slice(0, start)].find(({ label }) =>
+      foldLabel(label).startsWith(prefix),
+    )
 
-  const prefix = fold(typed)
+  const prefix = foldLabel(typed)
   const [letter, ...otherLetters] = new Set(prefix)
   if (letter === undefined) return undefined
   const longerMatch = prefix === letter ? undefined : findFrom(Math.max(active, 0), prefix)
   return longerMatch ?? (otherLetters.length === 0 ? findFrom(active + 1, letter) : undefined)
 }
 
-const fold = (text: string): string =>
+/** In which labels are searched: without case and accents. */
+export const foldLabel = (text: string): string =>
   text
     .normalize('NFD')
     .replace(/\p{Mark}/gu, '')

@@ -1,0 +1,32 @@
+// Whose calendars the user wants to see: addresses out of what they type, paste or pick.
+
+import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
+import { extractEmail as extractEmailToken } from '#renderer/compose/typed-addresses.ts'
+import { looksLikeEmail } from '#shared/mail/addresses.ts'
+
+/** What a list of suggestions says of a person. */
+export type SuggestedPerson = Readonly<{ email: string; displayName: string; derivedName?: boolean }>
+
+export const isAddableEmail = (text: string): boolean => looksLikeEmail(extractEmailToken(text) ?? '')
+
+/** Those of the texts that hold an address which can be added. */
+export const addableEmailsIn = (texts: readonly string[]): readonly string[] =>
+  texts.filter(isAddableEmail).flatMap(text => extractEmailToken(text) ?? [])
+
+/** The finished texts, and what is still being typed behind them. */
+export const splitTokenTail = (text: string): Readonly<{ tokens: readonly string[]; tail: string }> => {
+  const tokens = text.split(/[,;\r\n]/)
+  const tail = tokens.pop() ?? ''
+  return { tokens, tail }
+}
+
+export const normalizeEmail = (address: string): string => address.trim().toLowerCase()
+
+/** One entry an address, where it came first. */
+export const queueEmails = (queued: readonly string[], additions: readonly string[]): readonly string[] => [
+  ...new Set([...queued, ...additions.map(normalizeEmail).filter(Boolean)]),
+]
+
+/** Nothing for a name that was made from the address. */
+export const suggestionRealName = (person: SuggestedPerson): string | null =>
+  person.derivedName ? null : givenNameOf(person) || null

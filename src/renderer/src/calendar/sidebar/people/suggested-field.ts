@@ -1,0 +1,41 @@
+import { useTimeoutFn } from '@vueuse/core'
+import { ref } from 'vue'
+
+/** A click on a suggestion or back into the field comes after the field has lost the focus. */
+const CLOSE_AFTER_BLUR_MS = 150
+
+/** The text of a field that suggests people, and whether the suggestions are to show. */
+export const useSuggestedField = () => {
+  const text = ref('')
+  const showsSuggestions = ref(false)
+
+  const closeSuggestions = (): void => {
+    showsSuggestions.value = false
+  }
+  const closing = useTimeoutFn(closeSuggestions, CLOSE_AFTER_BLUR_MS, { immediate: false })
+  const keepOpen = (): void => closing.stop()
+
+  /** A blank would match every name of two words, and Tab would then pick the first of them. */
+  const suggest = (): void => {
+    showsSuggestions.value = text.value.trim() !== ''
+  }
+
+  return {
+    text,
+    showsSuggestions,
+    closeSuggestions,
+    setText(value: string): void {
+      text.value = value
+      suggest()
+    },
+    /** Of a suggestion, or before the field goes. */
+    keepOpen,
+    onFocus(): void {
+      keepOpen()
+      suggest()
+    },
+    onBlur(): void {
+      closing.start()
+    },
+  }
+}
