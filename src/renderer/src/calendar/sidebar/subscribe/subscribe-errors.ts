@@ -1,0 +1,47 @@
+// What the server's words about a subscription that has failed mean to the user, and to the statistics.
+
+import { getLogger } from '#renderer/core/logger.ts'
+
+const log = getLogger('SubscribeCalendarDialog')
+
+const KEYS = 'calendar.subscriptions.dialog'
+const GENERIC = `${KEYS}.errorGeneric`
+
+type Failure = Readonly<{ words: readonly string[]; reason: string; textKey?: string }>
+
+/** The first one counts whose words are found: a sentence of the server or its code. */
+const FAILURES: readonly Failure[] = [
+  { words: ['username or password', 'auth_failed'], reason: 'auth_failed', textKey: `${KEYS}.errorAuth` },
+  {
+    words: ['did not return a calendar', 'not_a_calendar'],
+    reason: 'not_a_calendar',
+    textKey: `${KEYS}.errorNotCalendar`,
+  },
+  {
+    words: ['private network', 'network_policy'],
+    reason: 'network_policy_blocked',
+    textKey: `${KEYS}.errorPrivateNetwork`,
+  },
+  { words: ['not found'], reason: 'not_found' },
+  { words: ['too large'], reason: 'feed_too_large' },
+  { words: ['did not respond', 'timed out'], reason: 'timeout' },
+  { words: ['could not be reached'], reason: 'unreachable' },
+]
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+
+const findFailure = (error: unknown): Failure | undefined => {
+  const message = messageOf(error).toLowerCase()
+  return FAILURES.find(({ words }) => words.some(word => message.includes(word)))
+}
+
+export const errorReason = (error: unknown): string => findFailure(error)?.reason ?? 'unknown'
+
+/** The key of its text. */
+export const describeError = (error: unknown): string => {
+  const textKey = findFailure(error)?.textKey
+  if (textKey) return textKey
+  const message = messageOf(error)
+  if (message) log.warn('[SubscribeCalendarDialog] unmapped subscribe error reason:', message)
+  return GENERIC
+}
