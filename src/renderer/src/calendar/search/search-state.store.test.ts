@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import { effectScope } from 'vue'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openWeek } from '#tests/support/store/open-calendar.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { createCalendarSearchState } from './search-state.ts'
+
+const day = (date: string, title: string) => ({
+  title,
+  startTime: `${date}T09:00:00`,
+  endTime: `${date}T10:00:00`,
+})
+
+/** The week with the regatta is on the device. The dinner is known only to the server. */
+const openSearch = async () => {
+  const opened = await openWeek(day('2027-03-09', 'Regatta meeting'), day('2027-05-04', 'Regatta dinner'))
+  const scope = effectScope()
+  afterUse(() => scope.stop())
+  const state = scope.run(() => createCalendarSearchState(opened.calendar))
+  if (!state) throw new Error('The scope has ended')
+  state.from = '2027-01-01'
+  state.through = '2027-12-31'
+  const { calendar: calls } = opened.main
+  return {
+    ...opened,
+    state,
+    titles: () => state.view?.hits.map(({ event }) => event.title),
+    asked: () => [calls.callsOf('searchEventsLocal').length, calls.callsOf('searchEvents').length],
+  }
+}
+
+test('quick typing asks each side once, and what the device knows shows first', async () => {
+  const { state, main, titles, asked } = await openSearch()
+  const server = main.calendar.holdNext('searchEvents')
+  for (const letters of ['r', 're', 'reg', 'rega', 'regat', 'regatt', 'regatta']) state.query = letters
+  await server.answered
+  expect([state.view?.phase, titles(), state.busy]).toEqual(['device', ['Regatta meeting'], true])
+  server.release()
+  await waitFor('the merged list', () => state.view?.phase === 'merged')
+  expect(titles()).toEqual(['Regatta meeting', 'Regatta dinner'])
+  expect(asked()).toEqual([1, 1])
+
+  state.cancel()
+  state.resume()
+  expect([state.localStatus, state.serverStatus]).toEqual(['done', 'done'])
+})
+
+test('an answer for what was typed before never shows, and the earlier list stays until the next one', async () => {
+  const { state, main, titles } = await openSearch()
+  state.query = 'meeting'
+  await state.run()
+  expect(titles()).toEqual(['Regatta meeting'])
+  const late = main.calendar.holdNext('searchEvents')
+  state.query = 'regatta'
+  const running = state.run()
+  await late.answered
+  state.query = 'dinner'
+  expect([state.stale, state.serverStatus]).toEqual([true, 'scheduled'])
+  late.release()
+  await running
+  await waitFor('the last answer', () => state.view?.phase === 'merged' && !state.stale)
+  expect(titles()).toEqual(['Regatta dinner'])
+})
+
+test('without the server the device answers, and without both nothing shows', async () => {
+  const { state, main, titles } = await openSearch()
+  const offline = async () => ({ success: false, error: { message: 'offline' } })
+  main.calendar.intercept('searchEvents', offline)
+  state.query = 'regatta'
+  await state.run()
+  await waitFor('the device', () => state.localStatus === 'done')
+  expect([state.view?.phase, titles(), state.error]).toEqual(['device_fallback', ['Regatta meeting'], false])
+  expect(state.view?.savedRange?.start).toContain('2027-03-09')
+
+  main.calendar.intercept('searchEventsLocal', offline)
+  state.query = 'dinner'
+  await state.run()
+  await waitFor('both failures', () => state.error)
+  expect(state.view).toBeNull()
+})
+
+test('the last calendar stays in the search, and another choice starts it anew', async () => {
+  const { state, calendar } = await openSearch()
+  expect(state.selected).toEqual(calendar.searchCalendars)
+  state.query = 'regatta'
+  await state.run()
+  for (const entry of state.eligible) state.toggle(entry)
+  expect(state.selected).toEqual(state.eligible.slice(-1))
+  expect([state.view, state.params?.scopes.length]).toEqual([null, 1])
+
+  // All that were left out is all there is now.
+  const [first] = state.eligible
+  if (first) calendar.setAccountEnabled(state.selected[0]?.accountId ?? '', false)
+  expect(state.selected).toEqual(state.eligible)
+  expect(state.selected.length).toBeGreaterThan(0)
+})

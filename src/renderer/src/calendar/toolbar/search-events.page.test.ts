@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import type { CalendarSearchResult } from '#shared/types/calendar-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useCalendar } from '../store/use-calendar.ts'
+import SearchEvents from './search-events.vue'
+
+const ACCOUNT = 'ics-feed'
+const calendarNamed = (id: string): CalendarEntry => ({
+  id,
+  accountId: ACCOUNT,
+  name: id,
+  isPrimary: true,
+  isOwner: true,
+  platform: 'ics',
+  canInvite: false,
+  canReply: false,
+})
+
+const event = (id: string, title: string, startTime: string) =>
+  exampleEvent({ id, title, startTime, accountId: ACCOUNT, calendarId: 'Tides', source: 'ics' })
+
+const SPRING_TIDE = event('spring', 'Spring tide', '2024-05-06T10:00:00Z')
+const NEAP_TIDE = { ...event('neap', 'Neap tide', '2024-05-13'), allDay: true, endTime: '2024-05-14' }
+
+const openSearch = async () => {
+  localStorage.clear()
+  localStorage.setItem('vedovud-calendar-p1-e2e', 'true')
+  localStorage.setItem('vedovud.calendar.referenceTimezone', '"America/New_York"')
+  const server = Promise.withResolvers<IpcResult<CalendarSearchResult>>()
+  openPageBridge({
+    calendar: {
+      searchEventsLocal: () => ({ success: true, data: { events: [SPRING_TIDE], savedRange: null } }),
+      searchEvents: () => server.promise,
+    },
+  })
+  showComponent(SearchEvents, { eventsInView: true })
+  const calendar = useCalendar()
+  calendar.providerCalendars = ['Tides', 'Moon'].map(calendarNamed)
+  const button = page.getByRole('button', { name: 'Search events' })
+  await button.click()
+  return { calendar, server, button, query: page.getByRole('searchbox', { name: 'Search for' }) }
+}
+
+const results = () => page.getByRole('listitem').getByRole('button')
+
+test('a search by keyboard alone leads to an event, and is as it was when it opens again', async () => {
+  const { calendar, server, button, query } = await openSearch()
+  await expect.element(query).toHaveFocus()
+  await userEvent.keyboard('tide')
+  await expect.element(page.getByText(/From this device. Your calendars are still/)).toBeVisible()
+  await expect.element(results()).toMatchTextContent(/Spring tide/)
+  server.resolve({
+    success: true,
+    data: {
+      events: [NEAP_TIDE],
+      totalCount: 1,
+      range: { start: '', end: '', timezone: 'UTC' },
+      readCoverage: { complete: false, issues: [{ provider: 'sources', reason: 'provider_read_failed' }] },
+    },
+  })
+  // Nothing but subscriptions is searched here, so all of it comes from the device as long as they cannot be read.
+  await expect.element(page.getByText('2 events')).toBeVisible()
+  await expect.element(results().nth(1)).toMatchTextContent(/May 13, 2024 · all day/)
+
+  results().nth(1).element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(calendar.focusRequest).toMatchObject({
+    eventId: 'neap',
+    startTimeIso: '2024-05-13T04:00:00.000Z',
+    calendarId: 'Tides',
+    openDetails: true,
+  })
+
+  await button.click()
+  await expect.element(query).toHaveValue('tide')
+  await expect.element(results().nth(1)).toHaveAttribute('aria-current', 'true')
+  await expect.element(results().nth(0)).not.toHaveAttribute('aria-current')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(button).toHaveFocus()
+})
+
+test('the user is told why nothing can be searched, and cannot leave out every calendar', async () => {
+  const { calendar, query } = await openSearch()
+  const submit = page.getByRole('button', { name: 'Search', exact: true })
+  await expect.element(submit).toBeDisabled()
+  expect(page.getByRole('alert').elements()).toEqual([])
+  await query.fill('tide')
+  await expect.element(submit).toBeEnabled()
+  await page.getByLabelText('From').fill('2020-01-01')
+  await expect.element(page.getByRole('alert')).toMatchTextContent(/at most 366 days/)
+  await expect.element(submit).toBeDisabled()
+
+  await page.getByText(/2 calendars/).click()
+  await page.getByRole('checkbox', { name: /Tides/ }).click()
+  await expect.element(page.getByRole('checkbox', { name: /Moon/ })).toBeDisabled()
+  calendar.providerCalendars = []
+  await expect.element(page.getByRole('alert')).toMatchTextContent(/Show at least one calendar/)
+})
