@@ -25,15 +25,15 @@ test('a check gets the answer apart from all that it quotes, and what has been w
   await editor().press('Control+Home')
   await page().keyboard.type('Fine')
 
-  const check = async (): Promise<SendCheckInput> => {
+  const check = async (ending: string | RegExp): Promise<SendCheckInput> => {
     const count = app.backend.requests.to(REVIEW).length
     await button('Check').click()
     const { body } = await app.backend.requests.waitFor(REVIEW, count + 1)
-    await page().getByText('Nothing found. The message can go.').waitFor()
+    await page().getByText(ending).waitFor()
     await page().keyboard.press('Escape')
     return JSON.parse(body.toString())
   }
-  const { quotedBody, ...checked } = await check()
+  const { quotedBody, ...checked } = await check('Nothing found. The message can go.')
   expect(checked).toMatchObject({
     body: 'Fine',
     mode: 'reply',
@@ -42,8 +42,14 @@ test('a check gets the answer apart from all that it quotes, and what has been w
   })
   expect(quotedBody.split('\n')).toEqual(expect.arrayContaining(['Mine', 'Theirs']))
 
-  const second = ['Subject: Re: Panel', 'In-Reply-To: <panel@mail.test>', 'References: <panel@mail.test>']
+  // A server counts whole seconds, and the reply may have been begun in this one.
+  const date = new Date(Date.now() + 60_000).toUTCString()
+  const threading = ['In-Reply-To: <panel@mail.test>', 'References: <panel@mail.test>']
+  const second = ['Subject: Re: Panel', `Date: ${date}`, ...threading]
   await imap.otherClient.append('INBOX', rawMail(...people, ...second, '', 'On second thought'))
-  const update = await waitFor('the newer message', async () => (await check()).threadUpdate, 60_000)
+  await screen.listColumn().getByRole('button', { name: 'Check for new mail' }).click()
+  // A check during which it arrives says that the message has changed.
+  const look = async () => (await check(/Nothing found|The message has changed/)).threadUpdate
+  const update = await waitFor('the newer message', look, 60_000)
   expect(update.body.trim()).toBe('On second thought')
 })
