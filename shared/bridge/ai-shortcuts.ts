@@ -3,10 +3,11 @@ import { operation } from './table.ts'
 
 type Shortcuts = readonly AiShortcut[]
 
-/** The user's own prompts for the writing assistant. Every operation answers all of them, in their order. */
+/** The user's own prompts for the writing assistant. Every operation answers all of them, in their order, and a change null
+ * when it is stored but they cannot be read. */
 export const aiShortcutsTable = {
   list: operation<[], Shortcuts>(),
-  create: operation<[shortcut: NewAiShortcut], Shortcuts>(),
-  update: operation<[change: Readonly<{ id: string; patch: AiShortcutPatch }>], Shortcuts>(),
-  delete: operation<[shortcut: Readonly<{ id: string }>], Shortcuts>(),
+  create: operation<[shortcut: NewAiShortcut], Shortcuts | null>(),
+  update: operation<[change: Readonly<{ id: string; patch: AiShortcutPatch }>], Shortcuts | null>(),
+  delete: operation<[shortcut: Readonly<{ id: string }>], Shortcuts | null>(),
 } as const

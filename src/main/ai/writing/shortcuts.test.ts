@@ -16,7 +16,7 @@ test('every change answers all prompts as the server has them, also for a user w
   const { backend, shortcuts, asOwnUser } = await openShortcuts()
   expect(await shortcuts.list()).toHaveLength(2)
   const own = new AiShortcutsService(asOwnUser())
-  const [created] = await own.create(PROMPT)
+  const [created] = (await own.create(PROMPT)) ?? []
   if (!created) throw new Error('Nothing was stored')
   expect(created).toMatchObject(PROMPT)
   backend.requests.all.length = 0
@@ -42,6 +42,18 @@ test('a refusal is neither an empty list nor a stored change', async () => {
     backend.faults.plan(asked, { answer: json({ detail: 'No' }, 422) })
     await expect(ask(), asked).rejects.toMatchObject({ code: 'HttpStatusError', status: 422 })
   }
+})
+
+test('a change is no failure when it is stored, although the list cannot be read afterwards', async () => {
+  const { backend, shortcuts } = await openShortcuts()
+  const [first] = await shortcuts.list()
+  const changes = [() => shortcuts.create(PROMPT), () => shortcuts.delete(String(first?.id))]
+  for (const change of changes) {
+    backend.faults.plan(`GET ${PATH}`, { answer: json({}, 403) })
+    expect(await change()).toBeNull()
+  }
+  expect((await shortcuts.list()).map(({ name }) => name)).toContain('Thanks')
+  expect(await shortcuts.list()).toHaveLength(2)
 })
 
 test('entries come in their order, and one that is malformed costs only itself', async () => {

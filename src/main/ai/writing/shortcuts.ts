@@ -1,13 +1,17 @@
-// The user's own prompts for the writing assistant. The server keeps them, and every operation answers all of them.
+// The user's own prompts for the writing assistant. The server keeps them, and every operation answers all of them. A
+// change that is stored answers null when they cannot be read afterwards: as a failure it would be made twice.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
-import { textOf } from '#shared/outside-values.ts'
+import { messageOf, textOf } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireBoolean, wireList, wireNumber } from '#shared/read-fields.ts'
 import type { AiShortcut, AiShortcutPatch, NewAiShortcut } from '#shared/types/ai-write.ts'
 import { _httpStatusError } from '../brain/api-errors.ts'
 
 const PATH = '/api/vu-zodar/settings/shortcuts'
+
+const log = taggedLog('[AiShortcuts]')
 
 const pathOf = (id: string): string => `${PATH}/${encodeURIComponent(id)}`
 
@@ -22,19 +26,28 @@ export class AiShortcutsService {
     return readShortcuts(await this.#ask('get', PATH))
   }
 
-  async create(shortcut: NewAiShortcut): Promise<readonly AiShortcut[]> {
+  async create(shortcut: NewAiShortcut): Promise<readonly AiShortcut[] | null> {
     await this.#ask('post', PATH, shortcut)
-    return this.list()
+    return this.#listAfterChange()
   }
 
-  async update(id: string, patch: AiShortcutPatch): Promise<readonly AiShortcut[]> {
+  async update(id: string, patch: AiShortcutPatch): Promise<readonly AiShortcut[] | null> {
     const answer = await this.#ask('put', pathOf(id), patch)
-    return Array.isArray(answer.shortcuts) ? readShortcuts(answer) : this.list()
+    return Array.isArray(answer.shortcuts) ? readShortcuts(answer) : this.#listAfterChange()
   }
 
-  async delete(id: string): Promise<readonly AiShortcut[]> {
+  async delete(id: string): Promise<readonly AiShortcut[] | null> {
     await this.#ask('delete', pathOf(id))
-    return this.list()
+    return this.#listAfterChange()
+  }
+
+  async #listAfterChange(): Promise<readonly AiShortcut[] | null> {
+    try {
+      return await this.list()
+    } catch (error) {
+      log.warn(`list not read after a change err:${messageOf(error)}`)
+      return null
+    }
   }
 
   async #ask(

@@ -47,13 +47,14 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
   }
 
   /** One after the other: each answers with the whole list, and an older one must not arrive last. */
-  const change = (call: MainCall<IpcResult<Shortcuts>>): Promise<boolean> => {
+  const change = (call: MainCall<IpcResult<Shortcuts | null>>): Promise<boolean> => {
     const isSameUser = user.fence()
     const send = async (): Promise<boolean> => {
       if (!isSameUser()) return false
       const answer = await callMain(call)
       if (!answer.success || !isSameUser()) return false
-      takeList(answer.data)
+      if (answer.data) takeList(answer.data)
+      else void read()
       return true
     }
     activity.lastChange = activity.lastChange.then(send)

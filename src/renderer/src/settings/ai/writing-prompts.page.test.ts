@@ -14,6 +14,8 @@ const rowTexts = () => rows.elements().map(row => row.textContent)
 const showPrompts = (...names: readonly string[]) => {
   const server = {
     isDown: false,
+    /** A change is stored then, but answers no list. */
+    isForgetful: false,
     prompts: names.map(
       (name, order): AiShortcut => ({
         id: name,
@@ -30,7 +32,7 @@ const showPrompts = (...names: readonly string[]) => {
     server.changes.push(given)
     if (server.isDown) return { success: false, error: { message: 'down' } } as const
     server.prompts = prompts()
-    return { success: true, data: server.prompts } as const
+    return { success: true, data: server.isForgetful ? null : server.prompts } as const
   }
   const { push } = openPageBridge({
     aiShortcuts: {
@@ -71,6 +73,14 @@ test('a prompt is written, and a refusal leaves all that was typed', async () =>
   await expect.element(button('Add a prompt')).toHaveFocus()
   const sent = { name: 'Thanks', instruction: 'Thank them', category: 'general', is_active: true }
   expect(server.changes).toEqual([sent, sent])
+
+  server.isForgetful = true
+  await button('Add a prompt').click()
+  await userEvent.fill(field('Name'), 'Sorry')
+  await userEvent.fill(field('Instruction'), 'Be sorry')
+  await button('Save').click()
+  await expect.element(button('Add a prompt')).toHaveFocus()
+  await expect.poll(rowTexts).toEqual(['ThanksAll mailThank them', 'SorryAll mailBe sorry'])
 })
 
 test('a prompt is changed, switched off and deleted, each only as the server confirms it', async () => {
