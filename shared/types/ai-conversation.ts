@@ -9,3 +9,6 @@ export type AIConversationEvent = Readonly<{ reqId: string }> &
     | Readonly<{ type: 'done' }>
     | Readonly<{ type: 'error'; message: string }>
   )
+
+/** Where the mail agent leads the user. */
+export type AINavigation = Readonly<{ kind: 'open-drafts-folder' }>

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { assistantRoute } from '../../assistant/assistant-route.ts'
 import { eventStream } from '../../assistant/event-stream-answer.ts'
-import { scriptedText } from '../../assistant/scripted-text.ts'
+import { playMailAgent } from '../../assistant/mail-agent.ts'
 
 const Turn = z.object({
   type: z.literal('email_agent'),
@@ -11,11 +11,14 @@ const Turn = z.object({
   project_id: z.string().optional(),
 })
 
-/** It says what it was asked, and changes no mail. */
 export default [
-  assistantRoute('POST /api/agent/ask_proxy', request => {
+  assistantRoute('POST /api/agent/ask_proxy', (request, store) => {
     const { user_s_input: input, messages, project_id = randomUUID() } = request.readBody(Turn)
-    const content = scriptedText(`You have asked "${input}", after ${messages.length} earlier messages.`)
-    return eventStream([{ project_id }, { message: { role: 'assistant', content } }])
+    return eventStream(
+      (function* () {
+        yield { project_id }
+        yield* playMailAgent(store, input, messages.length)
+      })(),
+    )
   }),
 ]

@@ -41,7 +41,7 @@ const createFeatures = (core: Core) => {
   const mail = createMail(core, session.services, notices.notificationService)
   const calendar = createCalendar(core, mail.services)
   const agent = createAgent(core)
-  const ai = createAi(core)
+  const ai = createAi(core, mail.services)
   const tidy = createTidy(core, mail.services)
   const files = createFiles(core)
   const printing = createPrinting(core)

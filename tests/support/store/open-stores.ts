@@ -6,6 +6,7 @@ import { createPageApi } from '#bridge/page-api.ts'
 import { mailHandlers } from '#main/app/bridge/mail/mail-handlers.ts'
 import type { HandlersOf } from '#main/app/bridge/registrar.ts'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import type { aiTable } from '#shared/bridge/ai.ts'
 import type { calendarTable } from '#shared/bridge/calendar.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import {
@@ -121,6 +122,7 @@ export const openStores = ({ api, service, pushListeners, calendarHandlers }: Wo
 
   return {
     ...operationsOf<typeof mailTable>('mail'),
+    ai: operationsOf<typeof aiTable>('ai'),
     calendar: operationsOf<typeof calendarTable>('calendar'),
 
     pushInboxAction: (action: InboxAction) => push(channelOf('inbox', 'onAction'), action),

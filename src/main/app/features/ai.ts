@@ -1,3 +1,4 @@
+import { AISyncService } from '#main/ai/agent-mail-mirror.ts'
 import { createEmailBrainService } from '#main/ai/brain/service.ts'
 import { RemoteCardHomeService } from '#main/ai/card-home/service.ts'
 import { AIConversationService } from '#main/ai/conversation.ts'
@@ -7,16 +8,25 @@ import { ZaraSearchJudge } from '#main/ai/search/judge.ts'
 import { SendCheckService } from '#main/ai/send-check/service.ts'
 import { AiDraftWriteService } from '#main/ai/writing/draft-write.ts'
 import { AiShortcutsService } from '#main/ai/writing/shortcuts.ts'
+import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
 
 /** What the assistant does with mail. */
-export const createAi = ({ auth, environment, sendToAllWindows }: Core) => {
+export const createAi = (
+  { auth, environment, sendToAllWindows }: Core,
+  { mailService }: Pick<MailServices, 'mailService'>,
+) => {
   const backend = { auth, environment }
   const mailTranslation = new MailTranslationService(
     event => sendToAllWindows('mail', 'onTranslateEvent', event),
     backend,
   )
   const aiConversation = new AIConversationService(event => sendToAllWindows('ai', 'onEvent', event), backend)
+  const mailMirror = new AISyncService({
+    control: mailService.controlPlane,
+    sendToRenderers: sendToAllWindows,
+  })
+  aiConversation.addEventListener(mailMirror.onAIEvent)
   const aiDraftWrite = new AiDraftWriteService(
     event => sendToAllWindows('aiDraftWrite', 'onEvent', event),
     backend,

@@ -14,6 +14,7 @@ type Context = WorkspaceContext<
   | 'openInbox'
   | 'replyFromDetachedWindow'
   | 'requestComposeTo'
+  | 'showFolder'
 >
 
 export const createHostEvents = ({ store, intents, showMail, actions }: Context) => {
@@ -42,6 +43,12 @@ export const createHostEvents = ({ store, intents, showMail, actions }: Context)
     else if (kind === 'mail.composeEventReply') actions.composeEventReply(payload)
   }
 
+  /** The mail agent has written a draft. */
+  const openDraftsFolder = (): void => {
+    showMail()
+    actions.showFolder('drafts')
+  }
+
   // The store hears each push before the page does.
   onScopeDispose(store.attachEventBus())
   // Not the store's `dockBadgeCount`, which can itself come from the main process.
@@ -53,6 +60,7 @@ export const createHostEvents = ({ store, intents, showMail, actions }: Context)
   // Without a wait before it: once the page is mounted, the main process sends what has waited since the start.
   listenToMain(main => main.inbox?.onAction(onInboxAction))
   onScopeDispose(intents.register('mail', onMailIntent))
+  listenToMain(main => main.ai?.onNavigate(openDraftsFolder))
 
   watch(
     () => store.pendingOpenEmail,

@@ -82,6 +82,17 @@ test('"openInbox" brings back the inbox with its message, and an unknown account
   await expect.poll(readView).toEqual([outlook.accountId, 'inbox', null])
 })
 
+test('a draft that the agent has written brings the drafts folder, from any other screen', async () => {
+  const { main, shell, store, readView, settle } = await openWithMessage()
+  const accountId = store.activeAccountId
+  shell.activeMode.value = 'calendar'
+  for (let times = 0; times < 2; times += 1) {
+    main.ai.push('onNavigate', { kind: 'open-drafts-folder' })
+    await settle()
+    expect([shell.activeMode.value, ...readView()]).toEqual(['mail', accountId, 'drafts', null])
+  }
+})
+
 test("a request for a folder that is only named like the account's archive shows that folder", async () => {
   const { store, workspace, outlook, settle } = await openWorkspace()
   const parentId = outlook.folderId('inbox')

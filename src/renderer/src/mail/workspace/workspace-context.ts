@@ -7,6 +7,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import type { AgentDock, AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'
 import type { ShellIntentBus } from '#renderer/core/ports/shell-intents.ts'
 import type { ShellHost } from '#renderer/core/shell-host.ts'
+import type { FolderKey } from '#shared/mail/folders.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
@@ -42,6 +43,7 @@ type PageOperations = Readonly<{
   admitAccount(accountId: string | null | undefined): boolean
   navigateToView(accountId: string | null, folderId: string | null, options?: SwitchOptions): void
   openInbox(accountId?: string | null): Promise<void>
+  showFolder(folderKey: FolderKey): void
   /** Answers whether the list still shows the same folder with the same filters. */
   fenceList(): () => boolean
 

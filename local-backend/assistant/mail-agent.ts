@@ -1,0 +1,126 @@
+// The mail agent without a model: the first verb of the wish that it knows names the tool. It uses that on the newest
+// message of the inbox, or on the one whose subject the wish puts in quotes, and really changes the mailbox.
+
+import { randomUUID } from 'node:crypto'
+import type { Mailbox } from '../mail/mailbox.ts'
+import { mailboxes } from '../mail/mailboxes.ts'
+import {
+  archive,
+  fileInto,
+  type MessageChange,
+  moveTo,
+  setRead,
+  setStarred,
+} from '../mail/message-changes.ts'
+import { deliverSent } from '../mail/sending/delivery.ts'
+import { draftIdOf, isDraft, saveDraft } from '../mail/sending/drafts.ts'
+import { contentOf, fileAsSent } from '../mail/sending/outgoing.ts'
+import type { SampleMessage } from '../sample/records.ts'
+import type { UserStore } from '../store/user-store.ts'
+import { scriptedText } from './scripted-text.ts'
+
+type Target = Readonly<{ store: UserStore; mailbox: Mailbox; message: SampleMessage }>
+
+type Tool = Readonly<{
+  verb: RegExp
+  /** A provider has its own tools for most changes, and their names begin with its own. */
+  name: string
+  isShared?: boolean
+  /** Whether it works on a draft. */
+  ofDraft?: boolean
+  describe?: (target: Target) => object
+  run: (target: Target) => unknown
+}>
+
+const change =
+  (apply: MessageChange): Tool['run'] =>
+  ({ mailbox, message }) =>
+    apply(message, mailbox)
+
+const writeAnswer: Tool['run'] = ({ mailbox, message: previous }) =>
+  saveDraft(mailbox, {
+    ...contentOf({ body: scriptedText('Thank you, that suits me well.'), content_type: 'text/plain' }),
+    previous,
+    from: mailbox.owner,
+    to: [previous.from],
+    cc: [],
+    subject: `Re: ${previous.subject}`,
+    attachments: [],
+  })
+
+const sendDraft: Tool['run'] = ({ store, mailbox, message }) => {
+  const {
+    id: _,
+    draft: __,
+    bcc = [],
+    written = contentOf({ body: '', content_type: 'text/plain' }).written,
+    ...rest
+  } = message
+  mailbox.remove(message.id)
+  deliverSent(store, fileAsSent(mailbox, { ...rest, bcc, written, date: Date.now() }))
+}
+
+const QUOTED_SUBJECT = /"[^"]+"/g
+
+const TOOLS: readonly Tool[] = [
+  { verb: /\bunread\b/i, name: 'mark_as_unread', run: change(setRead(false)) },
+  { verb: /\bread\b/i, name: 'mark_as_read', run: change(setRead(true)) },
+  { verb: /\barchive\b/i, name: 'archive_email', run: change(archive) },
+  { verb: /\bmove\b/i, name: 'move_email', run: change(fileInto('spam')) },
+  { verb: /\bdelete\b/i, name: 'delete_email', run: change(moveTo('trash')) },
+  { verb: /\bunstar\b/i, name: 'remove_flag', run: change(setStarred(false)) },
+  { verb: /\bstar\b/i, name: 'set_flag', run: change(setStarred(true)) },
+  {
+    verb: /\bsend\b/i,
+    name: 'send_email',
+    isShared: true,
+    ofDraft: true,
+    describe: ({ mailbox, message }) => ({ draft_id: draftIdOf(message, mailbox) }),
+    run: sendDraft,
+  },
+  { verb: /\b(answer|draft|reply)\b/i, name: 'email_draft', isShared: true, run: writeAnswer },
+]
+
+/** What the agent says and does, one payload after the other. */
+export function* playMailAgent(store: UserStore, wish: string, earlierMessages: number) {
+  const words = wish.replaceAll(QUOTED_SUBJECT, '')
+  const tool = TOOLS.find(({ verb }) => verb.test(words))
+  const target = tool && findTarget(store, wish, tool.ofDraft === true)
+  if (!tool || !target) {
+    yield say(`You have asked "${wish}", after ${earlierMessages} earlier messages.`)
+    return
+  }
+  const { mailbox, message } = target
+  const name = tool.isShared ? tool.name : `${mailbox.provider}_${tool.name}`
+  const parameters = JSON.stringify(tool.describe?.(target) ?? { message_ids: [message.id] })
+  const id = `call_${randomUUID()}`
+  const call = (argumentsText: string) => ({
+    message: {
+      role: 'assistant',
+      tool_calls: [{ id, type: 'function', function: { name, arguments: argumentsText } }],
+    },
+  })
+  // A model writes a call piece by piece.
+  yield call(parameters.slice(0, parameters.length / 2))
+  tool.run(target)
+  yield call(parameters)
+  yield say(`Done: ${name} for "${message.subject}".`)
+}
+
+const say = (text: string) => ({ message: { role: 'assistant', content: scriptedText(text) } })
+
+const findTarget = (store: UserStore, wish: string, ofDraft: boolean): Target | undefined => {
+  const subject = wish.match(QUOTED_SUBJECT)?.[0].slice(1, -1) ?? ''
+  const targets = store
+    .of(mailboxes)
+    .all.filter(({ provider }) => provider !== 'imap')
+    .flatMap(mailbox =>
+      mailbox.messages
+        .filter(message =>
+          ofDraft ? isDraft(message, mailbox) : message.folderIds.includes(mailbox.folderId('inbox')),
+        )
+        .filter(message => message.subject.includes(subject))
+        .map(message => ({ store, mailbox, message })),
+    )
+  return targets.sort((one, other) => other.message.date - one.message.date)[0]
+}
