@@ -24,6 +24,8 @@ type Source = Readonly<{
   displayUrl: string
   /** Of a CalDAV account, with the login that the user has given us. */
   login?: Readonly<{ server: SampleCalendarServer; username: string; password: string }>
+  /** By its id, whether a list of tasks is shown. */
+  taskListEnabled: Readonly<Record<string, boolean>>
   pollIntervalS: number
   lastSuccessAt: number
   failures: number
@@ -94,8 +96,9 @@ export const sources = (context: CalendarContext) => {
   }
 
   const recordOf = (sourceId: string) => {
-    const { owner, name, host, displayUrl, login, pollIntervalS, failures, lastSuccessAt } =
-      getSource(sourceId)
+    const source = getSource(sourceId)
+    const { owner, name, host, displayUrl, login, pollIntervalS, failures, lastSuccessAt } = source
+    const taskLists = login?.server.taskLists ?? []
     const list = calendars.listOf(owner)
     return {
       source_id: sourceId,
@@ -122,11 +125,11 @@ export const sources = (context: CalendarContext) => {
           total_events: calendars.eventsOf(sourceId).filter(({ calendarId }) => calendarId === calendar.id)
             .length,
         })),
-        ...(login?.server.taskLists ?? []).map(taskList => ({
-          calendar_id: `${sourceId}/${taskList.toLowerCase()}`,
-          name: taskList,
-          supports_events: false,
-        })),
+        ...taskLists.map(taskList => {
+          const id = `${sourceId}/${taskList.toLowerCase()}`
+          const isEnabled = source.taskListEnabled[id] ?? true
+          return { calendar_id: id, name: taskList, supports_events: false, enabled: isEnabled }
+        }),
       ],
     }
   }
@@ -135,13 +138,10 @@ export const sources = (context: CalendarContext) => {
     listSources: () => [...subscriptions.keys()].map(recordOf),
 
     listSourceProviders: () =>
-      SAMPLE_CALENDAR_SERVERS.map(({ sourceId, host, name, emailDomain, username }) => ({
-        provider_id: sourceId,
-        host,
-        display_name: name,
-        credential_label: 'password',
-        username_hint: username.includes('@') ? 'email' : 'username',
-        email_domains: [emailDomain],
+      SAMPLE_CALENDAR_SERVERS.map(server => ({
+        host: server.host,
+        email_domains: [server.emailDomain],
+        ...providerOf(server),
       })),
 
     discoverSource(input: string) {
@@ -155,17 +155,14 @@ export const sources = (context: CalendarContext) => {
           display_name: SAMPLE_FEED.name,
           derived_from: 'address',
         }
-      const { sourceId, host, name, username } = target.server
+      const { host } = target.server
       return {
         kind: 'caldav',
         url: `https://${host}/`,
         display_url: displayUrlOf(host),
         origin: host,
         needs_credentials: true,
-        provider_id: sourceId,
-        display_name: name,
-        credential_label: 'password',
-        username_hint: username.includes('@') ? 'email' : 'username',
+        ...providerOf(target.server),
         derived_from: input.includes('@') ? 'email_domain' : 'address',
       }
     },
@@ -185,6 +182,7 @@ export const sources = (context: CalendarContext) => {
           asked.kind === 'caldav' && {
             login: { server: target.server, username: asked.username, password: asked.password },
           }),
+        taskListEnabled: {},
         pollIntervalS: DEFAULT_POLL_INTERVAL_S,
         lastSuccessAt: 0,
         failures: 0,
@@ -200,6 +198,7 @@ export const sources = (context: CalendarContext) => {
         ...source,
         ...(name && { name }),
         ...(pollIntervalS && { pollIntervalS }),
+        taskListEnabled: { ...source.taskListEnabled, ...enabled },
       })
       for (const calendar of calendars.listOf(source.owner))
         calendars.change(calendar, {
@@ -240,6 +239,14 @@ export const sources = (context: CalendarContext) => {
     },
   }
 }
+
+const providerOf = ({ sourceId, name, username, passwordHelp }: SampleCalendarServer) => ({
+  provider_id: sourceId,
+  display_name: name,
+  credential_label: 'password',
+  credential_help_url: passwordHelp,
+  username_hint: username.includes('@') ? 'email' : 'username',
+})
 
 const rightsOf = (canWrite: boolean) => ({
   can_edit: canWrite,

@@ -10,6 +10,8 @@ export type SampleCalendarServer = Readonly<{
   host: string
   username: string
   password: string
+  /** Where the members find their password. */
+  passwordHelp?: string
   /** Whose mailboxes have their calendar here. */
   emailDomain: string
   calendars: readonly PlannedCalendar[]
@@ -53,6 +55,7 @@ export const SAMPLE_CALENDAR_SERVERS: readonly SampleCalendarServer[] = [
     host: 'dav.rowing-club.example',
     username: 'mara',
     password: 'sample',
+    passwordHelp: 'https://rowing-club.example/members/password',
     emailDomain: 'rowing-club.example',
     calendars: [
       { name: 'Training', color: '#039be5', access: 'owner', isSelected: true },
