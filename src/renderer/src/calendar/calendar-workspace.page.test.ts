@@ -102,7 +102,8 @@ test('the keyboard changes the view, steps through time and adds a zone', async 
   await expect.element(view).toHaveFocus()
   await expect.element(view).toHaveTextContent('Month')
   await expect.element(title).toHaveTextContent('May 2024')
-  await page.getByRole('button', { name: 'Next month' }).click()
+  // The small month in the sidebar has such a button too.
+  await page.getByRole('button', { name: 'Next month' }).first().click()
   await expect.element(title).toHaveTextContent('June 2024')
   await expect.poll(() => loads.at(-1)).toBe('2024-05-26')
   // From the month, the last option, on to the first.
