@@ -82,7 +82,7 @@ const openDialog = async (list: Partial<SharingPermissionList> | IpcResult<Shari
 
 const address = page.getByRole('textbox', { name: 'Email address' })
 const shareButton = page.getByRole('button', { name: 'Share', exact: true })
-const roleOf = (who: string) => page.getByRole('combobox', { name: `What ${who} may see` })
+const roleOf = (who: string) => page.getByRole('combobox', { name: `Access for ${who}` })
 const choicesOf = (list: ReturnType<typeof roleOf>) =>
   [...list.element().querySelectorAll('option')]
     .filter(({ hidden }) => !hidden)
@@ -161,9 +161,9 @@ test('each provider offers its own roles, and an organisation cannot be removed'
     'Busy times only',
     'Titles and places',
     'All details',
-    'Details, and can edit',
+    'Can edit events',
   ])
-  expect(choicesOf(roleOf('Ben'))).toEqual(['All details', 'Details, and can edit'])
+  expect(choicesOf(roleOf('Ben'))).toEqual(['All details', 'Can edit events'])
   expect(page.getByRole('button', { name: /Stop sharing/ }).elements()).toHaveLength(1)
   expect(page.getByText('Other organization').elements()).toEqual([])
 })
@@ -172,8 +172,8 @@ test('Google knows no titles without details, also where an entry says so', asyn
   const odd = entry({ isOrgDefault: true, role: 'limitedRead', allowedRoles: ['limitedRead'] })
   await openDialog({ platform: 'google', permissions: [odd] })
   await expect.element(roleOf('Ben')).toHaveDisplayValue('Titles and places')
-  for (const list of [roleOf('Ben'), page.getByRole('combobox', { name: 'What they may see' })])
-    expect(choicesOf(list)).toEqual(['Busy times only', 'All details', 'Details, and can edit'])
+  for (const list of [roleOf('Ben'), page.getByRole('combobox', { name: 'Access', exact: true })])
+    expect(choicesOf(list)).toEqual(['Busy times only', 'All details', 'Can edit events'])
 })
 
 test('a list that the user may not change can only be read', async () => {
