@@ -50,14 +50,15 @@ export const useSidebarOrder = <Item>({ section, items, keyOf, labelOf }: Group<
     ]
   }
 
-  const startDrag = (item: Item, { dataTransfer }: DragEvent): void => {
-    const key = keyOf(item)
+  const startDrag = (key: string, { dataTransfer }: DragEvent): void => {
+    const dragged = ordered.value.find(item => keyOf(item) === key)
+    if (!dragged) return
     calendarDrag.value = key
     whenDragEnds(endDrag)
     if (!dataTransfer) return
     dataTransfer.effectAllowed = 'move'
     dataTransfer.setData(CALENDAR_DRAG_MIME, key)
-    setDragImage(dataTransfer, labelOf(item))
+    setDragImage(dataTransfer, labelOf(dragged))
   }
 
   const dragOver = (key: string, event: DragEvent): void => {
@@ -65,7 +66,10 @@ export const useSidebarOrder = <Item>({ section, items, keyOf, labelOf }: Group<
     event.preventDefault()
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'move'
     const { top, height } = event.currentTarget.getBoundingClientRect()
-    calendarDropTarget.value = { key, edge: event.clientY < top + height / 2 ? 'before' : 'after' }
+    const edge = event.clientY < top + height / 2 ? 'before' : 'after'
+    const target = calendarDropTarget.value
+    // The browser repeats the event also while the pointer rests.
+    if (target?.key !== key || target.edge !== edge) calendarDropTarget.value = { key, edge }
   }
 
   const dragLeave = ({ currentTarget, relatedTarget }: DragEvent): void => {
@@ -89,17 +93,22 @@ export const useSidebarOrder = <Item>({ section, items, keyOf, labelOf }: Group<
     })
   }
 
+  /** The same for the same key, so that a row is drawn anew only when something about it has changed. */
+  const listeners = new Map<string, ReturnType<typeof listenersOf>>()
+  const listenersOf = (key: string) => ({
+    onDragstart: (event: DragEvent) => startDrag(key, event),
+    onDragover: (event: DragEvent) => dragOver(key, event),
+    onDragleave: dragLeave,
+    onDrop: (event: DragEvent) => void drop(key, event),
+  })
+
   return {
     ordered,
     place(item: Item) {
       const key = keyOf(item)
-      return {
-        class: classesOf(key),
-        onDragstart: (event: DragEvent) => startDrag(item, event),
-        onDragover: (event: DragEvent) => dragOver(key, event),
-        onDragleave: dragLeave,
-        onDrop: (event: DragEvent) => void drop(key, event),
-      }
+      const ofKey = listeners.get(key) ?? listenersOf(key)
+      listeners.set(key, ofKey)
+      return { class: classesOf(key), ...ofKey }
     },
   }
 }
