@@ -111,7 +111,7 @@ test('people are typed, picked and pasted, and all are added at once', async () 
     ['walt@x.test', null, false],
   ])
   expect(eventsNamed('calendar_colleague_added')).toHaveLength(4)
-  for (const text of ['Elif Aydın', /^Shares only/, /^Does not share/, /could not be loaded$/])
+  for (const text of ['Elif Aydın', 'Busy times only', 'Not shared with you', 'Could not be loaded'])
     await expect.element(page.getByText(text)).toBeVisible()
 
   await openDialog()
@@ -149,7 +149,7 @@ test('somebody is looked at first, and then kept or dropped', async () => {
     { target: 'calendar', already_saved: true },
   ])
   await expect.element(people.getByRole('checkbox', { name: /^ben@/ })).toBeChecked()
-  await expect.element(previews.getByText('No calendar at this address')).toBeVisible()
+  await expect.element(previews.getByText('No calendar found')).toBeVisible()
 
   await previews.getByRole('button', { name: 'Keep in the sidebar' }).first().click()
   await expect.element(people.getByRole('checkbox', { name: 'eli@x.test' })).toBeChecked()

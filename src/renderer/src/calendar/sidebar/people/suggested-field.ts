@@ -1,6 +1,9 @@
 import { useTimeoutFn } from '@vueuse/core'
 import { ref } from 'vue'
 
+/** Far more than a name and an address. With a whole document in it, a field takes seconds for each letter. */
+export const MAX_TYPED_LENGTH = 1000
+
 /** A click on a suggestion or back into the field comes after the field has lost the focus. */
 const CLOSE_AFTER_BLUR_MS = 150
 
