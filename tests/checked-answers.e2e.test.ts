@@ -48,8 +48,10 @@ test('a check gets the answer apart from all that it quotes, and what has been w
   const second = ['Subject: Re: Panel', `Date: ${date}`, ...threading]
   await imap.otherClient.append('INBOX', rawMail(...people, ...second, '', 'On second thought'))
   await screen.listColumn().getByRole('button', { name: 'Check for new mail' }).click()
-  // A check during which it arrives says that the message has changed.
-  const look = async () => (await check(/Nothing found|The message has changed/)).threadUpdate
-  const update = await waitFor('the newer message', look, 60_000)
-  expect(update.body.trim()).toBe('On second thought')
+  // A check during which it arrives says that the message has changed. Its text comes after its headers.
+  const readUpdate = async () => {
+    const { threadUpdate } = await check(/Nothing found|The message has changed/)
+    return threadUpdate?.body.trim() || null
+  }
+  expect(await waitFor('the newer message', readUpdate, 60_000)).toBe('On second thought')
 })
