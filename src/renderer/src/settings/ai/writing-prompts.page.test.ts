@@ -107,6 +107,7 @@ test('a prompt is changed, switched off and deleted, each only as the server con
   await button('Delete: Two').click()
   await button('OK').click()
   await expect.poll(() => rows.elements()).toHaveLength(1)
+  await expect.element(button('Add a prompt')).toHaveFocus()
   expect(server.changes).toEqual([
     { id: 'One', name: 'First', instruction: 'Write One', category: 'reply' },
     { id: 'Two', is_active: false },
