@@ -1,4 +1,4 @@
-// What lies over the user's own events. The test adds it through the store of the window.
+// What lies over the user's own events.
 
 import { expect, test } from 'vitest'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
@@ -42,8 +42,14 @@ const openCalendar = async () => {
 
 test('colleagues, holidays and a feed lie over the own events, and nobody can move them', async () => {
   const { app, read, call, goTo, chips, emails } = await openCalendar()
-  for (const address of [ELIF.address, GRACE.address, 'nobody@x.example']) await call('addColleague', address)
-  await call('previewColleague', JONAS.address, [], JONAS.name)
+  await app.page().getByRole('button', { name: 'Add other people’s calendars' }).click()
+  const dialog = app.page().getByRole('dialog', { name: 'Add other people’s calendars' })
+  await dialog.getByRole('combobox').click()
+  await app.page().keyboard.type(`${ELIF.address}, ${GRACE.address}; nobody@x.example`)
+  await dialog.getByTitle(GRACE.address).waitFor()
+  await dialog.getByRole('button', { name: 'Add', exact: true }).click()
+  await app.page().getByRole('combobox', { name: 'Look up a person' }).fill('jonas')
+  await app.page().getByRole('option', { name: JONAS.name }).click()
   await expect
     .poll(() => read('colleagueOverlays.map(({ viewType, errorCode }) => viewType ?? errorCode)'))
     .toEqual(['full', 'colleague_calendar_forbidden', 'colleague_not_found', 'free_busy'])
@@ -76,7 +82,8 @@ test('colleagues, holidays and a feed lie over the own events, and nobody can mo
   await call('connectCalendarSource', feed)
   await chips('Market on the quay').first().waitFor()
 
-  await call('addHolidayCountry', 'DE')
+  await app.page().getByRole('button', { name: 'Add the holidays of a country' }).click()
+  await app.page().getByRole('option', { name: 'Germany' }).click()
   const thisYear = new Date().getFullYear()
   const newYear = [thisYear + 1, thisYear + 2]
     .map(year => Temporal.PlainDate.from({ year, month: 1, day: 1 }))
