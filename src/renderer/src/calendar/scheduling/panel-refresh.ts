@@ -95,7 +95,10 @@ export const panelRefresh = ({
     const newest = known ? withKnownHosts(eventType, known) : eventType
     problems.record(newest)
     state.eventTypes = state.eventTypes.map(other => (other === known ? newest : other))
-    if (editor.editingTypeId === eventType.id) editor.draft.status = eventType.status
+    if (editor.editingTypeId !== eventType.id) return
+    const { status } = eventType
+    editor.draft.status = status
+    editor.patchBaseline({ status })
   }
 
   return {

@@ -118,6 +118,9 @@ test('saved hours stay on screen when the list cannot be read afterwards', async
 test('closing asks about a changed link, a host who was only added, and changed hours', async () => {
   const { panel, editor, link, openSaturday } = await openPanel({ prepare: ({ createLink }) => createLink() })
   const { confirmSchedulingLeave } = useBookingLink()
+  panel.openEditor(link())
+  // By an invitation: the user has written nothing.
+  panel.applyHostUpdate({ ...link(), status: 'inactive' })
   const changes: readonly (() => void)[] = [
     () => {
       panel.openEditor(link())
@@ -187,6 +190,35 @@ test('a list that was asked for before a change does not take the change back', 
   expect(state.eventTypes).toEqual(old)
   expect(backend.requests.to(LINKS)).toHaveLength(asked + 2)
   expect(state.loading).toBe(false)
+})
+
+test('of two refreshes the later one counts, whichever answer comes last', async () => {
+  const { panel, state, backend, createLink } = await openPanel()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const asked = backend.requests.to(LINKS).length
+  backend.faults.plan(LINKS, { heldUntil: promise, answer: json({ status: 1 }, 409) })
+  const first = panel.refresh()
+  await backend.requests.waitFor(LINKS, asked + 1)
+  await createLink()
+  await panel.refresh({ quiet: true })
+  expect([state.eventTypes.length, state.loading]).toEqual([1, false])
+  resolve()
+  await first
+  expect([state.eventTypes.length, state.error]).toEqual([1, ''])
+})
+
+test('a link with hosts is saved once it is known how they take part, and only once', async () => {
+  const { promise, resolve } = Promise.withResolvers<UserCenterInfo>()
+  const { api, setUp } = await openBookingLinks(() => promise)
+  const { editor, gate, saveType, openEditor } = setUp(() => useSchedulingPanel(() => true))
+  openEditor()
+  Object.assign(editor.draft, { name: 'Together', assignmentMode: 'collective' })
+  await saveType()
+  expect([await api.listSchedulingEventTypes(), editor.isEditorOpen]).toEqual([[], true])
+  resolve({ schedulingCohostV2Enabled: true } as UserCenterInfo)
+  await gate.resolved()
+  await Promise.all([saveType(), saveType()])
+  expect([(await api.listSchedulingEventTypes()).length, editor.isEditorOpen]).toEqual([1, false])
 })
 
 test('a new link with hosts is created once, also when an invitation is refused at first', async () => {

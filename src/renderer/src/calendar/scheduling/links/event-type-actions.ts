@@ -73,7 +73,10 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
   }
 
   const dismissEditor = async (): Promise<void> => {
-    if (await editor.confirmDiscard(roster.isDirty)) closeEditor()
+    if (!(await editor.confirmDiscard(roster.isDirty))) return
+    closeEditor()
+    // It was about what has just been dropped.
+    state.error = ''
   }
 
   const update = async (id: string, input: SchedulingEventTypeInput, cohostV2: boolean): Promise<Saved> => {
