@@ -154,6 +154,21 @@ test('an owner is named in their own words, and gets the hours that the dialog s
   expect(chosenHours).toEqual(['evenings', null])
 })
 
+test('a question has the focus until it is answered, also when it takes the place of another', async () => {
+  await showPanel({ others: [othersLink('Tea'), othersLink('Walk')] })
+  await page.getByRole('tab', { name: /Co-hosting/ }).click()
+  const leave = page.getByRole('button', { name: 'Leave', exact: true })
+  const question = page.getByRole('alertdialog')
+  await leave.nth(1).click()
+  await expect.element(question.getByText(/Walk/)).toBeVisible()
+  await leave.first().click()
+  await expect.element(question.getByText(/Tea/)).toBeVisible()
+  await expect.element(question.getByRole('button', { name: 'Cancel' })).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(question).not.toBeInTheDocument()
+  await expect.element(leave.first()).toHaveFocus()
+})
+
 test('half an address of a host stops the saving and stays in its field', async () => {
   const { created } = await showPanel()
   await page.getByRole('button', { name: 'New link' }).click()
