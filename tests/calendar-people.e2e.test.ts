@@ -86,7 +86,7 @@ test('a calendar is shared, and the list says what the server has taken over', a
     app.page().getByRole('checkbox', { name: owner.address }).locator('..')
   const open = async (mailbox: typeof gmail) => {
     await rowOf(mailbox).hover()
-    await rowOf(mailbox).getByRole('button', { name: 'More options' }).click()
+    await rowOf(mailbox).getByRole('button', { name: 'Account options' }).click()
     await button('Share your calendar').click()
   }
   const access = (name: string) => dialog.getByRole('combobox', { name: `Access for ${name}` })
