@@ -88,6 +88,7 @@ export const useCalendarMenus = () => {
     if (!entry || colorBusy.value) return
     const { platform, isPrimary } = entry
     const isSameUser = notices.fence()
+    const openedFor = openMenuCalendarId.value
     colorBusy.value = true
     track('calendar_color_update_started', { target, platform, is_primary: String(isPrimary) })
     const { status } = await calendar.setCalendarColor({ accountId: account.id, calendarId: entry.id, color })
@@ -95,7 +96,8 @@ export const useCalendarMenus = () => {
     if (!isSameUser()) return
     if (status === 'ok') {
       track('calendar_color_update_succeeded', { target, platform })
-      closeMenu()
+      // By now it may be the menu of another calendar.
+      if (isMenuOpen(account.id, openedFor)) closeMenu()
       return
     }
     track('calendar_color_update_failed', { target, platform, reason: status })
