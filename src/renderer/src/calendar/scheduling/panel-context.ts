@@ -225,6 +225,7 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
     hours,
     problems,
     readEventType,
+    failureText,
     demand,
     fail(key: string, code?: string): never {
       throw new ActionFailure(t(key), code)

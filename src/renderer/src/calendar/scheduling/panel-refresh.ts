@@ -3,12 +3,10 @@
 
 import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
-import { localizedFailure } from '#renderer/core/failure-text.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { SchedulingBooking, SchedulingEventType, SchedulingHost } from '#shared/types/scheduling.ts'
 import { hostEmailOf, hostKeyOf } from './hosts/host-identity.ts'
-import type { PanelContext, PanelTab } from './panel-context.ts'
+import type { PanelContext } from './panel-context.ts'
 
 type Refresh = Readonly<{
   /** Shows no sign of loading. */
@@ -20,6 +18,7 @@ export const panelRefresh = ({
   state,
   editor,
   problems,
+  failureText,
   actions,
 }: PanelContext<'syncScheduleDraft'>) => {
   let latestRefresh = 0
@@ -71,12 +70,10 @@ export const panelRefresh = ({
     if (linkInfo.success) state.linkInfo = linkInfo.data
     actions.syncScheduleDraft()
 
-    const failures = [
-      failureOf(eventTypes, 'types'),
-      failureOf(schedules, 'availability'),
-      failureOf(bookings, 'bookings'),
-    ]
-    state.error = [...new Set(failures.filter(Boolean))].join(' · ')
+    const failures = [eventTypes, schedules, bookings].flatMap(answer =>
+      answer.success ? [] : failureText(answer.error, 'calendar.scheduling.loadFailed'),
+    )
+    state.error = [...new Set(failures)].join(' · ')
     state.loading = false
     await refreshIfOwed()
   }
@@ -139,10 +136,4 @@ export const panelRefresh = ({
 const withKnownHosts = (eventType: SchedulingEventType, known: SchedulingEventType): SchedulingEventType => {
   const saysLess = !eventType.hosts || (known.hosts?.[0]?.cohost && !eventType.hosts[0]?.cohost)
   return saysLess && known.hosts ? { ...eventType, hosts: known.hosts } : eventType
-}
-
-const failureOf = (answer: IpcResult<unknown>, tab: PanelTab): string => {
-  if (answer.success) return ''
-  const text = answer.error.message || i18n.global.t(`calendar.scheduling.tabs.${tab}`)
-  return localizedFailure(answer.error, text, '[Scheduling]', `load_${tab}`)
 }

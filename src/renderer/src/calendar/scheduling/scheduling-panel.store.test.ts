@@ -3,6 +3,7 @@ import { watch } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
 import type { Endpoint } from '#local-backend/router.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openBookingLinks } from '#tests/support/store/open-booking-links.ts'
@@ -90,7 +91,10 @@ test('a link keeps its own hours when the schedules cannot be read', async () =>
       backend.faults.plan(SCHEDULES, { answer: json({ status: 1 }, 409) }, 9)
     },
   })
-  expect([state.schedulesLoaded, state.error]).toEqual([false, expect.stringMatching(/./)])
+  expect([state.schedulesLoaded, state.error]).toEqual([
+    false,
+    i18n.global.t('calendar.scheduling.loadFailed'),
+  ])
   const { id, availabilityScheduleId } = link()
   panel.openEditor(link())
   editor.draft.name = 'Late call'
