@@ -52,10 +52,8 @@ test('the inboxes of Gmail and of an IMAP server are tidied at once, and all mai
   await waitFor('the mail to be on the device', async () => {
     if (await dialog.isVisible()) await app.page().keyboard.press('Escape')
     await listColumn().getByRole('button', { name: 'Tidy the inbox' }).click()
-    return thisYear.waitFor({ timeout: 1000 }).then(
-      () => true,
-      () => false,
-    )
+    await dialog.getByRole('radio', { name: /^This year [\d–]/ }).waitFor()
+    return thisYear.isVisible()
   })
   await thisYear.check()
   await dialog.getByRole('textbox').fill('Choir')
