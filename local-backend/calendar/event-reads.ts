@@ -108,7 +108,7 @@ export const eventReads = (context: CalendarContext) => {
           organizer_email: meeting.organizer?.address,
           declined_at: meeting.declinedBy && new Date(meeting.declinedBy.at).toISOString(),
           declined_by: 'vedovud',
-          can_change_response: true,
+          can_change_response: !readOnlyReasonOf(calendars, meeting),
         }
       })
       return {

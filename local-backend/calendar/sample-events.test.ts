@@ -80,6 +80,15 @@ test('whoever gets a forwarded invitation becomes a guest with their answer', as
   expect(again.forwardEffect).toBe('already_invited')
 })
 
+test('an absence has declined meetings, of which only those that still stand can be answered', async () => {
+  const { id: eventId, source: platform } = await findEvent('Away: walking in the hills')
+  const { meetings } = await api.listDeclinedMeetings({ eventId, platform })
+  expect(meetings.map(({ title, canChangeResponse }) => [title, canChangeResponse])).toEqual([
+    ['Budget of the library extension', true],
+    ['Samples of the cladding', false],
+  ])
+})
+
 test('a meeting that was recorded has its notes', async () => {
   const notes = new MeetingNotesApiService(sample)
   const { id: eventId } = await findEvent('Kick-off with the rowing club')
@@ -93,6 +102,12 @@ test('a meeting that was recorded has its notes', async () => {
     markdown: expect.stringContaining('Headroom'),
     actionItems: [{ assignee: 'Grace Adeyemi' }, {}],
   })
+  const [mail] = backend.store
+    .of(mailboxes)
+    .all.flatMap(({ messages }) =>
+      messages.filter(({ subject }) => subject === `Meeting notes: ${note?.title}`),
+    )
+  expect((mail?.date ?? 0) - Date.parse(note?.createdAt ?? '')).toBeGreaterThan(0)
 })
 
 test.runIf(backend.users.own)(

@@ -41,6 +41,11 @@ const fill = (
     calendars.addCalendar(mailbox, { ...planned, id: calendarIdOf(planned.name) })
   const events = plannedEvents.map(planned => enter(context, mailbox, planned))
   for (const event of events) if (event.outOfOffice) declineStanding(context, calendars.get(event.id))
+  for (const [index, { isCalledOff }] of plannedEvents.entries()) {
+    const event = events[index]
+    if (event && isCalledOff)
+      changeEvent(calendars, calendars.get(event.id), { status: 'cancelled' }, 'single')
+  }
 }
 
 const calendarIdOf = (name: string): string =>
@@ -48,7 +53,7 @@ const calendarIdOf = (name: string): string =>
 
 const enter = ({ calendars }: CalendarContext, mailbox: Mailbox, planned: PlannedEvent): StoredEvent => {
   const { workday, hour, hours = 1, days, calendar, from, guests = [], rule, notes, ...fields } = planned
-  const { movedDate, leftOutDate, proposesHoursLater, ...rest } = fields
+  const { movedDate, leftOutDate, proposesHoursLater, isCalledOff: _, ...rest } = fields
   const time = timeOfPlanned(planned)
   const startMs = instantOf(time.start, time.timeZone)
   const isMeeting = from !== undefined || guests.length > 0

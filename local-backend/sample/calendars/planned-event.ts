@@ -35,6 +35,8 @@ export type PlannedEvent = Partial<
     leftOutDate?: number
     /** One guest would like it some hours later. */
     proposesHoursLater?: number
+    /** The organizer cancels it in the end, after everybody has answered. */
+    isCalledOff?: boolean
     notes?: Readonly<{
       markdown: string
       actionItems: readonly Readonly<{ task: string; assignee?: string; deadline?: string }>[]

@@ -102,6 +102,15 @@ export const STUDIO_EVENTS: readonly PlannedEvent[] = [
     guests: [PRIYA],
   },
   {
+    title: 'Samples of the cladding',
+    workday: 10,
+    hour: 14,
+    hours: 1.5,
+    from: JONAS,
+    guests: [TOM],
+    isCalledOff: true,
+  },
+  {
     title: 'Kick-off with the rowing club',
     workday: -2,
     hour: 15,

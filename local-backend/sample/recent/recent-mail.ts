@@ -1,6 +1,7 @@
 // The last weeks of a lifelike mailbox: some days of mail that was written by hand, and below them everyday mail in which
 // no subject comes twice.
 
+import { STUDIO_EVENTS } from '../calendars/studio-calendar.ts'
 import type { OwnFolders } from '../folders.ts'
 import { english } from '../languages/english.ts'
 import type { Language } from '../languages/language.ts'
@@ -9,6 +10,7 @@ import { bulk, conversation, type Scene, type Thread } from '../threads.ts'
 import { createHomeMail } from './home-mail.ts'
 import { MEETING_MAIL } from './meeting-mail.ts'
 import { OFFICE_MAIL } from './office-mail.ts'
+import { recapMailOf } from './recap-mail.ts'
 import { type Script, threadOf } from './script.ts'
 import { createStudioMail } from './studio-mail.ts'
 
@@ -19,7 +21,7 @@ const SCRIPTED_MS = 4 * DAY_MS
 const EVERYDAY_MS = 24 * DAY_MS
 
 const SCRIPTS: Readonly<Record<Provider, () => readonly Script[]>> = {
-  gmail: () => [...createStudioMail(), ...MEETING_MAIL],
+  gmail: () => [...createStudioMail(), ...MEETING_MAIL, ...STUDIO_EVENTS.flatMap(recapMailOf)],
   outlook: () => OFFICE_MAIL,
   imap: createHomeMail,
 }
