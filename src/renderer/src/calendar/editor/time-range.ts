@@ -19,7 +19,7 @@ const MORNING = '09:00'
 export const addMinutes = (clockTime: string, minutes: number): string =>
   Temporal.PlainDateTime.from(clockTime).add({ minutes }).toString({ smallestUnit: 'minute' })
 
-const minutesBetween = (from: string, to: string): number =>
+export const minutesBetween = (from: string, to: string): number =>
   Temporal.PlainDateTime.from(from).until(to).total('minutes')
 
 const dateOf = (clockTime: string): string => clockTime.slice(0, 10)
