@@ -139,7 +139,7 @@ test('on a computer in Tokyo, the calendar of New York shows its own clock and d
       'between two and two: Sun 3 1.5',
       'in this week: Sat 9 9',
     ])
-  await page.getByTitle('UTC', { exact: true }).dblClick()
+  await page.getByRole('button', { name: 'UTC', exact: true }).dblClick()
   await expect.poll(shown).toContain('in this week: Sat 9 14')
   expect(calendar.rangeFirstDay).toBe('2024-11-03')
 })

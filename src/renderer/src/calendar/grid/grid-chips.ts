@@ -3,6 +3,7 @@
 import { type ComputedRef, computed, type InjectionKey, inject, nextTick, provide, type Ref, ref } from 'vue'
 import type { EventContextMenu } from '../event/popover/context-menu.ts'
 import type { EventActions } from '../event/popover/use-event-actions.ts'
+import type { TimeLens } from '../time-zones/use-time-lens.ts'
 import type { ChipClicks } from './chip-clicks.ts'
 import type { ChipDrag } from './drag/chip-drag.ts'
 import type { SlotDrag } from './drag/slot-drag.ts'
@@ -15,6 +16,7 @@ type ChipActions = Readonly<{
   menu: EventContextMenu
   drag: ChipDrag
   slots: SlotDrag
+  lens: TimeLens
 }>
 
 type GridChips = ChipActions &

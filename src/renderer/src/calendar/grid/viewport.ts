@@ -180,6 +180,11 @@ export const useGridViewport = ({
 
   return {
     hourHeight,
+    /** Scrolls no further than it has to. */
+    showHours(start: number, end: number): void {
+      const px = (hour: number): number => hourToPx(hour, calendar.gridHourRange, hourHeight.value)
+      nextScrollTop.value = viewport => clamp(lastScrollTop, px(end) - viewport, px(start))
+    },
     /** Shows all hours, with this one in the middle. */
     unfoldAt(hour: number): void {
       hourToCentre = hour

@@ -10,10 +10,12 @@ import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.t
 import { showToast } from '#renderer/core/toasts.ts'
 import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent, RecurringScope } from '#shared/types/calendar-event.ts'
 import { resolveEditScopes, resolveEventPermissions } from '../../event/event-permissions.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
+import type { TimeLens } from '../../time-zones/use-time-lens.ts'
 import { clockLabel } from '../clock-label.ts'
 import { rangeHours } from '../geometry.ts'
 import type { LaidOutSegment } from '../overlap-layout.ts'
@@ -36,7 +38,7 @@ type ScopePrompt = Readonly<{ drop: Drop; scopes: readonly RecurringScope[]; anc
 export const canDragEvent = (event: CalendarEvent): boolean =>
   isCalendarWriteSource(event.source) && resolveEventPermissions(event).canEdit
 
-export const useChipDrag = () => {
+export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => {
   const { t } = useI18n()
   const calendar = useCalendar()
 
@@ -127,7 +129,7 @@ export const useChipDrag = () => {
       const landAt = ({ deltaX, deltaY }: ReturnType<typeof travelTo>) => {
         const { gridHourRange: range, visibleDayOffset: firstDayIndex, visibleDayCount } = calendar
         const hourHeightPx = columnBox.height / rangeHours(range)
-        const { deltaDays, clamped } = computeDragDayShift({
+        const { deltaDays, shiftPx, clamped } = computeDragDayShift({
           deltaX: mode === 'move' ? deltaX : 0,
           colWidth: columnBox.width,
           dirFactor: inlineDirFactor(),
@@ -143,7 +145,17 @@ export const useChipDrag = () => {
         return {
           times: computeDragTimes({ startTime, endTime, mode, ...way, timezone }),
           isClamped: clamped || deltaInDay !== deltaY,
+          shiftPx,
         }
+      }
+
+      let inLens = ''
+      const showInLens = ({ times, shiftPx }: ReturnType<typeof landAt>): void => {
+        const { startTime, endTime } = times ?? event
+        if (inLens === `${startTime} ${endTime}`) return
+        inLens = `${startTime} ${endTime}`
+        const [start, end] = [startTime, endTime].map(time => calendarTimeMs(time, calendar.referenceTz))
+        if (start && end) lens.setRange(column, new Date(start), new Date(end), shiftPx)
       }
 
       let latest: PointerPlace = press
@@ -155,6 +167,7 @@ export const useChipDrag = () => {
         if (preview.height !== null) chip.style.blockSize = `${preview.height}px`
         const landing = landAt(travel)
         landingLabel.value = landing.times ? describe(landing.times) : ''
+        showInLens(landing)
         return landing
       }
 
@@ -172,6 +185,7 @@ export const useChipDrag = () => {
         stopPainting()
         latest = release ?? latest
         const { times, isClamped } = paint()
+        lens.clearRange()
         if (release && (times || isClamped)) ignoreTrailingClicks()
         // Without a release something has come between, and the event stays. Only its deletion is still reported.
         if (times && (release || !findCurrent(event))) drop({ event, mode, times }, chip)

@@ -7,15 +7,18 @@ import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
 import { isAnchoredOverlayOpen } from '#renderer/core/anchored-overlays.ts'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { dayFrom } from '../../days.ts'
 import type { EventActions } from '../../event/popover/use-event-actions.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
+import type { TimeLens } from '../../time-zones/use-time-lens.ts'
+import { isPlannerShown } from '../../time-zones/zone-places.ts'
 import type { GridColumn } from '../columns.ts'
-import { pxToMinutes, rangeHours } from '../geometry.ts'
+import { clipSegment, pxToMinutes, rangeHours } from '../geometry.ts'
 import type { GridDay } from '../segments.ts'
 import { useCreateTarget } from './create-target.ts'
 import { ignoreTrailingClicks, isDragGesture, type PointerPlace } from './drag-gesture.ts'
-import { clickedSlot, draggedSlot, type Slot, slotClockTimes } from './slot-selection.ts'
+import { clickedSlot, draggedSlot, plannedSlot, type Slot, slotClockTimes } from './slot-selection.ts'
 
 export type SlotDrag = ReturnType<typeof useSlotDrag>
 
@@ -31,13 +34,14 @@ type Host = Readonly<{
   grid: Readonly<Ref<HTMLElement | null>>
   columns: Readonly<Ref<readonly GridColumn[]>>
   actions: Pick<EventActions, 'card' | 'shown'>
+  lens: Pick<TimeLens, 'setRange' | 'clearRange'>
   /** The calendar is the mode on screen. */
   isActive: () => boolean
 }>
 
 const dateOf = ({ year, month, dayNum }: GridDay): string => dayFrom(year, month, dayNum)
 
-export const useSlotDrag = ({ grid, columns, actions, isActive }: Host) => {
+export const useSlotDrag = ({ grid, columns, actions, lens, isActive }: Host) => {
   const calendar = useCalendar()
   const createTarget = useCreateTarget()
 
@@ -52,6 +56,17 @@ export const useSlotDrag = ({ grid, columns, actions, isActive }: Host) => {
   watch([() => calendar.visibleWeekDays, () => calendar.referenceTz], clearSlotSelection)
   watch(actions.shown, shown => shown && clearSlotSelection())
 
+  /** What the user has picked in the time-zone planner, as far as it shows. That of an event needs no mark of its own. */
+  const planned = computed(() => {
+    const selection = calendar.plannerSelection
+    if (!selection || selection.sourceEventId || !isPlannerShown(calendar)) return null
+    const slot = plannedSlot(selection)
+    const shown = clipSegment(slot.startMin / 60, slot.endMin / 60, calendar.gridHourRange)
+    return shown && { dayIndex: selection.day, startMin: shown.startHour * 60, endMin: shown.endHour * 60 }
+  })
+  const plannedOn = (day: GridDay): Slot | null =>
+    planned.value?.dayIndex === day.index ? planned.value : null
+
   const minuteAt = (column: Element, { clientY }: PointerPlace): number => {
     const { top, height } = column.getBoundingClientRect()
     const range = calendar.gridHourRange
@@ -59,6 +74,7 @@ export const useSlotDrag = ({ grid, columns, actions, isActive }: Host) => {
   }
 
   const select = (day: GridDay, minute: number): void => {
+    calendar.clearPlannerSelection()
     selected.value = { day: dateOf(day), slot: clickedSlot(minute) }
     calendarTelemetry.slotSelected('grid_click')
   }
@@ -68,6 +84,24 @@ export const useSlotDrag = ({ grid, columns, actions, isActive }: Host) => {
     const { start, end } = slotClockTimes(day, slot)
     actions.card.value?.openSeed(createTarget.seedForRange(start, end))
     calendarTelemetry.eventCreateOpened(source)
+  }
+
+  const clickTime = (day: GridDay, minute: number): void => {
+    const selection = calendar.plannerSelection
+    if (!selection || !planned.value) {
+      select(day, minute)
+      return
+    }
+    const box = plannedOn(day)
+    if (box && box.startMin <= minute && minute <= box.endMin)
+      createIn({ day: dateOf(day), slot: plannedSlot(selection) }, 'planner_box')
+    else calendar.clearPlannerSelection()
+  }
+
+  const showInLens = (column: Element, { day, slot }: DaySlot): void => {
+    const { start, end } = slotClockTimes(day, slot)
+    const [startMs, endMs] = [start, end].map(time => calendarTimeMs(time, calendar.referenceTz))
+    if (startMs && endMs) lens.setRange(column, new Date(startMs), new Date(endMs))
   }
 
   const onKeydown = (press: KeyboardEvent): void => {
@@ -91,6 +125,8 @@ export const useSlotDrag = ({ grid, columns, actions, isActive }: Host) => {
       const shown = dragged.value ?? selected.value
       return shown?.day === dateOf(day) ? shown.slot : null
     },
+    planned,
+    plannedOn,
 
     onDayColPointerDown(press: PointerEvent, { day, readOnly }: GridColumn): void {
       const { currentTarget: column } = press
@@ -102,15 +138,18 @@ export const useSlotDrag = ({ grid, columns, actions, isActive }: Host) => {
       })
 
       const follow = (move: MouseEvent): void => {
-        if (dragged.value || isDragGesture(press, move)) dragged.value = slotUntil(move)
+        if (!dragged.value && !isDragGesture(press, move)) return
+        dragged.value = slotUntil(move)
+        showInLens(column, dragged.value)
       }
       const end = (release?: PointerEvent): void => {
         const isDrag = dragged.value !== null
         isPressed.value = false
         dragged.value = null
+        lens.clearRange()
         if (!release) return
         if (!isDrag) {
-          select(day, first)
+          clickTime(day, first)
           return
         }
         ignoreTrailingClicks()
