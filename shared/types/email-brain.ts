@@ -43,6 +43,14 @@ export type StructuredProfile = Readonly<{
   sections: readonly unknown[]
 }>
 
+/** What a second classifier says of a row, card or to-do. A server sends it only to users who compare the two. */
+export type SecondOpinion = Readonly<{
+  zaraCategoryId?: string
+  zaraCategoryName?: string
+  zaraConfidence?: number
+  zaraAgreement?: boolean
+}>
+
 export type RecentActivity = Readonly<{
   entries: readonly Readonly<{
     at: string

@@ -1,0 +1,199 @@
+// What the assistant has learned about the user, with the categories and skills that the user gives it. The main process
+// keeps the persona and does all the work; while a screen has attached the store, it follows what the main process tells.
+
+import { defineStore } from 'pinia'
+import { computed, toRefs } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { keepUnchangedFields } from '#renderer/core/keep-unchanged.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type {
+  BrainRebuildPhase,
+  BrainRebuildState,
+  BrainRefreshState,
+  CategorySnapshot,
+  EmailSkill,
+  InboxCategory,
+  PersonaEnvelope,
+} from '#shared/types/email-brain.ts'
+import { askBrain, brainCalls, fixError, type RequestOf } from './brain-calls.ts'
+import { useCachedCopy } from './cached-copy.ts'
+import { type BrainProfile, readProfile } from './persona/brain-profile.ts'
+import { parsePersonaMarkdown } from './persona/persona-markdown.ts'
+
+type BrainState = {
+  persona: PersonaEnvelope | null
+  /** Milliseconds since 1970. */
+  fetchedAt: number | null
+  cacheLoaded: boolean
+  refreshing: boolean
+  /** Of the last refresh, and only where an earlier persona still shows. */
+  refreshError: string | null
+  rebuilding: boolean
+  rebuildPhase: BrainRebuildPhase | null
+  rebuildPercent: number | null
+  rebuildError: string | null
+}
+
+export const useEmailBrainStore = defineStore('emailBrain', () => {
+  const user = useUserScope()
+  const state = keepUnchangedFields(
+    user.state<BrainState>(() => ({
+      persona: null,
+      fetchedAt: null,
+      cacheLoaded: false,
+      refreshing: false,
+      refreshError: null,
+      rebuilding: false,
+      rebuildPhase: null,
+      rebuildPercent: null,
+      rebuildError: null,
+    })),
+  )
+  const categories = useCachedCopy<CategorySnapshot>(user, () => askBrain(brain => brain.getCategories()))
+  const skills = useCachedCopy<readonly EmailSkill[]>(user, () => askBrain(brain => brain.getSkills()))
+  let stopListening: readonly (() => void)[] = []
+
+  const resolved = computed(() => resolveProfile(state.persona))
+  const liveProfile = computed(() => resolved.value.profile && withoutHiddenSections(resolved.value.profile))
+  const liveProfileIsStructured = computed(() => resolved.value.isStructured)
+
+  const takeRebuild = (rebuild: BrainRebuildState | null): void => {
+    state.rebuilding = rebuild?.rebuilding ?? false
+    state.rebuildPhase = rebuild?.phase ?? null
+    state.rebuildPercent = rebuild?.percent ?? null
+    state.rebuildError = rebuild?.error ?? null
+  }
+  /** What was asked for before the rebuild went on tells nothing about it any more. */
+  const fenceRebuild = () => user.fenceLatest('rebuild')
+
+  const loadCached = async (): Promise<void> => {
+    const isLatest = user.fenceLatest('persona')
+    const isRebuildCurrent = fenceRebuild()
+    const cached = await askBrain(brain => brain.getCached())
+    if (!isLatest()) return
+    state.persona = cached.persona
+    state.fetchedAt = cached.fetchedAt
+    state.cacheLoaded = true
+    // Nobody has told the store how a rebuild ended while no screen was open.
+    if (state.rebuilding && isRebuildCurrent()) takeRebuild(cached.rebuild)
+  }
+
+  /** Rejects where nothing could be started. Then the caller ends the rebuild that shows already. */
+  const rebuild = async (): Promise<void> => {
+    fenceRebuild()
+    takeRebuild({ rebuilding: true, phase: 'rebuilding', percent: null, error: null })
+    await askBrain(brain => brain.rebuild())
+  }
+
+  const detach = (): void => {
+    for (const stop of stopListening) stop()
+    stopListening = []
+  }
+
+  /** Follows the main process, for one screen at a time. */
+  const attach = (): (() => void) => {
+    detach()
+    stopListening = [
+      user.listen(main => main.emailBrain?.onUpdated(() => void loadCached().catch(() => {}))),
+      user.listen(main =>
+        main.emailBrain?.onRefreshState(({ refreshing, error }: BrainRefreshState) => {
+          state.refreshing = refreshing
+          state.refreshError = refreshing ? null : error
+        }),
+      ),
+      user.listen(main =>
+        main.emailBrain?.onRebuildState(pushed => {
+          fenceRebuild()
+          takeRebuild(pushed)
+        }),
+      ),
+    ]
+    return detach
+  }
+
+  /** Replaces the whole list, and answers it as stored. */
+  const saveCategories = async (request: RequestOf<'saveCategories'>): Promise<readonly InboxCategory[]> => {
+    const isSameUser = user.fence()
+    const saved = await askBrain(brain => brain.saveCategories(request))
+    if (!isSameUser()) return saved
+    const defaultCategories = categories.value.value?.defaultCategories ?? saved
+    categories.write({ categories: saved, isDefault: false, defaultCategories })
+    void callMain(main => main.nativeAgent?.homeRefreshTaxonomy?.())
+    return saved
+  }
+
+  /** Rewrites a category by an instruction of the user. The server has stored it already. */
+  const fixCategory = async (request: RequestOf<'fixCategory'>) => {
+    const isSameUser = user.fence()
+    const answer = await askBrain(brain => brain.fixCategory(request), fixError)
+    const snapshot = categories.value.value
+    if (isSameUser() && snapshot?.categories.some(({ id }) => id !== '' && id === request.itemId))
+      categories.write({
+        ...snapshot,
+        categories: snapshot.categories.map(category =>
+          category.id === request.itemId
+            ? { ...category, ...answer.category, id: answer.category.id || category.id }
+            : category,
+        ),
+      })
+    return answer
+  }
+
+  /** For a change that the server has confirmed. */
+  const updateCachedSkill = (slug: string, patch: Partial<EmailSkill>): void => {
+    const cached = skills.value.value
+    if (cached?.some(skill => skill.slug === slug))
+      skills.write(cached.map(skill => (skill.slug === slug ? { ...skill, ...patch } : skill)))
+  }
+
+  const removeCachedSkill = (slug: string): void => {
+    const cached = skills.value.value
+    if (cached?.some(skill => skill.slug === slug)) skills.write(cached.filter(skill => skill.slug !== slug))
+  }
+
+  return {
+    ...toRefs(state),
+    liveProfile,
+    liveProfileIsStructured,
+    ...brainCalls,
+    loadCached,
+    rebuild,
+    attach,
+    detach,
+    reset: user.end,
+
+    categoriesCache: categories.value,
+    categoriesCacheEpoch: categories.epoch,
+    getCategories: categories.load,
+    refreshCategoriesCache: categories.refresh,
+    saveCategories,
+    fixCategory,
+
+    skillsCache: skills.value,
+    skillsCacheEpoch: skills.epoch,
+    getSkills: skills.load,
+    refreshSkillsCache: skills.refresh,
+    updateCachedSkill,
+    removeCachedSkill,
+  }
+})
+
+type ResolvedProfile = Readonly<{ profile: BrainProfile | null; isStructured: boolean }>
+
+/** The server's own sections, or those that its Markdown holds. */
+const resolveProfile = (persona: PersonaEnvelope | null): ResolvedProfile => {
+  const structured = persona?.profile ? readProfile(persona.profile) : null
+  if (!structured?.sections.length) {
+    const parsed = parsePersonaMarkdown(persona?.bodyMd)
+    if (parsed.sections.length > 0) return { profile: parsed, isStructured: false }
+  }
+  return { profile: structured, isStructured: structured !== null }
+}
+
+/** They serve the assistant alone. */
+const HIDDEN_TITLE = /^(?:stale signal|inbox priorit|favored senders$)/
+
+const withoutHiddenSections = (profile: BrainProfile): BrainProfile => ({
+  ...profile,
+  sections: profile.sections.filter(({ title }) => !HIDDEN_TITLE.test(title.trim().toLowerCase())),
+})
