@@ -201,6 +201,7 @@ export const ICONS = {
   mailUnread: Mail,
   mic: Mic,
   minimize: Minus,
+  minus: Minus,
   more: Ellipsis,
   newChat: MessageSquarePlus,
   outdent: ListIndentDecrease,

@@ -114,7 +114,7 @@ test('only what the user has changed is sent, and nothing when that is nothing',
   // Some providers name no weekday where it is that of the first date.
   const weekly = { recurring: true, recurrenceRule: { frequency: 'weekly', interval: 1 } } as const
   const { server, results, card } = await openCard({ event: edit({ location: 'Garden', ...weekly }) })
-  await expect.element(page.getByText('Every week')).toBeVisible()
+  await expect.element(page.getByRole('radio', { name: /^Weekly on/ })).toBeChecked()
   expect(card.value?.hasUnsavedChanges()).toBe(false)
   await title.fill('Lunch')
   expect(card.value?.hasUnsavedChanges()).toBe(true)
@@ -126,6 +126,51 @@ test('only what the user has changed is sent, and nothing when that is nothing',
   for (const name of ['startTime', 'timezone', 'attendees', 'colorId', 'recurrence', 'addOnlineMeeting'])
     expect(others).not.toHaveProperty(name)
   expect(card.value?.hasUnsavedChanges()).toBe(false)
+})
+
+test.each<[choice: string | null, sent: object]>([
+  [null, { title: 'Lunch', scope: 'single' }],
+  ['Does not repeat', { title: 'Lunch', scope: 'all', recurrence: null }],
+])('a rule that arrives late takes nothing from the series (chosen before: %s)', async (choice, sent) => {
+  const late = Promise.withResolvers<void>()
+  const series = {
+    recurring: true,
+    recurringEventId: 'series',
+    supportedEditScopes: ['single', 'all'],
+  } as const
+  const { server } = await openCard(
+    { event: { ...edit(series), supportedEditScopes: ['single', 'all'] } },
+    { ...series, recurrenceRule: { frequency: 'daily', interval: 1 }, background: late.promise },
+  )
+  await expect.element(page.getByText(/belongs to a series/)).toBeVisible()
+  await title.fill('Lunch')
+  if (choice) await page.getByRole('radio', { name: choice }).click()
+  server.refusal = 'timeout'
+  await save.click()
+  await expect.element(failure).toBeVisible()
+  late.resolve()
+  await expect.element(page.getByRole('radio', { name: choice ?? 'Daily' })).toBeChecked()
+  await save.click()
+  await expect.poll(() => server.confirmed).toHaveLength(2)
+  for (const request of server.confirmed) {
+    expect(request).toMatchObject(sent)
+    if (!choice) expect(request).not.toHaveProperty('recurrence')
+  }
+})
+
+test('a series that would end before it starts is not saved, and says why', async () => {
+  const { server } = await openCard({ event: CREATE })
+  await page.getByRole('radio', { name: 'Custom' }).click()
+  await page.getByRole('combobox', { name: 'Ends' }).selectOptions('On a date')
+  const lastDate = page.getByLabelText('Last date')
+  await lastDate.fill('2024-05-05')
+  await expect.element(page.getByText(/would end before it starts/)).toBeVisible()
+  await expect.element(create).toBeDisabled()
+  await lastDate.fill('2024-05-06')
+  await create.click()
+  await expect
+    .poll(() => server.confirmed)
+    .toMatchObject([{ recurrence: { frequency: 'weekly', weekdays: ['MO'], until: '2024-05-06' } }])
 })
 
 test('an untouched event closes without a request', async () => {

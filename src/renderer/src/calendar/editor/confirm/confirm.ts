@@ -6,11 +6,10 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { CONFIRM_ERROR_FALLBACK_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
 import type { QorcalActionName } from '#shared/agent/calendar-action-file.ts'
-import { ruleProblem } from '#shared/calendar/recurrence.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { InvitationAnswer, RecurringScope } from '#shared/types/calendar-event.ts'
 import { selectConfirmFailureMessage } from '../confirm-errors.ts'
-import { buildConfirmPayload, isEditForm, isRecurrenceChanged } from '../confirm-request.ts'
+import { buildConfirmPayload, isEditForm } from '../confirm-request.ts'
 import { calendarEditIntent, hasCalendarChanges } from '../edit-intent.ts'
 import { type Card, isCreate, isModify, platformOf, verbOf } from '../rules/card-mode.ts'
 import { confirmRulesOf } from '../rules/confirm-rules.ts'
@@ -18,7 +17,8 @@ import { isTargetAvailable } from '../rules/create-targets.ts'
 import { needsAgentScopeDetail } from '../rules/event-details.ts'
 import { hasUnreachableGuest, newGuestsOf, recipientsOf } from '../rules/guest-rules.ts'
 import { isOutOfOffice } from '../rules/out-of-office.ts'
-import { asksScope, offeredScopes, scopeOf } from '../rules/scopes.ts'
+import { recurrenceProblem } from '../rules/recurrence-rules.ts'
+import { asksScope, chosenScope, offeredScopes, scopeOf } from '../rules/scopes.ts'
 import { untouchedState } from '../rules/seeding.ts'
 import { confirmTelemetry } from './confirm-telemetry.ts'
 import { isReminderChanged, sendReminderOnly } from './reminder-save.ts'
@@ -50,10 +50,8 @@ export const canConfirm = (card: Card, guestInput: GuestInput | null): boolean =
   if (!isTargetAvailable(card) || !isScopeSettled(card)) return false
   if (verb === 'respond') return response !== null
   if (verb === 'delete') return true
-  // A rule that the provider has made can look unusual, and is none of the user's business.
-  const hasBadRule = isRecurrenceChanged(state) && ruleProblem(edited.recurrence, edited.startLocal) !== null
   const hasBadGuest = !isOutOfOffice(card) && hasUnreachableGuest(state)
-  if (hasBadGuest || hasBadRule) return false
+  if (hasBadGuest || recurrenceProblem(card)) return false
   if (verb === 'create') return Boolean(edited.startLocal && edited.endLocal && (account || targetCalendarId))
   const hasNewGuest = newGuestsOf(card).length > 0 || guestInput?.hasPendingUnlockedEmail === true
   return !action.attendeeForward || hasNewGuest
@@ -61,12 +59,12 @@ export const canConfirm = (card: Card, guestInput: GuestInput | null): boolean =
 
 const isScopeSettled = (card: Card): boolean => {
   const { state } = card
-  const { action, agentScopeDetail, isAgentScopeDetailLoading, isScopeEdited, scope } = state
+  const { action, agentScopeDetail, isAgentScopeDetailLoading, isScopeEdited } = state
   if (action?.scope === null && !isScopeEdited) return false
   if (isAgentScopeDetailLoading) return false
   if (needsAgentScopeDetail(card) && !agentScopeDetail) return false
   if (needsAgentScopeDetail(card) && isModify(card) && !agentScopeDetail?.capabilities?.canEdit) return false
-  return !asksScope(card) || offeredScopes(card).includes(scope)
+  return !asksScope(card) || offeredScopes(card).includes(chosenScope(card))
 }
 
 /** Taking the meeting from a whole series breaks the link that everybody has. */

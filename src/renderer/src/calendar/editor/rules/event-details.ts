@@ -44,7 +44,14 @@ export const readBackground = async (card: Card): Promise<void> => {
     { immediate: true, once: true },
   )
   const accountLookup = resolveAccount(card)
-  if (!state.action?.skipDetailEnrichment) void readDetails(card, accountLookup)
+  if (!state.action?.skipDetailEnrichment) {
+    void readDetails(card, accountLookup)
+    // The backend may say only later that it knows how events repeat.
+    whenever(card.hasNewerFeatures, () => void readRecurrence(card, accountLookup), {
+      immediate: true,
+      once: true,
+    })
+  }
   await accountLookup
   state.isAccountLookupDone = true
   useSavedPermissions(card)
@@ -54,7 +61,6 @@ export const readBackground = async (card: Card): Promise<void> => {
 const readDetails = async (card: Card, accountLookup: Promise<void>): Promise<void> => {
   if (!card.state.action?.accountEmail) await accountLookup
   void readDescription(card)
-  void readRecurrence(card)
   void readSeriesMeeting(card)
 }
 
@@ -130,16 +136,16 @@ const readDescription = async (card: Card): Promise<void> => {
 
 const plainForm = (text: string | null | undefined): string => (text ?? '').replace(/\s+/g, ' ').trim()
 
-const readRecurrence = async (card: Card): Promise<void> => {
+const readRecurrence = async (card: Card, accountLookup: Promise<void>): Promise<void> => {
   const { state } = card
   const { action } = state
   const isWanted =
-    card.hasNewerFeatures() &&
     isEditForm(state) &&
     action?.forwardRoute !== 'edit-add-guests' &&
     action?.recurring === true &&
     !action.recurrenceRule
   if (!isWanted || !action?.eventId) return
+  if (!action.accountEmail) await accountLookup
   const detail = await readEvent(card, { eventId: action.eventId })
   if (!detail?.recurrenceRule || state.edited.recurrence !== undefined) return
   const recurrence = normalizeRule(detail.recurrenceRule)

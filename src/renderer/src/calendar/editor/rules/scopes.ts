@@ -48,6 +48,13 @@ const statedScopes = (card: Card): readonly RecurringScope[] => {
   return platform === 'caldav' ? ['all'] : RECURRING_SCOPES
 }
 
+/** A new rule is not for one date alone, so the choice then falls on the least that it can be for. */
+export const chosenScope = (card: Card): RecurringScope => {
+  const { scope } = card.state
+  const offered = offeredScopes(card)
+  return isRecurrenceChanged(card.state) && !offered.includes(scope) ? (offered[0] ?? scope) : scope
+}
+
 /** Undefined where it is not asked. */
 export const scopeOf = (card: Card): RecurringScope | undefined =>
-  asksScope(card) ? card.state.scope : undefined
+  asksScope(card) ? chosenScope(card) : undefined

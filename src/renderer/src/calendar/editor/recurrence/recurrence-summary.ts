@@ -15,14 +15,14 @@ import type {
   WeekdayIndex,
 } from '#shared/types/calendar-event.ts'
 
-const UNIT_KEYS: Readonly<Record<RecurrenceFrequency, string>> = {
+export const UNIT_KEYS: Readonly<Record<RecurrenceFrequency, string>> = {
   daily: 'agent.qorcal.recurUnitDay',
   weekly: 'agent.qorcal.recurUnitWeek',
   monthly: 'agent.qorcal.recurUnitMonth',
   yearly: 'agent.qorcal.recurUnitYear',
 }
 
-const INDEX_KEYS: Readonly<Record<WeekdayIndex, string>> = {
+export const INDEX_KEYS: Readonly<Record<WeekdayIndex, string>> = {
   first: 'agent.qorcal.recurIndexFirst',
   second: 'agent.qorcal.recurIndexSecond',
   third: 'agent.qorcal.recurIndexThird',
@@ -55,7 +55,9 @@ const describeRule = (rule: RecurrenceRule): readonly string[] => {
   ]
   const [weekday] = weekdays
   if (frequency === 'weekly' && weekday)
-    parts.push(new Intl.ListFormat(uiLocale(), { type: 'unit' }).format(weekdays.map(weekdayName)))
+    parts.push(
+      new Intl.ListFormat(uiLocale(), { type: 'unit' }).format(weekdays.map(code => weekdayName(code))),
+    )
   if (index && weekday && weekdays.length === 1)
     parts.push(
       t('agent.qorcal.recurSummaryOnNth', { index: t(INDEX_KEYS[index]), weekday: weekdayName(weekday) }),
@@ -68,8 +70,8 @@ const describeRule = (rule: RecurrenceRule): readonly string[] => {
   return parts
 }
 
-const weekdayName = (code: WeekdayCode): string => {
+export const weekdayName = (code: WeekdayCode, weekday: 'long' | 'narrow' = 'long'): string => {
   // The 7th was a Sunday.
   const day = Date.UTC(2024, 0, 7 + WEEKDAY_CHIP_ORDER.indexOf(code))
-  return getDateTimeFormat(uiLocale(), { weekday: 'long', timeZone: 'UTC' }).format(day)
+  return getDateTimeFormat(uiLocale(), { weekday, timeZone: 'UTC' }).format(day)
 }

@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, ref } from 'vue'
+import type { RecurrenceRule } from '#shared/types/calendar-event.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import RecurrenceEditor from './recurrence-editor.vue'
+
+type Value = RecurrenceRule | null | undefined
+
+/** For an event on a Tuesday. */
+const showEditor = (first: Value, props: { advanced?: boolean; existingSeries?: boolean } = {}) => {
+  const rule = ref<Value>(first)
+  const change = (next: Value) => {
+    rule.value = next
+  }
+  showComponent({
+    render: () =>
+      h(RecurrenceEditor, {
+        ...props,
+        startLocal: '2025-03-11T09:00',
+        modelValue: rule.value,
+        'onUpdate:modelValue': change,
+      }),
+  })
+  return rule
+}
+
+const choice = (name: string) => page.getByRole('radio', { name, exact: true })
+const interval = page.getByRole('textbox', { name: 'Interval' })
+const list = (name: string) => page.getByRole('combobox', { name })
+const marked = () =>
+  page
+    .getByRole('radio')
+    .elements()
+    .filter(radio => (radio as HTMLInputElement).checked)
+    .map(radio => radio.parentElement?.textContent?.trim())
+
+test.each<[rule: Value, advanced: boolean, marked: string[], hasFields: boolean]>([
+  [undefined, true, [], false],
+  [null, true, ['Does not repeat'], false],
+  [{ frequency: 'weekly', interval: 1, weekdays: ['TU'] }, true, ['Weekly on Tuesday'], false],
+  [{ frequency: 'weekly', interval: 1, weekdays: ['TU'] }, false, ['Weekly on Tuesday'], true],
+  [{ frequency: 'weekly', interval: 1, weekdays: ['MO', 'WE'] }, true, ['Custom'], true],
+  [{ frequency: 'weekly', interval: 1, weekdays: ['MO', 'WE'] }, false, [], true],
+])('%j is marked as what it is (own rules as a choice: %s)', async (rule, advanced, expected, hasFields) => {
+  showEditor(rule, { advanced, existingSeries: true })
+  await expect.element(choice('Daily')).toBeVisible()
+  expect(marked()).toEqual(expected)
+  expect(interval.elements()).toHaveLength(hasFields ? 1 : 0)
+  expect(page.getByText(/belongs to a series/).elements()).toHaveLength(rule === undefined ? 1 : 0)
+})
+
+test('a rule of any kind is built with the keyboard alone', async () => {
+  const rule = showEditor(null, { advanced: true })
+  await userEvent.tab()
+  await userEvent.keyboard('{ArrowUp}')
+  expect(rule.value).toEqual({ frequency: 'weekly', interval: 1, weekdays: ['TU'] })
+  await userEvent.tab()
+  await userEvent.keyboard('1a2b3c4')
+  await expect.element(interval).toHaveValue('123')
+  expect(rule.value?.interval).toBe(123)
+  await userEvent.keyboard('{Control>}a{/Control}0')
+  expect(rule.value?.interval).toBe(123)
+  await userEvent.tab()
+  await expect.element(interval).toHaveValue('1')
+  expect(rule.value?.interval).toBe(1)
+})
+
+test('a weekly rule keeps its last day, and gives its days back after an excursion to months', async () => {
+  const rule = showEditor({ frequency: 'weekly', interval: 1, weekdays: ['MO', 'FR'] }, { advanced: true })
+  const monday = page.getByRole('button', { name: 'Monday' })
+  await monday.click()
+  await page.getByRole('button', { name: 'Friday' }).click()
+  expect(rule.value?.weekdays).toEqual(['FR'])
+  await monday.click()
+  await list('Unit of the interval').selectOptions('month')
+  await list('Which one of the month').selectOptions('last')
+  await list('Weekday').selectOptions('Sunday')
+  expect(rule.value).toEqual({ frequency: 'monthly', interval: 1, index: 'last', weekdays: ['SU'] })
+  await list('Unit of the interval').selectOptions('week')
+  expect(rule.value?.weekdays).toEqual(['MO', 'FR'])
+})
+
+test('an end is a date or a number of times, and half a date changes nothing', async () => {
+  const rule = showEditor({ frequency: 'yearly', interval: 1 })
+  const lastDate = page.getByLabelText('Last date')
+  await list('Ends').selectOptions('On a date')
+  await expect.element(lastDate).toHaveValue('2026-03-11')
+  await lastDate.fill('2027-04-01')
+  expect(rule.value?.until).toBe('2027-04-01')
+  await lastDate.click()
+  await userEvent.keyboard('{Delete}')
+  await expect.element(lastDate).toHaveValue('')
+  await list('Ends').click()
+  await expect.element(lastDate).toHaveValue('2027-04-01')
+  await list('Ends').selectOptions('After a number of times')
+  await page.getByRole('button', { name: 'Number of times: one more' }).click()
+  expect(rule.value).toEqual({ frequency: 'yearly', interval: 1, count: 11 })
+})
