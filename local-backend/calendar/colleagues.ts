@@ -1,5 +1,7 @@
 // When other people have time, as much as they let the user see.
 
+import { sameEmail } from '#shared/mail/addresses.ts'
+import { Refusal } from '../answers.ts'
 import { calendarRefusal } from './calendar-refusal.ts'
 import type { CalendarContext } from './calendars.ts'
 import { eventIdOf } from './event-ids.ts'
@@ -60,6 +62,12 @@ export const colleagues = (context: CalendarContext) => {
         return { email, status: 'known', events }
       })
       const known = schedules.filter(({ status }) => status === 'known')
+      const throttled = question.attendees.some(email => calendarOf(email)?.isThrottled)
+      const isOnlyUser = known.every(({ email }) =>
+        calendars.mailboxes.some(({ owner }) => sameEmail(owner.address, email)),
+      )
+      if (throttled && isOnlyUser)
+        throw new Refusal(200, 'throttled', 'Ask again in a few minutes', { throttled })
       const taken = known
         .flatMap(({ events }) => events)
         .filter(({ availability }) => availability !== 'working_elsewhere')
@@ -73,7 +81,7 @@ export const colleagues = (context: CalendarContext) => {
         queried: known.length,
         total: schedules.length,
         coverage: known.length === schedules.length ? 'full' : 'partial',
-        throttled: false,
+        throttled,
       }
     },
   }

@@ -20,6 +20,7 @@ export type PersonEvent = Readonly<{
 
 export type PersonCalendar = Readonly<{
   access: 'full' | 'free_busy' | 'none'
+  isThrottled: boolean
   /** In the order in which they begin. */
   within(fromMs: number, toMs: number): readonly PersonEvent[]
 }>
@@ -28,9 +29,10 @@ type PlacedEvent = Readonly<{ event: StoredEvent; availability: Availability }>
 
 export const peopleCalendars = ({ calendars }: CalendarContext) => {
   // Placed once, so that they stay where they are after midnight.
-  const planned = COLLEAGUES.map(({ person, access, events }) => ({
+  const planned = COLLEAGUES.map(({ person, access, isThrottled = false, events }) => ({
     address: person.address,
     access,
+    isThrottled,
     events: events.map(event => placeEvent(person, event)),
   }))
 
@@ -60,6 +62,7 @@ export const peopleCalendars = ({ calendars }: CalendarContext) => {
     if (!mailbox && !colleague) return undefined
     return {
       access: colleague?.access ?? 'full',
+      isThrottled: colleague?.isThrottled ?? false,
       within(fromMs, toMs) {
         const plans = (colleague?.events ?? []).flatMap(({ event, availability }) =>
           occurrencesWithin(event, fromMs, toMs).map(occurrence => withSpan(occurrence, availability)),

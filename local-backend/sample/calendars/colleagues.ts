@@ -1,7 +1,7 @@
 // What other people have in their calendars, besides the meetings that they share with the user.
 
 import { SAMPLE_DIRECTORY } from '../directory.ts'
-import { BEN, DANIEL, ELIF, GRACE, JONAS, LUCY, OWEN, PRIYA, TOM } from '../recent/people.ts'
+import { BEN, DANIEL, ELIF, GRACE, JONAS, LUCY, NIAMH, OWEN, PRIYA, TOM } from '../recent/people.ts'
 import type { SampleContact } from '../records.ts'
 import type { PlannedEvent } from './planned-event.ts'
 
@@ -18,6 +18,8 @@ export type Colleague = Readonly<{
   person: SampleContact
   /** What the user may see of it. */
   access: 'full' | 'free_busy' | 'none'
+  /** Their server always wants fewer questions. */
+  isThrottled?: boolean
   events: readonly ColleagueEvent[]
 }>
 
@@ -112,4 +114,5 @@ export const COLLEAGUES: readonly Colleague[] = [
     ],
   },
   { person: GRACE, access: 'none', events: [] },
+  { person: NIAMH, access: 'none', isThrottled: true, events: [] },
 ]

@@ -1,6 +1,6 @@
 // The calendars of the Gmail mailbox.
 
-import { BEN, BROTHER, GRACE, JONAS, MUM, OWEN, PRIYA, TOM } from '../recent/people.ts'
+import { BEN, BROTHER, ELIF, GRACE, JONAS, LUCY, MUM, OWEN, PRIYA, TOM } from '../recent/people.ts'
 import type { PlannedCalendar, PlannedEvent } from './planned-event.ts'
 
 export const STUDIO_CALENDARS: readonly PlannedCalendar[] = [
@@ -61,6 +61,14 @@ export const STUDIO_EVENTS: readonly PlannedEvent[] = [
     calendar: 'Harbour footbridge',
     description: 'The tug comes at ten. Bring the warm coat.',
     reminder: { mode: 'custom', minutesBefore: 120 },
+  },
+  {
+    title: 'Opening of the footbridge',
+    workday: 2,
+    hour: 10,
+    hours: 1,
+    guests: [TOM, PRIYA, OWEN, LUCY, BEN, JONAS, GRACE, ELIF],
+    location: 'Studio, large table',
   },
   { title: 'Exhibition in Bergen', workday: 6, days: 3, location: 'Bergen', isFree: true },
   { title: 'Lunch with Grace', workday: 2, hour: 12.5, hours: 1, from: GRACE, status: 'cancelled' },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { GRACE, LUCY } from '#local-backend/sample/recent/people.ts'
+import { GRACE, LUCY, NIAMH } from '#local-backend/sample/recent/people.ts'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 
 const FREE_BUSY = 'POST /api/ai-calendar/attendees/free-busy'
@@ -31,6 +31,14 @@ test('whoever shows nothing is unknown, and the free slots are those of the othe
     { start: '2031-03-04T15:30:00.000Z', end: '2031-03-04T16:00:00.000Z', outsideUsualHours: false },
   ])
   expect((await api.getAttendeeFreeBusy({ ...question, attendees: [GRACE.address] })).suggestions).toEqual([])
+  const busyServer = [NIAMH.address]
+  expect(await api.getAttendeeFreeBusy({ ...question, attendees: busyServer })).toMatchObject({
+    schedules: [],
+    throttled: true,
+  })
+  busyServer.push(LUCY.address)
+  const some = await api.getAttendeeFreeBusy({ ...question, attendees: busyServer })
+  expect(some).toMatchObject({ throttled: true, schedules: [{ status: 'unknown' }, { status: 'known' }] })
 })
 
 test('what cannot be read never looks free', async () => {
