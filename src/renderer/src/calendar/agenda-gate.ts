@@ -1,7 +1,7 @@
 import { type ComputedRef, computed } from 'vue'
 
-/** Whether the user is offered the list of days and their events. Nobody is yet. */
+/** Whether the user is offered the agenda. Everybody is. */
 export const useCalendarAgendaFeature = (): Readonly<{
   enabled: ComputedRef<boolean>
   loaded: ComputedRef<boolean>
-}> => ({ enabled: computed(() => false), loaded: computed(() => true) })
+}> => ({ enabled: computed(() => true), loaded: computed(() => true) })

@@ -106,9 +106,9 @@ test('the keyboard changes the view, steps through time and adds a zone', async 
   await page.getByRole('button', { name: 'Next month' }).first().click()
   await expect.element(title).toHaveTextContent('June 2024')
   await expect.poll(() => loads.at(-1)).toBe('2024-05-26')
-  // From the month, the last option, on to the first.
+  // Over the last option to the first.
   view.element().focus()
-  await userEvent.keyboard('{Enter}{ArrowDown}{Enter}')
+  await userEvent.keyboard('{Enter}{ArrowDown}{ArrowDown}{Enter}')
   await expect.element(view).toHaveTextContent('Day')
   await expect.element(title).toHaveTextContent('June 1, 2024')
   await page.getByRole('button', { name: 'Next day' }).click()

@@ -7,9 +7,14 @@ const sendOpened = sending(buildCalendarOpened)
 
 /** `source` says what has opened the calendar. */
 export const reportOpening = (
-  { viewMode, events }: Pick<ReturnType<typeof useCalendar>, 'viewMode' | 'events'>,
+  {
+    viewMode,
+    events,
+    agendaDaysLoaded,
+  }: Pick<ReturnType<typeof useCalendar>, 'viewMode' | 'events' | 'agendaDaysLoaded'>,
   source: string | undefined,
 ): void => {
-  sendOpened({ view: viewMode, source, eventCount: events.length, rangeDays: viewMode === 'month' ? 30 : 7 })
+  const rangeDays = { week: 7, month: 30, agenda: agendaDaysLoaded }[viewMode]
+  sendOpened({ view: viewMode, source, eventCount: events.length, rangeDays })
   featureFunnel.view('calendar_view', { surface: 'calendar' })
 }

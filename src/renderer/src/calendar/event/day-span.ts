@@ -1,6 +1,7 @@
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedParts } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { addDays, daysBetween } from '../days.ts'
 import { _allDayOrdinalRange, _civilOrdinal } from '../grid/segments.ts'
 
 /** The first and the last day, counted from 1 January 1970. */
@@ -20,6 +21,13 @@ export const eventDaySpan = (
   const start = ordinalOf(startMs, timezone)
   return { start, end: Math.max(start, ordinalOf(endMs - 1, timezone)) }
 }
+
+const EPOCH_DAY = '1970-01-01'
+
+/** Of a day such as "2024-09-08". */
+export const ordinalOfDay = (day: string): number => daysBetween(EPOCH_DAY, day)
+
+export const dayOfOrdinal = (ordinal: number): string => addDays(EPOCH_DAY, ordinal)
 
 /** Of the day on which an instant lies, counted from 1 January 1970. */
 export const ordinalOf = (time: number, timezone: string): number => {

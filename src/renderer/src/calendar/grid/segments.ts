@@ -155,5 +155,5 @@ const spanOfDay = ({ year, month, dayNum }: CivilDay, timezone: string): { start
 
 const { compare } = new Intl.Collator()
 
-const compareTitles = (one: CalendarEvent, other: CalendarEvent): number =>
+export const compareTitles = (one: CalendarEvent, other: CalendarEvent): number =>
   compare(one.title || one.id, other.title || other.id)

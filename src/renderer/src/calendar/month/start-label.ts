@@ -5,7 +5,10 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 /** "9:05" or "14:30": the month has no room for more. */
 export const startLabel = ({ startTime }: Pick<CalendarEvent, 'startTime'>, timezone: string): string => {
   const startMs = calendarTimeMs(startTime, timezone)
-  if (startMs === null) return ''
-  const { hour, minute } = zonedParts(new Date(startMs), timezone)
+  return startMs === null ? '' : shortTime(startMs, timezone)
+}
+
+export const shortTime = (timeMs: number, timezone: string): string => {
+  const { hour, minute } = zonedParts(new Date(timeMs), timezone)
   return `${hour}:${String(minute).padStart(2, '0')}`
 }

@@ -107,6 +107,11 @@ export const eventWindow = (
 
   return {
     visibleWindow,
+    /** `events` are those of what is in view, and no longer those from where the user has come. */
+    isViewLoaded: computed(() => {
+      const { start, end } = visibleWindow()
+      return internal.eventsWindowKey?.startsWith(`${start}|${end}|`) ?? false
+    }),
     fetchEvents,
     refresh(): Promise<void> {
       actions.refreshOverlays()

@@ -24,6 +24,7 @@ export const navigation = ({
   const showInAgenda = (day: string): void => {
     state.agendaFirstDay = day
     state.agendaDaysLoaded = AGENDA_PAGE_DAYS
+    state.agendaStarts++
     showInMonth(day)
   }
 

@@ -85,6 +85,8 @@ export type Anchors = {
 
 type Navigation = {
   agendaDaysLoaded: number
+  /** Rises whenever the agenda is to show its first day, also when it begins with that day already. */
+  agendaStarts: number
   plannerSelection: PlannerSelection | null
   focusRequest: EventFocusRequest | null
   /** The `calendarEventKey` of the event that a pane has found and highlights. */
@@ -93,6 +95,7 @@ type Navigation = {
 
 const createNavigation = (): Navigation => ({
   agendaDaysLoaded: AGENDA_PAGE_DAYS,
+  agendaStarts: 0,
   plannerSelection: null,
   focusRequest: null,
   focusedEventId: null,

@@ -5,6 +5,7 @@ import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
 import { accountHealth } from './account-health.ts'
+import { agendaPaging } from './agenda-paging.ts'
 import { calendarColours } from './calendar-colours.ts'
 import { runClock } from './clock.ts'
 import { colleagues } from './colleagues.ts'
@@ -58,6 +59,7 @@ export const useCalendar = defineStore('calendar', () => {
     range,
     gridMembers,
     navigation,
+    agendaPaging,
     plannerFocus,
     timeZones,
     workingDay,

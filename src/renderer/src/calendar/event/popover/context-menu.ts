@@ -1,4 +1,4 @@
-// The menu of an event in the day grid, and what its items do.
+// The menu of an event, and what its items do.
 
 import { computed, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -21,7 +21,11 @@ type Opening = Readonly<{ eventKey: string; x: number; y: number }>
 
 export type EventContextMenu = ReturnType<typeof useEventContextMenu>
 
-export const useEventContextMenu = (actions: EventActions) => {
+/** `reportedAs` tells the menus of the panes apart in the usage events. */
+export const useEventContextMenu = (
+  actions: EventActions,
+  reportedAs: 'chip_menu' | 'agenda_menu' = 'chip_menu',
+) => {
   const { t } = useI18n()
   const calendar = useCalendar()
   const forwardInPlace = useCalendarForwardInPlace()
@@ -76,7 +80,7 @@ export const useEventContextMenu = (actions: EventActions) => {
     'reply-all': on => actions.composeReply(on, 'reply-all'),
     forward(on) {
       const route = resolveForwardRoute(on, { inPlaceEnabled: forwardInPlace.enabled.value })
-      calendarTelemetry.eventForwardClicked(on.source, 'chip_menu', route ?? 'hidden')
+      calendarTelemetry.eventForwardClicked(on.source, reportedAs, route ?? 'hidden')
       actions.forward(on)
     },
     /** Chosen inside the item. */

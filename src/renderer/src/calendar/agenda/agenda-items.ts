@@ -1,0 +1,194 @@
+// The rows of the agenda: its days, and on each the events. Days in a row without any are folded into one row. Ordinals
+// are days counted from 1 January 1970.
+
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { dayStart } from '../days.ts'
+import { dayOfOrdinal, eventDaySpan, ordinalOf } from '../event/day-span.ts'
+import { compareTitles, makeKeyDeduper } from '../grid/segments.ts'
+
+/** An event on one of its days. */
+export type AgendaEntry = Readonly<{
+  ev: CalendarEvent
+  key: string
+  ordinal: number
+  /** 1 on the first day of the event, which can lie before the agenda. */
+  dayIndex: number
+  dayCount: number
+  isFirstDay: boolean
+  isLastDay: boolean
+  /** Only on the day on which a timed event starts, and on the one on which it ends. */
+  startMs?: number
+  endMs?: number
+  /** From when to when it takes this day. */
+  sortMs: number
+  dayEndMs: number
+}>
+
+export type AgendaItem = Readonly<{ key: string }> &
+  (
+    | Readonly<{ kind: 'day'; ordinal: number; isToday: boolean; count: number }>
+    /** All that lasts the whole day. */
+    | Readonly<{ kind: 'chips'; ordinal: number; chips: readonly AgendaEntry[] }>
+    | Readonly<{ kind: 'row'; ordinal: number; entry: AgendaEntry }>
+    /** The present moment. */
+    | Readonly<{ kind: 'now'; ordinal: number }>
+    | Readonly<{ kind: 'todayEmpty'; ordinal: number }>
+    /** Days without events. The end belongs to them. */
+    | Readonly<{ kind: 'gap'; startOrdinal: number; endOrdinal: number }>
+    | Readonly<{ kind: 'emptyDay'; ordinal: number; gapKey: string; isFirst: boolean }>
+    | Readonly<{ kind: 'footer' }>
+  )
+
+type AgendaInput = Readonly<{
+  events: readonly CalendarEvent[]
+  startOrdinal: number
+  dayCount: number
+  tz: string
+  nowMs: number
+  /** Keys of the gaps whose days the user has unfolded. */
+  expandedGaps?: ReadonlySet<string>
+}>
+
+type AgendaList = Readonly<{
+  items: readonly AgendaItem[]
+  /** How many events have an entry. */
+  eventCount: number
+  todayOrdinal: number
+  /** Of the row with which today begins. -1 when today is not in the agenda. */
+  todayIndex: number
+}>
+
+export const buildAgendaItems = ({
+  events,
+  startOrdinal,
+  dayCount,
+  tz,
+  nowMs,
+  expandedGaps = new Set(),
+}: AgendaInput): AgendaList => {
+  const endOrdinal = startOrdinal + Math.max(0, dayCount) - 1
+  const todayOrdinal = ordinalOf(nowMs, tz)
+  const entries = createEntries(events, startOrdinal, endOrdinal, tz)
+  const entriesOfDay = Map.groupBy(entries, ({ ordinal }) => ordinal)
+
+  const emptyDays = (from: number, to: number): readonly AgendaItem[] => {
+    if (to < from) return []
+    if (from <= todayOrdinal && todayOrdinal <= to)
+      return [
+        ...emptyDays(from, todayOrdinal - 1),
+        { kind: 'todayEmpty', key: `today-empty:${todayOrdinal}`, ordinal: todayOrdinal },
+        ...emptyDays(todayOrdinal + 1, to),
+      ]
+    // By its first day alone: the last gap grows with every page, and must not fold then.
+    const gapKey = `gap:${from}`
+    if (from === to || !expandedGaps.has(gapKey))
+      return [{ kind: 'gap', key: gapKey, startOrdinal: from, endOrdinal: to }]
+    return Array.from({ length: to - from + 1 }, (_, index) => ({
+      kind: 'emptyDay',
+      key: `empty:${from + index}`,
+      ordinal: from + index,
+      gapKey,
+      isFirst: index === 0,
+    }))
+  }
+
+  const items: AgendaItem[] = []
+  let firstEmptyDay = startOrdinal
+  for (const ordinal of [...entriesOfDay.keys()].sort((one, other) => one - other)) {
+    items.push(...emptyDays(firstEmptyDay, ordinal - 1))
+    items.push(...itemsOfDay(ordinal, entriesOfDay.get(ordinal) ?? [], todayOrdinal, nowMs))
+    firstEmptyDay = ordinal + 1
+  }
+  items.push(...emptyDays(firstEmptyDay, endOrdinal))
+
+  return {
+    items,
+    eventCount: new Set(entries.map(({ ev }) => calendarEventKey(ev))).size,
+    todayOrdinal,
+    todayIndex: items.findIndex(item => item.kind === 'todayEmpty' || (item.kind === 'day' && item.isToday)),
+  }
+}
+
+const createEntries = (
+  events: readonly CalendarEvent[],
+  startOrdinal: number,
+  endOrdinal: number,
+  tz: string,
+): readonly AgendaEntry[] => {
+  const uniqueKey = makeKeyDeduper()
+  const dayStarts = new Map<number, number>()
+  const startOf = (ordinal: number): number => {
+    const start = dayStarts.get(ordinal) ?? dayStart(dayOfOrdinal(ordinal), tz).getTime()
+    dayStarts.set(ordinal, start)
+    return start
+  }
+
+  return events.flatMap(ev => {
+    const span = eventDaySpan(ev, tz)
+    const first = Math.max(span?.start ?? 0, startOrdinal)
+    const last = Math.min(span?.end ?? -1, endOrdinal)
+    if (!span || last < first) return []
+    const eventKey = calendarEventKey(ev)
+    return Array.from({ length: last - first + 1 }, (_, index): AgendaEntry => {
+      const ordinal = first + index
+      const [isFirstDay, isLastDay] = [ordinal === span.start, ordinal === span.end]
+      const startMs = isFirstDay && !ev.allDay ? calendarTimeMs(ev.startTime, tz) : null
+      const endMs = isLastDay && !ev.allDay ? calendarTimeMs(ev.endTime, tz) : null
+      return {
+        ev,
+        key: uniqueKey(`${eventKey}@${ordinal}`),
+        ordinal,
+        dayIndex: ordinal - span.start + 1,
+        dayCount: span.end - span.start + 1,
+        isFirstDay,
+        isLastDay,
+        ...(startMs !== null && { startMs }),
+        ...(endMs !== null && { endMs }),
+        sortMs: startMs ?? startOf(ordinal),
+        dayEndMs: endMs ?? startOf(ordinal + 1),
+      }
+    })
+  })
+}
+
+const itemsOfDay = (
+  ordinal: number,
+  entries: readonly AgendaEntry[],
+  todayOrdinal: number,
+  nowMs: number,
+): readonly AgendaItem[] => {
+  const isToday = ordinal === todayOrdinal
+  const chips = entries.filter(({ ev }) => ev.allDay).sort(compareChips)
+  const rows = entries.filter(({ ev }) => !ev.allDay).sort(compareRows)
+  const items: AgendaItem[] = [
+    { kind: 'day', key: `day:${ordinal}`, ordinal, isToday, count: entries.length },
+    ...(chips.length > 0 ? [{ kind: 'chips', key: `chips:${ordinal}`, ordinal, chips } as const] : []),
+    ...rows.map(entry => ({ kind: 'row', key: entry.key, ordinal, entry }) as const),
+  ]
+  if (!isToday) return items
+  const next = rows.findIndex(({ dayEndMs }) => dayEndMs > nowMs)
+  const place = next < 0 ? items.length : items.length - rows.length + next
+  return items.toSpliced(place, 0, { kind: 'now', key: `now:${ordinal}`, ordinal })
+}
+
+/** What began earlier and lasts longer comes first, so that it keeps its place from day to day. */
+const compareChips = (one: AgendaEntry, other: AgendaEntry): number =>
+  other.dayIndex - one.dayIndex || other.dayCount - one.dayCount || compareTitles(one.ev, other.ev)
+
+const compareRows = (one: AgendaEntry, other: AgendaEntry): number =>
+  one.sortMs - other.sortMs || one.dayEndMs - other.dayEndMs || compareTitles(one.ev, other.ev)
+
+/** Today at the top, unless so much of it is over that the present moment would be out of view. */
+export const agendaInitialScrollTarget = (
+  items: readonly AgendaItem[],
+  todayIndex: number,
+  foldRows = 6,
+): Readonly<{ index: number; align: 'start' | 'center' }> | null => {
+  if (todayIndex < 0) return null
+  const nowIndex = items.findIndex(({ kind }) => kind === 'now')
+  return nowIndex - todayIndex > foldRows
+    ? { index: nowIndex, align: 'center' }
+    : { index: todayIndex, align: 'start' }
+}

@@ -1,0 +1,228 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, shallowReactive } from 'vue'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { mouse } from '#tests/support/page/mouse.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { addDays } from '../days.ts'
+import { useCalendar } from '../store/use-calendar.ts'
+import CalendarAgendaPane from './calendar-agenda-pane.vue'
+
+const TODAY = '2024-05-08'
+
+/** So many days from today, for an hour from 10:00. */
+const inDays = (days: number, title: string, fields: Partial<CalendarEvent> = {}): CalendarEvent => {
+  const day = addDays(TODAY, days)
+  const hour = { startTime: `${day}T10:00:00Z`, endTime: `${day}T11:00:00Z` }
+  return exampleEvent({ id: title, title, accountEmail: 'ada@example.com', ...hour, ...fields })
+}
+const INVITATION = inDays(1, 'Invitation', {
+  organizerEmail: 'ben@example.com',
+  attendees: [{ email: 'ada@example.com', optional: false }],
+})
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${TODAY}T12:00:00Z`) })
+  localStorage.clear()
+  await page.viewport(1100, 700)
+  return () => vi.useRealTimers()
+})
+
+const openAgenda = async (events: readonly CalendarEvent[]) => {
+  const server = { isDown: false, ends: [] as string[] }
+  const tracking = recordCalls<[string, object]>()
+  openPageBridge({
+    tracking: { event: tracking.answer },
+    calendar: {
+      listEventsCached: ({ end }) => ({ success: true, data: { events: listUntil(end) } }),
+      listEvents({ end }) {
+        server.ends.push(end.slice(0, 10))
+        return server.isDown
+          ? { success: false, error: { message: 'offline' } }
+          : { success: true, data: { events: listUntil(end) } }
+      },
+      getEvent: () => ({ success: true, data: null }),
+    },
+  })
+  const listUntil = (end: string) => events.filter(({ startTime }) => startTime < end)
+  localStorage.setItem('vedovud.calendar.viewMode', '"agenda"')
+  localStorage.setItem('vedovud.calendar.referenceTimezone', '"UTC"')
+  const shown = shallowReactive({ active: true, createNonce: 0 })
+  showComponent(() => h('div', { style: 'display: flex; height: 700px' }, h(CalendarAgendaPane, shown)))
+  const calendar = useCalendar()
+  const reports = (name: string) => tracking.calls.filter(([sent]) => sent === name).map(([, value]) => value)
+  return { calendar, server, shown, reports }
+}
+
+const entry = (title: string) => page.getByTitle(title, { exact: true })
+const topOf = (title: string): number => entry(title).element().getBoundingClientRect().top
+const focusedTitle = () => document.activeElement?.getAttribute('title')
+/** What lies over the agenda. */
+const layer = (): string => {
+  if (document.querySelector('[data-testid="calendar-action-card"]')) return 'editor'
+  const details = document.querySelector('[data-testid="event-details"]')
+  if (!details) return 'nothing'
+  return details.closest('[aria-modal="true"]') ? 'dialog' : 'card'
+}
+const clickOn = async (title: string, atMs: number): Promise<void> => {
+  const { left, top } = entry(title).element().getBoundingClientRect()
+  await mouse('press', left + 20, top + 8, { atMs })
+  await mouse('release', left + 20, top + 8, { atMs })
+}
+
+/** 28 events on each of 180 days. */
+const crowded = (): readonly CalendarEvent[] =>
+  Array.from({ length: 180 * 28 }, (_, index) => inDays(Math.floor(index / 28), `Event ${index}`))
+
+test('of 5,000 events only those near the view are drawn, and the arrows reach all of them', async () => {
+  const { calendar } = await openAgenda(crowded())
+  while (calendar.extendAgenda());
+  await expect.poll(() => calendar.events.length).toBe(5040)
+  const drawn = () => document.querySelectorAll('[data-entry-key]').length
+  await expect.element(entry('Event 0')).toBeVisible()
+  expect(drawn()).toBeLessThan(60)
+
+  entry('Event 0').element().focus()
+  await userEvent.keyboard('{ArrowRight>40/}')
+  expect(focusedTitle()).toBe('Event 1120')
+  await expect.element(entry('Event 1120')).toBeInViewport()
+  await userEvent.keyboard('{ArrowUp}')
+  expect(focusedTitle()).toBe('Event 1119')
+  expect(drawn()).toBeLessThan(60)
+
+  document.documentElement.dir = 'rtl'
+  onTestFinished(() => {
+    document.documentElement.dir = ''
+  })
+  await userEvent.keyboard('{ArrowLeft}')
+  expect(focusedTitle()).toBe('Event 1120')
+  await userEvent.keyboard('{ArrowRight}')
+  expect(focusedTitle()).toBe('Event 1092')
+})
+
+test('one click opens an event, a quick second one edits or expands it, and the menu answers an invitation', async () => {
+  const { reports } = await openAgenda([inDays(1, 'Own'), INVITATION])
+  await expect.element(entry('Own')).toBeVisible()
+  await clickOn('Own', 1000)
+  await expect.poll(layer).toBe('card')
+  await clickOn('Own', 1300)
+  await expect.poll(layer).toBe('editor')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('nothing')
+  await expect.element(entry('Own')).toHaveFocus()
+
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(layer).toBe('card')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('nothing')
+  await clickOn('Invitation', 2000)
+  await expect.poll(layer).toBe('card')
+  await clickOn('Invitation', 2300)
+  await expect.poll(layer).toBe('dialog')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('card')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('nothing')
+  const opened = { all_day: false, multi_day: false, status: 'unknown' }
+  expect(reports('calendar_agenda_row_opened')).toMatchObject([
+    { ...opened, has_attendees: false },
+    { ...opened, has_attendees: false },
+    { ...opened, has_attendees: true },
+  ])
+
+  await entry('Invitation').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Accept' }).click()
+  await expect.poll(layer).toBe('editor')
+})
+
+test('the end of the list brings the next days, and one that fails is tried again', async () => {
+  const events = Array.from({ length: 30 }, (_, index) => inDays(index, `Event ${index}`))
+  const { calendar, server, reports } = await openAgenda([...events, inDays(45, 'Late')])
+  await expect.element(entry('Event 0')).toBeVisible()
+  expect(server.ends).toEqual(['2024-06-06'])
+
+  server.isDown = true
+  const list = page.getByRole('list', { name: 'Events by day' }).element().parentElement
+  const scrollToEnd = () => list?.scrollTo({ top: list.scrollHeight })
+  scrollToEnd()
+  const retry = page.getByRole('button', { name: 'Show 30 more days' })
+  await expect.element(retry).toBeVisible()
+  const before = topOf('Event 29')
+  server.isDown = false
+  ;(retry.element() as HTMLButtonElement).click()
+  await expect.element(retry).not.toBeInTheDocument()
+  await expect.poll(() => calendar.errorMessage).toBeNull()
+  expect(calendar.agendaDaysLoaded).toBeGreaterThanOrEqual(60)
+  expect(topOf('Event 29')).toBeCloseTo(before, 0)
+  expect(reports('calendar_agenda_scrolled')[0]).toMatchObject({ days_loaded: 60, crossed_today: false })
+
+  const openMonth = page.getByRole('button', { name: 'Go to the month' })
+  await expect
+    .poll(() => {
+      scrollToEnd()
+      return openMonth.elements().length
+    })
+    .toBe(1)
+  expect([calendar.agendaDaysLoaded, calendar.agendaCanExtend]).toEqual([180, false])
+  ;(openMonth.element() as HTMLButtonElement).click()
+  expect(calendar.viewMode).toBe('month')
+})
+
+test('an agenda without events offers more days and a new event', async () => {
+  const { calendar, reports } = await openAgenda([inDays(40, 'Late')])
+  const nothing = page.getByRole('heading', { name: 'Nothing planned in these 30 days' })
+  await expect.element(nothing).toBeVisible()
+  expect(reports('calendar_agenda_empty_shown')).toMatchObject([{ days_loaded: 30 }])
+  await page.getByRole('button', { name: 'New event' }).click()
+  await expect.poll(layer).toBe('editor')
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Show 30 more days' }).click()
+  await expect.element(entry('Late')).toBeVisible()
+  await expect.element(nothing).not.toBeInTheDocument()
+  expect(calendar.agendaFirstDay).toBe(TODAY)
+})
+
+test('an event that somebody asks for opens, also far down the list and in another year', async () => {
+  const { calendar, shown } = await openAgenda([...crowded(), inDays(400, 'Next year')])
+  await expect.element(entry('Event 0')).toBeVisible()
+  const open = ({ id: eventId, startTime: startTimeIso }: CalendarEvent) =>
+    calendar.requestEventFocus({ eventId, startTimeIso, openDetails: true })
+  for (const event of [inDays(28, 'Event 800'), inDays(400, 'Next year')]) {
+    open(event)
+    await expect.element(page.getByRole('dialog', { name: event.title })).toBeVisible()
+    await expect.element(entry(event.title)).toBeInViewport()
+    await userEvent.keyboard('{Escape}')
+    await expect.poll(layer).toBe('nothing')
+    await expect.element(entry(event.title)).toHaveFocus()
+  }
+  shown.active = false
+  open(inDays(28, 'Event 800'))
+  shown.active = true
+  await expect.element(page.getByRole('dialog', { name: 'Event 800' })).toBeVisible()
+})
+
+test('the agenda opens at the present moment, and what the user reads stays in its place', async () => {
+  const meetings = Array.from({ length: 20 }, (_, index) => inDays(0, `Over ${index}`))
+  const next = inDays(0, 'Next', { startTime: `${TODAY}T13:00Z`, endTime: `${TODAY}T14:00Z` })
+  const events = [...meetings, next, ...crowded().slice(28)]
+  const { calendar } = await openAgenda(events)
+  await expect.element(entry('Next')).toBeInViewport()
+  await expect.element(page.getByLabelText('Now: 12:00')).toBeInViewport()
+
+  entry('Next').element().focus()
+  const before = topOf('Next')
+  const heightOfList = () => page.getByRole('list', { name: 'Events by day' }).element().clientHeight
+  const height = heightOfList()
+  calendar.events = [inDays(0, 'New'), ...calendar.events]
+  await expect.poll(heightOfList).toBeGreaterThan(height)
+  await expect.element(entry('Next')).toHaveFocus()
+  expect(topOf('Next')).toBeCloseTo(before, 0)
+
+  await userEvent.keyboard('{ArrowRight>5/}')
+  await expect.element(page.getByLabelText('Now: 12:00')).not.toBeInTheDocument()
+  calendar.goToAgendaToday()
+  await expect.element(page.getByLabelText('Now: 12:00')).toBeInViewport()
+})

@@ -1,0 +1,90 @@
+// Draws only those rows of the agenda that are near to what the user sees, and keeps these where they are while others
+// come and go above them.
+
+import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/vue-virtual'
+import { type ComputedRef, computed, nextTick, type Ref, watch } from 'vue'
+import type { AgendaItem } from './agenda-items.ts'
+
+/** About as high as the styles make them. Each is measured once it is drawn. */
+const HEIGHTS: Readonly<Record<AgendaItem['kind'], number>> = {
+  day: 55,
+  chips: 32,
+  row: 44,
+  now: 20,
+  todayEmpty: 55,
+  gap: 36,
+  emptyDay: 55,
+  footer: 52,
+}
+
+type List = Readonly<{
+  scroller: Readonly<Ref<HTMLElement | null>>
+  items: ComputedRef<readonly AgendaItem[]>
+  /** Drawn wherever the list is: the row that has the keyboard. */
+  keptIndex: () => number
+}>
+
+export const useAgendaRows = ({ scroller, items, keptIndex }: List) => {
+  // On their own, because every change of them lays out the whole list anew.
+  const measures = computed(() => {
+    const list = items.value
+    return {
+      count: list.length,
+      estimateSize: (index: number) => HEIGHTS[list[index]?.kind ?? 'row'],
+      getItemKey: (index: number) => list[index]?.key ?? index,
+    }
+  })
+  const rows = useVirtualizer(
+    computed(() => {
+      const kept = keptIndex()
+      return {
+        ...measures.value,
+        getScrollElement: () => scroller.value,
+        overscan: 8,
+        paddingEnd: 24,
+        rangeExtractor: (range: Range) => {
+          const near = defaultRangeExtractor(range)
+          return kept < 0 || near.includes(kept) ? near : [...near, kept].sort((one, other) => one - other)
+        },
+      }
+    }),
+  )
+
+  let seen: Readonly<{ items: readonly AgendaItem[]; rows: readonly { key: string; start: number }[] }> = {
+    items: [],
+    rows: [],
+  }
+  const keepPlace = (): void => {
+    if (items.value === seen.items || !rows.value.scrollOffset) return
+    const indexes = new Map(items.value.map(({ key }, index) => [key, index]))
+    const stayed = seen.rows.find(({ key }) => indexes.has(key))
+    const place = stayed && rows.value.measurementsCache[indexes.get(stayed.key) ?? 0]
+    if (place && place.start !== stayed.start) rows.value.scrollBy(place.start - stayed.start)
+  }
+  watch(
+    [items, rows],
+    () => {
+      keepPlace()
+      const { range, measurementsCache } = rows.value
+      const inView = range ? measurementsCache.slice(range.startIndex, range.endIndex + 1) : []
+      seen = { items: items.value, rows: inView.map(({ key, start }) => ({ key: String(key), start })) }
+    },
+    { flush: 'post' },
+  )
+
+  return {
+    rows,
+    shownRows: computed(() =>
+      rows.value.getVirtualItems().flatMap(({ index, start }) => {
+        const item = items.value[index]
+        return item ? [{ item, index, start }] : []
+      }),
+    ),
+    isLastInView: (): boolean => rows.value.range?.endIndex === items.value.length - 1,
+    /** Ends when the row is there and stands still. */
+    async scrollTo(index: number, align: 'start' | 'center' | 'auto'): Promise<void> {
+      await new Promise<boolean>(resolve => rows.value.scrollToIndex(index, { align, onSettled: resolve }))
+      await nextTick()
+    },
+  }
+}

@@ -1,0 +1,32 @@
+// The agenda begins with one day and grows by pages. The days that come with a page load by themselves.
+
+import { computed } from 'vue'
+import { getDateTimeFormat, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { addDays } from '../days.ts'
+import type { CalendarContext } from './context.ts'
+import { AGENDA_PAGE_DAYS } from './state.ts'
+
+export const AGENDA_MAX_DAYS = 180
+
+export const agendaPaging = ({ state }: CalendarContext) => {
+  const agendaCanExtend = computed(() => state.agendaDaysLoaded + AGENDA_PAGE_DAYS <= AGENDA_MAX_DAYS)
+
+  return {
+    agendaCanExtend,
+
+    /** Answers whether it took on another page. */
+    extendAgenda(): boolean {
+      if (!agendaCanExtend.value) return false
+      state.agendaDaysLoaded += AGENDA_PAGE_DAYS
+      return true
+    },
+
+    /** "May 8 – June 6, 2024", in the form of the user's language. */
+    agendaRangeLabel: computed((): string => {
+      const { agendaFirstDay, agendaDaysLoaded } = state
+      const lastDay = addDays(agendaFirstDay, agendaDaysLoaded - 1)
+      const format = getDateTimeFormat(uiLocale(), { dateStyle: 'long', timeZone: 'UTC' })
+      return format.formatRange(new Date(agendaFirstDay), new Date(lastDay))
+    }),
+  }
+}
