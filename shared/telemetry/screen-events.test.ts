@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import * as agentEvents from './agent-events.ts'
+import * as brainEvents from './brain-events.ts'
 import type { TelemetryEvent } from './build-event.ts'
 import * as calendarEvents from './calendar-events.ts'
 import * as imapEvents from './imap-connect-events.ts'
@@ -84,6 +85,7 @@ test('events of the assistant and the calendar', () => {
       attendeeCount: 12,
       reason: 'mail/not-found',
     }),
+    brainEvents.buildBrainResultsShown({ categoryCount: 4, itemCount: 17, surface: 'manage_page' }),
   ]
   expect(events.map(lineOf).map(line => line.replace(' event_version:1', ''))).toEqual([
     'agent_file_preview_unsupported domain:agent type:file ext:photoshopd has_download_url:true source:chat',
@@ -93,6 +95,7 @@ test('events of the assistant and the calendar', () => {
     'agent_dezarud_chat_started domain:agent operation:open',
     'calendar_search_started domain:calendar calendar_count:2 query_length:5 partial:false',
     'calendar_freebusy_query_failed domain:calendar platform:google attendee_count_bucket:11-20 reason:mail/not-found',
+    'emailbrain_results_shown domain:brain category_count:2-5 item_count:11-20 surface:manage_page',
   ])
 })
 
@@ -104,7 +107,7 @@ test('no event tells an address, whatever id or error it is given', () => {
   // The callers of these two name the event.
   const { buildMailOneClickTidy: _tidy, ...mail } = mailEvents
   const { buildCalendarSearchEvent: _search, ...calendar } = calendarEvents
-  const builders = [mail, screenEvents, imapEvents, agentEvents, calendar].flatMap(Object.values)
+  const builders = [mail, screenEvents, imapEvents, agentEvents, brainEvents, calendar].flatMap(Object.values)
   for (const build of builders) {
     const event = (build as (input: object) => TelemetryEvent)(input)
     expect(event.name).toMatch(/^[a-z_]+$/)

@@ -1,0 +1,8 @@
+import { buildBrainResultsShown, buildBrainResultsViewed } from '#shared/telemetry/brain-events.ts'
+import { sending } from './send-event.ts'
+
+/** What the screens of the assistant's memory report, an operation an event. */
+export const brainTelemetry = {
+  resultsShown: sending(buildBrainResultsShown),
+  resultsViewed: sending(buildBrainResultsViewed),
+} as const
