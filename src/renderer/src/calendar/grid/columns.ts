@@ -44,7 +44,7 @@ export const gridColumns = (
 }
 
 /** By the place of the day in the range. */
-type SegmentsByDay = ReadonlyMap<number, readonly TimedEventSegment[]>
+export type SegmentsByDay = ReadonlyMap<number, readonly TimedEventSegment[]>
 
 /** By the key of the column. */
 export const layoutColumns = (

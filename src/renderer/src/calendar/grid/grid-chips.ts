@@ -3,6 +3,8 @@
 import { type ComputedRef, computed, type InjectionKey, inject, nextTick, provide, type Ref, ref } from 'vue'
 import type { EventContextMenu } from '../event/popover/context-menu.ts'
 import type { EventActions } from '../event/popover/use-event-actions.ts'
+import type { DeclinedClicks } from '../out-of-office/declined-clicks.ts'
+import type { OutOfOffice } from '../out-of-office/use-out-of-office.ts'
 import type { TimeLens } from '../time-zones/use-time-lens.ts'
 import type { ChipClicks } from './chip-clicks.ts'
 import type { ChipDrag } from './drag/chip-drag.ts'
@@ -16,6 +18,8 @@ type ChipActions = Readonly<{
   menu: EventContextMenu
   drag: ChipDrag
   slots: SlotDrag
+  outOfOffice: OutOfOffice
+  declined: DeclinedClicks
   lens: TimeLens
 }>
 

@@ -1,9 +1,9 @@
 // Where everything stands in the day grid, as the store and the people in it change.
 
-import { computed } from 'vue'
+import { type ComputedRef, computed } from 'vue'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { useCalendar } from '../store/use-calendar.ts'
-import { gridColumns, hiddenByDay, layoutColumns } from './columns.ts'
+import { gridColumns, hiddenByDay, layoutColumns, type SegmentsByDay } from './columns.ts'
 import {
   allDayKeysInGridOrder,
   colleagueChipLabels,
@@ -12,13 +12,16 @@ import {
   placeAllDayByPerson,
 } from './person-columns.ts'
 
-/** `people` are those who stand side by side; with fewer than two, the days stand alone. */
-export const useGridLayout = (people: () => readonly PersonColumn[]) => {
+/** `people` are those who stand side by side; with fewer than two, the days stand alone. `segments` are the chips. */
+export const useGridLayout = (
+  people: () => readonly PersonColumn[],
+  segments: ComputedRef<SegmentsByDay>,
+) => {
   const calendar = useCalendar()
   const personIndex = computed(() => personColumnIndex(calendar.colleagueOverlays))
   const columns = computed(() => gridColumns(calendar.visibleWeekDays, people()))
   const eventLayouts = computed(() =>
-    layoutColumns(columns.value, calendar.timedEventSegmentsByDay, calendar.gridHourRange, personIndex.value),
+    layoutColumns(columns.value, segments.value, calendar.gridHourRange, personIndex.value),
   )
 
   const allDayPlaces = computed(() => {

@@ -26,6 +26,8 @@ type Shown = Readonly<{
   triggerRect: DOMRectReadOnly
   /** Null while the pane has no size. */
   boundsRect: DOMRectReadOnly | null
+  /** The event itself, if the calendar does not show it, such as a declined meeting. */
+  hiddenEvent: CalendarEvent | null
 }>
 
 /** An element, or what is left of one that has gone. */
@@ -46,10 +48,15 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   const card: ShallowRef<ActionCardHost | null> = shallowRef(null)
 
   const shown = shallowRef<Shown | null>(null)
+  const findIn = (events: readonly CalendarEvent[], eventKey: string | undefined): CalendarEvent | null =>
+    (eventKey && events.find(event => calendarEventKey(event) === eventKey)) || null
   /** As the store has it now. Null when it does not show any more. */
   const findEvent = (eventKey: string | undefined): CalendarEvent | null =>
-    (eventKey && calendar.visibleEvents.find(event => calendarEventKey(event) === eventKey)) || null
-  const popoverEvent = computed(() => findEvent(shown.value?.eventKey))
+    findIn(calendar.visibleEvents, eventKey)
+  const popoverEvent = computed(() => {
+    const { eventKey, hiddenEvent = null } = shown.value ?? {}
+    return findEvent(eventKey) ?? (hiddenEvent && (findIn(calendar.events, eventKey) ?? hiddenEvent))
+  })
   const closeEventPopover = (): void => {
     shown.value = null
   }
@@ -59,10 +66,12 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     // The details give the focus back to it. The mouse need not have put it there.
     if (trigger instanceof HTMLElement) trigger.focus({ preventScroll: true })
     const bounds = area()?.getBoundingClientRect()
+    const eventKey = calendarEventKey(event)
     shown.value = {
-      eventKey: calendarEventKey(event),
+      eventKey,
       triggerRect: trigger.getBoundingClientRect(),
       boundsRect: bounds && bounds.width > 0 && bounds.height > 0 ? bounds : null,
+      hiddenEvent: findEvent(eventKey) ? null : event,
     }
     featureFunnel.view('event_detail', { surface: 'calendar' })
   }

@@ -1,0 +1,67 @@
+// The user's out-of-office blocks in the day grid: bands behind the events, with the meetings that were declined meanwhile.
+
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import type { CalendarEvent, DeclinedMeeting } from '#shared/types/calendar-event.ts'
+import {
+  type DeclinedCell,
+  declinedCellsForBlock,
+  declinedMeetingAsEvent,
+} from '../event/declined-meetings.ts'
+import { clipSegment, type HourRange } from '../grid/geometry.ts'
+import { buildTimedEventSegments, type GridDay, type TimedEventSegment } from '../grid/segments.ts'
+
+/** What one day shows of a block. */
+export type OooPiece = Readonly<{
+  key: string
+  ev: CalendarEvent
+  /** In hours from the first one that shows. */
+  from: number
+  span: number
+  clippedStart: boolean
+}>
+
+/** By the `calendarEventKey` of the block. */
+export type DeclinedByBlock = ReadonlyMap<string, readonly DeclinedMeeting[]>
+
+/** A whole day stands as a bar above the hours, where there is no room for meetings. */
+export const isOooBlock = ({ eventType, allDay, isColleagueEvent }: CalendarEvent): boolean =>
+  eventType === 'out_of_office' && !allDay && !isColleagueEvent
+
+/** Changes with the block, and with each meeting that it declines. */
+export const fingerprint = ({ etag, startTime, endTime, outOfOffice }: CalendarEvent): string =>
+  JSON.stringify([etag, startTime, endTime, outOfOffice?.declinedCount])
+
+/** Of one day. */
+export const oooPieces = (segments: readonly TimedEventSegment[], range: HourRange): readonly OooPiece[] =>
+  segments.flatMap(({ key, ev, startHour, endHour }) => {
+    const clip = isOooBlock(ev) ? clipSegment(startHour, endHour, range) : null
+    if (!clip) return []
+    const { clippedStart } = clip
+    return [
+      { key, ev, from: clip.startHour - range.start, span: clip.endHour - clip.startHour, clippedStart },
+    ]
+  })
+
+/** What one day shows of a declined meeting. */
+export type DeclinedSegment = TimedEventSegment & Readonly<{ cell: DeclinedCell }>
+
+/** `events` are those that show: a meeting to which the user comes after all is one of them, and needs no cell. */
+export const declinedSegments = (
+  declined: DeclinedByBlock,
+  events: readonly CalendarEvent[],
+  days: readonly GridDay[],
+  timezone: string,
+): readonly DeclinedSegment[] => {
+  const shownKeys = new Set(events.map(calendarEventKey))
+  const cells = new Map(
+    events
+      .filter(isOooBlock)
+      .flatMap(block => declinedCellsForBlock(block, declined.get(calendarEventKey(block)) ?? []))
+      .map(cell => [declinedMeetingAsEvent(cell), cell] as const)
+      .filter(([event]) => !shownKeys.has(calendarEventKey(event))),
+  )
+  return buildTimedEventSegments([...cells.keys()], days, timezone).flatMap(segment => {
+    const cell = cells.get(segment.ev)
+    return cell ? { ...segment, key: `declined:${segment.key}`, cell } : []
+  })
+}

@@ -1,0 +1,67 @@
+// What a click on a declined meeting opens: its details while the answer can still change, else a card that only tells what
+// has happened.
+
+import { shallowRef } from 'vue'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import type { DeclinedMeeting } from '#shared/types/calendar-event.ts'
+import { type DeclinedCell, declinedMeetingDetailsEvent } from '../event/declined-meetings.ts'
+import { computePopoverGeometry } from '../event/popover/popover-geometry.ts'
+import type { EventActions } from '../event/popover/use-event-actions.ts'
+import { useCalendar } from '../store/use-calendar.ts'
+
+const CARD_WIDTH = 440
+const CARD_HEIGHT = 170
+const MARGIN = 12
+
+type Card = Readonly<{ cellKey: string; meeting: DeclinedMeeting; style: Readonly<Record<string, string>> }>
+
+export type DeclinedClicks = ReturnType<typeof useDeclinedClicks>
+
+/** The card stays inside `area`. */
+export const useDeclinedClicks = (actions: EventActions, area: () => Element | null) => {
+  const calendar = useCalendar()
+  const card = shallowRef<Card | null>(null)
+  const closeDeclinedCard = (): void => {
+    card.value = null
+  }
+  /** Whose details have been opened last, and under which key. */
+  const opened = shallowRef<Readonly<{ cellKey: string; eventKey: string }> | null>(null)
+
+  return {
+    card,
+    closeDeclinedCard,
+    isDeclinedCellOpen: ({ key }: DeclinedCell): boolean =>
+      card.value?.cellKey === key ||
+      (opened.value?.cellKey === key && actions.shown.value?.eventKey === opened.value.eventKey),
+
+    onDeclinedClick(cell: DeclinedCell, { currentTarget, timeStamp }: MouseEvent): void {
+      const isCardOpen = card.value?.cellKey === cell.key
+      closeDeclinedCard()
+      if (isCardOpen || !(currentTarget instanceof Element)) return
+      const details = declinedMeetingDetailsEvent(cell, calendar.events)
+      if (details) {
+        opened.value = { cellKey: cell.key, eventKey: calendarEventKey(details) }
+        actions.onEventClick(details, currentTarget, timeStamp)
+        return
+      }
+      actions.closeEventPopover()
+      card.value = { cellKey: cell.key, meeting: cell.meeting, style: placeBeside(currentTarget, area()) }
+    },
+  }
+}
+
+const placeBeside = (trigger: Element, area: Element | null): Card['style'] => {
+  const cardWidth = Math.min(CARD_WIDTH, Math.max(0, innerWidth - 2 * MARGIN))
+  const { left, top, maxHeight } = computePopoverGeometry({
+    trigger: trigger.getBoundingClientRect(),
+    bounds: area?.getBoundingClientRect() ?? null,
+    viewportWidth: innerWidth,
+    viewportHeight: innerHeight,
+    cardWidth,
+    cardHeight: CARD_HEIGHT,
+    viewportPadding: MARGIN,
+    viewportBottomPadding: 16,
+    triggerOffset: 8,
+  })
+  return { left: `${left}px`, top: `${top}px`, width: `${cardWidth}px`, maxHeight: `${maxHeight}px` }
+}

@@ -1,0 +1,29 @@
+import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
+import type { DeclinedMeeting } from '#shared/types/calendar-event.ts'
+
+const DAY = { weekday: 'short', month: 'short', day: 'numeric' } as const
+const TIME = { hour: 'numeric', minute: '2-digit' } as const
+
+/** "Wed, May 8, 9:00 AM – 11:00 AM". Empty when a time cannot be read. */
+export const declinedTime = (
+  { start, end }: Pick<DeclinedMeeting, 'start' | 'end'>,
+  timeZone: string,
+  locale: string,
+): string => {
+  const [startMs, endMs] = [Date.parse(start), Date.parse(end)]
+  if (Number.isNaN(startMs) || Number.isNaN(endMs)) return ''
+  const dayOf = (ms: number) => getDateTimeFormat(locale, { ...DAY, timeZone }).format(ms)
+  const timeOf = (ms: number) => getDateTimeFormat(locale, { ...TIME, timeZone }).format(ms)
+  const endDay = dayOf(startMs) === dayOf(endMs) ? '' : `${dayOf(endMs)}, `
+  return `${dayOf(startMs)}, ${timeOf(startMs)} – ${endDay}${timeOf(endMs)}`
+}
+
+/** "Ben <ben@example.com>", or what is known of it. */
+export const declinedOrganiser = ({
+  organizerName,
+  organizerEmail,
+}: Pick<DeclinedMeeting, 'organizerName' | 'organizerEmail'>): string => {
+  const [name, address] = [organizerName?.trim() ?? '', organizerEmail?.trim() ?? '']
+  const areBoth = name && address && name.toLowerCase() !== address.toLowerCase()
+  return areBoth ? `${name} <${address}>` : name || address
+}

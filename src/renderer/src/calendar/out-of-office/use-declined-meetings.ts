@@ -1,0 +1,61 @@
+// Reads the meetings that were declined during each out-of-office block, once for each version of the block.
+
+import { type ShallowRef, shallowRef, watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { isOAuthCalendarSource } from '#shared/calendar/constants.ts'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { type DeclinedByBlock, fingerprint } from './blocks.ts'
+
+const log = getLogger('Calendar')
+
+type Read = Readonly<{ version: string }>
+
+export const useOutOfOfficeDeclined = (
+  blocks: () => readonly CalendarEvent[],
+): Readonly<{ declinedByBlock: Readonly<ShallowRef<DeclinedByBlock>> }> => {
+  const declinedByBlock = shallowRef<DeclinedByBlock>(new Map())
+  /** By block, the version whose meetings are there. */
+  const loaded = new Map<string, string>()
+  const inFlight = new Map<string, Read>()
+
+  const read = async (block: CalendarEvent, key: string, version: string): Promise<void> => {
+    const thisRead = { version }
+    inFlight.set(key, thisRead)
+    const { id: eventId, source: platform, accountEmail = null } = block
+    const answer = await callMain(main =>
+      main.calendar?.listDeclinedMeetings({ eventId, platform, accountEmail }),
+    )
+    // The block has changed since, or is gone.
+    if (inFlight.get(key) !== thisRead) return
+    inFlight.delete(key)
+    // The next list of blocks brings another try.
+    if (!answer.success) return log.warn('[Calendar] Declined meetings read failed reason:not_success')
+    loaded.set(key, version)
+    declinedByBlock.value = new Map(declinedByBlock.value).set(key, answer.data.meetings)
+  }
+
+  const forgetAllBut = (live: ReadonlySet<string>): void => {
+    for (const records of [loaded, inFlight])
+      for (const key of records.keys()) if (!live.has(key)) records.delete(key)
+    const kept = [...declinedByBlock.value].filter(([key]) => live.has(key))
+    if (kept.length < declinedByBlock.value.size) declinedByBlock.value = new Map(kept)
+  }
+
+  watch(
+    blocks,
+    list => {
+      for (const block of list) {
+        const [key, version] = [calendarEventKey(block), fingerprint(block)]
+        if (!isOAuthCalendarSource(block.source)) continue
+        if (loaded.get(key) !== version && inFlight.get(key)?.version !== version)
+          void read(block, key, version)
+      }
+      forgetAllBut(new Set(list.map(calendarEventKey)))
+    },
+    { immediate: true },
+  )
+
+  return { declinedByBlock }
+}
