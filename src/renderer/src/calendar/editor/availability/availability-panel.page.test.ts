@@ -1,0 +1,172 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, ref } from 'vue'
+import type { AttendeeFreeBusyParams, FreeBusyBlock } from '#shared/types/calendar-accounts.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import AvailabilityPanel from './availability-panel.vue'
+import type { BookedSlot } from './people-rows.ts'
+
+const DAY = '2031-03-04'
+const at = (clock: string, day = DAY) => `${day}T${clock}`
+const busy = (start: string, end: string, day = DAY): FreeBusyBlock => ({
+  status: 'busy',
+  start: `${at(start, day)}:00Z`,
+  end: `${at(end, day)}:00Z`,
+})
+
+type Options = Readonly<{
+  start?: string
+  end?: string
+  people?: readonly string[]
+  booked?: BookedSlot
+  throttled?: boolean
+}>
+
+const openPanel = async (
+  busyTimes: Readonly<Record<string, readonly FreeBusyBlock[]>>,
+  {
+    start = '10:00',
+    end = '11:00',
+    people = Object.keys(busyTimes),
+    booked,
+    throttled = false,
+  }: Options = {},
+) => {
+  const asked: AttendeeFreeBusyParams[] = []
+  openPageBridge({
+    tracking: { event: recordCalls().answer },
+    mail: {
+      searchContacts: async () => ({ success: true, data: [] }),
+      searchContactsRemote: async () => ({ success: true, data: [] }),
+    },
+    calendar: {
+      attendeeFreeBusy: async request => {
+        asked.push(request)
+        const schedules = Object.entries(busyTimes).map(([email, blocks]) => ({
+          email,
+          status: 'known' as const,
+          blocks,
+        }))
+        const free = busy('16:00', '17:00', request.date)
+        const data = {
+          schedules: throttled ? [] : schedules,
+          suggestions: [{ start: free.start, end: free.end, outsideUsualHours: false }],
+          queried: 0,
+          total: 0,
+          coverage: 'full' as const,
+          throttled,
+        }
+        return { success: true, data }
+      },
+    },
+  })
+  const when = ref({ startLocal: at(start), endLocal: at(end), allDay: false })
+  showComponent({
+    render: () =>
+      h(AvailabilityPanel, {
+        when: when.value,
+        platform: 'google',
+        timeZoneId: 'UTC',
+        accountEmail: 'ada@example.com',
+        queryEmails: people,
+        organizerNormalized: 'ada@example.com',
+        booked: booked ?? null,
+        'onUpdate:when': (next: typeof when.value) => {
+          when.value = next
+        },
+      }),
+  })
+  const axis = page.getByTestId('availability-axis')
+  await expect.element(axis).toBeVisible()
+  /** In the middle of the shown hours from 8 to 19. */
+  const placeOf = (hour: number) => ({
+    x: ((hour - 8) / 11) * axis.element().getBoundingClientRect().width,
+    y: 10,
+  })
+  return {
+    asked,
+    axis,
+    placeOf,
+    band: page.getByTestId('availability-band'),
+    times: () => [when.value.startLocal, when.value.endLocal],
+    verdict: () => page.getByRole('status').element().textContent?.trim(),
+  }
+}
+
+test('the dragged band is the time of the event, and says who has none', async () => {
+  const { asked, axis, band, placeOf, times, verdict } = await openPanel({
+    'ada@example.com': [],
+    'ben@example.com': [busy('13:00', '15:00')],
+  })
+  await expect.poll(verdict).toBe('Everybody is free from 10:00 to 11:00.')
+  await expect.element(page.getByText('Everybody is free:')).not.toBeInTheDocument()
+  const { width } = band.element().getBoundingClientRect()
+  await userEvent.dragAndDrop(band, axis, {
+    sourcePosition: { x: width / 2, y: 10 },
+    targetPosition: placeOf(14),
+    force: true,
+  })
+  await expect.poll(verdict).toBe('Busy from 13:30 to 14:30: ben')
+  await userEvent.dragAndDrop(band, axis, {
+    sourcePosition: { x: width, y: 10 },
+    targetPosition: placeOf(18),
+    force: true,
+  })
+  expect(times()).toEqual([at('13:30'), at('18:00')])
+  // One question for each length, and none for the steps between.
+  await expect
+    .poll(() => asked.filter(({ date }) => date === DAY).map(({ durationMinutes }) => durationMinutes))
+    .toEqual([60, 270])
+})
+
+test('a click and a suggestion move the event to the day on view', async () => {
+  const { axis, placeOf, times, verdict } = await openPanel({ 'ben@example.com': [busy('10:30', '12:00')] })
+  await expect.poll(verdict).toBe('Busy from 10:00 to 11:00: ben')
+  await page.getByRole('button', { name: 'Next day' }).click()
+  await expect.element(page.getByTestId('availability-band')).not.toBeInTheDocument()
+  await axis.click({ position: placeOf(9) })
+  expect(times()).toEqual([at('08:30', '2031-03-05'), at('09:30', '2031-03-05')])
+  const suggestion = page.getByRole('button', { name: '16:00–17:00' })
+  suggestion.element().focus()
+  await userEvent.keyboard('{Enter}')
+  expect(times()).toEqual([at('16:00', '2031-03-05'), at('17:00', '2031-03-05')])
+  await expect.element(suggestion).toHaveFocus()
+})
+
+test('an evening is shown whole, and the working hours take it in', async () => {
+  const { times } = await openPanel({ 'ben@example.com': [] }, { start: '20:00', end: '21:30' })
+  const workingHours = page.getByRole('button', { name: 'Working hours' })
+  await expect.element(workingHours).toHaveAttribute('aria-pressed', 'false')
+  await workingHours.click()
+  expect(times()).toEqual([at('17:30'), at('19:00')])
+})
+
+test('nobody is kept from a meeting by that meeting, only by another one', async () => {
+  const [startMs, endMs] = ['10:00', '11:00'].map(clock => Date.parse(`${at(clock)}Z`)) as [number, number]
+  const blocks = [busy('10:00', '11:00')]
+  const booked = { startMs, endMs, people: new Set(['ben@example.com', 'cy@example.com']) }
+  const times = {
+    'ben@example.com': blocks,
+    'cy@example.com': [...blocks, ...blocks],
+    'dee@example.com': blocks,
+  }
+  const { verdict } = await openPanel(times, { booked })
+  await expect.poll(verdict).toBe('Busy from 10:00 to 11:00: cy, dee')
+})
+
+test('of many people the first ones show, and the keyboard unfolds the others', async () => {
+  const people = Array.from({ length: 9 }, (_, index) => [`p${index}@example.com`, []] as const)
+  const { verdict } = await openPanel(
+    Object.fromEntries([...people, ['zoe@example.com', [busy('09:00', '12:00')]]]),
+  )
+  await expect.poll(verdict).toBe('9 of 10 are free from 10:00 to 11:00.')
+  const others = page.getByRole('button', { name: /4 others/ })
+  others.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('zoe', { exact: true })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Show fewer' })).toHaveFocus()
+  await userEvent.keyboard(' ')
+  await expect.element(others).toHaveFocus()
+})
