@@ -4,8 +4,7 @@
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import { dayStart } from '../days.ts'
-import { dayOfOrdinal, eventDaySpan, ordinalOf } from '../event/day-span.ts'
+import { eventDaySpan, ordinalOf, startOfOrdinal } from '../event/day-span.ts'
 import { compareTitles, makeKeyDeduper } from '../grid/segments.ts'
 
 /** An event on one of its days. */
@@ -118,13 +117,6 @@ const createEntries = (
   tz: string,
 ): readonly AgendaEntry[] => {
   const uniqueKey = makeKeyDeduper()
-  const dayStarts = new Map<number, number>()
-  const startOf = (ordinal: number): number => {
-    const start = dayStarts.get(ordinal) ?? dayStart(dayOfOrdinal(ordinal), tz).getTime()
-    dayStarts.set(ordinal, start)
-    return start
-  }
-
   return events.flatMap(ev => {
     const span = eventDaySpan(ev, tz)
     const first = Math.max(span?.start ?? 0, startOrdinal)
@@ -146,8 +138,8 @@ const createEntries = (
         isLastDay,
         ...(startMs !== null && { startMs }),
         ...(endMs !== null && { endMs }),
-        sortMs: startMs ?? startOf(ordinal),
-        dayEndMs: endMs ?? startOf(ordinal + 1),
+        sortMs: startMs ?? startOfOrdinal(ordinal, tz),
+        dayEndMs: endMs ?? startOfOrdinal(ordinal + 1, tz),
       }
     })
   })

@@ -1,8 +1,7 @@
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
-import { zonedParts } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import { addDays, daysBetween } from '../days.ts'
-import { _allDayOrdinalRange, _civilOrdinal } from '../grid/segments.ts'
+import { addDays, dayStart, daysBetween } from '../days.ts'
+import { _allDayOrdinalRange } from '../grid/segments.ts'
 
 /** The first and the last day, counted from 1 January 1970. */
 export type DaySpan = Readonly<{ start: number; end: number }>
@@ -23,14 +22,29 @@ export const eventDaySpan = (
 }
 
 const EPOCH_DAY = '1970-01-01'
+const DAY_MS = 86_400_000
 
 /** Of a day such as "2024-09-08". */
 export const ordinalOfDay = (day: string): number => daysBetween(EPOCH_DAY, day)
 
 export const dayOfOrdinal = (ordinal: number): string => addDays(EPOCH_DAY, ordinal)
 
+/** By zone and ordinal. Thousands of events ask for the same few days, and to read a zone's clock for each is slow. */
+const dayStarts = new Map<string, Map<number, number>>()
+
+/** The instant at which a day begins. */
+export const startOfOrdinal = (ordinal: number, timezone: string): number => {
+  const known = dayStarts.get(timezone) ?? new Map<number, number>()
+  dayStarts.set(timezone, known)
+  const start = known.get(ordinal) ?? dayStart(dayOfOrdinal(ordinal), timezone).getTime()
+  known.set(ordinal, start)
+  return start
+}
+
 /** Of the day on which an instant lies, counted from 1 January 1970. */
 export const ordinalOf = (time: number, timezone: string): number => {
-  const { year, month, day } = zonedParts(new Date(time), timezone)
-  return _civilOrdinal(year, month, day)
+  // No clock is a whole day away from this one.
+  const utcDay = Math.floor(time / DAY_MS)
+  const hasBegun = (ordinal: number): boolean => startOfOrdinal(ordinal, timezone) <= time
+  return [utcDay + 1, utcDay].find(hasBegun) ?? utcDay - 1
 }
