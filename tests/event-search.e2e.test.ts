@@ -38,7 +38,8 @@ test('an event far away is found and opened, wherever the calendar hides it, and
   await page.keyboard.press('Escape')
 
   await openSearch()
-  await page.keyboard.type('lantern')
+  // All letters at once: a pause between two of them would be a search of its own.
+  await page.keyboard.insertText('lantern')
   // The server has answered then: it keeps a copy of the mailbox's own calendar.
   await dialog.getByText('Some calendars were searched as they were last saved.').waitFor()
   expect(await dialog.getByRole('listitem').count()).toBe(2)
