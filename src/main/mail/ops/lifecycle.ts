@@ -1,6 +1,7 @@
 // Start, stop, and the last pass before the application quits.
 
 import { messageOf } from '#shared/outside-values.ts'
+import { Semaphore } from '#shared/semaphore.ts'
 import { NetworkStateMonitor } from './network/network-gate.ts'
 import type { OpsContext, OpsRun, OpsStartOptions } from './ops-context.ts'
 import { callListener } from './queue-log.ts'
@@ -9,7 +10,6 @@ import { DraftTurns } from './sending/draft-turns.ts'
 import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { forgetCommits } from './undo/removal-ledger.ts'
 import { KeyedMutex } from './worker/keyed-mutex.ts'
-import { Semaphore } from './worker/semaphore.ts'
 
 const GLOBAL_DISPATCH_CONCURRENCY = 6
 const QUIT_WAIT_MS = 5000

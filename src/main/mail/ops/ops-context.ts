@@ -3,6 +3,7 @@
 import type { Clock } from '#main/foundation/clock.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
+import type { Semaphore } from '#shared/semaphore.ts'
 import type { Log } from '#shared/types/log.ts'
 import type {
   NetworkState,
@@ -25,7 +26,6 @@ import type { AccountWorkerFiber } from './worker/account-worker.ts'
 import type { DrainListeners } from './worker/drain-summary.ts'
 import type { KeyedMutex } from './worker/keyed-mutex.ts'
 import type { RetryDelays } from './worker/retry-delays.ts'
-import type { Semaphore } from './worker/semaphore.ts'
 
 export type OpsSyncHooks = Readonly<{
   onEmailHardDeleted: (emailId: string, accountId: string | null) => void

@@ -1,4 +1,5 @@
 import type { Clock } from '#main/foundation/clock.ts'
+import type { Semaphore } from '#shared/semaphore.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { OpQueueStorageProxy } from '../../database/store-proxies.ts'
@@ -7,7 +8,6 @@ import type { NetworkStateMonitor } from '../network/network-gate.ts'
 import type { DrainListeners, DrainReport } from './drain-summary.ts'
 import type { KeyedMutex } from './keyed-mutex.ts'
 import type { RetryDelays } from './retry-delays.ts'
-import type { Semaphore } from './semaphore.ts'
 
 export type FiberDeps = DrainListeners &
   Readonly<{

@@ -1,9 +1,11 @@
 // Colleagues' calendars that lie over the user's own. The device keeps who they are, except for previews: those are on
 // trial, and gone when the user leaves the calendar.
 
+import { promiseTimeout } from '@vueuse/core'
 import { callMain } from '#renderer/core/bridge.ts'
 import { isValidHexColor } from '#shared/calendar/constants.ts'
 import { isRecord, listOf, textOf } from '#shared/outside-values.ts'
+import { Semaphore } from '#shared/semaphore.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
@@ -20,11 +22,18 @@ export type NewColleague = Readonly<{
 
 export type PreviewOutcome = 'previewed' | 'already_previewed' | 'already_saved'
 
+/** With hundreds of colleagues, the server would keep the user's own events waiting. */
+const MAX_READS_AT_ONCE = 6
+/** Every time something shows, the rows of all colleagues and the grid are drawn anew. */
+const SHOW_TOGETHER_MS = 50
+
 export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWindow'>) => {
   state.colleagueOverlays = readColleagues()
 
-  const find = (address: string): ColleagueOverlay | undefined =>
-    state.colleagueOverlays.find(({ email }) => email === normalAddress(address))
+  const find = (address: string): ColleagueOverlay | undefined => {
+    const wanted = normalAddress(address)
+    return state.colleagueOverlays.find(({ email }) => email === wanted)
+  }
 
   const change = (changed: ColleagueOverlay): ColleagueOverlay => {
     state.colleagueOverlays = state.colleagueOverlays.map(overlay =>
@@ -41,6 +50,26 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
         .map(({ email, visible, color, name }) => ({ email, visible, color, ...(name && { name }) })),
     )
 
+  let isStoring = false
+  /** Once for all who are added together. */
+  const persistAdded = (): void => {
+    if (isStoring) return
+    isStoring = true
+    queueMicrotask(() => {
+      isStoring = false
+      persist()
+    })
+  }
+
+  const reads = new Semaphore(MAX_READS_AT_ONCE)
+  let nextShowing: Promise<void> | null = null
+  const waitForNextShowing = (): Promise<void> => {
+    nextShowing ??= promiseTimeout(SHOW_TOGETHER_MS).then(() => {
+      nextShowing = null
+    })
+    return nextShowing
+  }
+
   const fetchColleagueEvents = async (address: string): Promise<void> => {
     const asked = find(address)
     if (!asked) return
@@ -48,7 +77,11 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
     const isNewest = user.fenceLatest(`colleague ${email}`)
     const { start, end } = actions.visibleWindow()
     change({ ...asked, isLoading: true })
+    await reads.acquire()
+    if (!isNewest()) return reads.release()
     const answer = await callMain(main => main.calendar?.colleagueEvents({ email, start, end }))
+    reads.release()
+    await waitForNextShowing()
     // The colour can be a new one by now, and the colleague gone.
     const overlay = find(email)
     if (!isNewest() || !overlay) return
@@ -80,7 +113,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
       if (preview) return named
       if (named === known && known.visible && !known.preview) return known
       change({ ...named, visible: true, preview: false })
-      persist()
+      persistAdded()
       if (!known.visible) void fetchColleagueEvents(email)
       return find(email)
     }
@@ -93,7 +126,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
       name: givenName,
     }
     state.colleagueOverlays = [...state.colleagueOverlays, added]
-    if (!preview) persist()
+    if (!preview) persistAdded()
     void fetchColleagueEvents(email)
     return find(email)
   }

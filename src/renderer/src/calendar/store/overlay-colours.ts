@@ -27,14 +27,14 @@ export const pickColleagueColor = (
   usedColours: readonly string[],
   avoidColours: readonly string[] = [],
 ): string => {
-  const used = usedColours.map(colour => colour.toLowerCase())
-  const usesOf = (colour: string): number => used.filter(other => other === colour.toLowerCase()).length
+  const uses = Map.groupBy(usedColours, colour => colour.toLowerCase())
+  const usesOf = (colour: string): number => uses.get(colour.toLowerCase())?.length ?? 0
   const leastUsed = palette
     .filter(colour => avoidColours.every(other => tintedDistance(colour, other) >= TINTED_MIN_DISTANCE))
     // The sort is stable: of two that are used as often, the first of the palette wins.
     .sort((one, other) => usesOf(one) - usesOf(other))[0]
   const unused = palette.find(colour => usesOf(colour) === 0)
-  return leastUsed ?? unused ?? colourAt(palette, used.length)
+  return leastUsed ?? unused ?? colourAt(palette, usedColours.length)
 }
 
 const colourAt = (palette: readonly string[], index: number): string => palette[index % palette.length] ?? ''

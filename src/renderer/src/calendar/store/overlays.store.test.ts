@@ -114,6 +114,26 @@ test('a preview is never stored, and goes unless the user keeps it', async () =>
   ])
 })
 
+test('of many colleagues a few are read at a time, and all of them arrive', async () => {
+  const { calendar, settle, emails, stored, main } = await openOverlays()
+  let [running, most] = [0, 0]
+  main.calendar.intercept('colleagueEvents', async answer => {
+    most = Math.max(most, ++running)
+    const result = await answer()
+    running--
+    return result
+  })
+  const people = Array.from({ length: 20 }, (_, number) => `person${number}@x.example`)
+  for (const email of people) calendar.addColleague(email)
+  await settle()
+  expect(most).toBe(6)
+  expect(new Set(calendar.colleagueOverlays.map(({ errorCode }) => errorCode))).toEqual(
+    new Set(['colleague_not_found']),
+  )
+  expect(emails()).toEqual(people)
+  expect(JSON.parse(stored('colleagues') ?? '')).toHaveLength(20)
+})
+
 test('holidays of both years lie over the week of New Year, each on its one day everywhere', async () => {
   const { calendar, grant, settle, goTo, askedYears } = await openOverlays()
   await goTo('2026-12-27')
