@@ -141,6 +141,19 @@ test('a new event of the month is written over its week', async () => {
   await expect.element(page.getByRole('heading', { level: 1 })).toHaveTextContent('May 5 – 11, 2024')
 })
 
+test('the agenda is named by its days, and a new event is written over it', async () => {
+  openScreen({ isActive: ref(true) })
+  useCalendar().setViewMode('agenda')
+  const title = page.getByRole('heading', { level: 1 })
+  await expect.element(title).toHaveTextContent('May 8 – June 6, 2024')
+  await page.getByRole('button', { name: 'Next 30 days' }).click()
+  await expect.element(title).toHaveTextContent('June 7 – July 6, 2024')
+  // The one in the toolbar: the empty agenda has another.
+  await page.getByRole('button', { name: 'New event' }).first().click()
+  await expect.element(page.getByTestId('calendar-action-card')).toBeVisible()
+  expect(useCalendar().viewMode).toBe('agenda')
+})
+
 test('a calendar that could not be loaded says so, and is tried again', async () => {
   const answers: IpcResult<typeof EVENTS.data>[] = [{ success: false, error: { message: 'offline' } }]
   openScreen({ answer: () => answers.shift() ?? EVENTS })

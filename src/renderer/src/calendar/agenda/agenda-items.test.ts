@@ -26,18 +26,10 @@ const on = (id: string, from: string, to: string): CalendarEvent => {
 
 const describeItem = (item: AgendaItem): string => {
   const dayOf = (ordinal: number): number => ordinal - START + 6
-  switch (item.kind) {
-    case 'row':
-      return item.entry.ev.id
-    case 'chips':
-      return item.chips.map(({ ev }) => ev.id).join('+')
-    case 'gap':
-      return `gap ${dayOf(item.startOrdinal)}-${dayOf(item.endOrdinal)}`
-    case 'footer':
-      return 'footer'
-    default:
-      return `${item.kind} ${dayOf(item.ordinal)}`
-  }
+  if (item.kind === 'row') return item.entry.ev.id
+  if (item.kind === 'chips') return item.chips.map(({ ev }) => ev.id).join('+')
+  if (item.kind === 'gap') return `gap ${dayOf(item.startOrdinal)}-${dayOf(item.endOrdinal)}`
+  return item.kind === 'footer' ? item.kind : `${item.kind} ${dayOf(item.ordinal)}`
 }
 
 const build = (
