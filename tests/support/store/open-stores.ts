@@ -8,6 +8,7 @@ import type { HandlersOf } from '#main/app/bridge/registrar.ts'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import type { aiTable } from '#shared/bridge/ai.ts'
 import type { calendarTable } from '#shared/bridge/calendar.ts'
+import type { emailBrainTable } from '#shared/bridge/email-brain.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import {
   channelOf,
@@ -25,13 +26,22 @@ import { createMemoryHost } from '../memory-host.ts'
 import { createMemoryStorage } from '../memory-storage.ts'
 
 type World = Pick<Awaited<ReturnType<typeof createMailbox>>, 'api' | 'service' | 'pushListeners'> &
-  Readonly<{ calendarHandlers?: Partial<HandlersOf<'calendar'>> }>
+  Readonly<{
+    calendarHandlers?: Partial<HandlersOf<'calendar'>>
+    brainHandlers?: Partial<HandlersOf<'emailBrain'>>
+  }>
 
 /** `answer` asks the real handler. */
 type Interceptor = (answer: () => Promise<unknown>, ...args: unknown[]) => unknown
 
 /** `openStores(await openQuietMailbox())`, then `useEmailStore()`. Calls and pushes cross as copies. */
-export const openStores = ({ api, service, pushListeners, calendarHandlers }: World) => {
+export const openStores = ({
+  api,
+  service,
+  pushListeners,
+  calendarHandlers = {},
+  brainHandlers = {},
+}: World) => {
   service.markSessionRestoreComplete()
   const { window } = createTestWindow()
   let userId: string | null = USER
@@ -54,7 +64,8 @@ export const openStores = ({ api, service, pushListeners, calendarHandlers }: Wo
       )
   }
   offer('mail', mailHandlers({ emailApi: api, mailService: service }))
-  if (calendarHandlers) offer('calendar', calendarHandlers)
+  offer('calendar', calendarHandlers)
+  offer('emailBrain', brainHandlers)
 
   const calls: Readonly<{ channel: string; args: readonly unknown[] }>[] = []
   const interceptors = new Map<string, Interceptor>()
@@ -124,6 +135,7 @@ export const openStores = ({ api, service, pushListeners, calendarHandlers }: Wo
     ...operationsOf<typeof mailTable>('mail'),
     ai: operationsOf<typeof aiTable>('ai'),
     calendar: operationsOf<typeof calendarTable>('calendar'),
+    brain: operationsOf<typeof emailBrainTable>('emailBrain'),
 
     pushInboxAction: (action: InboxAction) => push(channelOf('inbox', 'onAction'), action),
 

@@ -5,7 +5,9 @@ import { defineStore } from 'pinia'
 import { computed, toRefs } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { keepUnchangedFields } from '#renderer/core/keep-unchanged.ts'
+import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type {
   BrainRebuildPhase,
   BrainRebuildState,
@@ -33,6 +35,8 @@ type BrainState = {
   rebuildPercent: number | null
   rebuildError: string | null
 }
+
+const log = getLogger('Brain')
 
 export const useEmailBrainStore = defineStore('emailBrain', () => {
   const user = useUserScope()
@@ -85,6 +89,14 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     await askBrain(brain => brain.rebuild())
   }
 
+  const followUpdate = async (): Promise<void> => {
+    try {
+      await loadCached()
+    } catch (error) {
+      log.warn(`[Brain] Update not read reason:${messageOf(error)}`)
+    }
+  }
+
   const detach = (): void => {
     for (const stop of stopListening) stop()
     stopListening = []
@@ -94,7 +106,7 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
   const attach = (): (() => void) => {
     detach()
     stopListening = [
-      user.listen(main => main.emailBrain?.onUpdated(() => void loadCached().catch(() => {}))),
+      user.listen(main => main.emailBrain?.onUpdated(() => void followUpdate())),
       user.listen(main =>
         main.emailBrain?.onRefreshState(({ refreshing, error }: BrainRefreshState) => {
           state.refreshing = refreshing
