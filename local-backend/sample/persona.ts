@@ -2,7 +2,7 @@
 
 export type PersonaItem = Readonly<Record<string, unknown> & { id: string }>
 
-export type PersonaSection = Readonly<{ id: string; title: string }> &
+export type PersonaSection = Readonly<{ id: string; title: string; rightMeta?: string }> &
   (
     | Readonly<{ kind: 'rows'; rows: readonly PersonaItem[] }>
     | Readonly<{ kind: 'cards'; cards: readonly PersonaItem[] }>
@@ -17,6 +17,34 @@ export const SAMPLE_PERSONA: readonly PersonaSection[] = [
       { id: 'work', label: 'Work', value: 'Architect with an office of her own, Ellison & Partner' },
       { id: 'project', label: 'Now', value: 'Turns a boathouse into a reading room' },
       { id: 'meetings', label: 'Meetings', value: 'Prefers them in the morning, and none on Fridays' },
+    ],
+  },
+  {
+    id: 'mailboxes',
+    title: 'Your mailboxes',
+    rightMeta: '3 connected',
+    kind: 'rows',
+    rows: [
+      {
+        id: 'office',
+        statusTag: { label: 'Office', tone: 'info' },
+        priorityChip: 'First',
+        value: 'Ellison & Partner',
+        trailingMeta: 'Outlook',
+        detail: 'Clients, planners and the site. Answered on the same day.',
+      },
+      {
+        id: 'private',
+        statusTag: { label: 'Private', tone: 'neutral' },
+        value: 'Friends, travel and shops',
+        trailingMeta: 'Gmail',
+      },
+      {
+        id: 'home',
+        statusTag: { label: 'Family', tone: 'success' },
+        value: 'School, doctors and the house',
+        trailingMeta: 'IMAP',
+      },
     ],
   },
   {
@@ -39,6 +67,53 @@ export const SAMPLE_PERSONA: readonly PersonaSection[] = [
     ],
   },
   {
+    id: 'projects',
+    title: 'What you work on',
+    kind: 'cards',
+    cards: [
+      {
+        id: 'boathouse',
+        title: 'Boathouse reading room',
+        meta: ['On site', 'Until autumn'],
+        body: 'The old roof stays. Shelves, light and the stove are still to be decided.',
+        bullets: [
+          { name: 'Next', detail: 'the window frames' },
+          { name: 'Waits for', detail: 'the permit for the jetty' },
+        ],
+      },
+      {
+        id: 'drawings',
+        title: 'BH-204',
+        monoTitle: true,
+        meta: ['Drawings'],
+        description: 'This number in a subject means the current set of plans.',
+      },
+    ],
+  },
+  {
+    id: 'habits',
+    title: 'How you handle mail',
+    kind: 'rows',
+    rows: [
+      { id: 'first', ordinal: 1, label: 'Morning', value: 'Reads everything from the site first' },
+      { id: 'second', ordinal: 2, label: 'Noon', value: 'Answers clients, with dates and prices checked' },
+      { id: 'topics', label: 'Reads at once', value: '', tags: ['Permits', 'Deliveries', 'School'] },
+      {
+        id: 'health',
+        label: 'Health',
+        value: 'Has a check-up every spring',
+        sensitive: true,
+        detail: 'From reminders of the practice',
+      },
+      {
+        id: 'lunch',
+        label: 'Lunch',
+        value: 'Often at one, near the office',
+        warn: 'Seen only twice so far',
+      },
+    ],
+  },
+  {
     id: 'how-you-write',
     title: 'How you write',
     kind: 'rows',
@@ -52,12 +127,62 @@ export const SAMPLE_PERSONA: readonly PersonaSection[] = [
     title: 'Categories',
     kind: 'rows',
     rows: [
-      { id: 'clients', value: 'Clients', detail: 'Mail from people who build with us', collapse_view: false },
-      { id: 'site', value: 'On site', detail: 'Deliveries, craftsmen and inspections', collapse_view: false },
+      {
+        id: 'clients',
+        value: 'Clients',
+        detail: 'Mail from people who build with us',
+        collapse_view: false,
+        zara_category_id: 'clients',
+        zara_category_name: 'Clients',
+        zara_confidence: 0.93,
+        zara_agreement: true,
+      },
+      {
+        id: 'site',
+        value: 'On site',
+        detail: 'Deliveries, craftsmen and inspections',
+        collapse_view: false,
+        zara_category_id: 'later',
+        zara_category_name: 'Can wait',
+        zara_confidence: 0.58,
+        zara_agreement: false,
+      },
       { id: 'later', value: 'Can wait', detail: 'Newsletters, offers and receipts', collapse_view: true },
     ],
   },
 ]
+
+/** What was learned before the backend started, newest first. */
+export const SAMPLE_UPDATES = [
+  {
+    hoursAgo: 3,
+    account: 'm.ellison@ellison-partner.example',
+    summary: 'You now answer the site before your clients.',
+    changed: ['habits'],
+    evidence: 6,
+  },
+  {
+    hoursAgo: 27,
+    account: 'm.ellison@ellison-partner.example',
+    summary: 'The boathouse waits for the permit for the jetty.',
+    changed: ['projects'],
+    evidence: 4,
+  },
+  {
+    hoursAgo: 75,
+    account: 'mara.ellison@mailmoor.example',
+    summary: 'Tom Whitcombe sends samples of wood, not only models.',
+    changed: ['people', 'projects'],
+    evidence: 2,
+  },
+  {
+    hoursAgo: 240,
+    account: 'mara@ellison-home.example',
+    summary: '',
+    changed: ['about-you'],
+    evidence: 1,
+  },
+] as const
 
 /** Whoever has no categories of their own gets these. */
 export const DEFAULT_CATEGORIES: readonly PersonaItem[] = [

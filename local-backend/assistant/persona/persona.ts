@@ -1,7 +1,12 @@
 // What the assistant knows of the sample user: stored, and changed by the user's corrections and edits.
 
 import { mailboxes } from '../../mail/mailboxes.ts'
-import { type PersonaItem, type PersonaSection, SAMPLE_PERSONA } from '../../sample/persona.ts'
+import {
+  type PersonaItem,
+  type PersonaSection,
+  SAMPLE_PERSONA,
+  SAMPLE_UPDATES,
+} from '../../sample/persona.ts'
 import { keptValue } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { scriptedText } from '../scripted-text.ts'
@@ -10,7 +15,7 @@ type Persona = Readonly<{
   sections: readonly PersonaSection[]
   /** Null until something has changed. */
   updatedAt: string | null
-  /** Newest first. */
+  /** Since the start, newest first. */
   activity: readonly object[]
 }>
 
@@ -24,6 +29,21 @@ export const persona = keptValue<Persona>('persona', {
   updatedAt: null,
   activity: [],
 })
+
+const HOUR_MS = 3_600_000
+
+/** Their times stay the same while the backend runs. */
+const earlierUpdates = () => {
+  const startMs = Date.now()
+  return SAMPLE_UPDATES.map(({ hoursAgo, account, summary, changed, evidence }) => ({
+    at: new Date(startMs - hoursAgo * HOUR_MS).toISOString(),
+    account,
+    summary_md: summary,
+    changed_dimensions: changed,
+    added_evidence_count: evidence,
+    agent_version: null,
+  }))
+}
 
 export const itemsOf = (section: PersonaSection | undefined): readonly PersonaItem[] => {
   if (!section) return []
@@ -73,7 +93,11 @@ export const describePersona = (store: UserStore, isGenerating = false) => {
       },
       sections,
     },
-    recent_activity: { entries: activity, last_refresh_at: updated, errors: 0 },
+    recent_activity: {
+      entries: [...activity, ...store.of(earlierUpdates)],
+      last_refresh_at: updated,
+      errors: 0,
+    },
   }
 }
 
