@@ -68,7 +68,7 @@ export const eventReads = (context: CalendarContext) => {
     },
 
     readEvent: (id: string, platform: string) =>
-      eventRecord(context, calendars.get(id, platform), { withHtml: true }),
+      eventRecord(context, calendars.get(id, platform), { isSingleRead: true }),
 
     /** Of the events to which the user is expected. */
     listReminders: (fromMs: number, toMs: number) =>

@@ -106,11 +106,11 @@ const reminderRecords = ({ event, originalStart, reminder }: Occurrence): WireRe
   }
 }
 
-/** Only the read of a single event has its HTML. */
+/** Only the read of a single event has its HTML and, as with Google, how a series repeats. */
 export const eventRecord = (
   { calendars }: CalendarContext,
   occurrence: Occurrence,
-  { withHtml = false } = {},
+  { isSingleRead = false } = {},
 ): WireRecord => {
   const { event, organizer, description, outOfOffice, meeting, permissions } = occurrence
   const { provider, owner, accountId } = calendars.ownerOf(event)
@@ -129,7 +129,7 @@ export const eventRecord = (
     title: occurrence.title,
     description_plain: written.text,
     description_content_type: occurrence.descriptionFormat,
-    ...(withHtml && isHtml && { description_html: description }),
+    ...(isSingleRead && isHtml && { description_html: description }),
     location: occurrence.location,
     ...timeRecords(occurrence),
     status: occurrence.status,
@@ -161,7 +161,7 @@ export const eventRecord = (
     }),
     is_recurring: event.rule !== undefined,
     ...(occurrence.originalStart !== undefined && { recurring_event_id: event.id }),
-    recurrence_rule: event.rule && readRule(event.rule),
+    ...((isSingleRead || provider !== 'gmail') && { recurrence_rule: event.rule && readRule(event.rule) }),
     ...(event.letter && {
       source_email_id: event.letter.id,
       source_email_subject: event.letter.subject,
