@@ -53,14 +53,16 @@ const snapMinutes = (minute: number): number => Math.round(minute / SNAP_MINUTES
 export const clampStartToWindow = (startMin: number, durationMinutes: number, shown: MinuteSpan): number =>
   Math.max(shown.startMin, Math.min(startMin, shown.endMin - durationMinutes))
 
-/** Percentages of the shown part, from its left end. */
+/** How far right of the shown part's left end, in percent. */
+export const shareOf = (minute: number, shown: MinuteSpan): number =>
+  clamp(((minute - shown.startMin) / (shown.endMin - shown.startMin)) * 100, 0, 100)
+
 export const placeInWindow = (
   { startMin, endMin }: MinuteSpan,
   shown: MinuteSpan,
 ): Readonly<{ left: string; width: string }> => {
-  const shareOf = (minute: number): number =>
-    clamp(((minute - shown.startMin) / (shown.endMin - shown.startMin)) * 100, 0, 100)
-  return { left: `${shareOf(startMin)}%`, width: `${shareOf(endMin) - shareOf(startMin)}%` }
+  const left = shareOf(startMin, shown)
+  return { left: `${left}%`, width: `${shareOf(endMin, shown) - left}%` }
 }
 
 type Extent = Readonly<Pick<DOMRect, 'left' | 'right' | 'width'>>
