@@ -99,7 +99,10 @@ test('a time picked in the planner becomes an event with a click on it in the gr
   // It has come into view.
   const [box, view] = [boxOf('.planned'), boxOf('.week-scroll')]
   expect([box.top >= view.top - 1, box.bottom <= view.bottom + 1]).toEqual([true, true])
+  // Many people double-click whatever they want to open.
   await click(inGrid(3, 15.5))
+  await mouse('press', ...inGrid(3, 15.5), { clickCount: 2 })
+  await mouse('release', ...inGrid(3, 15.5), { clickCount: 2 })
   await expect.poll(cardTimes).toEqual(['3:00 PM', '4:30 PM'])
   await userEvent.keyboard('{Escape}')
   await expect.poll(cardTimes).toEqual([undefined, undefined])
