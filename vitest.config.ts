@@ -24,7 +24,15 @@ export default defineConfig({
       {
         plugins: uiPlugins(),
         // Loaded on first use. Found only then, they would make the server reload the page in the middle of a test.
-        optimizeDeps: { include: ['docx-preview', 'fflate', 'highlight.js/lib/common', 'markdown-it'] },
+        optimizeDeps: {
+          include: [
+            '@tanstack/vue-virtual',
+            'docx-preview',
+            'fflate',
+            'highlight.js/lib/common',
+            'markdown-it',
+          ],
+        },
         test: {
           ...shared,
           name: 'page',

@@ -138,7 +138,7 @@ test('one click opens an event, a quick second one edits or expands it, and the 
   await expect.poll(layer).toBe('editor')
 })
 
-test('the end of the list brings the next days, and one that fails is tried again', async () => {
+test('the end of the list brings the next days, and when they fail, the user can go on', async () => {
   const events = Array.from({ length: 30 }, (_, index) => inDays(index, `Event ${index}`))
   const { calendar, server, reports } = await openAgenda([...events, inDays(45, 'Late')])
   await expect.element(entry('Event 0')).toBeVisible()
@@ -150,12 +150,16 @@ test('the end of the list brings the next days, and one that fails is tried agai
   scrollToEnd()
   const retry = page.getByRole('button', { name: 'Show 30 more days' })
   await expect.element(retry).toBeVisible()
+  // The device has more.
+  ;(retry.element() as HTMLButtonElement).click()
+  await expect.poll(() => server.ends.at(-1)).toBe('2024-08-05')
+  await expect.element(retry).toBeVisible()
   const before = topOf('Event 29')
   server.isDown = false
   ;(retry.element() as HTMLButtonElement).click()
   await expect.element(retry).not.toBeInTheDocument()
   await expect.poll(() => calendar.errorMessage).toBeNull()
-  expect(calendar.agendaDaysLoaded).toBeGreaterThanOrEqual(60)
+  expect(calendar.agendaDaysLoaded).toBeGreaterThanOrEqual(120)
   expect(topOf('Event 29')).toBeCloseTo(before, 0)
   expect(reports('calendar_agenda_scrolled')[0]).toMatchObject({ days_loaded: 60, crossed_today: false })
 

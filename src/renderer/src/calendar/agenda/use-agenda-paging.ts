@@ -14,34 +14,22 @@ export type AgendaFooterState = 'retry' | 'loading' | 'end' | 'idle'
 /** `isEndInView`: the user sees the last day. */
 export const useAgendaPaging = (isEndInView: () => boolean) => {
   const calendar = useCalendar()
-  const {
-    isPending: isBusy,
-    start: startBusy,
-    stop: endBusy,
-  } = useTimeoutFn(() => {}, LONGEST_BUSY_MS, {
-    immediate: false,
-  })
+  const busy = useTimeoutFn(() => {}, LONGEST_BUSY_MS, { immediate: false })
   /** The last page that was asked for is not there yet. */
   const isPageAwaited = ref(false)
-  const hasPageFailed = ref(false)
   const isLoading = computed(() => !calendar.isViewLoaded || calendar.isLoading || calendar.isRefreshing)
 
-  const awaitPage = (): void => {
-    hasPageFailed.value = false
-    isPageAwaited.value = true
-    startBusy()
-  }
   watch(isLoading, loading => {
     if (loading || !isPageAwaited.value) return
     isPageAwaited.value = false
-    hasPageFailed.value = calendar.errorMessage !== null
-    endBusy()
+    busy.stop()
   })
 
   const requestExtend = (): void => {
     const daysBefore = calendar.agendaDaysLoaded
-    if (isBusy.value || !calendar.extendAgenda()) return
-    awaitPage()
+    if (busy.isPending.value || !calendar.extendAgenda()) return
+    isPageAwaited.value = true
+    busy.start()
     const today = daysBetween(calendar.agendaFirstDay, dayOf(new Date(calendar.now), calendar.referenceTz))
     calendarTelemetry.agendaScrolled({
       daysLoaded: calendar.agendaDaysLoaded,
@@ -50,7 +38,7 @@ export const useAgendaPaging = (isEndInView: () => boolean) => {
   }
 
   watch(
-    () => isEndInView() && !isLoading.value && !isBusy.value && calendar.errorMessage === null,
+    () => isEndInView() && !isLoading.value && !busy.isPending.value && calendar.errorMessage === null,
     isWanted => {
       if (isWanted) requestExtend()
     },
@@ -58,19 +46,14 @@ export const useAgendaPaging = (isEndInView: () => boolean) => {
   )
 
   return {
-    isBusy,
+    isBusy: busy.isPending,
     isPageAwaited,
     requestExtend,
-    /** The agenda has these days already, but not their events. */
-    retryPage(): void {
-      awaitPage()
-      void calendar.refresh()
-    },
     footer: computed((): AgendaFooterState => {
-      if (isBusy.value || isPageAwaited.value) return 'loading'
-      // Every later answer brings the page too.
-      if (hasPageFailed.value && calendar.errorMessage !== null) return 'retry'
-      return calendar.agendaCanExtend ? 'idle' : 'end'
+      if (busy.isPending.value || isPageAwaited.value) return 'loading'
+      if (!calendar.agendaCanExtend) return 'end'
+      // Nothing more comes by itself then, but the user can go on with what the device has.
+      return calendar.errorMessage === null ? 'idle' : 'retry'
     }),
   }
 }

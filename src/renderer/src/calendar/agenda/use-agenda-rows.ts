@@ -41,7 +41,8 @@ export const useAgendaRows = ({ scroller, items, keptIndex }: List) => {
         ...measures.value,
         getScrollElement: () => scroller.value,
         overscan: 8,
-        paddingEnd: 24,
+        // What is said about the whole view lies over its end.
+        paddingEnd: 60,
         rangeExtractor: (range: Range) => {
           const near = defaultRangeExtractor(range)
           return kept < 0 || near.includes(kept) ? near : [...near, kept].sort((one, other) => one - other)
