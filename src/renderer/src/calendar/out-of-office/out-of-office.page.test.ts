@@ -119,7 +119,7 @@ test('a block is a band, and the meetings that it has declined stand in it at th
   ]
   ;(await read(1))?.answer(meetings)
   await expect.poll(cells).toEqual(['Early, 10 AM – 11 AM', 'Talk, 12 PM – 1 PM'])
-  const band = page.getByRole('button', { name: 'Out of office' })
+  const band = page.getByRole('button', { name: 'Out of office, Away block' })
   const { top, height } = band.element().getBoundingClientRect()
   const early = cell('Early').element().getBoundingClientRect()
   expect(Math.round(early.top - top)).toBe(0)
