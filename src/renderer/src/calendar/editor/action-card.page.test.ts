@@ -57,8 +57,9 @@ const openCard = async (
     return { success: true, data } as const
   }
   const event = exampleEvent({ etag: '"1"', ...detail })
+  const tracked = recordCalls()
   openPageBridge({
-    tracking: { event: recordCalls().answer },
+    tracking: { event: tracked.answer },
     log: { forward: recordCalls().answer },
     auth: { getSession: async () => null },
     userCenter: { getInfo: async () => ({ calendarP1Enabled: true }) as UserCenterInfo },
@@ -94,7 +95,7 @@ const openCard = async (
   )
   useCalendar().calendarAccounts = [CALENDARS]
   await nextTick()
-  return { server, results, card }
+  return { server, results, card, tracked: tracked.calls }
 }
 
 const edit = (fields: Partial<CalendarEvent> = {}): QorcalAction =>
@@ -159,7 +160,7 @@ test.each<[choice: string | null, sent: object]>([
 })
 
 test('a series that would end before it starts is not saved, and says why', async () => {
-  const { server } = await openCard({ event: CREATE })
+  const { server, results, tracked } = await openCard({ event: CREATE })
   await page.getByRole('radio', { name: 'Custom' }).click()
   await page.getByRole('combobox', { name: 'Ends' }).selectOptions('On a date')
   const lastDate = page.getByLabelText('Last date')
@@ -171,6 +172,10 @@ test('a series that would end before it starts is not saved, and says why', asyn
   await expect
     .poll(() => server.confirmed)
     .toMatchObject([{ recurrence: { frequency: 'weekly', weekdays: ['MO'], until: '2024-05-06' } }])
+  await expect.poll(() => results).toHaveLength(1)
+  const counted = JSON.stringify(tracked.filter(call => JSON.stringify(call).includes('recurrence_set')))
+  expect(counted).toContain('"type":"weekly"')
+  expect(counted).not.toContain('2024-05-06')
 })
 
 test('an untouched event closes without a request', async () => {
