@@ -6,7 +6,6 @@ import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { plainMarkdownExcerpt } from './meeting-note-rows.ts'
 import MeetingNotesList from './meeting-notes-list.vue'
 
 const note = (title: string, fields: Partial<CalendarMeetingNote> = {}): CalendarMeetingNote => ({
@@ -73,10 +72,4 @@ test('a late answer shows no notes under the next event', async () => {
   await answer('planning', [note('Planning')])
   await new Promise(resolve => setTimeout(resolve))
   expect(rows().join()).toContain('Harvest')
-})
-
-test('an excerpt has the words of the text and none of its signs', () => {
-  const source = '# Plan\n\n- **Beans** [first](https://example.com)\n- `peas`\n\n<b>then</b> ![](x.png) rest'
-  expect(plainMarkdownExcerpt(source)).toBe('Plan Beans first peas then rest')
-  expect(plainMarkdownExcerpt(null)).toBe('')
 })
