@@ -32,15 +32,22 @@ export const usePrompt = () => {
     confirm: () => void go({ mode: 'confirm', error: '' }),
     close: () => void go(IDLE),
     /**
-     * Runs one request at a time. It answers why it has failed, or nothing, and never rejects. `isAwaited` turns false
-     * when the component has gone or the prompt has been closed.
+     * Runs one request at a time. `isAwaited` turns false when the component has gone or the prompt has been closed. A
+     * failure is then nobody's any more; otherwise `explain` says it to the user.
      */
-    async run(request: (isAwaited: () => boolean) => Promise<string | undefined>): Promise<void> {
+    async run(
+      request: (isAwaited: () => boolean) => Promise<void>,
+      explain: (error: unknown) => string,
+    ): Promise<void> {
       if (state.mode === 'loading') return
       const started = go({ mode: 'loading', error: '' })
       const isAwaited = () => step === started
-      const error = await request(isAwaited)
-      if (isAwaited()) go(error === undefined ? IDLE : { mode: 'error', error })
+      try {
+        await request(isAwaited)
+        if (isAwaited()) go(IDLE)
+      } catch (error) {
+        if (isAwaited()) go({ mode: 'error', error: explain(error) })
+      }
     },
   }
 }
