@@ -39,7 +39,7 @@ const showRows = async (to: readonly string[] = [], props: object = {}) => {
     mail: {
       searchContacts: async ({ prefix }) => {
         if (prefix.endsWith(NEVER_ANSWERED)) await new Promise(() => {})
-        return { success: true, data: CONTACTS.filter(({ email }) => email.startsWith(prefix)) }
+        return { success: true, data: CONTACTS.filter(({ email }) => email.includes(prefix)) }
       },
       searchContactsRemote: () => ({ success: false, error: { message: 'offline' } }),
     },
@@ -148,6 +148,16 @@ test('Enter before the address book has answered takes the typed address, not a 
   await input.fill(`mike${NEVER_ANSWERED}`)
   await userEvent.keyboard('{Enter}')
   expect(rows.to).toEqual([`mike${NEVER_ANSWERED}`])
+})
+
+test('a whole address is nobody else whose address ends like it', async () => {
+  const { rows } = await showRows()
+  await userEvent.keyboard(A)
+  await expect.element(page.getByText(`No contacts match “${A}”`)).toBeVisible()
+  await userEvent.keyboard('{Enter}mira@x.te')
+  await expect.element(page.getByRole('option', { name: /Mira/ })).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  expect(rows.to).toEqual([A, 'Mira Okafor <mira@x.test>'])
 })
 
 test('Tab after a comma and a blank leaves the row and adds nobody', async () => {

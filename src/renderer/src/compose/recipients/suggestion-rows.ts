@@ -1,7 +1,7 @@
 // The rows of the suggestion list: how they are named, filtered, merged and highlighted.
 
 import { addressDisplayName } from '#renderer/core/html/mentions.ts'
-import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { bareAddressOf, looksLikeEmail } from '#shared/mail/addresses.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
@@ -78,6 +78,13 @@ export const mergeSuggestions = (local: Rows, remote: Rows, excludedEntries: rea
   for (const entry of excludedEntries) rows.delete(bareAddressOf(entry))
   return [...rows.values()]
 }
+
+/**
+ * Once a whole address is typed, only those that it can still become. Otherwise Enter would pick "joann@x.com" for
+ * somebody who has typed "ann@x.com".
+ */
+export const rowsForTypedAddress = (rows: Rows, query: string): Rows =>
+  looksLikeEmail(query) ? rows.filter(row => keyOf(row).startsWith(query.trim().toLowerCase())) : rows
 
 const completeRow = (known: ContactSuggestion, remote: ContactSuggestion): ContactSuggestion => {
   const lacksName = !known.displayName || isDerivedName(known)
