@@ -7,18 +7,17 @@ import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import { EMPTY_LINE, endsWithEmptyLines } from '../empty-lines.ts'
 import { findQuoteBoundary, hasQuoteAnchor, isQuotedNode } from '../quote-boundary.ts'
+import { PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from './signature-marks.ts'
 
 /** `hint` spares most bodies the parse. */
 type Marker = Readonly<{ selector: string; hint: RegExp }>
-
-const SIGNATURE_ID = 'vedovud-signature'
 
 /** Earlier versions wrote the class. */
 const SIGNATURE: Marker = {
   selector: `#${SIGNATURE_ID}, .email-signature`,
   hint: /vedovud-signature|email-signature/,
 }
-const PROMO_LINE: Marker = { selector: '[data-vdv-sig="1"]', hint: /data-vdv-sig/i }
+const PROMO_LINE: Marker = { selector: `[${PROMO_LINE_ATTRIBUTE}="1"]`, hint: /data-vdv-sig/i }
 
 /** Quoted ones too. */
 export const ANY_SIGNATURE = `${SIGNATURE.selector}, ${PROMO_LINE.selector}`

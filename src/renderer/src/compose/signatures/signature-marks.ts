@@ -1,0 +1,5 @@
+// How a body marks what is added below the user's words. Stored drafts and sent mail hold these names.
+
+export const SIGNATURE_ID = 'vedovud-signature'
+/** Its value is "1" on the promotional line. */
+export const PROMO_LINE_ATTRIBUTE = 'data-vdv-sig'
