@@ -50,10 +50,16 @@ test('without anything to show, the persona says why; otherwise only the refresh
       'persona GET failed: HTTP 503 — busy',
       'persona GET failed: HTTP 503 — busy',
     ],
+    [
+      { status: 200, headers: { 'content-type': 'text/html' }, body: '<html>One moment' },
+      'http_error',
+      'persona GET answered no persona',
+      'persona GET answered no persona',
+    ],
   ]
   const { backend, start } = await openBrain()
   for (const [answer, status, error, shownError] of cases) {
-    const brain = start(status)
+    const brain = start(`${status} ${error}`)
     backend.faults.plan(PERSONA, { answer })
     await brain.refresh('open')
     const failed = await brain.getCached()

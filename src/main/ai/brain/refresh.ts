@@ -36,7 +36,10 @@ export const refreshOperations = (context: BrainContext) => {
     const { corrections } = user
     let persona: PersonaEnvelope
     try {
-      persona = readPersona(await user.api.getPersona())
+      const answer = await user.api.getPersona()
+      // A gateway's page, or nothing at all: what is known must not be replaced with it.
+      if (Object.keys(answer).length === 0) throw new Error('persona GET answered no persona')
+      persona = readPersona(answer)
     } catch (error) {
       return user.over.aborted ? null : keepCached(user, source, error, startMs)
     }
