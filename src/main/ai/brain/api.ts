@@ -7,6 +7,8 @@ import type { BackendAccess } from '#main/session/backend-request.ts'
 import { SkillsApiError, SkillsErrorCode } from '#shared/agent/skill-errors.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireBoolean } from '#shared/read-fields.ts'
+import type { PersonaItemKey, WritingRuleChange } from '#shared/types/email-brain.ts'
+import type { RuleActivityParams } from '#shared/types/email-rules.ts'
 import { _httpStatusError, type BrainAnswer, notReadyOr, type Refusal, skillsError } from './api-errors.ts'
 
 export type EmailBrainApi = ReturnType<typeof createEmailBrainApi>
@@ -28,15 +30,7 @@ export type AiDraftEditEvidence = Readonly<{
   firstRecipientName: string
 }>
 
-type PersonaRow = Readonly<{ sectionId: string; itemId: string }>
-type WritingRuleChange = Readonly<{ itemId: string; text?: string; enabled?: boolean }>
 type RulePreview = Readonly<{ condition: unknown; actions: unknown; days: number; limit: number }>
-type RuleActivityPage = Readonly<{
-  limit?: number
-  offset?: number
-  ruleSlug?: string
-  statuses?: readonly string[]
-}>
 
 type Method = 'get' | 'post' | 'put' | 'patch' | 'delete'
 /** The content is the query of a GET and the body of any other request. Absent values are not sent. */
@@ -103,13 +97,13 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
       )
       return postColdStart()
     },
-    fixItem: ({ sectionId, itemId, prompt }: PersonaRow & Readonly<{ prompt: string }>) =>
+    fixItem: ({ sectionId, itemId, prompt }: PersonaItemKey & Readonly<{ prompt: string }>) =>
       ask(notReadyOr('row/fix', _httpStatusError('row/fix POST')), 'post', `${PERSONA}/structured/row/fix`, {
         section_id: sectionId,
         item_id: itemId,
         prompt,
       }),
-    forgetItem: ({ sectionId, itemId }: PersonaRow) =>
+    forgetItem: ({ sectionId, itemId }: PersonaItemKey) =>
       tell(_httpStatusError('row/forget POST'), 'post', `${PERSONA}/structured/row/forget`, {
         section_id: sectionId,
         item_id: itemId,
@@ -218,7 +212,7 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
         { condition, actions, days, limit },
         RULE_PREVIEW_TIMEOUT_MS,
       ),
-    listRuleActivity: ({ limit, offset, ruleSlug, statuses }: RuleActivityPage) =>
+    listRuleActivity: ({ limit, offset, ruleSlug, statuses }: Partial<RuleActivityParams>) =>
       ask(skillsError('activity'), 'get', `${SKILLS}/activity`, {
         limit,
         offset,
