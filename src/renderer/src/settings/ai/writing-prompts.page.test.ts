@@ -104,16 +104,20 @@ test('a prompt is changed, switched off and deleted, each only as the server con
 
   await button('Delete: Two').click()
   await button('Cancel').click()
-  await button('Delete: Two').click()
-  await button('OK').click()
-  await expect.poll(() => rows.elements()).toHaveLength(1)
-  await expect.element(button('Add a prompt')).toHaveFocus()
+  await button('Edit: Two').click()
+  for (const name of ['Two', 'First']) {
+    await button(`Delete: ${name}`).click()
+    await button('OK').click()
+    await expect.element(button(`Delete: ${name}`)).not.toBeInTheDocument()
+    await expect.element(button('Add a prompt')).toHaveFocus()
+  }
   expect(server.changes).toEqual([
     { id: 'One', name: 'First', instruction: 'Write One', category: 'reply' },
     { id: 'Two', is_active: false },
     { id: 'Two', is_active: false },
     { id: 'Two', is_active: true },
     { id: 'Two' },
+    { id: 'One' },
   ])
 })
 
