@@ -12,7 +12,14 @@ export const clockLabel = (hour: number): string => {
   return label
 }
 
+/** Chinese, Japanese and Korean end a whole hour with this word, and a time with minutes without it. */
+const HOUR_WORD = /[時时시]$/
+
 const translate = (hour: number, minute: number): string => {
-  const n = `${hour % 12 || 12}${minute ? `:${String(minute).padStart(2, '0')}` : ''}`
-  return i18n.global.t(hour < 12 ? 'calendar.hourAm' : 'calendar.hourPm', { n })
+  const labelOf = (n: number | string) =>
+    i18n.global.t(hour < 12 ? 'calendar.hourAm' : 'calendar.hourPm', { n })
+  const number = hour % 12 || 12
+  return minute
+    ? labelOf(`${number}:${String(minute).padStart(2, '0')}`).replace(HOUR_WORD, '')
+    : labelOf(number)
 }
