@@ -190,7 +190,8 @@ test('an agenda without events offers more days and a new event', async () => {
 })
 
 test('an event that somebody asks for opens, also far down the list and in another year', async () => {
-  const { calendar, shown } = await openAgenda([...crowded(), inDays(400, 'Next year')])
+  const declined = inDays(440, 'Declined', { myResponseStatus: 'declined' })
+  const { calendar, shown } = await openAgenda([...crowded(), inDays(400, 'Next year'), declined])
   await expect.element(entry('Event 0')).toBeVisible()
   const open = ({ id: eventId, startTime: startTimeIso }: CalendarEvent) =>
     calendar.requestEventFocus({ eventId, startTimeIso, openDetails: true })
@@ -202,6 +203,11 @@ test('an event that somebody asks for opens, also far down the list and in anoth
     await expect.poll(layer).toBe('nothing')
     await expect.element(entry(event.title)).toHaveFocus()
   }
+  // It has no row of its own.
+  open(declined)
+  await expect.element(page.getByRole('dialog', { name: 'Declined' })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+
   shown.active = false
   open(inDays(28, 'Event 800'))
   shown.active = true

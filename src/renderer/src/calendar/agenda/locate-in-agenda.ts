@@ -3,39 +3,50 @@
 import { type ComputedRef, computed, watch } from 'vue'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { eventDaySpan } from '../event/day-span.ts'
 import { useWantedEvent } from '../event/wanted-event.ts'
+import { useCalendar } from '../store/use-calendar.ts'
 import type { AgendaItem } from './agenda-items.ts'
+
+type Place = Readonly<{
+  /** Of the entry. Null for a declined meeting, which has none: then it is the row of its day. */
+  key: string | null
+  itemIndex: number
+}>
 
 type Agenda = Readonly<{
   items: ComputedRef<readonly AgendaItem[]>
   isActive: () => boolean
-  /** Scrolls to the entry and gives it the keyboard. Null when it has gone meanwhile. */
-  reveal: (entry: Readonly<{ key: string; itemIndex: number }>) => Promise<Element | null>
+  /** Scrolls there and gives the entry the keyboard. Null when it has gone meanwhile. */
+  reveal: (place: Place) => Promise<Element | null>
   openDetails: (event: CalendarEvent, anchor: Element) => void
 }>
 
 export const useAgendaLocator = ({ items, isActive, reveal, openDetails }: Agenda) => {
+  const calendar = useCalendar()
   const { wanted, findWanted, endSearch } = useWantedEvent()
 
-  const findEntry = (event: CalendarEvent): Readonly<{ key: string; itemIndex: number }> | null => {
+  const findPlace = (event: CalendarEvent): Place | null => {
     const eventKey = calendarEventKey(event)
     for (const [itemIndex, item] of items.value.entries()) {
       const entries = item.kind === 'row' ? [item.entry] : item.kind === 'chips' ? item.chips : []
       const entry = entries.find(({ ev }) => calendarEventKey(ev) === eventKey)
       if (entry) return { key: entry.key, itemIndex }
     }
-    return null
+    const day = event.myResponseStatus === 'declined' && eventDaySpan(event, calendar.referenceTz)?.start
+    const itemIndex = typeof day === 'number' ? items.value.findIndex(item => coversDay(item, day)) : -1
+    return itemIndex < 0 ? null : { key: null, itemIndex }
   }
 
   watch(
     [wanted, isActive, items],
     async () => {
       const event = wanted.value && isActive() ? findWanted() : null
-      const entry = event && findEntry(event)
-      if (!event || !entry) return
+      const place = event && findPlace(event)
+      if (!event || !place) return
       const showsDetails = wanted.value?.openDetails
       endSearch()
-      const element = await reveal(entry)
+      const element = await reveal(place)
       if (element && showsDetails) openDetails(event, element)
     },
     { immediate: true, flush: 'post' },
@@ -43,3 +54,8 @@ export const useAgendaLocator = ({ items, isActive, reveal, openDetails }: Agend
 
   return { isSearching: computed(() => wanted.value !== null) }
 }
+
+const coversDay = (item: AgendaItem, day: number): boolean =>
+  item.kind === 'gap'
+    ? item.startOrdinal <= day && day <= item.endOrdinal
+    : item.kind !== 'footer' && item.ordinal === day

@@ -45,9 +45,17 @@ export const useWantedEvent = (giveUp: () => void = () => {}) => {
   return {
     wanted,
     findWanted(): CalendarEvent | null {
-      const { visibleEvents, calendarAccounts, referenceTz } = calendar
-      return wanted.value && resolveFocusEvent(wanted.value, visibleEvents, calendarAccounts, referenceTz)
+      const { events, visibleEvents, calendarAccounts, referenceTz } = calendar
+      const request = wanted.value
+      if (!request) return null
+      const findIn = (list: readonly CalendarEvent[]) =>
+        resolveFocusEvent(request, list, calendarAccounts, referenceTz)
+      // No view shows a declined meeting, but its details can be read.
+      const declined = request.openDetails ? events.filter(isDeclined) : []
+      return findIn(visibleEvents) ?? findIn(declined)
     },
     endSearch,
   }
 }
+
+const isDeclined = ({ myResponseStatus }: CalendarEvent): boolean => myResponseStatus === 'declined'

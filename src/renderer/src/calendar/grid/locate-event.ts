@@ -5,9 +5,11 @@ import { useTimeoutFn } from '@vueuse/core'
 import { nextTick, onMounted, onScopeDispose, type Ref, watch } from 'vue'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { eventDaySpan } from '../event/day-span.ts'
 import { useWantedEvent } from '../event/wanted-event.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 import { classifyHidden } from './geometry.ts'
+import { _civilOrdinal } from './segments.ts'
 
 const HIGHLIGHT_MS = 3000
 
@@ -58,6 +60,21 @@ export const useEventLocator = ({ scrollArea, isReady, measure, reveal, openDeta
     return true
   }
 
+  /** For a declined meeting, which has no chip. */
+  const openOnItsDay = (event: CalendarEvent, grid: Element | null | undefined): void => {
+    const span = eventDaySpan(event, calendar.referenceTz)
+    const day = calendar.weekDays.find(
+      ({ year, month, dayNum }) => span?.start === _civilOrdinal(year, month, dayNum),
+    )
+    if (!day) return
+    const head = grid?.querySelector(`[data-day-index="${day.index}"]`)
+    if (head) {
+      endSearch()
+      giveUp()
+      openDetails(event, head)
+    } else if (calendar.hideWeekends) calendar.setHideWeekends(false)
+  }
+
   const locate = (): void => {
     const request = wanted.value
     if (!request || !isReady()) return
@@ -65,8 +82,12 @@ export const useEventLocator = ({ scrollArea, isReady, measure, reveal, openDeta
     if (!event) return
     // With that change comes the next try.
     if (unhide(event)) return
-    const chip = findChip(scrollArea.value?.parentElement, event)
-    if (!chip) return
+    const grid = scrollArea.value?.parentElement
+    const chip = findChip(grid, event)
+    if (!chip) {
+      if (event.myResponseStatus === 'declined') openOnItsDay(event, grid)
+      return
+    }
     endSearch()
     reveal(chip, request.openDetails ? 'instant' : 'smooth')
     calendar.setFocusedEvent(event)

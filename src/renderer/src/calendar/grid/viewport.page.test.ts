@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import { defineComponent, h, nextTick, ref } from 'vue'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
@@ -179,4 +180,22 @@ test('a wanted event comes out of hidden hours and days, and another one takes i
   await nextTick()
   expect(document.querySelectorAll('.week')).toHaveLength(1)
   expect(located()).toBe(null)
+})
+
+test('a declined meeting stands nowhere, and still opens from its day, on a hidden weekend too', async () => {
+  const declined = exampleEvent({
+    title: 'Regatta',
+    myResponseStatus: 'declined',
+    startTime: '2024-05-18T10:00:00Z',
+    endTime: '2024-05-18T11:00:00Z',
+  })
+  openCalendar([declined])
+  showComponent(() => h('div', { style: 'display: flex; height: 500px' }, h(CalendarPane, { active: true })))
+  const calendar = useCalendar()
+  calendar.setHideWeekends(true)
+  const { id: eventId, startTime: startTimeIso } = declined
+  calendar.requestEventFocus({ eventId, startTimeIso, openDetails: true })
+  await expect.element(page.getByRole('dialog', { name: 'Regatta' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Sat 18' })).toBeVisible()
+  expect(calendar.visibleEvents).toEqual([])
 })
