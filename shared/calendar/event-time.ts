@@ -15,35 +15,42 @@ export const namesZone = (time: string): boolean => /[T ].*(?:Z|[+-]\d\d:?\d\d)$
  * the midnight of an all-day event. Throws when it cannot read the text or the zone.
  */
 export const calendarTimeInstant = (time: string, timezone: string): string => {
+  const timeMs = readTime(time, timezone)
+  if (timeMs === null) throw new RangeError('unreadable calendar time')
+  return new Date(timeMs).toISOString()
+}
+
+/** In milliseconds since 1970; null for a time that cannot be read. */
+export const calendarTimeMs = (time: string, timezone: string): number | null => {
+  try {
+    return readTime(time, timezone)
+  } catch {
+    return null
+  }
+}
+
+/** Works with numbers alone: every list of thousands of events reads each of their times. */
+const readTime = (time: string, timezone: string): number | null => {
   const match = TIME_TEXT.exec(time)
-  if (!match) throw new RangeError('unreadable calendar time')
-  const [year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0] = match
-    .slice(1, 7)
-    .map(part => Number(part ?? 0))
+  if (!match) return null
+  const [year, month, day] = [Number(match[1]), Number(match[2]), Number(match[3])]
+  const [hour, minute, second] = [Number(match[4] ?? 0), Number(match[5] ?? 0), Number(match[6] ?? 0)]
   const ms = Number((match[7] ?? '').padEnd(3, '0').slice(0, 3))
-  const asUtc = new Date(Date.UTC(year, month - 1, day, hour, minute, second, ms))
+  const wallClockMs = Date.UTC(year, month - 1, day, hour, minute, second, ms)
+  const date = new Date(wallClockMs)
   // A 30th of February would roll over, and so would the year 1, which Outlook writes for no date at all.
-  const isReal = asUtc.toISOString().startsWith(time.slice(0, 10)) && minute <= 59 && second <= 59
-  if (!isReal) throw new RangeError('unreadable calendar time')
+  const isReal =
+    date.getUTCFullYear() === year && date.getUTCMonth() === month - 1 && date.getUTCDate() === day
+  if (!isReal || minute > 59 || second > 59) return null
   const zone = match[8]
-  if (zone) return new Date(asUtc.getTime() - offsetMs(zone)).toISOString()
-  const start = zonedWallClockToUtc(year, month, day, hour, minute, timezone)
-  return new Date(start.getTime() + second * SECOND_MS + ms).toISOString()
+  if (zone) return wallClockMs - offsetMs(zone)
+  return zonedWallClockToUtc(year, month, day, hour, minute, timezone).getTime() + second * SECOND_MS + ms
 }
 
 const offsetMs = (zone: string): number => {
   if (/z/i.test(zone)) return 0
   const minutes = Number(zone.slice(1, 3)) * 60 + Number(zone.slice(-2))
   return (zone.startsWith('-') ? -minutes : minutes) * 60 * SECOND_MS
-}
-
-/** In milliseconds since 1970; null for a time that cannot be read. */
-export const calendarTimeMs = (time: string, timezone: string): number | null => {
-  try {
-    return Date.parse(calendarTimeInstant(time, timezone))
-  } catch {
-    return null
-  }
 }
 
 export type LocalDay = Readonly<{

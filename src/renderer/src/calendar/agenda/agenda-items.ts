@@ -69,7 +69,7 @@ export const buildAgendaItems = ({
 }: AgendaInput): AgendaList => {
   const endOrdinal = startOrdinal + Math.max(0, dayCount) - 1
   const todayOrdinal = ordinalOf(nowMs, tz)
-  const entries = createEntries(events, startOrdinal, endOrdinal, tz)
+  const entries = readEntries(events, startOrdinal, endOrdinal, tz)
   const entriesOfDay = Map.groupBy(entries, ({ ordinal }) => ordinal)
 
   const emptyDays = (from: number, to: number): readonly AgendaItem[] => {
@@ -108,6 +108,25 @@ export const buildAgendaItems = ({
     todayOrdinal,
     todayIndex: items.findIndex(item => item.kind === 'todayEmpty' || (item.kind === 'day' && item.isToday)),
   }
+}
+
+type Placed = Readonly<{ window: string; entries: readonly AgendaEntry[] }>
+
+/** The clock moves on and gaps unfold while the events stay, and thousands of them take long to place. */
+const placed = new WeakMap<readonly CalendarEvent[], Placed>()
+
+const readEntries = (
+  events: readonly CalendarEvent[],
+  startOrdinal: number,
+  endOrdinal: number,
+  tz: string,
+): readonly AgendaEntry[] => {
+  const window = [startOrdinal, endOrdinal, tz].join()
+  const known = placed.get(events)
+  if (known?.window === window) return known.entries
+  const entries = createEntries(events, startOrdinal, endOrdinal, tz)
+  placed.set(events, { window, entries })
+  return entries
 }
 
 const createEntries = (
