@@ -10,6 +10,7 @@ export type Screens = Readonly<Partial<Record<ShellMode, LoadScreen>> & { settin
 export const SCREENS: Screens = {
   mail: () => import('../../mail/workspace/mail-workspace.vue'),
   calendar: () => import('../../calendar/calendar-workspace.vue'),
+  brain: () => import('../../brain/brain-page.vue'),
   onboarding: () => import('../../onboarding/connect-mailbox.vue'),
   settings: () => import('../../settings/settings-dialog.vue'),
 }
