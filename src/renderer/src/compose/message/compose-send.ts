@@ -14,7 +14,6 @@ import { bucketCount } from '#shared/telemetry/values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { recordAiDraftEditFireAndForget } from '../ai-draft-edits.ts'
 import type { ComposerContext, Departure } from '../composer-context.ts'
-import { wrapBodyFontFamily } from '../editor/fonts.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { extractFirstRecipientName } from '../reply-recipients.ts'
 import { scheduleSendSlots } from '../schedule-slots.ts'
@@ -74,8 +73,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     state.aiDraftBaseline = null
     if (!baseline) return
     const edit = {
-      // As the sent body is, so that a text without a change counts as equal.
-      aiOriginalHtml: wrapBodyFontFamily(baseline.aiHtml),
+      aiOriginalHtml: baseline.aiHtml,
       finalHtml: body,
       mode: inputs.mode,
       subject,

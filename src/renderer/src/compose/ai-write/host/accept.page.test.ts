@@ -117,7 +117,9 @@ test('nobody is added to a message that leaves while a name is looked up', async
 })
 
 test('a proposal is taken over with its known names, and can be taken back until something changes', async () => {
-  const { accept, composer, state, recipients } = await openComposer('<p>New</p>')
+  const { accept, composer, state, recipients } = await openComposer(
+    '<p>New</p><img src="vedovud-attachment://inline/1" data-cid="logo" class="vdv-inline-image">',
+  )
   const proposal = {
     interactionId: 'i',
     summary: '',
@@ -135,7 +137,9 @@ test('a proposal is taken over with its known names, and can be taken back until
   accept({ aiHtml: '<p>New</p>', v2: proposal })
   await composer.handleCursorAiWriteClose()
   expect([state.subject, recipients()]).toEqual(['Dinner', ' | Cy <cy@mail.test> | '])
-  expect(state.aiDraftBaseline?.aiHtml).toBe('<p>New</p>')
+  // So a text that is sent without a change teaches nothing.
+  expect(state.aiDraftBaseline?.aiHtml).toBe(composer.wireBody('send'))
+  expect(composer.wireBody('send')).toContain('<p>New</p><img src="cid:logo">')
   takeBack()
   expect([state.subject, recipients(), state.aiDraftBaseline]).toEqual([
     'Lunch',

@@ -18,7 +18,7 @@ import { resolveAiRecipientName } from './recipient-lookup.ts'
 const PLACEHOLDER_SUBJECT = /^(?:\[.+\]|<.+>|re:|fwd?:)$/is
 
 export const createAiWriteAccept = (
-  composer: ComposerContext<'noteAcceptedAiText' | 'showChangedBody' | 'syncBody'>,
+  composer: ComposerContext<'noteAcceptedAiText' | 'showChangedBody' | 'wireBody'>,
 ) => {
   const { inputs, state, recipientRows, actions } = composer
   const { track } = useTracking()
@@ -88,12 +88,12 @@ export const createAiWriteAccept = (
     else for (const { field, names } of unknown) void addPeopleByName(field, names, isWanted)
   }
 
-  /** Once the panel has gone. What the user sends is compared with it. */
+  /** Once the panel has gone. What the user sends is compared with it, so it is kept in the form of a sent text. */
   const rememberAcceptedText = async (aiHtml: string): Promise<void> => {
     await nextTick()
     if (state.composerUnmounted) return
-    actions.syncBody()
-    state.aiDraftBaseline = { aiHtml: state.body.trim() ? state.body : aiHtml }
+    const body = actions.wireBody('draft')
+    state.aiDraftBaseline = { aiHtml: body.trim() ? body : aiHtml }
   }
 
   const applyProposal = createProposalAccept(composer, showRow)
