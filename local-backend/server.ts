@@ -32,6 +32,7 @@ export type LocalBackend = Readonly<{
     VEDOVUD_PLATFORM_PORT: string
     VEDOVUD_PLACE_SEARCH_URL: string
     VEDOVUD_HOLIDAYS_URL: string
+    VEDOVUD_MAP_TILES_URL: string
   }>
   users: Users
   /** The sample user's. */
@@ -78,6 +79,7 @@ export const startLocalBackend = async (options: BackendOptions): Promise<LocalB
       VEDOVUD_PLATFORM_PORT: String(port),
       VEDOVUD_PLACE_SEARCH_URL: `${origins.default}/places`,
       VEDOVUD_HOLIDAYS_URL: `${origins.default}/holidays`,
+      VEDOVUD_MAP_TILES_URL: `${origins.default}/map-tiles`,
     },
     users,
     store: users.sample,

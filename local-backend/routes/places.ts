@@ -1,15 +1,23 @@
-import { json } from '../answers.ts'
+import { json, refusal } from '../answers.ts'
 import { route } from '../router.ts'
+import { drawMapTile } from '../sample/map-tile.ts'
 import { SAMPLE_PLACES, type SamplePlace } from '../sample/places.ts'
 
 const DEFAULT_LIMIT = 15
 
-/** In place of a public place search. It knows no user. */
+/** In place of a public place search and a public map. They know no user. */
 export default [
   route('GET /places', ({ query }) => {
     const limit = Number(query.get('limit')) || DEFAULT_LIMIT
     const found = findPlaces(query.get('q') ?? '', distanceFrom(query.get('lat'), query.get('lon')))
     return json({ type: 'FeatureCollection', features: found.slice(0, limit).map(featureOf) })
+  }),
+
+  route('GET /map-tiles/{zoom}/{column}/{row}.png', ({ parameters }) => {
+    const [zoom = 0, column = -1, row = -1] = [parameters.zoom, parameters.column, parameters.row].map(Number)
+    const isOnMap = [column, row].every(index => Number.isInteger(index) && index >= 0 && index < 2 ** zoom)
+    if (!isOnMap) return refusal(404, 'not_found', 'There is no such tile')
+    return { status: 200, headers: { 'content-type': 'image/png' }, body: drawMapTile(column, row) }
   }),
 ]
 

@@ -1,10 +1,7 @@
 // The pictures that sample letters show inside their text: small PNG files, drawn here.
 
-import { crc32, deflateSync } from 'node:zlib'
+import { type Color, drawPng, type Painter } from './draw-png.ts'
 import type { SampleAttachment } from './records.ts'
-
-type Color = readonly [red: number, green: number, blue: number]
-type Painter = (x: number, y: number) => Color
 
 const WIDTH = 360
 const HEIGHT = 200
@@ -33,31 +30,13 @@ const paintChart: Painter = (x, y) => {
 const paintSwatches: Painter = (x, y) =>
   isBetweenColumns(x) || y < 16 || y >= HEIGHT - 16 ? PAPER : paintOf(x)
 
-const toUint32 = (value: number): Buffer => Buffer.from(value.toString(16).padStart(8, '0'), 'hex')
-
-const toChunk = (type: string, ...data: readonly Uint8Array[]): Buffer => {
-  const content = Buffer.concat([Buffer.from(type), ...data])
-  return Buffer.concat([toUint32(content.length - type.length), content, toUint32(crc32(content))])
-}
-
-const drawPng = (paint: Painter): Buffer => {
-  // Each row begins with the number of its filter: none.
-  const rows = Array.from({ length: HEIGHT }, (_, y) =>
-    Buffer.from([0, ...Array.from({ length: WIDTH }, (_, x) => paint(x, y)).flat()]),
-  )
-  return Buffer.concat([
-    Buffer.from('89504e470d0a1a0a', 'hex'),
-    toChunk('IHDR', toUint32(WIDTH), toUint32(HEIGHT), Buffer.from([8, 2, 0, 0, 0])),
-    toChunk('IDAT', deflateSync(Buffer.concat(rows))),
-    toChunk('IEND'),
-  ])
-}
-
 const drawn = new Map<string, Buffer>()
 
 /** Any name that is not that of the swatches gives the chart. */
 export const pngNamed = (filename: string): Buffer =>
-  drawn.getOrInsertComputed(filename, () => drawPng(filename === 'swatches.png' ? paintSwatches : paintChart))
+  drawn.getOrInsertComputed(filename, () =>
+    drawPng(WIDTH, HEIGHT, filename === 'swatches.png' ? paintSwatches : paintChart),
+  )
 
 /** `id` has to be unique within the message. */
 export const inlinePicture = (id: string, filename: 'chart.png' | 'swatches.png'): SampleAttachment => ({

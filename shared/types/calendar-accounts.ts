@@ -95,7 +95,7 @@ export type EventAttachmentUpload = Readonly<{
   accountEmail: string
   filename: string
   mimeType: string
-  dataBase64: string
+  fileBytes: Uint8Array
 }>
 
 export type EventAttachmentRef = Readonly<{
@@ -316,4 +316,12 @@ export type LocationSuggestion = Readonly<{
   longitude: number
   /** In capitals. */
   countryCode?: string
+}>
+
+/** Where the servers of public maps are, without a slash at the end. */
+export type MapServers = Readonly<{
+  /** Serves pictures as `/zoom/column/row.png`. */
+  tiles: string
+  googleMaps: string
+  naverMap: string
 }>

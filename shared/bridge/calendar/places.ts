@@ -2,16 +2,18 @@ import type {
   HolidayCountry,
   LocationSearchParams,
   LocationSuggestion,
+  MapServers,
   PublicHolidays,
   PublicHolidaysParams,
 } from '#shared/types/calendar-accounts.ts'
-import { operation } from '../table.ts'
+import { operation, readyValue } from '../table.ts'
 
-/** What public services know: holidays and places. */
+/** What public services know: holidays, places and maps. */
 export const placeOperations = {
   /** A year that could not be read is left out. */
   publicHolidays: operation<[request: PublicHolidaysParams], PublicHolidays>(),
   /** Empty when the service does not answer. */
   holidayCountries: operation<[], readonly HolidayCountry[]>(),
   searchLocations: operation<[search: LocationSearchParams], readonly LocationSuggestion[]>(),
+  getMapServers: readyValue<MapServers>(),
 } as const

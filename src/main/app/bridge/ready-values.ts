@@ -1,5 +1,6 @@
 // What pages read without waiting goes along with each page, and again to every open one when it has changed.
 
+import { readMapServers } from '#main/calendar/public-services.ts'
 import { takesCrashReports } from '#main/foundation/crash-reporter.ts'
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { allLoginEndpointOrigins } from '#main/foundation/login-endpoints.ts'
@@ -14,6 +15,7 @@ type ReadySources = Readonly<{ config: Pick<UserConfigStore, 'getLocale' | 'getK
 /** For the start values of a window. */
 export const readReadyValues = ({ config }: ReadySources): ReadyValues => ({
   app: { getLocalFileOrigins: envProvider.isLocalhost ? allLoginEndpointOrigins('localhost') : [] },
+  calendar: { getMapServers: readMapServers(process.env) },
   crash: { takesReports: takesCrashReports() },
   keymap: { getAll: config.getKeybindings() },
   locale: { get: config.getLocale() ?? getMainLocale(), getSystemRegion: appFacts.systemLocale.region },

@@ -25,14 +25,13 @@ test('the largest file goes up and comes back whole, and one byte more asks nobo
   const { api, backend, event } = await openEvent()
   const file = { ...event, filename: 'Pläne.bin', mimeType: '' }
   const bytes = randomBytes(EVENT_ATTACHMENT_MAX_BYTES + 1)
-  const upload = (dataBase64: string) => api.uploadAttachment({ ...file, dataBase64 })
-  await expect(upload(bytes.toString('base64'))).rejects.toThrow('Attachment exceeds 25 MB')
-  for (const data of ['a b', 'a===', 'ä', 'A'.repeat(34_952_537)])
-    await expect(upload(data)).rejects.toThrow('Invalid attachment data or file size')
+  const upload = (fileBytes: Uint8Array) => api.uploadAttachment({ ...file, fileBytes })
+  await expect(upload(bytes)).rejects.toThrow('Attachment exceeds 25 MB')
+  await expect(upload('text' as never)).rejects.toThrow('Invalid attachment data')
   expect(backend.requests.to(UPLOAD)).toEqual([])
 
   const largest = bytes.subarray(1)
-  const uploaded = await upload(largest.toString('base64'))
+  const uploaded = await upload(largest)
   expect(uploaded).toMatchObject({ eventId: event.eventId, refreshRequired: false })
   const [stored] = uploaded.event?.attachments ?? []
   expect(stored).toMatchObject({

@@ -14,15 +14,12 @@ import { type CalendarApi, eventPath, payloadOf, readAnswer, readDeletion } from
 const WRITE_TIMEOUT_MS = 270_000
 const DOWNLOAD_TIMEOUT_MS = 60_000
 
-const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/
-const BASE64_MAX_LENGTH = Math.ceil(EVENT_ATTACHMENT_MAX_BYTES / 3) * 4
-
 export const eventAttachments = ({ transport }: CalendarApi) => ({
   async uploadAttachment(file: EventAttachmentUpload): Promise<EventAttachmentResult> {
-    const { eventId, platform, accountEmail, filename, mimeType, dataBase64 } = file
+    const { eventId, platform, accountEmail, filename, mimeType } = file
     const body = new FormData()
     const type = mimeType || 'application/octet-stream'
-    body.append('file', new File([decodeFile(dataBase64)], filename, { type }))
+    body.append('file', new File([requireFile(file.fileBytes)], filename, { type }))
     const query = { platform, account_email: accountEmail }
     const client = await transport.post(
       'uploadAttachment',
@@ -64,13 +61,11 @@ export const eventAttachments = ({ transport }: CalendarApi) => ({
 const attachmentPath = (eventId: string, attachmentId: string): string =>
   eventPath(eventId, `/attachments/${encodeURIComponent(attachmentId)}`)
 
-const decodeFile = (dataBase64: unknown): Uint8Array<ArrayBuffer> => {
-  if (typeof dataBase64 !== 'string' || dataBase64.length > BASE64_MAX_LENGTH || !BASE64.test(dataBase64))
-    throw new Error('Invalid attachment data or file size')
-  const bytes = Buffer.from(dataBase64, 'base64')
-  // The last four characters have room for two bytes more.
-  if (bytes.byteLength > EVENT_ATTACHMENT_MAX_BYTES) throw new Error('Attachment exceeds 25 MB')
-  return bytes
+/** Comes from a window. */
+const requireFile = (fileBytes: unknown): Uint8Array<ArrayBuffer> => {
+  if (!(fileBytes instanceof Uint8Array)) throw new Error('Invalid attachment data')
+  if (fileBytes.byteLength > EVENT_ATTACHMENT_MAX_BYTES) throw new Error('Attachment exceeds 25 MB')
+  return fileBytes as Uint8Array<ArrayBuffer>
 }
 
 /** Without the event in the answer, the caller has to read it again. */

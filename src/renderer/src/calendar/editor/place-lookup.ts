@@ -1,13 +1,19 @@
 // Which place the location of an event means. Every card of the window shares what was found.
 
+import { defineStore } from 'pinia'
 import { callMain } from '#renderer/core/bridge.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { LocationSuggestion } from '#shared/types/calendar-accounts.ts'
 
 const MOST_REMEMBERED = 32
 const NO_PLACE = /^.?$|@|:\/\/|\bwww\.|^[\d\s+()/.-]+$/iu
 
 /** Also those that are still being looked up. A failed lookup leaves no entry. */
-const places = new Map<string, Promise<LocationSuggestion | null>>()
+const useFoundPlaces = defineStore('foundPlaces', () => {
+  const places = new Map<string, Promise<LocationSuggestion | null>>()
+  useUserScope().onSignOut(() => places.clear())
+  return { places }
+})
 
 /** Neither a link nor an address of mail, nor the number of a telephone or a room. */
 export const isMappableLocation = (text: string): boolean => !NO_PLACE.test(text.trim())
@@ -15,17 +21,18 @@ export const isMappableLocation = (text: string): boolean => !NO_PLACE.test(text
 /** The best match. */
 export const resolveLocationText = async (text: string): Promise<LocationSuggestion | null> => {
   if (!isMappableLocation(text)) return null
+  const { places } = useFoundPlaces()
   const query = text.trim()
   const key = query.toLocaleLowerCase()
-  const place = places.get(key) ?? findPlace(key, query)
-  places.set(key, place)
+  const known = places.get(key)
+  if (known) return known
+
+  const lookup = callMain(main => main.calendar?.searchLocations({ query })).then(result => {
+    if (!result.success && places.get(key) === lookup) places.delete(key)
+    return (result.success && result.data[0]) || null
+  })
+  places.set(key, lookup)
   const [oldest] = places.keys()
   if (places.size > MOST_REMEMBERED && oldest !== undefined) places.delete(oldest)
-  return place
-}
-
-const findPlace = async (key: string, query: string): Promise<LocationSuggestion | null> => {
-  const result = await callMain(main => main.calendar?.searchLocations({ query }))
-  if (!result.success) places.delete(key)
-  return (result.success && result.data[0]) || null
+  return lookup
 }
