@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import WritingRulesSection from './writing-rules.vue'
+
+const RULES = [
+  { id: 'tone', value: 'Short paragraphs', source: 'auto' },
+  { id: 'dates', value: 'Write 3 May', source: 'user' },
+]
+const ok = { success: true, data: true } as const
+const refused = { success: false, error: { message: 'HTTP 500' } } as const
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const field = page.getByRole('textbox')
+
+const showRules = (rows = RULES, answers: (typeof ok | typeof refused)[] = []) => {
+  const added: string[] = []
+  const deleted: string[] = []
+  openPageBridge({
+    emailBrain: {
+      addWritingRule({ text }) {
+        added.push(text)
+        return answers.shift() ?? ok
+      },
+      deleteWritingRule({ itemId }) {
+        deleted.push(itemId)
+        return ok
+      },
+    },
+    tracking: { event: () => ok },
+    log: { forward: () => ok },
+  })
+  showComponent(WritingRulesSection, { rows })
+  return { added, deleted }
+}
+
+test('Enter sends a rule, unless it picks characters, begins a line or there is nothing to send', async () => {
+  const { added } = showRules([])
+  await expect.element(page.getByText(/^There are no rules yet/)).toBeVisible()
+  await button('Add a rule').click()
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard(' {Enter}')
+  await expect.element(field).toHaveValue(' ')
+
+  await cdp().send('Input.imeSetComposition', { text: 'jian', selectionStart: 4, selectionEnd: 4 })
+  await cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', windowsVirtualKeyCode: 229 })
+  await cdp().send('Input.insertText', { text: '简短' })
+  await expect.element(field).toHaveValue(' 简短')
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}')
+  await expect.element(field).toHaveValue(' 简短\n')
+  expect(added).toEqual([])
+
+  await userEvent.keyboard('友好{Enter}')
+  await expect.element(button('Add a rule')).toHaveFocus()
+  expect(added).toEqual([' 简短\n友好'])
+})
+
+test('a refused rule is still there to try again', async () => {
+  const { added } = showRules(RULES, [refused])
+  await button('Add a rule').click()
+  await field.fill('No exclamation marks')
+  await button('Add').click()
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent('The rule could not be added. Try again later.')
+  await button('Try again').click()
+  await expect.element(field).toHaveValue('No exclamation marks')
+  await button('Add').click()
+  await expect.element(button('Add a rule')).toBeVisible()
+  expect(added).toEqual(['No exclamation marks', 'No exclamation marks'])
+})
+
+test('the rules of the user are marked, and any rule can be deleted', async () => {
+  const { deleted } = showRules()
+  const rules = page.getByRole('listitem')
+  await expect.element(rules.nth(1).getByText('Added by you')).toBeVisible()
+  expect(rules.nth(0).getByText('Added by you').elements()).toEqual([])
+  for (const index of [0, 1]) {
+    await rules.nth(index).getByRole('button', { name: 'Forget' }).click()
+    await rules.nth(index).getByRole('button', { name: 'Forget' }).click()
+    await expect.poll(() => deleted).toHaveLength(index + 1)
+  }
+  expect(deleted).toEqual(['tone', 'dates'])
+})
