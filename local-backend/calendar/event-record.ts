@@ -145,9 +145,10 @@ export const eventRecord = (
     my_response_status: ownGuest(calendars, occurrence)?.response ?? (isOrganizer ? 'accepted' : undefined),
     capabilities: capabilitiesOf(calendars, occurrence),
     read_only: isReadOnly,
-    attachments: occurrence.attachments.map(({ id, filename, mimeType, size }) => ({
+    attachments: occurrence.attachments.map(({ id, filename, mimeType, size, fileUrl }) => ({
       attachment_id: id,
       filename,
+      file_url: fileUrl,
       mime_type: mimeType,
       size,
     })),

@@ -25,6 +25,9 @@ export type OutOfOffice = Readonly<{
 }>
 
 /** What one date of a series may have different from the others. */
+/** Google keeps a link to the file, Outlook the file itself. */
+type EventFile = SampleAttachment & Readonly<{ fileUrl?: string }>
+
 export type EventFields = Readonly<{
   title: string
   description: string
@@ -44,7 +47,7 @@ export type EventFields = Readonly<{
   colorId: string
   isFree: boolean
   meeting?: Readonly<{ url: string; type: MeetingType }> | undefined
-  attachments: readonly SampleAttachment[]
+  attachments: readonly EventFile[]
   permissions: GuestPermissions
   outOfOffice?: OutOfOffice | undefined
   /** The out-of-office block that has declined this meeting, and when. */

@@ -18,7 +18,10 @@ export const OFFICE_EVENTS: readonly PlannedEvent[] = [
     hours: 1,
     guests: [DANIEL, ELIF],
     meeting: { type: 'teams', url: 'https://www.viriroro.example/call/school-hall' },
-    attachments: [{ ...attachmentNamed('Fee proposal.xlsx', new Random(62)), size: 58 * 1024 }],
+    attachments: [
+      { ...attachmentNamed('Fee proposal.xlsx', new Random(62)), size: 58 * 1024 },
+      { ...attachmentNamed('Drawings as built.pdf', new Random(63)), size: 412 * 1024 },
+    ],
     colorId: 'Tender',
   },
   {
@@ -37,6 +40,7 @@ export const OFFICE_EVENTS: readonly PlannedEvent[] = [
     hour: 8.5,
     hours: 2,
     calendar: 'Site visits',
+    location: '12 Mill Lane, Bristol',
     guests: [JONAS],
     colorId: 'Site visit',
   },

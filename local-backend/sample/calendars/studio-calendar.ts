@@ -1,5 +1,7 @@
 // The calendars of the Gmail mailbox.
 
+import { attachmentNamed } from '../attachments.ts'
+import { Random } from '../random.ts'
 import { BEN, BROTHER, ELIF, GRACE, JONAS, LUCY, MUM, OWEN, PRIYA, TOM } from '../recent/people.ts'
 import type { PlannedCalendar, PlannedEvent } from './planned-event.ts'
 
@@ -27,6 +29,12 @@ export const STUDIO_EVENTS: readonly PlannedEvent[] = [
     hour: 10,
     hours: 1.5,
     location: 'Studio, large table',
+    attachments: [
+      {
+        ...attachmentNamed('Calculation of span B', new Random(64)),
+        fileUrl: 'https://www.viriroro.example/files/span-b',
+      },
+    ],
     descriptionFormat: 'html',
     description:
       '<p>Before the drawings go out, we look at <b>three things</b>:</p><ul><li>the headroom at high tide</li><li>the joints of the handrail</li><li>what the rowing club has written</li></ul><p>Jonas brings the <a href="https://lindqvist-engineers.example/span-b">calculation</a>.</p>',

@@ -129,6 +129,11 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
       Object.assign(state, { isAwaitingSaved: true, held: null })
       void read()
     },
+    /** The card has changed the event's files and has this version of it. What is being read may be older. */
+    noteFileChange(changed: CalendarEvent): void {
+      versions.noteFileChange(changed)
+      void read()
+    },
     showHeld,
     /** The card is no longer busy. */
     settle(): void {

@@ -23,6 +23,10 @@ export const detailFingerprint = (event: CalendarEvent): string => {
   ])
 }
 
+/** Without what changes with the event's files. */
+export const contentFingerprint = ({ etag: _, attachments: __, ...event }: CalendarEvent): string =>
+  detailFingerprint(event)
+
 /** Lists and details break the same text into lines differently. */
 export const hasSameDescription = (one: CalendarEvent, other: CalendarEvent): boolean =>
   plainForm(one.description) === plainForm(other.description)

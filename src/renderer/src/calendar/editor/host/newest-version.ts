@@ -3,7 +3,12 @@
 
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import { detailFingerprint, hasSameDescription, listFingerprint } from './event-fingerprints.ts'
+import {
+  contentFingerprint,
+  detailFingerprint,
+  hasSameDescription,
+  listFingerprint,
+} from './event-fingerprints.ts'
 
 export type EventVersion = Readonly<{
   event: CalendarEvent
@@ -26,6 +31,9 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
   let rowBefore: string | null = listFingerprint(opened)
   let detailBefore: string | null = null
   let shownBefore: string | null = null
+  let contentBefore: string | null = null
+  /** Of the version that the card itself has made by changing files. */
+  let ownEtag: string | undefined
   /** Of the row for which the provider has been asked already. */
   let refreshedRow: string | null = null
   /** Of the row as it was before the card saved the event, until the list has caught up. */
@@ -44,6 +52,10 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
     /** The server's own copy is as old as the row may have been. */
     needsProvider: (row: CalendarEvent | undefined): boolean =>
       row !== undefined && listFingerprint(row) !== refreshedRow,
+
+    noteFileChange({ etag }: CalendarEvent): void {
+      ownEtag = etag
+    },
 
     takeReading({
       row,
@@ -64,13 +76,16 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
         isRowUsable && (hasSameText || isListAhead) ? mergeDetail(row, detail, hasSameText) : detail
 
       const shownNow = `${skipDetailEnrichment ? 'list' : 'detail'}:${detailFingerprint(event)}`
+      const contentNow = contentFingerprint(event)
+      const isOwnVersion = ownEtag !== undefined && event.etag === ownEtag && contentNow === contentBefore
       const isChanged = shownBefore
         ? shownNow !== shownBefore
         : skipDetailEnrichment || listFingerprint(event) !== rowBefore
       rowBefore = rowNow
       detailBefore = detailNow
       shownBefore = shownNow
-      return { event, skipDetailEnrichment, isChanged: isChanged || isAfterSave }
+      contentBefore = contentNow
+      return { event, skipDetailEnrichment, isChanged: (isChanged && !isOwnVersion) || isAfterSave }
     },
   }
 }

@@ -1,0 +1,139 @@
+// The files of an event, and what the user does with them. Each change takes effect at once, one at a time.
+
+import { computed, shallowReactive, watch } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { callMain } from '#renderer/core/bridge.ts'
+import { formatBytesCompact } from '#renderer/core/byte-size.ts'
+import { EVENT_ATTACHMENT_MAX_BYTES } from '#shared/calendar/constants.ts'
+import type { EventAttachmentResult } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEvent, CalendarEventAttachment } from '#shared/types/calendar-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+
+export const LARGEST_FILE = formatBytesCompact(EVENT_ATTACHMENT_MAX_BYTES)
+
+type Surroundings = Readonly<{
+  event: () => CalendarEvent
+  isDisabled: () => boolean
+  /** The provider has given the event a new version. */
+  onChanged: (event: CalendarEvent) => void
+}>
+
+/** Without its calendar: the main one goes by two names. */
+const identityOf = ({ source, accountId, id }: CalendarEvent): string =>
+  JSON.stringify([source, accountId, id])
+
+export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) => {
+  const { t } = useI18n()
+  const state = shallowReactive({
+    files: event().attachments ?? ([] as readonly CalendarEventAttachment[]),
+    isBusy: false,
+    /** The provider has changed the files and not said how they are now. */
+    mustRefresh: false,
+    message: '',
+    hasFailed: false,
+  })
+  const canManage = computed(() => {
+    const { source, capabilities, status, accountEmail } = event()
+    const isOpen = capabilities?.canManageAttachments === true && status !== 'cancelled'
+    return source === 'outlook' && isOpen && Boolean(accountEmail)
+  })
+  const isUnavailable = computed(() => state.isBusy || isDisabled())
+
+  let written = ''
+  watch(event, next => {
+    // It may be from before the change that is under way, whose answer knows better.
+    if (state.isBusy && identityOf(next) === written) return
+    state.files = next.attachments ?? []
+  })
+
+  const say = (message: string, hasFailed = false): void => void Object.assign(state, { message, hasFailed })
+
+  const takeEvent = (changed: CalendarEvent): void => {
+    state.files = changed.attachments ?? []
+    onChanged(changed)
+  }
+
+  /** Null for an answer that belongs to another event than the one that shows by now. */
+  const run = async <Data>(ask: () => Promise<IpcResult<Data>>): Promise<IpcResult<Data> | null> => {
+    written = identityOf(event())
+    state.isBusy = true
+    const answer = await ask()
+    state.isBusy = false
+    return identityOf(event()) === written ? answer : null
+  }
+
+  const change = async (
+    ask: () => Promise<IpcResult<EventAttachmentResult>>,
+    successKey: string,
+  ): Promise<boolean> => {
+    say('')
+    const answer = await run(ask)
+    if (!answer) return false
+    if (!answer.success) {
+      say(t('calendar.popover.attachmentFailed'), true)
+      return false
+    }
+    const { event: changed, refreshRequired } = answer.data
+    state.mustRefresh = refreshRequired
+    if (changed) takeEvent(changed)
+    say(t(refreshRequired ? 'calendar.popover.attachmentRefreshRequired' : successKey))
+    return true
+  }
+
+  const address = () => ({
+    eventId: event().id,
+    accountEmail: event().accountEmail ?? '',
+    platform: 'outlook',
+  })
+
+  return {
+    state,
+    canManage,
+    isUnavailable,
+
+    async upload(file: File): Promise<void> {
+      if (isUnavailable.value || !canManage.value) return
+      if (file.size > EVENT_ATTACHMENT_MAX_BYTES) {
+        say(t('calendar.popover.attachmentTooLarge', { size: LARGEST_FILE }), true)
+        return
+      }
+      const target = { ...address(), filename: file.name, mimeType: file.type }
+      await change(async () => {
+        const read = await readFile(file)
+        if (!read.success) return read
+        return callMain(main => main.calendar?.uploadAttachment({ ...target, fileBytes: read.data }))
+      }, 'calendar.popover.attachmentAdded')
+    },
+
+    /** Answers whether it is gone. */
+    async remove(attachmentId: string): Promise<boolean> {
+      if (isUnavailable.value || !canManage.value) return false
+      const target = { ...address(), attachmentId }
+      return change(
+        () => callMain(main => main.calendar?.deleteAttachment(target)),
+        'calendar.popover.attachmentRemoved',
+      )
+    },
+
+    async refresh(): Promise<void> {
+      if (isUnavailable.value) return
+      const request = { ...address(), refreshAttachments: true, reportFailure: true }
+      const answer = await run(() => callMain(main => main.calendar?.getEvent(request)))
+      if (!answer) return
+      if (!answer.success || !answer.data) {
+        say(t('calendar.popover.attachmentRefreshRequired'), true)
+        return
+      }
+      takeEvent(answer.data)
+      state.mustRefresh = false
+      say('')
+    },
+  }
+}
+
+/** The file may be gone from the disk since it was chosen. */
+const readFile = (file: File): Promise<IpcResult<Uint8Array>> =>
+  file.arrayBuffer().then(
+    buffer => ({ success: true, data: new Uint8Array(buffer) }),
+    (error: Error) => ({ success: false, error: { message: error.message } }),
+  )
