@@ -139,5 +139,5 @@ const hasTextBetween = (before: Element, after: Element): boolean => {
 const isHollow = (element: Element): boolean =>
   element.textContent === '' && element.querySelector(`br, ${NO_TEXT}`) === null
 
-const isSameShell = (one: Element, other: Element): boolean =>
+export const isSameShell = (one: Element, other: Element): boolean =>
   one.cloneNode(false).isEqualNode(other.cloneNode(false))
