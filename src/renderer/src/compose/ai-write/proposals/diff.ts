@@ -1,0 +1,285 @@
+// Shows a text before and after a change as one: what went is struck through, what came is tinted. Others have written
+// into this HTML too, so no member of an element is read that a form field named like it would hide.
+
+import {
+  getAttribute,
+  getChildNodes,
+  getLocalName,
+  matchesSelector,
+  removeAttribute,
+  selectAll,
+  setAttribute,
+} from '#renderer/core/html/dom-access.ts'
+import { parseCanonicalTemplate } from '#renderer/core/html/editor-html.ts'
+import { SPLIT_AFTER, SPLIT_BEFORE } from '../session/join-halves.ts'
+import { compareLists, type Stretch } from './compare-lists.ts'
+
+type PreviewMode = 'word' | 'paragraph'
+
+type Pair = Stretch<Node>['kept'][number]
+
+type Comparison = Readonly<{
+  document: Document
+  previewMode: PreviewMode
+  onSimplified: () => void
+  segmenter: Intl.Segmenter
+  deadline: number
+  /** Asked for again and again while similar nodes are looked for. */
+  textOf: (node: Node) => string
+}>
+
+const BUDGET_MS = 200
+
+const STYLES = {
+  deleted:
+    'color:var(--color-text-tertiary);text-decoration:line-through;text-decoration-color:var(--color-error);',
+  inserted: 'background-color:var(--color-ai-accent-soft);',
+} as const
+const GAP_STYLE = ';margin-inline-end:0.3em;'
+
+const BLOCKS_IN_PARAGRAPH = 'p, div, ul, ol, table, blockquote, pre'
+
+/**
+ * `onSimplified` hears, perhaps several times, that time has run out and whole parts show as changed. Pictures of the
+ * result load and handlers run as soon as it is there: give it scrubbed HTML only.
+ */
+export const buildAiWriteDiff = (
+  before: string,
+  after: string,
+  document: Document,
+  onSimplified: () => void = () => undefined,
+  previewMode: PreviewMode = 'word',
+): DocumentFragment => {
+  const old = parseWithoutSplitMarks(before, document)
+  const current = parseWithoutSplitMarks(after, document)
+  const comparison: Comparison = {
+    document,
+    previewMode,
+    onSimplified,
+    segmenter: new Intl.Segmenter(undefined, { granularity: 'word' }),
+    deadline: performance.now() + BUDGET_MS,
+    textOf: rememberTexts(),
+  }
+  return gather(document, compareChildren(comparison, old, current))
+}
+
+const parseWithoutSplitMarks = (html: string, document: Document): DocumentFragment => {
+  const { content } = parseCanonicalTemplate(html, document)
+  for (const half of content.querySelectorAll(`[${SPLIT_BEFORE}], [${SPLIT_AFTER}]`))
+    for (const name of [SPLIT_BEFORE, SPLIT_AFTER]) removeAttribute(half, name)
+  return content
+}
+
+const rememberTexts = (): ((node: Node) => string) => {
+  const texts = new Map<Node, string>()
+  return node => {
+    const text = texts.get(node) ?? String(Reflect.get(Node.prototype, 'textContent', node))
+    texts.set(node, text)
+    return text
+  }
+}
+
+const gather = (document: Document, nodes: Iterable<Node>): DocumentFragment => {
+  const fragment = document.createDocumentFragment()
+  for (const node of nodes) fragment.append(node)
+  return fragment
+}
+
+const timeLeft = ({ deadline }: Comparison): number => Math.max(0, deadline - performance.now())
+
+function* compareChildren(comparison: Comparison, before: Node, after: Node): Generator<Node> {
+  const [old, current] = [getChildNodes(before), getChildNodes(after)]
+  const stretches = compareLists(old, current, {
+    isSame: isSameChild,
+    keysOf: listChildKeys,
+    timeoutMs: timeLeft(comparison),
+  })
+  if (!stretches) {
+    comparison.onSimplified()
+    yield* pairUp(comparison, old, [])
+    yield* pairUp(comparison, [], current)
+    return
+  }
+  for (const { removed, added, kept } of stretches) {
+    yield* compareReplaced(comparison, removed, added)
+    for (const { current: node } of kept) yield comparison.document.importNode(node, true)
+  }
+}
+
+/** Blank text is everywhere, so it counts as the same only beside a node that is the same. */
+const isSameChild = (old: Node, current: Node): boolean =>
+  isEqual(old, current) &&
+  (!isBlankText(old) ||
+    isEqual(old.previousSibling, current.previousSibling) ||
+    isEqual(old.nextSibling, current.nextSibling))
+
+/** Of what `isSameChild` compares. */
+const listChildKeys = (node: Node): readonly string[] => {
+  const source = sourceOf(node)
+  return isBlankText(node)
+    ? [`${sourceOf(node.previousSibling)}>${source}`, `${source}<${sourceOf(node.nextSibling)}`]
+    : [source]
+}
+
+const sourceOf = (node: Node | null): string =>
+  node instanceof Element ? Reflect.get(Element.prototype, 'outerHTML', node) : `#${node?.nodeValue}`
+
+const isEqual = (one: Node | null, other: Node | null): boolean =>
+  one !== null && Node.prototype.isEqualNode.call(one, other)
+
+const isBlankText = (node: Node | undefined): boolean => node instanceof Text && !node.data.trim()
+
+/** Finds what has only been edited, such as a paragraph with another word, among what else came and went. */
+function* compareReplaced(
+  comparison: Comparison,
+  removed: readonly Node[],
+  added: readonly Node[],
+): Generator<Node> {
+  const isReplaced = removed.length > 0 && added.length > 0
+  const stretches = isReplaced
+    ? compareLists(removed, added, {
+        isSame: (old, current) => isSimilar(comparison, old, current),
+        timeoutMs: timeLeft(comparison),
+      })
+    : null
+  const showsText = ({ old }: Pair) => comparison.textOf(old).trim() !== ''
+  if (!stretches?.some(({ kept }) => kept.some(showsText))) {
+    yield* pairUp(comparison, removed, added)
+    return
+  }
+  for (const stretch of stretches) {
+    yield* pairUp(comparison, stretch.removed, stretch.added)
+    for (const { old, current } of stretch.kept) yield* comparePair(comparison, old, current)
+  }
+}
+
+/** Half of the longer text is the same, from its two ends. */
+const isSimilar = ({ textOf }: Comparison, old: Node, current: Node): boolean => {
+  if (isEqual(old, current)) return true
+  if (nameOf(old) !== nameOf(current)) return false
+  const [text, other] = [textOf(old), textOf(current)]
+  if (!text.trim() || !other.trim()) return false
+  const shorter = Math.min(text.length, other.length)
+  let start = 0
+  while (start < shorter && text[start] === other[start]) start++
+  let end = 0
+  while (end < shorter - start && text.at(-1 - end) === other.at(-1 - end)) end++
+  return 2 * (start + end) >= Math.max(text.length, other.length)
+}
+
+const nameOf = (node: Node): string => (node instanceof Element ? getLocalName(node) : node.nodeName)
+
+/** Side by side, where blank text never faces an element. */
+function* pairUp(comparison: Comparison, removed: readonly Node[], added: readonly Node[]): Generator<Node> {
+  for (let oldAt = 0, newAt = 0; oldAt < removed.length || newAt < added.length; ) {
+    const [old, current] = [removed[oldAt], added[newAt]]
+    if (isBlankText(old) && current instanceof Element) {
+      yield* comparePair(comparison, old, undefined)
+      oldAt++
+    } else if (isBlankText(current) && old instanceof Element) {
+      yield* comparePair(comparison, undefined, current)
+      newAt++
+    } else {
+      yield* comparePair(comparison, old, current)
+      oldAt++
+      newAt++
+    }
+  }
+}
+
+function* comparePair(
+  comparison: Comparison,
+  old: Node | undefined,
+  current: Node | undefined,
+): Generator<Node> {
+  const { document, previewMode } = comparison
+  if (old && current) {
+    if (isEqual(old, current)) {
+      yield document.importNode(current, true)
+      return
+    }
+    if (old instanceof Text && current instanceof Text) {
+      yield* compareTexts(comparison, old.data, current.data)
+      return
+    }
+    const isInside = old instanceof Element && current instanceof Element && isSameElement(old, current)
+    if (isInside && !(previewMode === 'paragraph' && isParagraph(current))) {
+      const copy = document.importNode(current, false)
+      copy.append(gather(document, compareChildren(comparison, old, current)))
+      yield copy
+      return
+    }
+  }
+  if (old) yield mark(document, old, 'deleted')
+  if (current) yield mark(document, current, 'inserted')
+}
+
+/** Apart from what is inside. That a link gets "nofollow" is no change that the user should see. */
+const isSameElement = (old: Element, current: Element): boolean => {
+  const [before, after] = [old, current].map(
+    element => Node.prototype.cloneNode.call(element, false) as Element,
+  ) as [Element, Element]
+  if (isEqual(before, after)) return true
+  if (getLocalName(after) !== 'a') return false
+  const rel = (getAttribute(after, 'rel') ?? '').split(/\s+/).filter(token => token && token !== 'nofollow')
+  if (rel.length > 0) setAttribute(after, 'rel', rel.join(' '))
+  else removeAttribute(after, 'rel')
+  return isEqual(before, after)
+}
+
+const isParagraph = (element: Element): boolean =>
+  matchesSelector(element, 'p, div') && selectAll(element, BLOCKS_IN_PARAGRAPH).length === 0
+
+function* compareTexts(comparison: Comparison, before: string, after: string): Generator<Node> {
+  const { document, onSimplified } = comparison
+  const text = (words: readonly string[]): Text => document.createTextNode(words.join(''))
+  const stretches = compareWords(comparison, before, after)
+  if (!stretches) {
+    onSimplified()
+    yield mark(document, text([before]), 'deleted')
+    yield mark(document, text([after]), 'inserted')
+    return
+  }
+  for (const { removed, added, kept } of stretches) {
+    if (removed.length > 0) yield mark(document, text(removed), 'deleted', added.length > 0 ? GAP_STYLE : '')
+    if (added.length > 0) yield mark(document, text(added), 'inserted')
+    if (kept.length > 0) yield text(kept.map(({ current }) => current))
+  }
+}
+
+const compareWords = (
+  comparison: Comparison,
+  before: string,
+  after: string,
+): readonly Stretch<string>[] | null => {
+  const [old, current] = [cutWords(comparison, before), cutWords(comparison, after)]
+  return (
+    old &&
+    current &&
+    compareLists(old, current, {
+      isSame: (one, other) => one === other,
+      keysOf: word => [word],
+      timeoutMs: timeLeft(comparison),
+    })
+  )
+}
+
+/** Null when time runs out: a long text takes longer to cut than to compare. */
+const cutWords = (comparison: Comparison, text: string): readonly string[] | null => {
+  const words: string[] = []
+  for (const { segment } of comparison.segmenter.segment(text)) {
+    // To ask for the time at each word would take longer than to cut it.
+    if (words.length % 500 === 0 && timeLeft(comparison) === 0) return null
+    words.push(segment)
+  }
+  return words
+}
+
+const mark = (document: Document, node: Node, change: keyof typeof STYLES, moreStyle = ''): Element => {
+  const copy = document.importNode(node, true)
+  const element = copy instanceof Element ? copy : document.createElement('span')
+  if (element !== copy) element.append(copy)
+  setAttribute(element, 'data-ai-write-change', change)
+  setAttribute(element, 'style', `${getAttribute(element, 'style') ?? ''};${STYLES[change]}${moreStyle}`)
+  return element
+}
