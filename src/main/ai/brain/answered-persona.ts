@@ -1,6 +1,7 @@
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { PersonaEnvelope } from '#shared/types/email-brain.ts'
 import type { BrainContext, BrainUser } from './context.ts'
+import { hasContent } from './persona-answer.ts'
 
 const log = taggedLog('[EmailBrain]')
 
@@ -14,7 +15,7 @@ export const keepAnsweredPersona = async (
   persona: PersonaEnvelope,
   corrections: number,
 ): Promise<void> => {
-  const isEmpty = !persona.profile && !persona.bodyMd
+  const isEmpty = !hasContent(persona)
   const isKept = await changePersona(user, () => {
     if (isEmpty || user.corrections !== corrections) return undefined
     user.corrections += 1

@@ -57,8 +57,11 @@ test('a toast comes again after a while, and never to who does not want it', asy
   expect(toastsIn(brain.heard)).toHaveLength(2)
 
   const verdict = { learned: true, summary_md: '' }
-  backend.faults.plan(LEARN, { answer: json({ body_md: 'x', draft_edit_learn: verdict }) })
+  backend.faults.plan(LEARN, { answer: json({ draft_edit_learn: verdict }) })
+  const known = await brain.getCached()
   await brain.recordAiDraftEdit(editTo('Best'))
+  expect(await brain.getCached()).toEqual(known)
+  expect(brain.heard.map(([name]) => name)).not.toContain('refreshState')
   backend.faults.plan(`PUT ${TOAST}`, { drop: 'before-effect' }, 2)
   await brain.setLearningToastSilenced({ silenced: true })
   await brain.recordAiDraftEdit(editTo('Love'))

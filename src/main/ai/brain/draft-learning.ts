@@ -14,7 +14,7 @@ import type { AiDraftEditEvidence } from './api.ts'
 import type { BrainContext, BrainUser } from './context.ts'
 import type { AiDraftEditLogSnapshot } from './draft-edit-log.ts'
 import { showLearningToast } from './learning-toast.ts'
-import { readPersona } from './persona-answer.ts'
+import { hasContent, readPersona } from './persona-answer.ts'
 
 const NOT_DEPLOYED_STATUSES: readonly unknown[] = [404, 405, 501]
 
@@ -62,7 +62,8 @@ export const draftLearningOperations = (context: BrainContext) => {
     await note(user, 'removal', () => draftEdits.ackUploaded(queued))
     if (user.over.aborted) return
     const persona = readPersona(answer)
-    await keepAnsweredPersona(context, user, persona, corrections)
+    // Without one, no refresh either: it would begin the uploads anew.
+    if (hasContent(persona)) await keepAnsweredPersona(context, user, persona, corrections)
     logVerdict(persona.draftEditLearn)
     if (!user.over.aborted) showLearningToast(context, user, persona.draftEditLearn)
     trackEvent('emailbrain_ai_draft_edit_uploaded', { mode: evidence.mode })

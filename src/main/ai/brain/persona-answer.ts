@@ -33,6 +33,9 @@ export const readPersona = (answer: WireRecord): PersonaEnvelope => {
   }
 }
 
+/** False for an answer that tells only how a request has ended, and for a user of whom nothing is known yet. */
+export const hasContent = ({ profile, bodyMd }: PersonaEnvelope): boolean => profile !== null || bodyMd !== ''
+
 /** What shows in place of a persona that could not be read. */
 export const failedPersona = (error: unknown): PersonaEnvelope => {
   const httpStatus = error instanceof VURaziError ? error.status : undefined
