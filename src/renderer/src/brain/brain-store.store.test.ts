@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { reactive } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { categorySkillHandlers } from '#main/app/bridge/category-skill-handlers.ts'
 import { personaHandlers } from '#main/app/bridge/persona-handlers.ts'
@@ -172,8 +173,19 @@ test('the lists that screens edit are never set back by an answer from before a 
 
   const [first, ...others] = await store.getSkills()
   const slug = first?.slug ?? ''
-  store.updateCachedSkill(slug, { autoExecute: !first?.autoExecute })
-  expect(store.skillsCache).toEqual([{ ...first, autoExecute: !first?.autoExecute }, ...others])
+  const schedule = {
+    actionId: 'a',
+    isActive: true,
+    scheduleConfig: { hour: 9 },
+    timeZone: 'UTC',
+    timeZoneCity: '',
+    emailDelivery: false,
+  }
+  // As a screen has it, which edits it on.
+  const patch = reactive({ autoExecute: !first?.autoExecute, schedule: { ...schedule } })
+  store.updateCachedSkill(slug, patch)
+  patch.schedule.isActive = false
+  expect(store.skillsCache).toEqual([{ ...first, autoExecute: !first?.autoExecute, schedule }, ...others])
   const epoch = store.skillsCacheEpoch
   store.removeCachedSkill('unknown')
   expect(store.skillsCacheEpoch).toBe(epoch)

@@ -53,8 +53,19 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
       rebuildError: null,
     })),
   )
-  const categories = useCachedCopy<CategorySnapshot>(user, () => askBrain(brain => brain.getCategories()))
-  const skills = useCachedCopy<readonly EmailSkill[]>(user, () => askBrain(brain => brain.getSkills()))
+  const categories = useCachedCopy<CategorySnapshot>(user, {
+    fetch: () => askBrain(brain => brain.getCategories()),
+    copy: ({ categories, isDefault, defaultCategories }) => ({
+      categories: copyRecords(categories),
+      isDefault,
+      defaultCategories: copyRecords(defaultCategories),
+    }),
+  })
+  const skills = useCachedCopy<readonly EmailSkill[]>(user, {
+    fetch: () => askBrain(brain => brain.getSkills()),
+    copy: skills =>
+      skills.map(skill => (skill.schedule ? { ...skill, schedule: { ...skill.schedule } } : { ...skill })),
+  })
   let stopListening: readonly (() => void)[] = []
 
   const resolved = computed(() => resolveProfile(state.persona))
@@ -189,6 +200,9 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     removeCachedSkill,
   }
 })
+
+const copyRecords = <One extends object>(records: readonly One[]): readonly One[] =>
+  records.map(record => ({ ...record }))
 
 type ResolvedProfile = Readonly<{ profile: BrainProfile | null; isStructured: boolean }>
 

@@ -5,14 +5,17 @@ import type { UserScope } from '#renderer/core/user-scope.ts'
  * The store's own copy of what a screen edits, so that the screen shows at once when it opens again. Whoever was given
  * the original may change it.
  */
-export const useCachedCopy = <Value>(user: UserScope, fetch: () => Promise<Value>) => {
+export const useCachedCopy = <Value>(
+  user: UserScope,
+  { fetch, copy }: Readonly<{ fetch: () => Promise<Value>; copy: (value: Value) => Value }>,
+) => {
   const state = user.state<{ value: Value | null }>(() => ({ value: null }))
   /** Counts the writes. It never starts over, so that a refresh from before the sign-out is told apart too. */
   const epoch = shallowRef(0)
   user.onSignOut(() => (epoch.value += 1))
 
   const write = (value: Value): void => {
-    state.value = structuredClone(value)
+    state.value = copy(value)
     epoch.value += 1
   }
 
