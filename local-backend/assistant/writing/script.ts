@@ -39,7 +39,13 @@ const OTHER_REPLY = 'Thank you for your message. I have read it, and will come b
 
 const write: Script = (wish, writer) => {
   if (wish.user_selection_text.trim()) return rewrite(wish, writer)
-  if (wish.text_before_cursor.trim()) return paragraph(scriptedText('A sentence that would fit here.'))
+  if (wish.text_before_cursor.trim()) return paragraph(fittingSentence())
+  return writeReply(wish, writer)
+}
+
+export const fittingSentence = (): string => scriptedText('A sentence that would fit here.')
+
+export const writeReply: Script = (wish, writer) => {
   const [, reply = OTHER_REPLY] = REPLIES.find(([words]) => words.test(wish.user_prompt)) ?? []
   return `${paragraph(scriptedText('Hello,'))}${paragraph(reply)}<p>Best wishes 🙂<br>${escapeHtml(writer)}</p>`
 }
@@ -47,7 +53,7 @@ const write: Script = (wish, writer) => {
 /** The same words again, or only the first sentence. */
 const rewrite: Script = ({ user_selection_text, user_prompt }) => {
   const text = textOfHtml(user_selection_text).replaceAll(scriptedText(''), '')
-  const kept = /\bshort/i.test(user_prompt) ? (/^.*?[.!?](?=\s|$)/s.exec(text)?.[0] ?? text) : text
+  const kept = /\bshort/i.test(user_prompt) ? firstSentenceOf(text) : text
   const lines = scriptedText(kept).split('\n')
   return lines
     .filter(line => line.trim())
@@ -55,24 +61,30 @@ const rewrite: Script = ({ user_selection_text, user_prompt }) => {
     .join('')
 }
 
+export const firstSentenceOf = (text: string): string => /^.*?[.!?](?=\s|$)/s.exec(text)?.[0] ?? text
+
 const askBack = (question: string): string => `<clarify>${escapeHtml(scriptedText(question))}</clarify>`
 
 const tellTools = (phase: string, tools: readonly string[]): string =>
   `<!--AI_WRITE_TOOL_STATUS ${JSON.stringify({ phase, tools })}-->\n`
 
-const changeSubject: Script = ({ user_prompt }) => {
-  const subject = scriptedText(findQuoted(user_prompt) ?? 'Our plans for Friday')
-  return `<subject>${escapeHtml(subject)}</subject><!-- SUBJECT_UPDATED -->`
-}
+const changeSubject: Script = ({ user_prompt }) =>
+  `<subject>${escapeHtml(findSubject(user_prompt))}</subject><!-- SUBJECT_UPDATED -->`
+
+export const findSubject = (prompt: string): string =>
+  scriptedText(findQuoted(prompt) ?? 'Our plans for Friday')
 
 /** Whoever is named gets a copy, and everybody else stays. */
 const addRecipient: Script = ({ user_prompt, to, cc, bcc }) => {
-  const person = findQuoted(user_prompt) ?? /[^\s<>"]+@[^\s<>"]*\w/.exec(user_prompt)?.[0]
+  const person = findPerson(user_prompt)
   if (!person) return askBack('Who shall get a copy?')
   const fields = Object.entries({ to, cc: [...cc, person], bcc })
   const elements = fields.map(([name, people]) => `<${name}>${escapeHtml(people.join(', '))}</${name}>`)
   return `${elements.join('')}<!-- RECIPIENTS_UPDATED -->`
 }
+
+export const findPerson = (prompt: string): string | undefined =>
+  findQuoted(prompt) ?? /[^\s<>"]+@[^\s<>"]*\w/.exec(prompt)?.[0]
 
 const findQuoted = (text: string): string | undefined => /["“„«]([^"“”»]+)["“”»]/.exec(text)?.[1]
 

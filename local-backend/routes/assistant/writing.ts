@@ -1,12 +1,14 @@
 import { type Answer, json, Refusal } from '../../answers.ts'
 import { reasonOf, textModel } from '../../assistant/chosen-model.ts'
+import { namedEventStream } from '../../assistant/event-stream-answer.ts'
 import { suggestByModel, writeByModel } from '../../assistant/writing/model.ts'
+import { ProposalWish, proposeByScript, WITHOUT_PROPOSALS } from '../../assistant/writing/proposal.ts'
 import { suggestByScript, writeByScript } from '../../assistant/writing/script.ts'
 import { SuggestionRequest, Wish } from '../../assistant/writing/wish.ts'
 import { userRoute } from '../../router.ts'
 import type { UserStore } from '../../store/user-store.ts'
 
-/** The answered mail comes along whole. */
+/** The answered mail comes along whole, and so does each earlier state of the draft. */
 const LARGE_MAIL = { maxBodyBytes: 20 * 2 ** 20 }
 
 const modelOf = (store: UserStore) => {
@@ -56,6 +58,15 @@ export default [
         model ? writeByModel(model, wish, signal) : writeByScript(wish, store, signal),
         signal,
       )
+    },
+    LARGE_MAIL,
+  ),
+
+  userRoute(
+    'POST /api/gmail/draft/proposal',
+    (request, store) => {
+      if (modelOf(store)) return namedEventStream(WITHOUT_PROPOSALS)
+      return namedEventStream(proposeByScript(request.readBody(ProposalWish), store, request.signal))
     },
     LARGE_MAIL,
   ),
