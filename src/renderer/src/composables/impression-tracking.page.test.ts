@@ -1,0 +1,81 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { h, nextTick, ref } from 'vue'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useImpressionTracking } from './impression-tracking.ts'
+
+/** The share of the window is measured against the whole browser page, in which the test's page is a frame. */
+const windowHeight = () => (window.top ?? window).innerHeight
+
+/** In a box that scrolls, so that it is out of view at first. Answers the keys that were viewed. */
+const track = (firstKey: string, height: string) => {
+  const viewed: string[] = []
+  const key = ref(firstKey)
+  showComponent({
+    setup() {
+      const target = ref<HTMLElement>()
+      useImpressionTracking({ target, key, onView: () => viewed.push(key.value) })
+      return () =>
+        h('div', { class: 'box', style: 'position: fixed; inset: 0; overflow: auto' }, [
+          h('div', { style: 'height: 100vh' }),
+          h('div', { ref: target, style: { height } }),
+          h('div', { style: 'height: 100vh' }),
+        ])
+    },
+  })
+  const box = [...document.querySelectorAll('.box')].at(-1)
+  return { viewed, key, scrollTo: (top: number) => box?.scrollTo({ top }) }
+}
+
+/** Observers are told once a frame has been drawn. */
+const drawFrames = async () => {
+  for (let frame = 0; frame < 3; frame++) await new Promise(resolve => requestAnimationFrame(resolve))
+}
+
+const hidePage = () => {
+  let state: DocumentVisibilityState = 'hidden'
+  Object.defineProperty(document, 'visibilityState', { get: () => state, configurable: true })
+  onTestFinished(() => void Reflect.deleteProperty(document, 'visibilityState'))
+  return () => {
+    state = 'visible'
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+}
+
+test('half of an element in view counts once for each key, whoever shows it', async () => {
+  const { viewed, key, scrollTo } = track('half', '200px')
+  scrollTo(90)
+  await drawFrames()
+  expect(viewed).toEqual([])
+  scrollTo(110)
+  await expect.poll(() => viewed).toEqual(['half'])
+  scrollTo(0)
+  scrollTo(110)
+  key.value = 'another'
+  await expect.poll(() => viewed).toEqual(['half', 'another'])
+
+  const again = track('half', '200px')
+  again.scrollTo(200)
+  await drawFrames()
+  again.key.value = 'third'
+  await nextTick()
+  expect(again.viewed).toEqual(['third'])
+})
+
+test('an element larger than the window counts once it covers half of that', async () => {
+  const { viewed, scrollTo } = track('large', `${20 * windowHeight()}px`)
+  scrollTo(0.2 * window.innerHeight)
+  await drawFrames()
+  expect(viewed).toEqual([])
+  scrollTo(3 * window.innerHeight)
+  await expect.poll(() => viewed).toEqual(['large'])
+})
+
+test('nobody sees what shows in a hidden window, until that shows again', async () => {
+  const showPage = hidePage()
+  const { viewed, scrollTo } = track('hidden', '200px')
+  scrollTo(200)
+  await drawFrames()
+  expect(viewed).toEqual([])
+  showPage()
+  expect(viewed).toEqual(['hidden'])
+})
