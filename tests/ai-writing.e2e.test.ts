@@ -1,6 +1,8 @@
 import { once } from 'node:events'
+import { readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { PassThrough } from 'node:stream'
 import { finished } from 'node:stream/promises'
 import { expect, test } from 'vitest'
@@ -172,7 +174,7 @@ test('a send accepts what the assistant shows, whole or half, and nobody who is 
   expect(app.backend.requests.to(LEARNING)).toEqual([])
 })
 
-test('what the user changes in an accepted text is learned once, also after the process was killed', async () => {
+test('what the user changes in an accepted text is learned once and told, also after a kill', async () => {
   const { app, page, panel, editor, button, reply, ask, readSent } = await openReply()
   const sendClosedWith = async (subject: string, closing: string) => {
     await reply(subject)
@@ -185,28 +187,64 @@ test('what the user changes in an accepted text is learned once, also after the 
     await page().keyboard.type(`${closing},`)
     await button('Send').click()
   }
-  const readClosing = () =>
-    page().evaluate(async () => {
-      const answer = await vedovudBridge.emailBrain.getCached()
-      const text = JSON.stringify(answer.success && answer.data.persona?.profile?.sections)
-      return /Close with “(\w+)”/.exec(text)?.[1]
-    })
-  await page().evaluate(
-    'window.toasts = []; void vedovudBridge.emailBrain.onLearningToast(toast => toasts.push(toast.whatChanged))',
-  )
+  const rule = (closing: string) =>
+    page()
+      .getByRole('listitem')
+      .filter({ hasText: new RegExp(`^Close with “${closing}”`) })
+
   await sendClosedWith('Panel', 'Cheers')
+  const toast = page().locator('.toast').filter({ hasText: 'Close with “Cheers”.' })
+  await toast.waitFor()
+  expect(await toast.count()).toBe(1)
+  await toast.getByRole('button', { name: 'View' }).click()
+  await rule('Cheers').waitFor()
   expect((await readSent(1)).body).toContain('Cheers')
-  await waitFor('the toast', async () => (await page().evaluate('toasts.length')) === 1)
-  expect(await page().evaluate('toasts')).toEqual([['Close with “Cheers”']])
-  expect(await readClosing()).toBe('Cheers')
+  await button('Mail').click()
 
   app.backend.faults.plan(LEARNING, { heldUntil: new Promise(() => {}) })
   await sendClosedWith('Invoice', 'Thanks')
   await app.backend.requests.waitFor(LEARNING, 2)
   await app.process().kill()
   await app.startAgain()
-  await waitFor('the closing to be learned', async () => (await readClosing()) === 'Thanks')
+  await button('Doduz Adevu').click()
+  await rule('Thanks').waitFor()
   expect(app.backend.requests.to(LEARNING)).toHaveLength(3)
+})
+
+test('whoever silences what the assistant tells of its learning hears no more of it, also after a restart', async () => {
+  const { app } = await startMailScreen({ messagesPerMailbox: 0 })
+  const PREFERENCE = '/api/inbox-brain/preferences/silence-learning-toast'
+  const sendClosedWith = (closing: string) =>
+    app.page().evaluate(
+      words =>
+        vedovudBridge.emailBrain.recordAiDraftEdit({
+          aiOriginalHtml: '<p>Fine.</p><p>Best wishes</p>',
+          finalHtml: `<p>Fine.</p><p>${words}</p>`,
+          mode: 'reply',
+          subject: 'Lunch',
+          toCount: 1,
+          ccCount: 0,
+          bccCount: 0,
+          firstRecipientName: null,
+        }),
+      closing,
+    )
+  const silence = () => app.page().getByRole('button', { name: 'Turn these notices off' })
+
+  // It is read once the assistant learns from this user.
+  await app.backend.requests.waitFor(`GET ${PREFERENCE}`)
+  await sendClosedWith('Cheers')
+  await silence().click()
+  await app.backend.requests.waitFor(`PUT ${PREFERENCE}`)
+  await app.process().quit()
+  await app.startAgain()
+  await app.backend.requests.waitFor(`GET ${PREFERENCE}`, 2)
+  await sendClosedWith('Thanks')
+  await waitFor('the toast to be held back', async () => {
+    const log = await readFile(join(app.userDataFolder, 'logs/app.log'), 'utf8')
+    return log.includes('learning-toast suppressed reason:user_silenced')
+  })
+  expect(await silence().count()).toBe(0)
 })
 
 test('a hostile answer runs nothing, loads nothing and changes only its own text', async () => {
