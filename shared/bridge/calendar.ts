@@ -70,7 +70,7 @@ export const calendarTable = {
     [request: CalendarEventListParams & Readonly<{ joinInFlight?: boolean }>],
     CalendarEventList
   >(),
-  /** Fails when the device could not look, which is not the same as nothing found. */
+  /** Both without descriptions and attendees. This one fails when the device could not look: that is not "none found". */
   searchEventsLocal: operation<[search: CalendarSearchParams], CalendarDeviceSearchResult>(),
   searchEvents: operation<[search: CalendarSearchParams], CalendarSearchResult>(),
   /** Null when the server knows no such event. Only this read has the formatted description. */

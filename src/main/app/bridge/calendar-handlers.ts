@@ -2,7 +2,7 @@ import type { CalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import type { CalendarService } from '#main/calendar/calendar-service.ts'
 import { isValidCalendarSearchParams } from '#shared/calendar/event-search.ts'
 import { isRecord, textOf } from '#shared/outside-values.ts'
-import type { CalendarSearchParams } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, CalendarSearchParams } from '#shared/types/calendar-event.ts'
 import { type GrantServices, openGrantPage } from '../account/grant-page.ts'
 import { answerCalendar } from './calendar/answer-calendar.ts'
 import { respondEvent, updateEvent } from './calendar-changes.ts'
@@ -50,9 +50,15 @@ export const calendarHandlers = (services: CalendarServices) => {
     listEvents: (_window, request) =>
       answerCalendar('listEvents', () => calendarService.refreshAndCache(request)),
     searchEventsLocal: (_window, search) =>
-      answerCalendar('searchEventsLocal', () => calendarService.searchCached(requireSearch(search))),
+      answerCalendar('searchEventsLocal', async () => {
+        const found = await calendarService.searchCached(requireSearch(search))
+        return { ...found, events: found.events.map(asSearchResult) }
+      }),
     searchEvents: (_window, search) =>
-      answerCalendar('searchEvents', () => calendarApi.searchEvents(requireSearch(search))),
+      answerCalendar('searchEvents', async () => {
+        const found = await calendarApi.searchEvents(requireSearch(search))
+        return { ...found, events: found.events.map(asSearchResult) }
+      }),
     getEvent: (_window, event) => answerCalendar('getEvent', () => calendarApi.getEvent(event)),
 
     updateEvent: (_window, change) =>
@@ -91,3 +97,6 @@ const requireSearch = (search: unknown): CalendarSearchParams => {
   if (!isValidCalendarSearchParams(search)) throw new Error('invalid_args')
   return search
 }
+
+/** A common word finds thousands of events. With what no list of results shows, they would take seconds to the page. */
+const asSearchResult = ({ description, attendees, ...event }: CalendarEvent): CalendarEvent => event
