@@ -167,8 +167,9 @@ test('a card shows what the directories know, and only what they answer to its l
   await answer(2, 'mira')
   await expect.element(card).toHaveAttribute('aria-busy', 'false')
   await expect.element(card.getByText('Mira Okafor')).toBeVisible()
-  await expect.element(card.getByText('M', { exact: true })).toBeVisible()
   await expect.poll(() => card.element().querySelector('img')).toBeNull()
+  const initial = card.element().querySelector('[data-initial="M"]')
+  expect(initial?.checkVisibility({ visibilityProperty: true })).toBe(true)
 })
 
 test('a name that somebody gave counts also where the address begins with it', async () => {
