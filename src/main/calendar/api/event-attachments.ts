@@ -1,5 +1,6 @@
 // Files of events. Only Outlook keeps them.
 
+import { FileForm } from '#main/foundation/http/file-form.ts'
 import { EVENT_ATTACHMENT_MAX_BYTES } from '#shared/calendar/constants.ts'
 import { omitUndefined, type WireRecord } from '#shared/read-fields.ts'
 import type {
@@ -16,10 +17,8 @@ const DOWNLOAD_TIMEOUT_MS = 60_000
 
 export const eventAttachments = ({ transport }: CalendarApi) => ({
   async uploadAttachment(file: EventAttachmentUpload): Promise<EventAttachmentResult> {
-    const { eventId, platform, accountEmail, filename, mimeType } = file
-    const body = new FormData()
-    const type = mimeType || 'application/octet-stream'
-    body.append('file', new File([requireFile(file.fileBytes)], filename, { type }))
+    const { eventId, platform, accountEmail } = file
+    const body = new FileForm('file', { ...file, fileBytes: requireFile(file.fileBytes) })
     const query = { platform, account_email: accountEmail }
     const client = await transport.post(
       'uploadAttachment',
@@ -62,10 +61,10 @@ const attachmentPath = (eventId: string, attachmentId: string): string =>
   eventPath(eventId, `/attachments/${encodeURIComponent(attachmentId)}`)
 
 /** Comes from a window. */
-const requireFile = (fileBytes: unknown): Uint8Array<ArrayBuffer> => {
+const requireFile = (fileBytes: unknown): Uint8Array => {
   if (!(fileBytes instanceof Uint8Array)) throw new Error('Invalid attachment data')
   if (fileBytes.byteLength > EVENT_ATTACHMENT_MAX_BYTES) throw new Error('Attachment exceeds 25 MB')
-  return fileBytes as Uint8Array<ArrayBuffer>
+  return fileBytes
 }
 
 /** Without the event in the answer, the caller has to read it again. */

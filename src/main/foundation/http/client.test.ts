@@ -10,6 +10,7 @@ import { forceOffline } from '../offline-switch.ts'
 import { getUserConfig } from '../user-config/store.ts'
 import { VURaziClient } from './client.ts'
 import type { ClientOptions } from './client-options.ts'
+import { FileForm } from './file-form.ts'
 import {
   setVURaziNetObserver,
   setVURaziTrackingDelegate,
@@ -98,6 +99,25 @@ test('sends a form with its files', async () => {
   const { headers, body } = await server.requests.waitFor('POST /api/form')
   expect(headers['content-type']).toMatch(/^multipart\/form-data; boundary=/)
   expect(String(body)).toMatch(/name="picture"; filename="cat.png"\s+Content-Type: image\/png\s+pixels/)
+})
+
+test('sends a large file in a form, whole also at the second attempt', async () => {
+  const fileBytes = Buffer.alloc(600_000, 'pixels')
+  const form = new FileForm('file', { filename: 'my "cat"\n.png', mimeType: 'a/b\r\nX: y', fileBytes })
+  server.faults.plan('POST /api/file', { answer: { status: 503 } })
+  server.faults.plan('POST /api/file', { answer: { status: 201 } })
+  await clientOf({ maxRetries: 1, retryDelay: 1 }).post(at('/api/file'), form)
+  const sent = server.requests.to('POST /api/file')
+  expect(sent).toHaveLength(2)
+  for (const { headers, body } of sent) {
+    const answer = new Response(new Uint8Array(body), {
+      headers: { 'content-type': `${headers['content-type']}` },
+    })
+    const file = (await answer.formData()).get('file') as File
+    expect([file.name, file.type]).toEqual(['my "cat"\n.png', 'application/octet-stream'])
+    expect(fileBytes.equals(await file.bytes())).toBe(true)
+    expect(headers['content-length']).toBe(String(form.size))
+  }
 })
 
 test('waits as long as a failing server asks for, and names the retry', async () => {

@@ -1,4 +1,5 @@
 import { Blob } from 'node:buffer'
+import { FileForm } from './file-form.ts'
 import type { RequestSettings } from './transport.ts'
 
 /** Bytes, strings, blobs and forms go out as they are; any other object goes out as JSON. */
@@ -10,6 +11,7 @@ export const encodePayload = (payload: Payload, contentType?: string): EncodedPa
   if (payload === null || payload === undefined) return { body: null }
   // The type of a form names the border between its fields, which only the sender knows.
   if (payload instanceof FormData) return { body: payload }
+  if (payload instanceof FileForm) return { body: payload, contentType: payload.contentType }
   // A body that is a text would get a type from the library, and a signed address may allow none.
   if (typeof payload === 'string') return { body: new TextEncoder().encode(payload), contentType }
   if (isSentUnchanged(payload)) return { body: payload, contentType }

@@ -1,10 +1,11 @@
 import type { RequestInit, Response, FormData as SentFormData } from 'undici'
 import { connectionsFor } from './connections.ts'
+import { FileForm } from './file-form.ts'
 
 export type RequestSettings = Readonly<{
   method?: string
   headers: Readonly<Record<string, string>>
-  body?: RequestInit['body'] | FormData
+  body?: RequestInit['body'] | FormData | FileForm
   signal?: AbortSignal | undefined
   redirect?: 'follow' | 'manual' | 'error'
 }>
@@ -17,12 +18,20 @@ export const sendRequest: SendRequest = async (url, { body = null, signal = null
   const { fetch, FormData: SentForm } = await import('undici')
   return fetch(url, {
     ...settings,
-    body: body instanceof FormData ? copyForm(body, new SentForm()) : body,
+    ...(body instanceof FileForm
+      ? streamForm(body, settings.headers)
+      : { body: body instanceof FormData ? copyForm(body, new SentForm()) : body }),
     signal,
     credentials: 'omit',
     dispatcher: await connectionsFor(url),
   })
 }
+
+const streamForm = (form: FileForm, headers: RequestSettings['headers']): RequestInit => ({
+  headers: { ...headers, 'Content-Length': String(form.size) },
+  body: form.read(),
+  duplex: 'half',
+})
 
 /** The library knows only forms of its own kind. */
 const copyForm = (form: FormData, sent: SentFormData): SentFormData => {

@@ -183,3 +183,23 @@ test('what the card has saved is shown, and not the list that still lacks it', a
   await read()
   expect(world.shown.at(-1)).toEqual(['Changed since', true])
 })
+
+test('what the card itself has changed in the files is no newer version, but anything else is', async () => {
+  const { watch, world, read } = await openWatch()
+  const own = { ...EVENT, etag: '2', attachments: [{ filename: 'Plan.pdf' }] }
+  const change = (event: CalendarEvent) => Object.assign(world, { row: event, answer: () => found(event) })
+  const older = Promise.withResolvers<Answer>()
+  world.answer = () => older.promise
+  await read()
+  change(own)
+  watch.noteFileChange(own)
+  older.resolve(found(EVENT))
+  await nextTurn()
+  expect([watch.state.event, world.shown]).toEqual([own, []])
+
+  change({ ...own, title: 'Later' })
+  await read()
+  change({ ...own, title: 'Later', etag: '3', attachments: [] })
+  await read()
+  expect(world.shown).toHaveLength(2)
+})
