@@ -48,6 +48,8 @@ try {
     'parsing them',
     run('parseTexts', [BEFORE, AFTER]),
   )
+  if (await page.evaluate(`isSimplified(${JSON.stringify(BEFORE)}, ${JSON.stringify(AFTER)})`))
+    console.log('It ran out of time, and only showed whole parts as changed')
 } finally {
   await closeAll()
 }

@@ -23,10 +23,15 @@ const parseTexts = (texts: readonly string[]): number =>
   })
 
 const compareTexts = (before: string, after: string): number =>
-  timed(() =>
-    buildAiWriteDiff(before, after, document, () => {
-      throw new Error('The comparison has run out of time')
-    }),
-  )
+  timed(() => buildAiWriteDiff(before, after, document))
 
-Object.assign(window, { cutBody, parseTexts, compareTexts })
+/** Whether time has run out, so that the comparison only shows whole parts as changed. */
+const isSimplified = (before: string, after: string): boolean => {
+  let result = false
+  buildAiWriteDiff(before, after, document, () => {
+    result = true
+  })
+  return result
+}
+
+Object.assign(window, { cutBody, parseTexts, compareTexts, isSimplified })

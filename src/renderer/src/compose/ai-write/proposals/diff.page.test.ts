@@ -20,6 +20,14 @@ const show = (before: string, after: string, mode?: 'word' | 'paragraph'): strin
 test.for<[name: string, before: string, after: string, shown: string, mode?: 'paragraph']>([
   ['nothing', '<p>a <b>b</b></p>\n', '<p>a <b>b</b></p>\n', '<p>a <b>b</b></p>\n'],
   ['a word', '<p>Hello world</p>', '<p>Hello there</p>', '<p>Hello [world]{there}</p>'],
+  [
+    'words among others that stay',
+    '<p>a b c d e f</p>',
+    '<p>a b x d y f</p>',
+    '<p>a b [c]{x} d [e]{y} f</p>',
+  ],
+  ['a word that comes twice', 'we are here', 'we are are here', 'we are {are }here'],
+  ['the end of a word', 'a wor d', 'a word d', 'a [wor]{word} d'],
   ['a word of a script without blanks', '我们明天见', '我们今天见', '我们[明天]{今天}见'],
   [
     'a whole paragraph',
@@ -85,10 +93,8 @@ test.for<[name: string, build: (words: readonly string[]) => string]>([
   // The same words in another order share enough that nothing can be left out beforehand.
   const words = Array.from({ length: 40_000 }, (_, index) => `w${(index * 7919) % 40_009}`)
   const [before, after] = [build(words), build(words.toReversed())]
-  const started = performance.now()
   let isSimplified = false
   const diff = buildAiWriteDiff(before, after, document, () => (isSimplified = true))
-  console.log(performance.now() - started)
   expect(isSimplified).toBe(true)
   for (const [change, html] of [
     ['deleted', before],

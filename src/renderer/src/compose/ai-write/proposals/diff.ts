@@ -13,6 +13,7 @@ import {
 import { parseCanonicalTemplate } from '#renderer/core/html/editor-html.ts'
 import { SPLIT_AFTER, SPLIT_BEFORE } from '../session/join-halves.ts'
 import { compareLists, type Stretch } from './compare-lists.ts'
+import { compareWords, countSameEnds } from './compare-words.ts'
 
 type PreviewMode = 'word' | 'paragraph'
 
@@ -60,7 +61,9 @@ export const buildAiWriteDiff = (
     deadline: performance.now() + BUDGET_MS,
     textOf: rememberTexts(),
   }
-  return gather(document, compareChildren(comparison, old, current))
+  const diff = gather(document, compareChildren(comparison, old, current))
+  diff.normalize()
+  return diff
 }
 
 const parseWithoutSplitMarks = (html: string, document: Document): DocumentFragment => {
@@ -159,11 +162,7 @@ const isSimilar = ({ textOf }: Comparison, old: Node, current: Node): boolean =>
   if (nameOf(old) !== nameOf(current)) return false
   const [text, other] = [textOf(old), textOf(current)]
   if (!text.trim() || !other.trim()) return false
-  const shorter = Math.min(text.length, other.length)
-  let start = 0
-  while (start < shorter && text[start] === other[start]) start++
-  let end = 0
-  while (end < shorter - start && text.at(-1 - end) === other.at(-1 - end)) end++
+  const { start, end } = countSameEnds(text, other)
   return 2 * (start + end) >= Math.max(text.length, other.length)
 }
 
@@ -231,9 +230,9 @@ const isParagraph = (element: Element): boolean =>
   matchesSelector(element, 'p, div') && selectAll(element, BLOCKS_IN_PARAGRAPH).length === 0
 
 function* compareTexts(comparison: Comparison, before: string, after: string): Generator<Node> {
-  const { document, onSimplified } = comparison
+  const { document, onSimplified, segmenter } = comparison
   const text = (words: readonly string[]): Text => document.createTextNode(words.join(''))
-  const stretches = compareWords(comparison, before, after)
+  const stretches = compareWords(before, after, segmenter, () => timeLeft(comparison))
   if (!stretches) {
     onSimplified()
     yield mark(document, text([before]), 'deleted')
@@ -245,34 +244,6 @@ function* compareTexts(comparison: Comparison, before: string, after: string): G
     if (added.length > 0) yield mark(document, text(added), 'inserted')
     if (kept.length > 0) yield text(kept.map(({ current }) => current))
   }
-}
-
-const compareWords = (
-  comparison: Comparison,
-  before: string,
-  after: string,
-): readonly Stretch<string>[] | null => {
-  const [old, current] = [cutWords(comparison, before), cutWords(comparison, after)]
-  return (
-    old &&
-    current &&
-    compareLists(old, current, {
-      isSame: (one, other) => one === other,
-      keysOf: word => [word],
-      timeoutMs: timeLeft(comparison),
-    })
-  )
-}
-
-/** Null when time runs out: a long text takes longer to cut than to compare. */
-const cutWords = (comparison: Comparison, text: string): readonly string[] | null => {
-  const words: string[] = []
-  for (const { segment } of comparison.segmenter.segment(text)) {
-    // To ask for the time at each word would take longer than to cut it.
-    if (words.length % 500 === 0 && timeLeft(comparison) === 0) return null
-    words.push(segment)
-  }
-  return words
 }
 
 const mark = (document: Document, node: Node, change: keyof typeof STYLES, moreStyle = ''): Element => {

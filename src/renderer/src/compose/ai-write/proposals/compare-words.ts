@@ -1,0 +1,72 @@
+import { compareLists, type Stretch } from './compare-lists.ts'
+
+/** How many characters are the same from the start, and how many of the others from the end. */
+export const countSameEnds = (text: string, other: string): Readonly<{ start: number; end: number }> => {
+  const shorter = Math.min(text.length, other.length)
+  let start = 0
+  while (start < shorter && text[start] === other[start]) start++
+  let end = 0
+  while (end < shorter - start && text[text.length - 1 - end] === other[other.length - 1 - end]) end++
+  return { start, end }
+}
+
+/** Null when `timeLeft` gets to 0, in milliseconds. */
+export const compareWords = (
+  before: string,
+  after: string,
+  segmenter: Intl.Segmenter,
+  timeLeft: () => number,
+): readonly Stretch<string>[] | null => {
+  // To cut a text into words takes longer than to compare them, and most of it is the same.
+  const start = findWordStart(before, after, countSameEnds(before, after).start)
+  const [oldRest, newRest] = [before.slice(start), after.slice(start)]
+  const end = countSameWordsAtEnd(oldRest, newRest)
+  const old = cutWords(oldRest.slice(0, oldRest.length - end), segmenter, timeLeft)
+  const current = cutWords(newRest.slice(0, newRest.length - end), segmenter, timeLeft)
+  const stretches =
+    old &&
+    current &&
+    compareLists(old, current, {
+      isSame: (one, other) => one === other,
+      keysOf: word => [word],
+      timeoutMs: timeLeft(),
+    })
+  return stretches && [keep(before.slice(0, start)), ...stretches, keep(after.slice(after.length - end))]
+}
+
+const keep = (text: string): Stretch<string> => ({
+  ...{ removed: [], added: [] },
+  kept: text ? [{ old: text, current: text }] : [],
+})
+
+/** The last one up to a place before which both texts are the same. */
+const findWordStart = (text: string, other: string, from: number): number => {
+  for (let at = from; at > 0; at--) if (isWordStart(text, at) && isWordStart(other, at)) return at
+  return 0
+}
+
+const countSameWordsAtEnd = (text: string, other: string): number => {
+  for (let count = countSameEnds(text, other).end; count > 0; count--)
+    if (isWordStart(text, text.length - count) && isWordStart(other, other.length - count)) return count
+  return 0
+}
+
+/** In every script a letter behind a blank begins a word. */
+const isWordStart = (text: string, at: number): boolean =>
+  text[at - 1] === ' ' && /^[\p{L}\p{N}]/u.test(text[at] ?? '')
+
+const cutWords = (
+  text: string,
+  segmenter: Intl.Segmenter,
+  timeLeft: () => number,
+): readonly string[] | null => {
+  // Nothing here needs the rules of the segmenter, which takes long to start.
+  if (/^[\p{Script=Latin}\d ]*$/u.test(text)) return text.match(/ +|[^ ]+/g) ?? []
+  const words: string[] = []
+  for (const { segment } of segmenter.segment(text)) {
+    // To ask for the time at each word would take longer than to cut it.
+    if (words.length % 500 === 0 && timeLeft() === 0) return null
+    words.push(segment)
+  }
+  return words
+}
