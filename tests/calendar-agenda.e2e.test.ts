@@ -51,7 +51,5 @@ test('the agenda lists the coming days, also as the first view after a restart, 
     .click()
   await details('Lantern walk').waitFor()
   await app.page().keyboard.press('Escape')
-  await expect
-    .poll(() => entry('Lantern walk').evaluate(element => element === document.activeElement))
-    .toBe(true)
+  await entry('Lantern walk').and(app.page().locator(':focus')).waitFor()
 })

@@ -19,8 +19,10 @@ const page = () => screen.app.page()
 const button = (name: string | RegExp) => page().getByRole('button', { name })
 
 const findEvent = (title: string) => {
-  const [start, end] = [-7, 28].map(days => new Date(Date.now() + days * DAY_MS).toISOString())
-  const event = calendar.listEvents({ start, end }).events.find(candidate => candidate.title === title)
+  const inDays = (days: number): string => new Date(Date.now() + days * DAY_MS).toISOString()
+  const event = calendar
+    .listEvents({ start: inDays(-7), end: inDays(28) })
+    .events.find(candidate => candidate.title === title)
   if (!event) throw new Error(`${title} is in no calendar`)
   return event
 }

@@ -54,7 +54,7 @@ test('on the day of a clock change a meeting is planned across zones, and the ca
   for (const zone of [TOKYO, KOLKATA]) {
     const marker = await page.locator(`.hours [data-zone="${zone}"] .midnight`).evaluate(element => {
       const { parentElement: column } = element
-      return (Number.parseFloat(getComputedStyle(element).top) * 24) / (column?.clientHeight ?? 0)
+      return (Number.parseFloat(element.style.insetBlockStart) * 24) / (column?.clientHeight ?? 0)
     })
     expect(marker).toBeCloseTo(midnightIn(zone), 1)
   }
