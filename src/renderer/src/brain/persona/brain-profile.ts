@@ -61,7 +61,7 @@ export type BrainCard = SecondOpinion &
     id: string
     title: string
     monoTitle?: boolean
-    meta?: readonly string[]
+    meta?: readonly (string | number)[]
     body?: string
     description?: string
     bullets?: readonly Readonly<{ name: string; detail?: string }>[]
@@ -106,7 +106,7 @@ const readCard = (card: WireRecord): BrainCard =>
     id: idText(card.id),
     title: wireText(card.title),
     monoTitle: wireBoolean(card.monoTitle),
-    meta: filledTexts(card.meta),
+    meta: wireList(card.meta).filter(isTextOrNumber),
     body: filledText(card.body),
     description: filledText(card.description),
     bullets: wireList(card.bullets)
@@ -132,5 +132,8 @@ const withId = (list: unknown): readonly WireRecord[] =>
   wireList(list)
     .filter(isRecord)
     .filter(({ id }) => idText(id) !== '')
+
+const isTextOrNumber = (value: unknown): value is string | number =>
+  (typeof value === 'string' && value !== '') || Number.isFinite(value)
 
 const filledTexts = (list: unknown): readonly string[] => stringsIn(list).filter(text => text !== '')
