@@ -3,6 +3,7 @@
 import { attachmentNamed } from '../attachments.ts'
 import { Random } from '../random.ts'
 import { DANIEL, ELIF, JONAS } from '../recent/people.ts'
+import { attachedFile } from '../sample-files.ts'
 import type { PlannedCalendar, PlannedEvent } from './planned-event.ts'
 
 export const OFFICE_CALENDARS: readonly PlannedCalendar[] = [
@@ -20,7 +21,7 @@ export const OFFICE_EVENTS: readonly PlannedEvent[] = [
     meeting: { type: 'teams', url: 'https://www.viriroro.example/call/school-hall' },
     attachments: [
       { ...attachmentNamed('Fee proposal.xlsx', new Random(62)), size: 58 * 1024 },
-      { ...attachmentNamed('Drawings as built.pdf', new Random(63)), size: 412 * 1024 },
+      attachedFile('Drawings as built.pdf'),
     ],
     colorId: 'Tender',
   },

@@ -51,11 +51,11 @@ const showFiles = (opened: CalendarEvent, { hasPreview = true } = {}) => {
   openPageBridge({
     calendar: {
       uploadAttachment: async ({ filename, fileBytes }) => {
-        await writes.answer([filename, fileBytes.length])
+        writes.answer([filename, fileBytes.length])
         return server.answer()
       },
       deleteAttachment: async ({ attachmentId }) => {
-        await writes.answer(attachmentId)
+        writes.answer(attachmentId)
         return server.answer()
       },
       getEvent: async () => server.reread(),
@@ -63,7 +63,7 @@ const showFiles = (opened: CalendarEvent, { hasPreview = true } = {}) => {
     shell: { openExternal: opens.answer },
     mail: {
       downloadAttachment: async file => {
-        await downloads.answer(file)
+        downloads.answer(file)
         return { success: true, data: { path: '' } }
       },
     },
