@@ -8,9 +8,10 @@ import { finished } from 'node:stream/promises'
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { AiDraftWriteEvent, AiWriteRequest } from '#shared/types/ai-write.ts'
+import type { UserConfig } from '#shared/types/user-config.ts'
 import { afterUse } from './support/after-use.ts'
 import { composeControls } from './support/app/compose-controls.ts'
-import { createMailScreen, startMailScreen } from './support/app/mail-screen.ts'
+import { createMailScreen, startMailScreen, WITHOUT_PROPOSALS } from './support/app/mail-screen.ts'
 import { rawMail } from './support/mail-servers/raw-mail.ts'
 import { readMail } from './support/mail-servers/read-mail.ts'
 import { dataOf } from './support/mailbox/open-mail-calls.ts'
@@ -70,8 +71,12 @@ test('a window hears a text as it is written, until it stops it or the user sign
 })
 
 const LEARNING = 'POST /api/inbox-brain/persona/ai-draft-edit-learn'
-const openReply = async () => {
-  const screen = await createMailScreen({ messagesPerMailbox: 0 }, {}, { aiWriteAutoOpenOnReply: true })
+const openReply = async (settings: Partial<UserConfig> = WITHOUT_PROPOSALS) => {
+  const screen = await createMailScreen(
+    { messagesPerMailbox: 0 },
+    {},
+    { aiWriteAutoOpenOnReply: true, ...settings },
+  )
   const controls = composeControls(screen)
   const { page, editor } = controls
   const imap = await screen.addDovecotAccount()
@@ -279,4 +284,45 @@ test('a hostile answer runs nothing, loads nothing and changes only its own text
   await button('Attach').click({ timeout: 5000 })
   expect(await page().evaluate('window.hacked')).toBeUndefined()
   expect(requests).toEqual([])
+})
+
+const PROPOSAL = 'POST /api/gmail/draft/proposal'
+
+test('a proposal shows as changes of the reply, can be taken back, waits while another message is read, and is sent', async () => {
+  const { app, page, panel, editor, button, reply, ask, line, readSent, ...screen } = await openReply({})
+  const accept = panel.getByRole('button', { name: 'Accept' })
+  await reply('Panel')
+  const answer = await editor().textContent()
+  await ask('Decline politely')
+  await accept.waitFor()
+  expect(await editor().locator('[data-ai-write-change="inserted"]').allTextContents()).toContainEqual(
+    expect.stringContaining('Unfortunately'),
+  )
+  await accept.click()
+  await panel.waitFor({ state: 'detached' })
+  expect(await editor().innerHTML()).toMatch(/Unfortunately.*Kind regards.*Thursday\?/s)
+  await button('Undo').click()
+  await page().getByText('The draft is as it was').waitFor()
+  const withoutPanel = (await editor().textContent()) ?? ''
+  expect(withoutPanel).not.toContain('Unfortunately')
+  expect(answer).toContain(withoutPanel.trim())
+
+  await button('Write').click()
+  await ask('Decline politely')
+  await accept.waitFor()
+  await line('Invoice').click()
+  await screen.body().getByText('Thursday?').waitFor()
+  await reply('Panel')
+  await accept.waitFor()
+  await button('Send').click()
+  const { body } = await readSent(1)
+  expect(body.replace(/<[^>]*>/g, ' ')).toMatch(/Unfortunately.*Kind regards.*Thursday\?/s)
+  expect(body.match(/Unfortunately|Kind regards|Thursday\?/g)).toHaveLength(3)
+  expect(body).not.toMatch(TRACES)
+
+  app.backend.faults.plan(PROPOSAL, { answer: { status: 500 } })
+  await reply('Invoice')
+  await ask('Say yes')
+  await editor().getByText('that suits me well').waitFor()
+  expect(await panel.getByRole('alert').count()).toBe(0)
 })

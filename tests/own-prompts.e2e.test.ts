@@ -1,14 +1,21 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { composeControls } from './support/app/compose-controls.ts'
-import { createMailScreen } from './support/app/mail-screen.ts'
+import { createMailScreen, WITHOUT_PROPOSALS } from './support/app/mail-screen.ts'
 
 const PROMPTS = 'POST /api/vu-zodar/settings/shortcuts'
 const LANGUAGE = 'POST /api/user/agent-language'
 const WRITING = 'POST /api/gmail/draft'
 
 test('a prompt from the settings writes a reply in the language chosen last, until it is switched off', async () => {
-  const screen = await createMailScreen({ messagesPerMailbox: 5 }, {}, { aiWriteAutoOpenOnReply: true })
+  const screen = await createMailScreen(
+    { messagesPerMailbox: 5 },
+    {},
+    {
+      ...WITHOUT_PROPOSALS,
+      aiWriteAutoOpenOnReply: true,
+    },
+  )
   await screen.signIn()
   const { page, button } = composeControls(screen)
   const { backend } = screen.app

@@ -18,6 +18,9 @@ import { startApp } from './start-app.ts'
 
 export type MailScreen = Awaited<ReturnType<typeof createMailScreen>>
 
+/** The assistant answers the sample user's wishes with plain texts. Earlier settings than this version switch it on. */
+export const WITHOUT_PROPOSALS = { version: 6, aiWriteV2Enabled: false } as const
+
 /** Settles when the first rows show. */
 export const startMailScreen = async (sample?: SampleOptions): Promise<MailScreen> => {
   const screen = await createMailScreen(sample)

@@ -78,7 +78,12 @@ export type AiWriteInteractionEntry =
     }>
 
 /** Element ids: the replaced text, and what would replace it. */
-export type AiWritePreviewPair = Readonly<{ originalId: string; generatedId: string }>
+export type AiWritePreviewPair = Readonly<{
+  originalId: string
+  generatedId: string
+  /** None for the whole body. */
+  segmentId?: string
+}>
 
 /** What outlives the composer while the user reads another message. Plain data, no live references. */
 export type AiWritePanelState = Readonly<{
@@ -137,6 +142,7 @@ export const createAiWritePanelFields = () =>
 
     v2Preview: null as AiWriteV2Preview | null,
     v2Rejections: [] as readonly MutationRejection[],
+    /** The wish of a refused proposal. */
     v2RetryPrompt: null as string | null,
     v2Completion: null as string | null,
     v2SuggestAgentHandoff: false,
@@ -146,7 +152,7 @@ export const createAiWritePanelFields = () =>
     v2InteractionHistory: [] as readonly AiWriteInteractionEntry[],
     v2PreviewContainers: [] as readonly AiWritePreviewPair[],
     /** Where the panel stood before a proposal moved it. */
-    v2AnchorHome: null as Readonly<{ parent: Node; nextSibling: Node | null }> | null,
+    v2AnchorHome: null as Readonly<{ parent: Element; nextSibling: Node | null }> | null,
 
     /** Rises with every reset: work of an older one does nothing. */
     sessionEpoch: 0,

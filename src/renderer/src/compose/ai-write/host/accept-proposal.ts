@@ -6,6 +6,7 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import type { ComposerContext } from '../../composer-context.ts'
+import { renewImages, withoutImageMarks } from '../../pictures/renew-images.ts'
 import { RECIPIENT_FIELDS, type RecipientField } from '../../recipients/chip-moves.ts'
 import { computeEditorRevision } from '../editor-revision.ts'
 import type { AiWriteAcceptPayload } from '../panel-contract.ts'
@@ -17,7 +18,7 @@ export const createProposalAccept = (
   composer: ComposerContext<'showChangedBody'>,
   showRow: (field: RecipientField) => void,
 ) => {
-  const { inputs, state, aiSession, aiPanel, log, actions } = composer
+  const { inputs, state, editor, aiSession, aiPanel, log, actions } = composer
   const { t } = i18n.global
   const { track } = useTracking()
   const mode = () => resolveAiWriteMode(inputs.mode)
@@ -26,7 +27,8 @@ export const createProposalAccept = (
 
   const readRevision = (): string => {
     const { subject, to, cc, bcc } = state
-    return computeEditorRevision({ bodyHtml: aiSession.serializeBody(), subject, to, cc, bcc })
+    const bodyHtml = withoutImageMarks(aiSession.serializeBody())
+    return computeEditorRevision({ bodyHtml, subject, to, cc, bcc })
   }
 
   /** Whoever is known keeps the name that the chip shows. */
@@ -62,8 +64,8 @@ export const createProposalAccept = (
         return
       }
       Object.assign(state, { subject, to, cc, bcc })
-      if (changed.body) {
-        state.body = undo.bodyHtml
+      if (changed.body && editor.value) {
+        state.body = renewImages(undo.bodyHtml, editor.value)
         actions.showChangedBody()
         state.aiDraftBaseline = null
       }

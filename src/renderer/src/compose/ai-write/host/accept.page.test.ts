@@ -120,12 +120,15 @@ test('a proposal is taken over with its known names, and can be taken back until
   const { accept, composer, state, recipients } = await openComposer(
     '<p>New</p><img src="vedovud-attachment://inline/1" data-cid="logo" class="vdv-inline-image">',
   )
+  // Its upload ended after the body was kept.
+  const uploading =
+    '<img src="vedovud-attachment://inline/1" data-pending-id="pending-1" class="is-uploading">'
   const proposal = {
     interactionId: 'i',
     summary: '',
     changed: { body: true, subject: true, recipients: true },
     ...{ subject: 'Dinner', to: [], cc: ['cy@mail.test'], bcc: [] },
-    undo: { bodyHtml: '<pre>\n\nOld</pre>', subject: '', to: [], cc: [], bcc: [] },
+    undo: { bodyHtml: `<pre>\n\nOld</pre>${uploading}`, subject: '', to: [], cc: [], bcc: [] },
   }
   const takeBack = () =>
     useAppToast()
@@ -140,6 +143,7 @@ test('a proposal is taken over with its known names, and can be taken back until
   // So a text that is sent without a change teaches nothing.
   expect(state.aiDraftBaseline?.aiHtml).toBe(composer.wireBody('send'))
   expect(composer.wireBody('send')).toContain('<p>New</p><img src="cid:logo">')
+  composer.editor?.querySelector('img')?.setAttribute('data-fw-url', 'https://files.test/1')
   takeBack()
   expect([state.subject, recipients(), state.aiDraftBaseline]).toEqual([
     'Lunch',
@@ -147,6 +151,7 @@ test('a proposal is taken over with its known names, and can be taken back until
     null,
   ])
   expect(composer.editor?.textContent).toBe('\n\nOld')
+  expect(composer.wireBody('send')).toContain('<img src="cid:logo">')
 
   accept({ aiHtml: '<p>New</p>', v2: proposal })
   composer.editor?.append('!')

@@ -1,121 +1,10 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { effectScope, h, reactive, shallowRef } from 'vue'
-import type {
-  AiDraftWriteEvent,
-  AiDraftWriteStart,
-  AiShortcut,
-  ReplySuggestionRequest,
-} from '#shared/types/ai-write.ts'
-import type { IpcResult } from '#shared/types/ipc-result.ts'
-import { openEditorAtCaret } from '#tests/support/page/editor-at-caret.ts'
-import { exampleEmail } from '#tests/support/page/example-emails.ts'
-import { openPageBridge } from '#tests/support/page/page-bridge.ts'
-import { showComponent } from '#tests/support/page/show-component.ts'
-import type { AiWriteAcceptPayload, AiWritePanelMethods } from '../panel-contract.ts'
-import { useAiWriteSession } from '../session/session.ts'
-import type { AiWriteTrigger } from '../session/session-state.ts'
-import AiWritePanel from './ai-write-panel.vue'
-
-type Answer = AiDraftWriteEvent extends infer Event
-  ? Event extends AiDraftWriteEvent
-    ? Omit<Event, 'reqId'>
-    : never
-  : never
-
-const BODY = '<p>Hello Ida,</p><p>Kind regards</p>'
-
-const openPanel = async ({
-  trigger = 'toolbar' as AiWriteTrigger,
-  body = BODY,
-  suggestions = ['Yes'],
-  ownPrompts = [] as readonly AiShortcut[],
-} = {}) => {
-  const requests: AiDraftWriteStart[] = []
-  const cancelled: string[] = []
-  const asked: ReplySuggestionRequest[] = []
-  const tracked: string[] = []
-  const start: { answer: IpcResult<true> } = { answer: { success: true, data: true } }
-  const { push } = openPageBridge({
-    agentLanguage: { get: () => ({ agentLanguage: 'de-DE', source: 'agent_i18n_set' }) },
-    aiShortcuts: { list: () => ({ success: true, data: ownPrompts }) },
-    aiDraftWrite: {
-      start: request => {
-        requests.push(request)
-        return start.answer
-      },
-      cancel: ({ reqId }) => {
-        cancelled.push(reqId)
-        return { success: true, data: true }
-      },
-      fetchReplySuggestions: request => {
-        asked.push(request)
-        return { success: true, data: { suggestions } }
-      },
-    },
-    tracking: {
-      event: name => {
-        tracked.push(name)
-        return { success: true, data: true }
-      },
-    },
-    log: { forward: () => ({ success: true, data: true }) },
-  })
-  const editor = openEditorAtCaret(body)
-  editor.style.inlineSize = '620px'
-  const scope = effectScope()
-  onTestFinished(() => scope.stop())
-  const session = scope.run(() => useAiWriteSession(shallowRef(editor)))
-  if (!session) throw new Error('No session')
-  const panel = shallowRef<AiWritePanelMethods>()
-  const accepted: AiWriteAcceptPayload[] = []
-  const inputs = reactive({ showSpaceOptout: false })
-  showComponent(() =>
-    h(AiWritePanel, {
-      ref: panel as never,
-      session,
-      editorElement: editor,
-      mode: 'reply',
-      showSuggestedPrompts: true,
-      originalEmail: exampleEmail('m', '2026-03-12T10:24:00Z', { textBody: 'Are you free?' }),
-      emailContext: { subject: 'Lunch', to: ['ida@x.example'], cc: [], bcc: [] },
-      attachmentContextSources: [],
-      getCursorContext: () => null,
-      ...inputs,
-      onAccept: payload => accepted.push(payload),
-      onClose: () => session.commit('close'),
-    }),
-  )
-  const range = body.includes('|') ? (getSelection()?.getRangeAt(0).cloneRange() ?? null) : null
-  session.open({ trigger, savedRange: range, hasSelection: range?.collapsed === false })
-  const prompt = page.getByRole('textbox', { name: /./ }).last()
-  await expect.element(prompt).toBeVisible()
-  const methods = panel.value
-  if (!methods) throw new Error('No panel')
-  return {
-    editor,
-    session,
-    panel: methods,
-    requests,
-    cancelled,
-    asked,
-    tracked,
-    accepted,
-    inputs,
-    start,
-    prompt,
-    async ask(wish: string) {
-      const count = requests.length
-      await userEvent.fill(prompt, wish)
-      await userEvent.keyboard('{Enter}')
-      await expect.poll(() => requests.length).toBe(count + 1)
-    },
-    answer: (...events: Answer[]) => {
-      const { reqId = '' } = requests.at(-1) ?? {}
-      for (const event of events) push('aiDraftWrite', 'onEvent', { ...event, reqId } as AiDraftWriteEvent)
-    },
-  }
-}
+import {
+  PANEL_BODY as BODY,
+  openWritingPanel as openPanel,
+  type PanelAnswer,
+} from '#tests/support/page/writing-panel.ts'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
@@ -165,7 +54,7 @@ test.for([
   expect(editor.innerHTML).toBe(expected)
 })
 
-test.for<[name: string, refusal: string, text: string, end: Answer, told: RegExp]>([
+test.for<[name: string, refusal: string, text: string, end: PanelAnswer, told: RegExp]>([
   ['refused', 'No session', '', { type: 'done' }, /could not answer/],
   ['401', '', '', { type: 'error', message: 'HTTP 401 Unauthorized' }, /could not answer/],
   ['cut off', '', '<p>Half', { type: 'error', message: 'terminated' }, /could not answer/],

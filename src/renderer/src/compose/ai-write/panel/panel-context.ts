@@ -9,7 +9,7 @@ import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type { GivenProperties } from '#shared/telemetry/build-event.ts'
 import type { AiWritePanelEvents, AiWritePanelInputs } from '../panel-contract.ts'
-import type { DictationPort, ProposalPort } from '../panel-ports.ts'
+import type { DictationPort } from '../panel-ports.ts'
 import { type AiWriteInteractionEntry, createAiWritePanelFields } from '../panel-state.ts'
 import { findPreviewElement } from '../session/clean-body.ts'
 import { createAiWriteFunnelRounds } from './turn-funnel.ts'
@@ -27,11 +27,10 @@ type ArrivingText = Readonly<{ stop(): void }>
 
 const SURFACE = { surface: 'composer' } as const
 
-/** Whoever provides proposals or dictation passes them here. */
+/** Whoever provides dictation passes it here. */
 export const createPanelContext = (
   inputs: Readonly<AiWritePanelInputs>,
   emit: AiWritePanelEmit,
-  proposals: ProposalPort | null = null,
   dictation: DictationPort | null = null,
 ) => {
   const fields = createAiWritePanelFields()
@@ -45,7 +44,6 @@ export const createPanelContext = (
     inputs,
     emit,
     fields,
-    proposals,
     dictation,
     promptInput,
     log: getLogger('AiWrite'),
@@ -58,7 +56,8 @@ export const createPanelContext = (
         else featureFunnel.fail(feature, { ...SURFACE, reason: outcome.reason })
       },
     }),
-    isV2Pipeline: (): boolean => proposals !== null && appPreferences.aiWriteV2Effective,
+    /** Whether wishes are answered with changes of the draft. */
+    isV2Pipeline: (): boolean => appPreferences.aiWriteV2Effective,
 
     loadLanguage: agentLanguage.ensureLoaded,
     /** In which the assistant is to write. */
@@ -81,6 +80,8 @@ export const createPanelContext = (
       )
     },
 
+    /** Of the running turn nothing can be accepted yet: no text arrives for it. */
+    isAwaitingProposal: (): boolean => fields.isGenerating && arriving === null,
     followText(text: ArrivingText): void {
       arriving = text
     },

@@ -35,13 +35,14 @@ export const createPanelSnapshot = (panel: PanelContext) => {
         ({ originalId, generatedId }) => isShown(originalId) && isShown(generatedId),
       )
       const isProposalWhole = v2PreviewContainers.length > 0 || v2Preview?.applied.changed.body === false
+      const isProposalLost = v2Preview !== null && !isProposalWhole
       const hasOriginal = isShown(originalContainerId)
       fields.abortController?.abort()
       panel.endTurn()
       Object.assign(fields, {
         ...kept,
         hasStartedStreaming: false,
-        hasGeneratedContent: kept.hasGeneratedContent || isShown(generatedContainerId),
+        hasGeneratedContent: (kept.hasGeneratedContent && !isProposalLost) || isShown(generatedContainerId),
         generatedContentContainerId: isShown(generatedContainerId) ? generatedContainerId : null,
         originalContentContainerId: hasOriginal ? originalContainerId : null,
         isReplacementMode: isReplacementMode && hasOriginal,
@@ -49,7 +50,7 @@ export const createPanelSnapshot = (panel: PanelContext) => {
         v2Preview: isProposalWhole ? v2Preview : null,
         v2DiffSimplified: isProposalWhole && v2Preview?.simplifiedDiff === true,
       } satisfies Partial<typeof fields>)
-      if (v2Preview && !isProposalWhole) panel.setV2InteractionStatus(v2Preview.interactionId, 'discarded')
+      if (isProposalLost) panel.setV2InteractionStatus(v2Preview.interactionId, 'discarded')
       void panel.focusPrompt()
     },
   }

@@ -1,14 +1,21 @@
 // How a turn ends, and how the panel leaves the message.
 
-import { AI_WRITE_PREVIEW_SELECTOR, AI_WRITE_REPLACED_SELECTOR, isInsideAiWriteAnchor } from '../marks.ts'
+import {
+  AI_WRITE_GENERATED_SELECTOR,
+  AI_WRITE_PREVIEW_SELECTOR,
+  AI_WRITE_REPLACED_SELECTOR,
+  isInsideAiWriteAnchor,
+} from '../marks.ts'
 import { createAiWritePanelFields } from '../panel-state.ts'
+import { createProposalAccept } from '../proposals/proposal-accept.ts'
+import type { ProposalPreview } from '../proposals/proposal-preview.ts'
 import { showsSomething } from '../session/join-halves.ts'
 import type { PanelContext } from './panel-context.ts'
 import { findLastDraftTurn } from './request-body.ts'
 import { aiWriteV1Outcome } from './turn-funnel.ts'
 
-export const createSettling = (panel: PanelContext) => {
-  const { inputs, emit, fields, funnel, track, proposals, dictation } = panel
+export const createSettling = (panel: PanelContext, preview: ProposalPreview) => {
+  const { inputs, emit, fields, funnel, track, dictation } = panel
   const { session, editorElement } = inputs
 
   const hasMark = (selector: string): boolean => editorElement.querySelector(selector) !== null
@@ -25,8 +32,10 @@ export const createSettling = (panel: PanelContext) => {
   const abortTurn = (): void => {
     const { abortController, currentReqId } = fields
     if (currentReqId) funnel.close(currentReqId, aiWriteV1Outcome('aborted'))
-    panel.endTurn()
+    // What waited before this turn comes back in place of what it has shown.
     abortController?.abort()
+    panel.endTurn()
+    preview.bringBack()
   }
 
   const handleStop = (): void => {
@@ -40,7 +49,7 @@ export const createSettling = (panel: PanelContext) => {
 
   const resetState = (): void => {
     if (fields.v2Preview) panel.setV2InteractionStatus(fields.v2Preview.interactionId, 'discarded')
-    proposals?.restoreAnchorHome()
+    preview.restoreAnchorHome()
     const { abortController, currentReqId, turnStartedAt, v2InteractionHistory } = fields
     const { dynamicSuggestions, isFetchingSuggestions, suggestionsSequence, sessionEpoch } = fields
     Object.assign(fields, {
@@ -51,10 +60,12 @@ export const createSettling = (panel: PanelContext) => {
     })
   }
 
+  const acceptProposal = createProposalAccept(panel, preview, resetState)
+
   const handleAccept = (): void => {
-    if (fields.isGenerating && panel.isV2Pipeline()) return
-    if (fields.v2Preview && proposals) {
-      proposals.accept()
+    if (panel.isAwaitingProposal()) return
+    if (fields.v2Preview) {
+      acceptProposal()
       return
     }
     if (fields.isGenerating) handleStop()
@@ -67,11 +78,8 @@ export const createSettling = (panel: PanelContext) => {
   }
 
   const handleDiscard = (): void => {
-    if (fields.v2Preview && proposals) {
-      proposals.discard()
-      return
-    }
     handleStop()
+    preview.revert()
     session.discardPreview()
     resetState()
     emit('discard')
@@ -118,7 +126,7 @@ export const createSettling = (panel: PanelContext) => {
     handleEditorBodyFocus(event: MouseEvent): void {
       const target = event.target instanceof Node ? event.target : null
       if (event.button !== 0 || isInsideAiWriteAnchor(target) || fields.isGenerating) return
-      if (showsPreview() && panel.findGenerated()?.contains(target)) handleAccept()
+      if (isInAnswer(target)) handleAccept()
       else if (hasMark(AI_WRITE_REPLACED_SELECTOR) || fields.chatHistory.length > 0 || changesEnvelope())
         showDiscardConfirmation()
       else if (showsPreview()) handleAccept()
@@ -130,14 +138,7 @@ export const createSettling = (panel: PanelContext) => {
 
     /** Before a send. Synchronous: the message is built right after it. */
     forceCommit(): void {
-      if (fields.isGenerating) {
-        const isProposal = panel.isV2Pipeline()
-        handleStop()
-        if (isProposal) {
-          emit('close')
-          return
-        }
-      }
+      if (fields.isGenerating) handleStop()
       if (fields.hasGeneratedContent || showsPreview()) handleAccept()
       else if (fields.isReplacementMode && hasMark(AI_WRITE_REPLACED_SELECTOR)) handleDiscard()
       else emit('close')
@@ -157,3 +158,6 @@ export const createSettling = (panel: PanelContext) => {
     },
   }
 }
+
+const isInAnswer = (node: Node | null): boolean =>
+  Boolean((node instanceof Element ? node : node?.parentElement)?.closest(AI_WRITE_GENERATED_SELECTOR))

@@ -4,6 +4,8 @@ import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { AiShortcut, AiWriteRequest } from '#shared/types/ai-write.ts'
+import type { ProposalPreview } from '../proposals/proposal-preview.ts'
+import { createProposalTurn } from '../proposals/proposal-turn.ts'
 import { createArrivingAnswer } from './arriving-answer.ts'
 import type { PanelContext } from './panel-context.ts'
 import { buildRequestData } from './request-body.ts'
@@ -13,9 +15,10 @@ import { type AiWriteFeature, type AiWriteOutcome, aiWriteV1Outcome } from './tu
 
 export const QUICK_ACTIONS = ['shorter', 'moreFormal'] as const
 
-export const createTurns = (panel: PanelContext) => {
-  const { inputs, emit, fields, funnel, track, proposals } = panel
+export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
+  const { inputs, emit, fields, funnel, track } = panel
   const { t } = i18n.global
+  const runProposalTurn = createProposalTurn(panel, preview)
 
   const writeText = async (
     reqId: string,
@@ -55,11 +58,18 @@ export const createTurns = (panel: PanelContext) => {
     request: AiWriteRequest,
     abort: AbortController,
   ): Promise<AiWriteOutcome> => {
-    if (!proposals || !panel.isV2Pipeline()) return writeText(reqId, request, abort)
-    const result = await proposals.runTurn(reqId, request, abort.signal)
+    // A proposal knows nothing of a text that waits to be accepted.
+    if (!panel.isV2Pipeline() || panel.findGenerated()) return writeText(reqId, request, abort)
+    const result = await runProposalTurn(reqId, request, abort.signal)
     if (result === 'aborted') return aiWriteV1Outcome('aborted')
-    if (result === 'rejected') return aiWriteV1Outcome('error')
+    if (result === 'rejected') {
+      const isOutdated = fields.v2Rejections.some(({ code }) => code === 'stale_revision')
+      fields.failure = t(isOutdated ? 'aiWrite.v2.textChanged' : 'aiWrite.v2.doesNotFit')
+      fields.v2RetryPrompt = request.user_prompt
+      return aiWriteV1Outcome('error')
+    }
     if (result !== 'fallback') return { ok: true }
+    // The server still holds the first id.
     fields.currentReqId = crypto.randomUUID()
     return writeText(fields.currentReqId, request, abort)
   }
@@ -80,6 +90,7 @@ export const createTurns = (panel: PanelContext) => {
   ): Promise<void> => {
     if (fields.isGenerating || !prompt.trim()) return
     const { sessionEpoch: epoch, chatHistory } = fields
+    preview.setAside()
     const request = buildRequestData(panel, prompt, chatHistory)
     const [reqId, abortController] = [crypto.randomUUID(), new AbortController()]
     Object.assign(fields, {
@@ -87,6 +98,11 @@ export const createTurns = (panel: PanelContext) => {
       isGenerating: true,
       hasStartedStreaming: false,
       failure: null,
+      v2Rejections: [],
+      v2RetryPrompt: null,
+      v2Completion: null,
+      v2SuggestAgentHandoff: false,
+      v2SuggestedActions: null,
       currentReqId: reqId,
       abortController,
       turnStartedAt: Date.now(),
@@ -98,7 +114,10 @@ export const createTurns = (panel: PanelContext) => {
     const outcome = await run(reqId, request, abortController)
     funnel.close(reqId, outcome)
     // After a stop the next turn may run already.
-    if (fields.abortController === abortController) panel.endTurn()
+    if (fields.abortController === abortController) {
+      panel.endTurn()
+      preview.bringBack()
+    }
     if (!outcome.ok) restorePromptIfUnanswered(prompt, epoch)
   }
 
@@ -110,6 +129,18 @@ export const createTurns = (panel: PanelContext) => {
       const { prompt } = fields
       fields.prompt = ''
       await startGeneration(prompt)
+    },
+
+    /** After a proposal was refused. */
+    async regenerate(): Promise<void> {
+      const prompt = fields.v2RetryPrompt
+      if (fields.isGenerating) return
+      if (!prompt) {
+        void panel.focusPrompt()
+        return
+      }
+      if (fields.prompt.trim() === prompt.trim()) fields.prompt = ''
+      await startGeneration(prompt, funnel.lastFeature)
     },
 
     async handleSuggestedPromptClick(suggestion: string): Promise<void> {

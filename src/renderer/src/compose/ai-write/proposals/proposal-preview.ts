@@ -1,0 +1,234 @@
+// Shows a proposal in the message: each part that would change is hidden, and the same part with its changes marked
+// stands in its place.
+
+import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
+import type { DraftMutation, DraftOperation, EditorSnapshot } from '#shared/types/ai-write.ts'
+import { renewImages } from '../../pictures/renew-images.ts'
+import { createFrameWriter } from '../panel/frame-writer.ts'
+import type { PanelContext } from '../panel/panel-context.ts'
+import type { AiWritePreviewPair, AiWriteV2Preview, AppliedDraft } from '../panel-state.ts'
+import { findPreviewElement } from '../session/clean-body.ts'
+import { type AiWritePreviewRegion, resolvePreviewRegions } from '../session/preview-regions.ts'
+import { scrubAnswer } from '../session/scrub-answer.ts'
+import { applyMutation } from './apply-mutation.ts'
+import { BODY_TARGET_ID, DESKTOP_CAPABILITIES } from './contract.ts'
+import { buildAiWriteDiff } from './diff.ts'
+import { buildEditorSnapshot } from './editor-snapshot.ts'
+
+export type ProposalPreview = ReturnType<typeof createProposalPreview>
+
+type Operations = readonly DraftOperation[]
+type Boundaries = Pick<Range, 'startContainer' | 'startOffset' | 'endContainer' | 'endOffset'>
+type KnownSelection = Readonly<{ range: Range; home: Boundaries }>
+
+export const createProposalPreview = (panel: PanelContext) => {
+  const { inputs, fields, log } = panel
+  const { session, editorElement: editor } = inputs
+
+  /** A range does not follow the nodes that are moved. */
+  let selection: KnownSelection | null = null
+  /** The proposal that waited when the user asked for more. */
+  let earlier: AiWriteV2Preview | null = null
+
+  const apply = (mutation: DraftMutation, snapshot: EditorSnapshot) =>
+    applyMutation(mutation, snapshot, DESKTOP_CAPABILITIES.operations, document, html =>
+      scrubAnswer(html, editor),
+    )
+
+  /** Moved, and not taken out: the user may be typing in it. */
+  const moveAnchor = (parent: Element, next: Node | null): void => {
+    const { anchorEl } = session
+    if (!anchorEl || !editor.contains(anchorEl) || !editor.contains(parent)) return
+    parent.moveBefore(anchorEl, next?.parentNode === parent ? next : null)
+    anchorEl.scrollIntoView({ block: 'nearest' })
+  }
+
+  const restoreAnchorHome = (): void => {
+    const home = fields.v2AnchorHome
+    fields.v2AnchorHome = null
+    if (home) moveAnchor(home.parent, home.nextSibling)
+  }
+
+  const restoreSelection = (): void => {
+    const known = selection
+    selection = null
+    if (!known || known.range !== session.savedRange) return
+    const { range, home } = known
+    if (!editor.contains(home.startContainer) || !editor.contains(home.endContainer)) {
+      log.warn('streaming selection no longer resolves')
+      return
+    }
+    range.setStart(home.startContainer, home.startOffset)
+    range.setEnd(home.endContainer, home.endOffset)
+  }
+
+  const forgetPairs = (): void => {
+    Object.assign(fields, {
+      v2PreviewContainers: [],
+      generatedContentContainerId: null,
+      originalContentContainerId: null,
+      isReplacementMode: false,
+      v2DiffSimplified: false,
+    } satisfies Partial<typeof fields>)
+  }
+
+  const revert = (): void => {
+    if (fields.v2PreviewContainers.length > 0) {
+      session.discardPreview()
+      forgetPairs()
+    }
+    restoreAnchorHome()
+    restoreSelection()
+  }
+
+  const showRegions = (
+    applied: AppliedDraft,
+    base: EditorSnapshot,
+    renderRegion: (region: AiWritePreviewRegion) => DocumentFragment,
+  ): void => {
+    const { anchorEl, savedRange } = session
+    if (!applied.changed.body || !anchorEl?.parentElement) return
+    if (savedRange) {
+      const { startContainer, startOffset, endContainer, endOffset } = savedRange
+      selection = { range: savedRange, home: { startContainer, startOffset, endContainer, endOffset } }
+    }
+    fields.v2AnchorHome = { parent: anchorEl.parentElement, nextSibling: anchorEl.nextSibling }
+    moveAnchor(editor, editor.firstChild)
+    const stamp = Date.now()
+    const pairs = resolvePreviewRegions(editor, base, applied, anchorEl).flatMap((region, index) => {
+      if (!region.changed) return []
+      const { segmentId, nodes, nextSibling } = region
+      const pair: AiWritePreviewPair = {
+        originalId: index === 0 ? `ai-original-${stamp}` : `ai-original-tail-${stamp}-${index}`,
+        generatedId: `ai-generated-${stamp}-${index}`,
+        ...(segmentId !== undefined && { segmentId }),
+      }
+      const original = Object.assign(document.createElement('div'), { id: pair.originalId, hidden: true })
+      // What is typed into a proposal would be lost.
+      const generated = Object.assign(document.createElement('div'), {
+        id: pair.generatedId,
+        contentEditable: 'false',
+      })
+      generated.append(renderRegion(region))
+      editor.insertBefore(original, nodes[0] ?? nextSibling)
+      original.append(...nodes)
+      original.after(generated)
+      return [pair]
+    })
+    const [first] = pairs
+    Object.assign(fields, {
+      v2PreviewContainers: pairs,
+      generatedContentContainerId: first?.generatedId ?? null,
+      originalContentContainerId: first?.originalId ?? null,
+      isReplacementMode: first !== undefined,
+    } satisfies Partial<typeof fields>)
+  }
+
+  const show = (applied: AppliedDraft, base: EditorSnapshot, operations: Operations): void => {
+    fields.v2DiffSimplified = false
+    showRegions(applied, base, ({ segmentId, beforeHtml, html }) =>
+      buildAiWriteDiff(
+        beforeHtml,
+        html,
+        document,
+        () => {
+          fields.v2DiffSimplified = true
+        },
+        showsParagraphs(operations, base, segmentId) ? 'paragraph' : 'word',
+      ),
+    )
+  }
+
+  const forgetProposal = ({ interactionId }: AiWriteV2Preview): void => {
+    panel.setV2InteractionStatus(interactionId, 'discarded')
+    fields.v2Preview = null
+    fields.hasGeneratedContent = panel.findGenerated() !== null
+  }
+
+  return {
+    apply,
+    show,
+    revert,
+    restoreAnchorHome,
+
+    /** A function that shows what is there of the next proposal. It keeps nothing of it. */
+    createLivePreview(base: EditorSnapshot): (mutation: DraftMutation | null) => void {
+      let latest: DraftMutation | null = null
+      const writer = createFrameWriter(() => {
+        revert()
+        // The user goes on writing.
+        if (!latest || session.serializeBody() !== base.bodyHtml) return
+        try {
+          const result = apply(latest, base)
+          if (result.ok)
+            showRegions(result.state, base, ({ html }) => parseCanonicalTemplate(html, document).content)
+        } catch (error) {
+          log.warn('streaming preview skipped', error)
+        }
+      })
+      return mutation => {
+        latest = mutation
+        if (mutation) writer.request()
+        else {
+          writer.cancel()
+          revert()
+        }
+      }
+    },
+
+    /** Makes the proposal the text of the message. What the user has written beside it meanwhile stays. */
+    writeIntoBody({ segments, bodyHtml }: AppliedDraft): void {
+      const contents = fields.v2PreviewContainers.map(pair => {
+        const { segmentId } = pair
+        const html =
+          segmentId === undefined ? bodyHtml : (segments.find(({ id }) => id === segmentId)?.html ?? '')
+        return { pair, content: parseCanonicalTemplate(renewImages(html, editor), document).content }
+      })
+      for (const { pair, content } of contents) {
+        findPreviewElement(editor, pair.generatedId)?.replaceWith(content)
+        findPreviewElement(editor, pair.originalId)?.remove()
+      }
+      forgetPairs()
+    },
+
+    /** The next wish is about the text as it is without the proposal. */
+    setAside(): void {
+      earlier = fields.v2Preview
+      revert()
+    },
+    /** Once the turn has ended: the proposal from before it still waits, unless there is something newer. */
+    bringBack(): void {
+      const proposal = earlier
+      earlier = null
+      if (!proposal || proposal !== fields.v2Preview || !session.isOpen) return
+      const { applied, before, interactionId } = proposal
+      const bodyHtml = session.serializeBody()
+      const isOvertaken = panel.findGenerated() !== null || fields.hasEnvelopeOnlyResult
+      if (isOvertaken || (applied.changed.body && bodyHtml !== before.bodyHtml)) {
+        forgetProposal(proposal)
+        return
+      }
+      const { snapshot } = buildEditorSnapshot({ ...before, bodyHtml, textBeforeCursor: null })
+      const answer = fields.v2InteractionHistory.findLast(
+        entry => entry.role === 'assistant' && entry.metadata.interaction_id === interactionId,
+      )
+      show(applied, snapshot, answer?.role === 'assistant' ? answer.metadata.proposal.operations : [])
+    },
+  }
+}
+
+/** Whether one of the operations that change this part wants its paragraphs shown whole. */
+const showsParagraphs = (
+  operations: Operations,
+  { selections }: EditorSnapshot,
+  segmentId: string | undefined,
+): boolean =>
+  operations.some(operation => {
+    if (operation.type !== 'replace_body' && operation.type !== 'replace_selection') return false
+    if (operation.preview_mode !== 'paragraph') return false
+    const { type, target_id: id } = operation
+    if (segmentId === undefined) return true
+    return type === 'replace_body'
+      ? id === BODY_TARGET_ID || id === segmentId
+      : selections[id]?.segmentId === segmentId
+  })

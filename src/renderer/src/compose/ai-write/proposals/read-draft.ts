@@ -1,0 +1,62 @@
+// Reads the draft in the composer as the assistant gets it, with what is selected there.
+
+import type { PanelContext } from '../panel/panel-context.ts'
+import type { AiWriteSession } from '../session/session-state.ts'
+import { countCodePoints } from './code-points.ts'
+import type { BuiltSnapshot } from './contract.ts'
+import { buildEditorSnapshot, type SnapshotInput } from './editor-snapshot.ts'
+
+type MarkedBody = Pick<SnapshotInput, 'bodyHtml' | 'selectionText' | 'selectionStart' | 'selectionEnd'>
+
+/** Throws when the selection is no longer in the text. */
+export const readDraft = ({ inputs }: PanelContext, textBeforeCursor: string | null): BuiltSnapshot => {
+  const { session, emailContext, attachmentContextSources } = inputs
+  const { subject, to, cc, bcc } = emailContext
+  return buildEditorSnapshot({
+    ...readBody(session),
+    ...{ subject, to, cc, bcc, textBeforeCursor },
+    attachmentKeys: attachmentContextSources.map(source => JSON.stringify(source)),
+  })
+}
+
+const readBody = ({ savedRange, hasTextSelection, serializeBody }: AiWriteSession): MarkedBody => {
+  const range = hasTextSelection && savedRange ? endInParagraph(savedRange) : null
+  if (!range || range.collapsed) return { bodyHtml: serializeBody() }
+  const [startMarker, endMarker] = [createMarker('start'), createMarker('end')]
+  const html = serializeBody({ range, startMarker, endMarker })
+  const [before, rest] = cutAt(html, startMarker)
+  const [selectionText, after] = cutAt(rest, endMarker)
+  const bodyHtml = before + selectionText + after
+  if (!selectionText) return { bodyHtml }
+  const selectionStart = countCodePoints(before)
+  return {
+    ...{ bodyHtml, selectionText, selectionStart },
+    selectionEnd: selectionStart + countCodePoints(selectionText),
+  }
+}
+
+const createMarker = (place: 'start' | 'end'): string => `ai-selection-${place}-${crypto.randomUUID()}`
+
+const cutAt = (html: string, marker: string): [before: string, after: string] => {
+  const comment = `<!--${marker}-->`
+  const at = html.indexOf(comment)
+  if (at === -1) throw new Error('AI Write V2 selection position unavailable')
+  return [html.slice(0, at), html.slice(at + comment.length)]
+}
+
+/** A selection that was dragged to the start of the next paragraph means the end of the last one. */
+const endInParagraph = (selection: Range): Range => {
+  const range = selection.cloneRange()
+  const { endContainer, endOffset } = range
+  let last =
+    endOffset === 0 && endContainer instanceof Element && endContainer.matches('p, div')
+      ? endContainer.previousSibling
+      : endContainer.childNodes[endOffset - 1]
+  while (last && isBlank(last)) last = last.previousSibling
+  if (!(last instanceof Element) || !last.matches('p, div')) return range
+  if (range.isPointInRange(last, last.childNodes.length)) range.setEnd(last, last.childNodes.length)
+  return range
+}
+
+const isBlank = (node: Node): boolean =>
+  node instanceof Comment || node instanceof HTMLBRElement || (node instanceof Text && !node.data.trim())
