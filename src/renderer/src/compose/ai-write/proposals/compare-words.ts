@@ -18,7 +18,7 @@ export const compareWords = (
   timeLeft: () => number,
 ): readonly Stretch<string>[] | null => {
   // To cut a text into words takes longer than to compare them, and most of it is the same.
-  const start = findWordStart(before, after, countSameEnds(before, after).start)
+  const start = findWordEnd(before, after, countSameEnds(before, after).start)
   const [oldRest, newRest] = [before.slice(start), after.slice(start)]
   const end = countSameWordsAtEnd(oldRest, newRest)
   const old = cutWords(oldRest.slice(0, oldRest.length - end), segmenter, timeLeft)
@@ -40,20 +40,19 @@ const keep = (text: string): Stretch<string> => ({
 })
 
 /** The last one up to a place before which both texts are the same. */
-const findWordStart = (text: string, other: string, from: number): number => {
-  for (let at = from; at > 0; at--) if (isWordStart(text, at) && isWordStart(other, at)) return at
+const findWordEnd = (text: string, other: string, from: number): number => {
+  for (let at = from; at > 0; at--) if (isWordEnd(text, at) && isWordEnd(other, at)) return at
   return 0
 }
 
 const countSameWordsAtEnd = (text: string, other: string): number => {
   for (let count = countSameEnds(text, other).end; count > 0; count--)
-    if (isWordStart(text, text.length - count) && isWordStart(other, other.length - count)) return count
+    if (isWordEnd(text, text.length - count) && isWordEnd(other, other.length - count)) return count
   return 0
 }
 
-/** In every script a letter behind a blank begins a word. */
-const isWordStart = (text: string, at: number): boolean =>
-  text[at - 1] === ' ' && /^[\p{L}\p{N}]/u.test(text[at] ?? '')
+/** No segment goes on from a word to the blank behind it, in any script. */
+const isWordEnd = (text: string, at: number): boolean => text[at] === ' ' && !/\s/.test(text[at - 1] ?? '')
 
 const cutWords = (
   text: string,

@@ -27,6 +27,7 @@ test.for<[name: string, before: string, after: string, shown: string, mode?: 'pa
     '<p>a b [c]{x} d [e]{y} f</p>',
   ],
   ['a word that comes twice', 'we are here', 'we are are here', 'we are {are }here'],
+  ['several words for one', 'Hi Ida', 'Good day to you Ida', '[Hi]{Good day to you} Ida'],
   ['the end of a word', 'a wor d', 'a word d', 'a [wor]{word} d'],
   ['a word of a script without blanks', '我们明天见', '我们今天见', '我们[明天]{今天}见'],
   [
