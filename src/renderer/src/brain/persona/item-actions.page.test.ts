@@ -44,7 +44,10 @@ const showRow = (refusals: readonly string[] = []) => {
   })
   const rows = [{ id: 'work', value: 'Architect' }]
   showComponent({ render: () => h(BrainRowsLayout, { rows, sectionId: 'about' }) })
-  return { heard, hold: (until: Promise<void>) => (held = until) }
+  const hold = (until: Promise<void>): void => {
+    held = until
+  }
+  return { heard, hold }
 }
 
 test('with the keyboard alone an item is corrected, once, and the focus returns', async () => {
