@@ -10,6 +10,9 @@ export const buildAddTimezoneRows = (
 ): readonly (CatalogZone & Readonly<{ pinned: boolean }>)[] => {
   const wanted = query.trim().toLowerCase()
   return TIMEZONE_CATALOG.filter(zone =>
-    [cityLabel(zone), zone.id].some(text => text.toLowerCase().includes(wanted)),
+    // An id has no blanks: the city of "America/Sao_Paulo" is also found without its accent.
+    [cityLabel(zone), zone.id, zone.id.replaceAll('_', ' ')].some(text =>
+      text.toLowerCase().includes(wanted),
+    ),
   ).map(zone => ({ ...zone, pinned: pinnedIds.includes(zone.id) }))
 }

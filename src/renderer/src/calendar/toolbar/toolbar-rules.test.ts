@@ -26,7 +26,7 @@ test('a zone is found by its city or its id, and those beside the hours are mark
       pinned,
     ])
   expect(search(' TOK')).toEqual([['Asia/Tokyo', true]])
-  expect(search('sao')).toEqual([['America/Sao_Paulo', false]])
+  expect(search('sao paulo')).toEqual([['America/Sao_Paulo', false]])
   expect(search('são')).toEqual([['America/Sao_Paulo', false]])
   expect(search('nowhere')).toEqual([])
   expect(search(' ').length).toBeGreaterThan(40)
