@@ -135,7 +135,7 @@ test('the largest file goes to an event and comes back whole, and the event can 
 test('a place shows on a map, found once for all events, and a link shows none', async () => {
   const { app, browser, page, create, card, showCalendar, openCard } = await openScreen()
   const location = '12 Mill Lane, Bristol'
-  for (const [hour, title] of ['First visit', 'Second visit'].entries())
+  for (const [hour, title] of ['First visit', 'Second visit', 'Third visit'].entries())
     create('google', title, 10 + hour, { location })
   create('google', 'Call', 13, { location: 'https://calls.example/garden' })
   await showCalendar()
@@ -167,6 +167,9 @@ test('a place shows on a map, found once for all events, and a link shows none',
   ])
   await close()
 
+  await openCard('Third visit')
+  await map.waitFor()
+  await close()
   await openCard('Call')
   await card.getByRole('textbox', { name: 'Meeting link' }).waitFor()
   expect(await map.count()).toBe(0)

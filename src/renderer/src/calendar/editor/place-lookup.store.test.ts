@@ -7,10 +7,13 @@ import { isMappableLocation, resolveLocationText } from './place-lookup.ts'
 
 const PLACES = 'GET /places'
 
-test('a text is looked up once for all cards, unless the search has failed', async () => {
+test('a text is looked up once for all cards of a user, unless the search has failed', async () => {
   const world = await openQuietMailbox(1)
   const { faults, requests, variables } = world.backend
-  openStores({ ...world, calendarHandlers: placeHandlers(createPublicServices(variables)) })
+  const { signOut } = openStores({
+    ...world,
+    calendarHandlers: placeHandlers(createPublicServices(variables)),
+  })
   const countSearches = () => requests.to(PLACES).length
 
   const found = await Promise.all([' Bergen ', 'bergen'].map(resolveLocationText))
@@ -28,6 +31,10 @@ test('a text is looked up once for all cards, unless the search has failed', asy
   await resolveLocationText('Room 1')
   await resolveLocationText('Bergen')
   expect(countSearches()).toBe(4 + 32 + 1)
+
+  signOut()
+  await resolveLocationText('Bergen')
+  expect(countSearches()).toBe(4 + 32 + 2)
 })
 
 test.each([
