@@ -6,6 +6,8 @@ import { join } from 'node:path'
 import { PassThrough } from 'node:stream'
 import { finished } from 'node:stream/promises'
 import { expect, test } from 'vitest'
+import { sampleBytesOf } from '#local-backend/sample/attachment-bytes.ts'
+import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { AiDraftWriteEvent, AiWriteRequest } from '#shared/types/ai-write.ts'
 import type { UserConfig } from '#shared/types/user-config.ts'
@@ -320,9 +322,45 @@ test('a proposal shows as changes of the reply, can be taken back, waits while a
   expect(body.match(/Unfortunately|Kind regards|Thursday\?/g)).toHaveLength(3)
   expect(body).not.toMatch(TRACES)
 
-  app.backend.faults.plan(PROPOSAL, { answer: { status: 500 } })
+  // Whatever becomes of a proposal, the wish is answered.
+  const headers = { 'content-type': 'text/event-stream' }
+  const keptOpen = new PassThrough()
+  keptOpen.write('event: done\ndata: {}\n\n')
   await reply('Invoice')
-  await ask('Say yes')
-  await editor().getByText('that suits me well').waitFor()
-  expect(await panel.getByRole('alert').count()).toBe(0)
+  for (const answer of [
+    { status: 500 },
+    { status: 200, headers, body: Buffer.from('event: mutation\ndata: {"operations": [') },
+    { status: 200, headers, body: Buffer.from('event: mutation\ndata: {}\n\nevent: done\ndata: {}\n\n') },
+    { status: 200, headers, body: keptOpen },
+  ]) {
+    app.backend.faults.plan(PROPOSAL, { answer })
+    await ask('Say yes')
+    await editor().getByText('that suits me well').waitFor()
+    expect(await panel.getByRole('alert').count()).toBe(0)
+    await panel.getByRole('button', { name: 'Discard' }).click()
+    await panel.waitFor({ state: 'detached' })
+    await button('Write').click()
+  }
+  expect(app.backend.requests.to(PROPOSAL)).toHaveLength(6)
+})
+
+test('a picture that has uploaded only under a proposal is sent with it', async () => {
+  const { app, page, panel, editor, button, copy, reply, ask, readSent } = await openReply({})
+  await reply('Panel')
+  const held = Promise.withResolvers<void>()
+  app.backend.faults.plan('GET /api/files/get_upload_url', { heldUntil: held.promise })
+  await editor().focus()
+  await page().keyboard.type("I can't come. See ")
+  await copy('image/png', Buffer.from(sampleBytesOf(inlinePicture('chart', 'chart.png'))).toString('base64'))
+  await page().keyboard.press('Control+v')
+  await editor().locator('img.is-uploading').waitFor()
+  await ask('More formal')
+  await panel.getByRole('button', { name: 'Accept' }).waitFor()
+  held.resolve()
+  await waitFor('the upload', async () => (await editor().locator('img.is-uploading').count()) === 0)
+  await panel.getByRole('button', { name: 'Accept' }).click()
+  await panel.waitFor({ state: 'detached' })
+  await button('Send').click()
+  const { body } = await readSent(1)
+  expect(body).toMatch(/cannot come\. See.*<img[^>]* src="cid:vdv-/s)
 })

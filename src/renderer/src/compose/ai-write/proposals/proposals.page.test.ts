@@ -256,6 +256,10 @@ test('a proposal runs nothing, restyles nothing and loads nothing, early or whol
   await button('Accept').click()
   expect(editor.innerHTML).toContain('<p style="color: red;">Harmless</p>')
   expect(editor.querySelector('style, img, iframe')).toBeNull()
+  const requested = performance
+    .getEntriesByType('resource')
+    .filter(({ name }) => name.includes('tracker.test'))
+  expect([Reflect.get(window, 'hacked'), requested]).toEqual([undefined, []])
 })
 
 test('a parked proposal comes back, and can be accepted or thrown away', async () => {
