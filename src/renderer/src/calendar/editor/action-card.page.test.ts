@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { type App, h, nextTick, ref } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import SignatureEditor from '#renderer/compose/signature-editor.vue'
@@ -72,6 +72,8 @@ const openCard = async (
       },
       getNotificationSettings: () => answer({ defaultReminderMinutes: 10 as const, enabled: true }),
       getEvent: () => answer(event),
+      uploadAttachment: () =>
+        answer({ eventId: event.id, event: { ...event, etag: '"2"' }, refreshRequired: false }),
       updateEvent: async change => {
         server.updates.push(change)
         return { success: true, data: { eventId: 'event', htmlLink: '', event: { ...event, etag: '"2"' } } }
@@ -333,4 +335,20 @@ test("guests join somebody else's meeting, also one whose address is only half a
   await save.click()
   await expect.poll(() => results).toMatchObject([{ action: 'forward' }])
   expect(server.confirmed).toMatchObject([{ attendees: ['zoe@example.com'] }])
+})
+
+test('a file that was attached is no conflict with what is saved after it', async () => {
+  const event = exampleEvent({
+    source: 'outlook',
+    accountEmail: ACCOUNT.email,
+    etag: '"1"',
+    capabilities: { canManageAttachments: true },
+  })
+  const props = { event: calendarEventToQorcal(event, 'modify', ZONE), calendarEvent: event }
+  const { server } = await openCard(props, event)
+  await title.fill('Lunch')
+  await userEvent.upload(page.getByLabelText('Attach a file'), new File(['soup'], 'Menu.txt'))
+  await expect.element(page.getByText('The file is attached.')).toBeVisible()
+  await save.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ title: 'Lunch', etag: '"2"' }])
 })
