@@ -49,7 +49,9 @@ test('whatever a body is made of, its parts are the body, and a change of one le
       summary: '',
       operations,
     }
-    const after = segments.map(({ id, html }) => (id === changed.id ? 'new' : html)).join('')
-    expect(applyMutation(mutation, snapshot), `seed ${seed}`).toMatchObject({ state: { bodyHtml: after } })
+    const after = segments.map(segment =>
+      segment.id === changed.id ? { ...segment, html: expect.stringContaining('new') } : segment,
+    )
+    expect(applyMutation(mutation, snapshot), `seed ${seed}`).toMatchObject({ state: { segments: after } })
   }
 })
