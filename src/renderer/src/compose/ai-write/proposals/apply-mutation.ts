@@ -13,7 +13,7 @@ import { codePointOffsetToIndex } from './code-points.ts'
 import { ALL_OPERATIONS, BODY_SEGMENT_ID, BODY_TARGET_ID } from './contract.ts'
 import { splitQuotedTail } from './quote-split.ts'
 import { type ReplacedSelection, replaceSelection } from './replace-selection.ts'
-import { activeSignatureMarkers, stripMarkedSignatures } from './signature-blocks.ts'
+import { activeSignatureMarkers, keepSignatureMark, stripMarkedSignatures } from './signature-blocks.ts'
 import { validateMutation } from './validate-mutation.ts'
 
 type Segments = readonly SnapshotSegment[]
@@ -49,7 +49,8 @@ export const applyMutation = (
         const { target_id: id, html } = operation
         const kept = withoutCopies(id, html)
         strippedReEmissionBytes += html.length - kept.length
-        const text = scrub(kept)
+        const signature = segments.find(segment => segment.id === id && isSignature(segment))
+        const text = signature ? keepSignatureMark(scrub(kept), signature.html) : scrub(kept)
         segments =
           id === BODY_TARGET_ID ? replaceAuthoredSegments(segments, text) : writeSegment(segments, id, text)
         changed.body = true

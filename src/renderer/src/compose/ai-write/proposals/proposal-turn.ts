@@ -188,6 +188,8 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
       log.warn(`v2 rejected server-side codes:${joinCodes(outcome.rejections) || '-'}`)
       return reject(outcome.rejections, 'server')
     } catch (error) {
+      inputs.session.discardPreview()
+      preview.revert()
       return fallBack(messageOf(error))
     }
   }

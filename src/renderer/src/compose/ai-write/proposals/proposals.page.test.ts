@@ -50,6 +50,12 @@ test.for<[name: string, body: string, operation: DraftOperation, expected: strin
     `${TEXT}${SIGNATURE}${QUOTE}<p>PS: no book</p>`,
   ],
   [
+    'the signature, which stays one',
+    BODY,
+    { type: 'replace_body', target_id: 'signature', html: '<div id="vedovud-signature"><b>A.</b></div>' },
+    BODY.replace(SIGNATURE, '<div id="vedovud-signature"><div><b>A.</b></div></div>'),
+  ],
+  [
     'a selection',
     BODY.replace('see you soon', 'see |you| soon'),
     { type: 'replace_selection', target_id: 'selection', html: 'him' },

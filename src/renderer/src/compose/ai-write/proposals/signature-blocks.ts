@@ -6,6 +6,8 @@ import { parseAttrs, readElementEnds, tokenizeTags } from './tag-scan.ts'
 
 type SignatureRange = Readonly<{ start: number; end: number; markers: readonly string[] }>
 
+const ID_MARKER = `id:${SIGNATURE_ID}`
+
 const VISIBLE_TAGS = new Set(
   'audio canvas embed hr iframe img input object select svg table textarea video'.split(' '),
 )
@@ -51,6 +53,14 @@ export const stripMarkedSignatures = (html: string, known?: ReadonlySet<string>)
   return kept.join('') + html.slice(cut)
 }
 
+/** For a new text in the place of a signature. Without the marks of the old one the composer would sign twice. */
+export const keepSignatureMark = (html: string, replaced: string): string => {
+  const [lost] = activeSignatureMarkers(replaced).difference(activeSignatureMarkers(html))
+  if (!lost || !html.trim()) return html
+  const mark = lost === ID_MARKER ? `id="${SIGNATURE_ID}"` : `${PROMO_LINE_ATTRIBUTE}="1"`
+  return `<div ${mark}>${html}</div>`
+}
+
 const activeSignatureRanges = (html: string, includeNested = false): readonly SignatureRange[] => {
   const elementEnd = readElementEnds(html)
   const ranges: SignatureRange[] = []
@@ -71,7 +81,7 @@ const activeSignatureRanges = (html: string, includeNested = false): readonly Si
 }
 
 const readMarkers = (attrs: ReadonlyMap<string, string>): readonly string[] => [
-  ...(attrs.get('id') === SIGNATURE_ID ? [`id:${SIGNATURE_ID}`] : []),
+  ...(attrs.get('id') === SIGNATURE_ID ? [ID_MARKER] : []),
   ...(attrs.get(PROMO_LINE_ATTRIBUTE) === '1' ? [`${PROMO_LINE_ATTRIBUTE}:1`] : []),
 ]
 
