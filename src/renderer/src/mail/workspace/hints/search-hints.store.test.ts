@@ -126,19 +126,23 @@ test('the first match that arrives in an empty list is named too', async () => {
 
 test('beside more than a page of matches there is no count, and paging down asks for nothing', async () => {
   const { main, store, subjects, count } = await openWithMatches(LIST_SEARCH_HINTS_LIMIT + 1)
+  const searches = () => main.callsOf('search').length
   store.listSearchTerm = 'lantern'
-  // The second search answers what has changed in the list during the first.
-  await expect.poll(() => main.callsOf('search').length).toBe(2)
   await expect
     .poll(() => [store.emails.length, `${subjects()}`])
     .toEqual([50, 'Lantern 90,Lantern 0,Lantern 1'])
   expect(count()).toBe(0)
 
+  // A change of the list during a search asks for another one. A refresh waits less than this.
+  let before: number
+  do {
+    before = searches()
+    await setTimeout(300)
+  } while (searches() !== before)
   await store.loadMoreEmails('scroll')
   expect(store.emails.length).toBeGreaterThan(50)
-  // Longer than a refresh waits.
   await setTimeout(300)
-  expect(main.callsOf('search')).toHaveLength(2)
+  expect(searches()).toBe(before)
 })
 
 test('a top result that the list has not loaded also shows as read, and leaves when it is archived', async () => {
