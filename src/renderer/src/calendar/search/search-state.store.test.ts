@@ -34,6 +34,7 @@ test('quick typing asks each side once, and what the device knows shows first', 
   const server = main.calendar.holdNext('searchEvents')
   for (const letters of ['r', 're', 'reg', 'rega', 'regat', 'regatt', 'regatta']) state.query = letters
   await server.answered
+  await waitFor('the device', () => state.localStatus === 'done')
   expect([state.view?.phase, titles(), state.busy]).toEqual(['device', ['Regatta meeting'], true])
   server.release()
   await waitFor('the merged list', () => state.view?.phase === 'merged')
