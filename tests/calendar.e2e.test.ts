@@ -57,7 +57,8 @@ test('half a year to both sides is fetched in the background, gives way to the u
   await waitFor('this week on the device', () => isStored.test(app.process().output()))
   const online = await readDevice('')
   expect(online.events.length).toBeGreaterThan(3)
-  expect(online.hits).toContainEqual(online.events[0])
+  const { description, attendees, ...found } = online.events[0] ?? {}
+  expect(online.hits).toContainEqual(found)
 
   const meeting = online.events.find(
     ({ allDay, capabilities, recurring }) => !allDay && !recurring && capabilities?.canEdit,
