@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { h, nextTick, ref } from 'vue'
+import { h, ref } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useImpressionTracking } from './impression-tracking.ts'
 
@@ -57,8 +57,7 @@ test('half of an element in view counts once for each key, whoever shows it', as
   again.scrollTo(200)
   await drawFrames()
   again.key.value = 'third'
-  await nextTick()
-  expect(again.viewed).toEqual(['third'])
+  await expect.poll(() => again.viewed).toEqual(['third'])
 })
 
 test('an element larger than the window counts once it covers half of that', async () => {
@@ -77,5 +76,5 @@ test('nobody sees what shows in a hidden window, until that shows again', async 
   await drawFrames()
   expect(viewed).toEqual([])
   showPage()
-  expect(viewed).toEqual(['hidden'])
+  await expect.poll(() => viewed).toEqual(['hidden'])
 })
