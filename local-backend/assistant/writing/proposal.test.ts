@@ -109,3 +109,30 @@ test.for([
   const propose = await open(user, hasModel)
   expect(await propose('Decline')).toEqual([{ type: 'v2-error', message, fallback: 'v1' }, { type: 'done' }])
 })
+
+test('a wish after a proposal that still waits goes on from there', async () => {
+  const propose = await open('sample')
+  const after = async (user_prompt: string, status: string, ...operations: object[]) => {
+    const metadata = { status, proposal: { operations } }
+    const events = await propose(user_prompt, {
+      chat_history: [
+        { role: 'assistant', content: '', metadata },
+        { role: 'assistant', content: 'Who?', metadata: { status: 'answered' } },
+      ],
+    })
+    const last = events.findLast(({ type }) => type === 'v2-mutation')
+    return last?.type === 'v2-mutation' ? last.mutation.operations : []
+  }
+  const copy = { type: 'set_recipients', to: [], cc: ['ida@mail.test'], bcc: [] }
+  const text = { type: 'replace_body', target_id: 'body', html: '<p>Whole. New.</p>' }
+  expect(await after('Shorter', 'previewed', copy, text)).toEqual([
+    copy,
+    { ...text, preview_mode: 'word', html: `<p>${MARK}Whole.</p>` },
+  ])
+  expect(await after('Copy ben@mail.test', 'previewed', copy, text)).toEqual([
+    text,
+    { ...copy, cc: ['ida@mail.test', 'ben@mail.test'] },
+  ])
+  expect(await after('Ask me', 'previewed', copy)).toMatchObject([{ type: 'ask_clarification' }])
+  expect(await after('Shorter', 'discarded', copy)).toHaveLength(1)
+})

@@ -10,9 +10,17 @@ import type { UserStore } from '../../store/user-store.ts'
 import type { NamedEvent } from '../event-stream-answer.ts'
 import { scriptedText } from '../scripted-text.ts'
 import { findPerson, findSubject, firstSentenceOf, fittingSentence, writeReply } from './script.ts'
+import {
+  applyChanges,
+  Conversation,
+  readWaitingChanges,
+  standsBeside,
+  WHOLE_BODY,
+} from './waiting-proposal.ts'
 import { Wish } from './wish.ts'
 
 export const ProposalWish = Wish.extend({
+  chat_history: Conversation,
   editor_revision: z.string(),
   editor_segments: z.array(z.object({ id: z.string(), kind: z.string(), html: z.string() })),
   editor_selections: z.array(z.object({ id: z.string(), text: z.string() })),
@@ -24,8 +32,6 @@ type Part = ProposalWish['editor_segments'][number]
 type Script = (wish: ProposalWish, writer: string) => DraftOperation | undefined
 
 const CONTRACT_VERSION = 'ai-write-2'
-/** Names the whole text, whatever parts it has. */
-const WHOLE_BODY = 'body'
 const PREVIEW_COUNT = 12
 const PREVIEW_MS = 120
 
@@ -51,13 +57,15 @@ export async function* proposeByScript(
     await takeTime()
   }
   yield tellStage('writing')
-  const operation = chooseOperation(wish, store.user.name)
+  const waiting = readWaitingChanges(wish.chat_history)
+  const operation = chooseOperation(applyChanges(wish, waiting), store.user.name)
+  const kept = waiting.filter(change => standsBeside(change, operation))
   const proposal: DraftMutation = {
     contract_version: CONTRACT_VERSION,
     request_id: crypto.randomUUID(),
     base_revision,
     summary: scriptedText('Here is what I would change.'),
-    operations: [operation],
+    operations: [...kept, operation],
   }
   if ('html' in operation)
     for (const html of growInSteps(operation.html)) {

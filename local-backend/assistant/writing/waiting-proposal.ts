@@ -1,0 +1,72 @@
+// A wish that follows a proposal is about the draft as that would leave it. The draft itself is unchanged until the user
+// accepts, so the next proposal brings the changes of the last one along.
+
+import { z } from 'zod'
+import type { DraftOperation } from '#shared/types/ai-write.ts'
+
+/** Names the whole text, whatever parts it has. */
+export const WHOLE_BODY = 'body'
+
+const addresses = z.array(z.string())
+const Change = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('set_subject'), subject: z.string() }),
+  z.object({ type: z.literal('set_recipients'), to: addresses, cc: addresses, bcc: addresses }),
+  z.object({ type: z.literal('replace_body'), target_id: z.string(), html: z.string() }),
+])
+type Change = z.infer<typeof Change>
+
+/** Only the assistant's entries say what has become of a proposal. */
+export const Conversation = z.array(
+  z.object({
+    role: z.string(),
+    content: z.string(),
+    metadata: z
+      .object({
+        status: z.string().optional(),
+        proposal: z.object({ operations: z.array(z.unknown()) }).optional(),
+      })
+      .optional(),
+  }),
+)
+
+type Draft = Readonly<{
+  editor_segments: readonly Readonly<{ id: string; kind: string; html: string }>[]
+  to: readonly string[]
+  cc: readonly string[]
+  bcc: readonly string[]
+}>
+
+export const readWaitingChanges = (conversation: z.infer<typeof Conversation>): readonly Change[] => {
+  // A question or a remark leaves it waiting.
+  const last = conversation.findLast(
+    ({ metadata }) => metadata?.status && !['answered', 'completed'].includes(metadata.status),
+  )
+  if (last?.metadata?.status !== 'previewed') return []
+  return (last.metadata.proposal?.operations ?? []).flatMap(
+    operation => Change.safeParse(operation).data ?? [],
+  )
+}
+
+export const applyChanges = <Wish extends Draft>(wish: Wish, changes: readonly Change[]): Wish => {
+  let { editor_segments: parts, to, cc, bcc } = wish
+  const first = parts.find(({ kind }) => kind === 'paragraph')?.id
+  for (const change of changes) {
+    if (change.type === 'set_recipients') ({ to, cc, bcc } = change)
+    if (change.type !== 'replace_body') continue
+    const { target_id: target, html } = change
+    const isWhole = target === WHOLE_BODY
+    parts = parts.map(part => {
+      if (part.id === (isWhole ? first : target)) return { ...part, html }
+      return isWhole && part.kind === 'paragraph' ? { ...part, html: '' } : part
+    })
+  }
+  return { ...wish, editor_segments: parts, to, cc, bcc }
+}
+
+/** Whether both can stand in one proposal. */
+export const standsBeside = (earlier: Change, operation: DraftOperation): boolean => {
+  if (operation.type === 'ask_clarification' || operation.type === 'no_change') return false
+  if (earlier.type !== 'replace_body' || !('html' in operation)) return earlier.type !== operation.type
+  const targets = [earlier.target_id, operation.target_id]
+  return operation.type === 'replace_body' && targets[0] !== targets[1] && !targets.includes(WHOLE_BODY)
+}
