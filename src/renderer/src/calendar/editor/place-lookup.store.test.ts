@@ -40,10 +40,12 @@ test('a text is looked up once for all cards of a user, unless the search has fa
 test.each([
   ['Quay 4, under the crane', true],
   ['東京駅', true],
+  ['Tea room @ Mill Lane', true],
   ['', false],
   ['B', false],
   ['https://calls.example/garden', false],
   ['Call www.calls.example', false],
+  ['zoom.us/j/123456789', false],
   ['ada@example.com', false],
   ['+44 20 7946 0000', false],
 ])('whether "%s" can be a place: %s', (text, isPlace) => {

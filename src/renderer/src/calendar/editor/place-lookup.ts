@@ -3,10 +3,11 @@
 import { defineStore } from 'pinia'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { detectMeetingUrl } from '#shared/calendar/meeting-links.ts'
 import type { LocationSuggestion } from '#shared/types/calendar-accounts.ts'
 
 const MOST_REMEMBERED = 32
-const NO_PLACE = /^.?$|@|:\/\/|\bwww\.|^[\d\s+()/.-]+$/iu
+const NO_PLACE = /^.?$|\S@\S|:\/\/|\bwww\.|^[\d\s+()/.-]+$/iu
 
 /** Also those that are still being looked up. A failed lookup leaves no entry. */
 const useFoundPlaces = defineStore('foundPlaces', () => {
@@ -16,7 +17,8 @@ const useFoundPlaces = defineStore('foundPlaces', () => {
 })
 
 /** Neither a link nor an address of mail, nor the number of a telephone or a room. */
-export const isMappableLocation = (text: string): boolean => !NO_PLACE.test(text.trim())
+export const isMappableLocation = (text: string): boolean =>
+  !NO_PLACE.test(text.trim()) && detectMeetingUrl(text) === null
 
 /** The best match. */
 export const resolveLocationText = async (text: string): Promise<LocationSuggestion | null> => {
