@@ -133,12 +133,14 @@ test('beside more than a page of matches there is no count, and paging down asks
     .toEqual([50, 'Lantern 90,Lantern 0,Lantern 1'])
   expect(count()).toBe(0)
 
-  // A change of the list during a search asks for another one. A refresh waits less than this.
-  let before: number
+  // Each reload of the list asks for another search, after less than this time.
+  const state = () => `${searches()} ${store.listReloadCount}`
+  let seen: string
   do {
-    before = searches()
+    seen = state()
     await setTimeout(300)
-  } while (searches() !== before)
+  } while (state() !== seen)
+  const before = searches()
   await store.loadMoreEmails('scroll')
   expect(store.emails.length).toBeGreaterThan(50)
   await setTimeout(300)
