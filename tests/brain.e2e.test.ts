@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
+import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { createMailScreen, startMailScreen } from './support/app/mail-screen.ts'
 
 const PERSONA = 'GET /api/inbox-brain/persona'
@@ -27,6 +28,7 @@ test('what the assistant has learned is corrected, and stays so without a networ
   const { page, open, text, item } = brainPage(screen)
   await open()
   await text('What the assistant has learned about Mara Ellison').waitFor()
+  expect(await findAccessibilityFaults(page())).toEqual([])
 
   await item('Meetings').getByRole('button', { name: 'Forget' }).click()
   await item('Meetings').getByRole('button', { name: 'Forget' }).click()
@@ -49,10 +51,16 @@ test('what the assistant has learned is corrected, and stays so without a networ
 test('a refusal shows until the next good answer, and a rebuild until it has ended', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
   const { open, leave, text, learnAnew, page } = brainPage(screen)
+  const seen = Promise.withResolvers<void>()
   screen.app.backend.faults.plan(PERSONA, { answer: json({}, 403) })
+  screen.app.backend.faults.plan(PERSONA, { heldUntil: seen.promise })
   await screen.signIn()
   await open()
-  await text('Your account has no access to this.').or(text('What you work on')).first().waitFor()
+  await text('Your account has no access to this.').waitFor()
+  seen.resolve()
+  // Each visit asks the server, unless it is being asked already.
+  await leave()
+  await open()
   await text('What you work on').waitFor()
 
   const held = Promise.withResolvers<void>()
