@@ -12,7 +12,8 @@ test('the runs of a rule come page by page, with the mail that started them', as
   const [older, newer] = ['Invoice 1', 'Invoice 2'].map((subject, index) =>
     mail.of('gmail').deliver({ subject, date: Date.now() + index }),
   )
-  mail.of('gmail').deliver({ subject: 'Hello' })
+  // With a text of its own: one by chance may speak of an order.
+  mail.of('gmail').deliver({ subject: 'Hello', paragraphs: ['See you soon'] })
 
   const first = await list({ limit: 1, ruleSlug: ' invoices ' })
   expect(first).toMatchObject({ limit: 1, offset: 0, hasMore: true, retentionDays: 30 })
