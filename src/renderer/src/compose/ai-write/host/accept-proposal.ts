@@ -31,12 +31,21 @@ export const createProposalAccept = (
     return computeEditorRevision({ bodyHtml, subject, to, cc, bcc })
   }
 
-  /** Whoever is known keeps the name that the chip shows. */
+  /** Whoever is known keeps the name that the chip shows, and whoever the user has moved since stays there or away. */
   const takeRecipients = (proposal: Proposal): void => {
     const entries = RECIPIENT_FIELDS.flatMap(field => state[field])
     const known = new Map(entries.toReversed().map(entry => [bareAddressOf(entry), entry]))
+    const [placesBefore, places] = [listPlaces(proposal.undo), listPlaces(state)]
+    const isMoved = (entry: string): boolean => {
+      const address = bareAddressOf(entry)
+      return placesBefore.get(address) !== places.get(address)
+    }
     for (const field of RECIPIENT_FIELDS) {
-      state[field] = proposal[field].map(address => known.get(bareAddressOf(address)) ?? address)
+      const proposed = proposal[field].filter(address => !isMoved(address))
+      state[field] = [
+        ...proposed.map(address => known.get(bareAddressOf(address)) ?? address),
+        ...state[field].filter(isMoved),
+      ]
       if (state[field].length > 0) showRow(field)
     }
   }
@@ -44,7 +53,8 @@ export const createProposalAccept = (
   return (proposal: Proposal): void => {
     const { changed, undo, interactionId } = proposal
     const { subject, to, cc, bcc } = state
-    if (changed.subject) state.subject = proposal.subject
+    // What the user has typed while the proposal waited is newer.
+    if (changed.subject && subject.trim() === undo.subject.trim()) state.subject = proposal.subject
     if (changed.recipients) takeRecipients(proposal)
     track('ai_write_accepted', {
       mode: mode(),
@@ -81,3 +91,16 @@ export const createProposalAccept = (
     })
   }
 }
+
+/** In which row each address stands. */
+const listPlaces = (
+  rows: Readonly<Record<RecipientField, readonly string[]>>,
+): ReadonlyMap<string, RecipientField> =>
+  new Map(
+    RECIPIENT_FIELDS.flatMap(field =>
+      rows[field]
+        .map(bareAddressOf)
+        .filter(Boolean)
+        .map(address => [address, field] as const),
+    ),
+  )

@@ -128,7 +128,13 @@ test('a proposal is taken over with its known names, and can be taken back until
     summary: '',
     changed: { body: true, subject: true, recipients: true },
     ...{ subject: 'Dinner', to: [], cc: ['cy@mail.test'], bcc: [] },
-    undo: { bodyHtml: `<pre>\n\nOld</pre>${uploading}`, subject: '', to: [], cc: [], bcc: [] },
+    undo: {
+      bodyHtml: `<pre>\n\nOld</pre>${uploading}`,
+      subject: 'Lunch',
+      to: ['cy@mail.test'],
+      cc: [],
+      bcc: [],
+    },
   }
   const takeBack = () =>
     useAppToast()
@@ -157,4 +163,27 @@ test('a proposal is taken over with its known names, and can be taken back until
   composer.editor?.append('!')
   takeBack()
   expect(state.subject).toBe('Dinner')
+})
+
+test('whom the user has added, moved or removed while a proposal waited stays so, and so does a new subject', async () => {
+  const { accept, state, recipients } = await openComposer()
+  const undo = { bodyHtml: '', subject: 'Lunch', to: ['cy@mail.test', 'di@mail.test', 'ida@mail.test'] }
+  Object.assign(state, {
+    subject: 'Supper',
+    to: ['Cy <cy@mail.test>'],
+    cc: ['new@mail.test'],
+    bcc: ['Ida <ida@mail.test>'],
+  })
+  accept({
+    v2: {
+      ...{ interactionId: 'i', summary: '', subject: 'Dinner', cc: [], bcc: [] },
+      to: ['cy@mail.test', 'di@mail.test', 'ida@mail.test', 'ben@mail.test'],
+      changed: { body: false, subject: true, recipients: true },
+      undo: { ...undo, cc: [], bcc: [] },
+    },
+  })
+  expect([state.subject, recipients()]).toEqual([
+    'Supper',
+    'Cy <cy@mail.test>,ben@mail.test | new@mail.test | Ida <ida@mail.test>',
+  ])
 })
