@@ -122,8 +122,12 @@ test('the dragged band is the time of the event, and says who has none', async (
 })
 
 test('a click and a suggestion move the event to the day on view', async () => {
-  const { axis, placeOf, times, verdict } = await openPanel({ 'ben@example.com': [busy('10:30', '12:00')] })
+  const { axis, placeOf, times, verdict } = await openPanel(
+    { 'ben@example.com': [busy('10:30', '12:00')] },
+    { people: ['ben@example.com', 'unseen@example.com'] },
+  )
   await expect.poll(verdict).toBe('Busy from 10:00 to 11:00: ben')
+  await expect.element(page.getByText('The times of 1 person cannot be seen.')).toBeVisible()
   await page.getByRole('button', { name: 'Next day' }).click()
   await expect.element(page.getByTestId('availability-band')).not.toBeInTheDocument()
   await axis.click({ position: placeOf(9) })
