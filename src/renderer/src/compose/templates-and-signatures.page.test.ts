@@ -6,6 +6,7 @@ import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { buildEditorSnapshot } from './ai-write/proposals/editor-snapshot.ts'
 import type { ComposerInputs } from './composer-context.ts'
 import InlineComposer from './inline-composer.vue'
 import { useSignatures } from './signature-store.ts'
@@ -154,6 +155,12 @@ test('in a reopened reply the signature stands above the quote and the promotion
     originMail: exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody: body }),
   })
   await useSignatures().ensureLoaded()
+  // The assistant may rewrite the text, but neither of the others.
+  const { segments } = buildEditorSnapshot({
+    ...{ bodyHtml: editor.last().element().innerHTML, textBeforeCursor: null },
+    ...{ subject: '', to: [], cc: [], bcc: [] },
+  })
+  expect(new Set(segments.map(({ kind }) => kind))).toEqual(new Set(['paragraph', 'signature', 'quoted']))
   draft.applySignature('home')
   expect(draft.snapshot().body).toMatch(/^(?!.*Ada, work).*Ada, home.*Sent with Vedovud.*Question/s)
 })

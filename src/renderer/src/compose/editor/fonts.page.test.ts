@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest'
 import { localeToCjkPref } from '#renderer/core/i18n/cjk-fonts.ts'
-import { CJK_GROUP_LOCALE, CJK_GROUP_ORDER, FONT_FAMILIES, fontPreview, wrapBodyFontFamily } from './fonts.ts'
+import {
+  CJK_GROUP_LOCALE,
+  CJK_GROUP_ORDER,
+  FONT_FAMILIES,
+  fontPreview,
+  unwrapBodyFontFamily,
+  wrapBodyFontFamily,
+} from './fonts.ts'
 
 test.for([
   ['Inter', ['Inter Variable'], { kind: 'native' }],
@@ -41,4 +48,12 @@ test('a body gets the default font once', () => {
     expect(wrapBodyFontFamily(body)).toBe(body)
   for (const body of ['Hi', '<div style="font-family:Aptos">Hi</div>', wrapped + wrapped, `${wrapped}PS`])
     expect(wrapBodyFontFamily(body)).toBe(wrapped.replace('<p>Hi</p>', body))
+})
+
+test('a saved body loses the default font again, and nothing that somebody else has put around it', () => {
+  const body = '<pre>\n\nHi</pre><p>Ada</p>'
+  expect(unwrapBodyFontFamily(wrapBodyFontFamily(body))).toBe(body)
+  const styled = wrapBodyFontFamily(body).replace('style="', 'style="color:red;')
+  for (const other of [body, styled, styled.replace('color:red;', '').replace('<div', '<div dir="rtl"')])
+    expect(unwrapBodyFontFamily(other)).toBe(other)
 })

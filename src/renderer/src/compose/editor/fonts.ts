@@ -136,6 +136,16 @@ export const wrapBodyFontFamily = (body: string): string => {
     : `<div style="font-family:${DEFAULT_FONT_STACK}">${body}</div>`
 }
 
+/** For a saved body. In a block of their own, the user's text, signature and quote could not be told apart. */
+export const unwrapBodyFontFamily = (body: string): string => {
+  const trimmed = body.trim()
+  if (!isWrapped(trimmed)) return body
+  const wrapper = parseCanonicalInert(trimmed).firstElementChild
+  const hasOnlyFont =
+    wrapper?.attributes.length === 1 && parseStyleString(wrapper.getAttribute('style') ?? '').size === 1
+  return hasOnlyFont ? wrapper.innerHTML : body
+}
+
 const isWrapped = (body: string): boolean => {
   if (!/^<div[\s>]/i.test(body)) return false
   const { childNodes, firstElementChild } = parseCanonicalInert(body)

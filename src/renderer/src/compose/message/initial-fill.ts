@@ -8,6 +8,7 @@ import type { EmailRow } from '#shared/types/email.ts'
 import { entryOfAgentFile, entryOfStoredFile } from '../attachments/attachment-list.ts'
 import type { AgentDraft, ComposerContext } from '../composer-context.ts'
 import { hasHtmlContent } from '../editor/body-content-test.ts'
+import { unwrapBodyFontFamily } from '../editor/fonts.ts'
 import { plainToHtml } from '../plain-to-html.ts'
 import { buildForwardHtml, buildQuoteBlock, buildReplyHtml, containsReferenceQuote } from '../quote-block.ts'
 import { classifyQuoteBoundary } from '../quote-boundary.ts'
@@ -83,7 +84,7 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
   const fillFromStoredDraft = (draft: EmailRow): void => {
     setRecipients(draft)
     state.subject = draft.subject ?? ''
-    state.body = draft.htmlBody || plainToHtml(draft.textBody ?? '')
+    state.body = draft.htmlBody ? unwrapBodyFontFamily(draft.htmlBody) : plainToHtml(draft.textBody ?? '')
     state.attachments = (draft.attachments ?? []).map(entryOfStoredFile)
   }
 
