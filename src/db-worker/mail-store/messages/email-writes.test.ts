@@ -87,6 +87,19 @@ test('nothing that comes from a server touches a draft with unsaved text', () =>
   expect([opened.mail.getEmail('d1')?.subject, foldersOf('d1')]).toEqual(['Theirs', ['DRAFT']])
 })
 
+test('a page that was read before a save reached the server does not bring removed recipients back', () => {
+  const draft = (to: readonly string[]) => message('d1', { folderId: 'DRAFT', isDraft: true, to })
+  opened.mail.setEmail(draft(['ann@post.example']))
+  opened.insert('op_queue', queuedChange('draft-upsert', {}, { email_id: 'd1', status: 'running' }))
+  const older = draft(['ann@post.example', 'ben@post.example'])
+  opened.mail.setEmails([older])
+  expect(opened.mail.getEmail('d1')).toMatchObject({ to: ['ann@post.example'] })
+
+  opened.store.connection.exec('DELETE FROM op_queue')
+  opened.mail.setEmails([older])
+  expect(opened.mail.getEmail('d1')).toMatchObject({ to: older.to })
+})
+
 test('a stale page does not take a message out of the inbox to which an undo returns it', () => {
   opened.mail.setEmail(message('m1'), ['INBOX', 'Work'])
   const undo = queuedChange('move', { restoreFolderId: 'INBOX' }, { email_id: 'm1', status: 'running' })

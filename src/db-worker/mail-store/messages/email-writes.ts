@@ -28,7 +28,7 @@ import {
   _relinkImapReplyThread,
 } from './imap-sent-copies.ts'
 import { removeEmailRow } from './key-renames.ts'
-import { _hasPendingDraft } from './pending-drafts.ts'
+import { _hasPendingDraft, _hasQueuedDraftUpsert } from './pending-drafts.ts'
 import { _canSkipEmailWrite, _putEmail, storedEmailRow, type WriteOptions } from './row-write.ts'
 
 type ExtrasMode = Pick<WriteOptions, 'extrasMode'>
@@ -88,7 +88,11 @@ export const emailWrites = (store: StoreContext) => {
           if (!id) continue
           counts.attempted++
           if (email.accountId) accounts.add(String(email.accountId))
-          if (isShielded(store, id, email) || isSparedDraft(store, id, options)) {
+          if (
+            isShielded(store, id, email) ||
+            isSparedDraft(store, id, options) ||
+            isOlderThanSave(store, id, email)
+          ) {
             counts.dirty++
             store.log.debug(`[OfflineCache] setEmails skip dirty_draft email_id:${id}`)
             continue
@@ -140,6 +144,10 @@ const isShielded = (store: StoreContext, id: string, email: IncomingEmail): bool
   store.run('DELETE FROM draft_pending WHERE email_id = ?', id)
   return false
 }
+
+/** A page that was read before the server had the user's last save. Of a list, even the removed recipients would stay. */
+const isOlderThanSave = (store: StoreContext, id: string, email: IncomingEmail): boolean =>
+  normaliseEmail(email).isDraft === true && _hasQueuedDraftUpsert(store, id)
 
 /** What the writes of one transaction leave to be done at its end. */
 type FollowUps = Readonly<{ contacts: ContactMention[]; examinedSends: Set<string> }>

@@ -88,14 +88,16 @@ export const pendingDrafts = (store: StoreContext) => ({
 
   hasPendingDraft: (emailId: string): boolean => _hasPendingDraft(store, emailId),
 
-  /** Whether a save waits for the server, or is on its way. */
-  hasQueuedDraftUpsert: (emailId: string): boolean =>
-    store.get(
-      `SELECT 1 FROM op_queue
-      WHERE email_id = ? AND op_type = 'draft-upsert' AND status IN (${OVERLAY_PENDING_STATUSES})`,
-      emailId || null,
-    ) !== undefined,
+  hasQueuedDraftUpsert: (emailId: string): boolean => _hasQueuedDraftUpsert(store, emailId),
 })
+
+/** Whether a save waits for the server, or is on its way. */
+export const _hasQueuedDraftUpsert = (store: StoreContext, emailId: string): boolean =>
+  store.get(
+    `SELECT 1 FROM op_queue
+    WHERE email_id = ? AND op_type = 'draft-upsert' AND status IN (${OVERLAY_PENDING_STATUSES})`,
+    emailId || null,
+  ) !== undefined
 
 export const _hasPendingDraft = (store: StoreContext, emailId: string): boolean =>
   store.get('SELECT 1 FROM draft_pending WHERE email_id = ?', emailId || null) !== undefined
