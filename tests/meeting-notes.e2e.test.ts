@@ -69,7 +69,7 @@ test('the notes of a meeting harm nobody, fill the clipboard and lead to their m
   await page().keyboard.press('Enter')
   await drawer.getByRole('button', { name: 'Open the mail' }).click()
   await readingPane().getByText(`Meeting notes: ${title}`).first().waitFor()
-  expect([await drawer.count(), await details.count()]).toEqual([0, 0])
+  await Promise.all([drawer, details].map(layer => layer.waitFor({ state: 'detached' })))
   expect(await page().title()).not.toBe('run')
   expect(app.backend.requests.all.filter(({ path }) => path.includes(SPY))).toEqual([])
 
