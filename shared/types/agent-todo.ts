@@ -179,7 +179,7 @@ export type TodoMailFailure = Readonly<{
 /** How far the server has come with the first to-dos of a new user. */
 export type ColdStartSnapshot = Readonly<{
   status: string
-  personaState: ColdStartPhase
+  personaState: ColdStartPersonaState
   mailboxMessageCount: number | null
   personaError: string | null
   backfillAllReady: boolean
@@ -194,5 +194,5 @@ export type ColdStartSnapshot = Readonly<{
 export type ColdStartStep = 'persona' | 'replay' | 'organizing' | 'done'
 
 /** After the last two the server does not go on: there is too little mail, or no mailbox. */
-export type ColdStartPhase =
+export type ColdStartPersonaState =
   'ready' | 'generating' | 'missing' | 'failed' | 'unknown' | 'insufficient_mail' | 'no_bound_mailbox'
