@@ -21,12 +21,15 @@ import { mailTable } from './mail.ts'
 import { meetingNotesTable } from './meeting-notes.ts'
 import { nativeAgentTable } from './native-agent.ts'
 import { perfTable } from './perf.ts'
+import { promotionTable } from './promotion.ts'
+import { referralTable } from './referral.ts'
 import { sendCheckTable } from './send-check.ts'
 import { shellTable } from './shell.ts'
 import type { EventName, NamespaceApi, PayloadOf, ReadyValueName, ValueOf } from './table.ts'
 import { trackingTable } from './tracking.ts'
 import { updateTable } from './update.ts'
 import { userCenterTable } from './user-center.ts'
+import { voiceTable } from './voice.ts'
 import { windowTable } from './window.ts'
 
 /** Every namespace of the bridge. A new one is a file beside this and a line here. */
@@ -53,12 +56,15 @@ export const bridgeTables = {
   meetingNotes: meetingNotesTable,
   nativeAgent: nativeAgentTable,
   perf: perfTable,
+  promotion: promotionTable,
+  referral: referralTable,
   sendCheck: sendCheckTable,
   shell: shellTable,
   tracking: trackingTable,
   update: updateTable,
   userCenter: userCenterTable,
   vivazaviz: cardHomeTable,
+  voice: voiceTable,
   window: windowTable,
 } as const
 

@@ -94,13 +94,15 @@ export class MainApp {
     const core = createCore(desktop)
     this.#core = core
     this.#features = createFeatures(core)
-    const { windows, session, mail, calendar, agent, ai, files, printing, telemetry } = this.#features
-    const { tidy, links, notifications, menus, sideWindows, diagnostics, updates } = this.#features
+    const { windows, session, account, mail, calendar, agent, ai, files, printing } = this.#features
+    const { telemetry, tidy, links, notifications, menus, sideWindows } = this.#features
+    const { diagnostics, updates } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
       ...core,
       ...windows.services,
       ...session.services,
+      ...account.services,
       ...mail.services,
       ...calendar.services,
       ...agent.services,

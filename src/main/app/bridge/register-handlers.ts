@@ -11,6 +11,7 @@ import { peopleHandlers } from './calendar/people-handlers.ts'
 import { type PlaceServices, placeHandlers } from './calendar/place-handlers.ts'
 import { type SourceServices, sourceHandlers } from './calendar/source-handlers.ts'
 import { type CalendarServices, calendarHandlers } from './calendar-handlers.ts'
+import { type CampaignServices, promotionHandlers, referralHandlers } from './campaign-handlers.ts'
 import { type CardHomeServices, cardHomeHandlers } from './card-home-handlers.ts'
 import { categorySkillHandlers } from './category-skill-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
@@ -42,6 +43,7 @@ import { type ShellServices, shellHandlers } from './shell-handlers.ts'
 import { type TrackingServices, trackingHandlers } from './tracking-handlers.ts'
 import { type UpdateServices, updateHandlers } from './update-handlers.ts'
 import { type UserCenterServices, userCenterHandlers } from './user-center-handlers.ts'
+import { type VoiceServices, voiceHandlers } from './voice-handlers.ts'
 import { type MenuServices, windowHandlers } from './window-handlers.ts'
 
 type PushServices = Readonly<{ repeatLatestEvent: (window: PlatformWindow, channel: unknown) => void }>
@@ -52,6 +54,7 @@ export type BridgeServices = AgentLanguageServices &
   AuthServices &
   CacheServices &
   CalendarServices &
+  CampaignServices &
   CardHomeServices &
   CloudFileServices &
   ConfigServices &
@@ -77,7 +80,8 @@ export type BridgeServices = AgentLanguageServices &
   TrackingServices &
   TranslationServices &
   UpdateServices &
-  UserCenterServices
+  UserCenterServices &
+  VoiceServices
 
 /** Joins every operation of the bridge to what answers it. Called once, before any window opens. */
 export const registerIpcHandlers = (services: BridgeServices): PageCallHandler => {
@@ -122,12 +126,15 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     meetingNotes: meetingNoteHandlers(services),
     nativeAgent: nativeAgentHandlers(services),
     perf: perfHandlers(services),
+    promotion: promotionHandlers(services),
+    referral: referralHandlers(services),
     sendCheck: sendCheckHandlers(services),
     shell: shellHandlers(services),
     tracking: trackingHandlers(services),
     update: updateHandlers(services),
     userCenter: userCenterHandlers(services),
     vivazaviz: cardHomeHandlers(services),
+    voice: voiceHandlers(services),
     window: windowHandlers(services),
   }
   const receivers = {

@@ -16,6 +16,7 @@ import type { AiShortcutServices } from './ai-shortcut-handlers.ts'
 import { pushAuthEvents } from './auth-events.ts'
 import type { PlaceServices } from './calendar/place-handlers.ts'
 import type { CalendarServices } from './calendar-handlers.ts'
+import type { CampaignServices } from './campaign-handlers.ts'
 import type { CardHomeServices } from './card-home-handlers.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
 import type { FeedbackServices } from './feedback-handlers.ts'
@@ -104,6 +105,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       PlaceServices &
       Pick<CalendarServices, 'calendarApi' | 'calendarService' | 'connectionCache'> &
       Pick<NativeAgentServices, 'nativeAgentService'> &
+      CampaignServices &
       CardHomeServices &
       Pick<CloudFileServices, 'cloudFiles'> &
       PersonaServices &
