@@ -1,6 +1,7 @@
 import { scriptedAgent } from './agent/scripted-agent.ts'
 import { describeModelUse, readChosenModel } from './assistant/chosen-model.ts'
 import { startReminders } from './calendar/reminders.ts'
+import { startCampaigns } from './campaigns/campaigns.ts'
 import { DEFAULT_PORT } from './http/ports.ts'
 import { openPasswordKey } from './mail/imap/password-key.ts'
 import { startDelivery } from './mail/sending/delivery.ts'
@@ -27,6 +28,7 @@ try {
   })
   startDelivery(store)
   startReminders(store)
+  startCampaigns(store)
   store.of(scriptedAgent).conduct.isLifelike = true
   console.log(`Local backend: ${origins.default}, for companies ${origins.enterprise}`)
   // The launcher passes on only this channel.

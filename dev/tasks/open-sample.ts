@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { Page } from 'playwright'
 import { describeModelUse, readChosenModel } from '#local-backend/assistant/chosen-model.ts'
+import { startCampaigns } from '#local-backend/campaigns/campaigns.ts'
 import { DEFAULT_PORT } from '#local-backend/http/ports.ts'
 import { allAccounts } from '#local-backend/mail/accounts.ts'
 import { openPasswordKey } from '#local-backend/mail/imap/password-key.ts'
@@ -51,6 +52,8 @@ const openSample = async (options: StartOptions): Promise<void> => {
   await buildUi()
   await using servers = await startServers(options)
   const { store } = servers.backend
+  // Its dialog would lie over the pictures.
+  if (!isHeadless) startCampaigns(store)
   if (isSignInManual) forgetUser(profile, store.user.id)
 
   const automatic = isSignInManual ? undefined : prepareSignIn(runFolder, profile)

@@ -27,6 +27,8 @@ export class Referrals {
   /** By idempotency key. */
   readonly sentBatches = new Map<string, SentBatch>()
   limit = 100
+  /** While it is "preparing", the backend has not found out yet whom to propose. */
+  rosterState: 'ready' | 'preparing' = 'ready'
   /** The closest first. */
   candidates: readonly Candidate[]
   /** The earliest first, so that a place in it stays the same. */

@@ -1,21 +1,29 @@
-import { campaignAnswer, campaignRefusal, daysFromStart } from '../campaigns/campaign-answers.ts'
+import { campaignAnswer, campaignRefusal } from '../campaigns/campaign-answers.ts'
+import { campaigns } from '../campaigns/campaigns.ts'
 import { userRoute } from '../router.ts'
 
 const REVALIDATE_MS = 3_600_000
 
 export default [
-  userRoute('GET /api/vu-zodar/promotions/v1/vedovud-august/status', (_, { sample }) => {
-    if (!sample) return campaignRefusal(403, 'promotion_unavailable', 'A local backend runs no campaign')
+  userRoute('GET /api/vu-zodar/promotions/v1/vedovud-august/status', (_, store) => {
+    if (!store.sample)
+      return campaignRefusal(403, 'promotion_unavailable', 'A local backend runs no campaign')
+    const { state, endsAt, entitlement, usage, usageLimit } = store.of(campaigns).credit
     return campaignAnswer({
       campaign: {
         campaign_id: 'vedovud-august',
-        state: 'active',
-        ends_at: daysFromStart(21),
-        pricing_mode: 'soft_cap_100_percent_off',
+        contract_revision: 1,
+        state,
+        ends_at: endsAt,
+        pricing_mode: usageLimit === null ? 'unlimited_100_percent_off' : 'soft_cap_100_percent_off',
         discount_percent: 100,
-        usage_limit: 5_000,
+        usage_limit: usageLimit,
       },
-      entitlement: { state: 'active', usage_state: 'below_cap' },
+      entitlement: {
+        state: entitlement,
+        usage_state: usage,
+        sources: entitlement === 'none' ? [] : [entitlement === 'invitee' ? 'invitation' : 'membership'],
+      },
       revalidate_at: new Date(Date.now() + REVALIDATE_MS).toISOString(),
     })
   }),

@@ -4,7 +4,9 @@ import { z } from 'zod'
 import { REFERRAL_MAX_RECIPIENTS_PER_BATCH } from '#shared/types/referral.ts'
 import type { Answer } from '../answers.ts'
 import { campaignAnswer, campaignRefusal, daysFromStart } from '../campaigns/campaign-answers.ts'
+import { type Campaigns, campaigns } from '../campaigns/campaigns.ts'
 import { CREDITS_PER_INVITE, type Referrals, referrals } from '../campaigns/referrals.ts'
+import { escapeHtml } from '../html-text.ts'
 import { type Endpoint, type RouteRequest, userRoute } from '../router.ts'
 import type { User } from '../store/user-store.ts'
 
@@ -18,45 +20,67 @@ const Batch = z.object({
   recipient_ids: z.array(z.string()).min(1).max(REFERRAL_MAX_RECIPIENTS_PER_BATCH),
 })
 
+const CALL_TO_ACTION = 'Try Vedovud'
+
+type Campaign = Campaigns['referral']
+
 const referralRoute = (
   endpoint: Endpoint,
-  handle: (request: RouteRequest, books: Referrals, user: User) => Answer,
+  handle: (request: RouteRequest, books: Referrals, campaign: Campaign, user: User) => Answer,
 ) =>
   userRoute(endpoint, (request, store) =>
     store.sample
-      ? handle(request, store.of(referrals), store.user)
+      ? handle(request, store.of(referrals), store.of(campaigns).referral, store.user)
       : campaignRefusal(403, 'referral_unavailable', 'A local backend invites nobody'),
   )
 
 const previewOf = ({ name }: User) => {
-  const bodyFor = (salutation: string) =>
-    `Hi ${salutation},\n\nI read my mail with Vedovud now, and my inbox has never been calmer. I thought that you might like it too.\n\n${name}`
+  const blocksFor = (salutation: string) => [
+    `Hi ${salutation},`,
+    'I read my mail with Vedovud now, and my inbox has never been calmer. I thought that you might like it too.',
+    CALL_TO_ACTION,
+    name,
+  ]
+  const htmlOf = (block: string) =>
+    block === CALL_TO_ACTION
+      ? `<p><a href="https://vedovud.example/invited">${block}</a></p>`
+      : `<p>${escapeHtml(block)}</p>`
   return {
     subject: `${name} invites you to Vedovud`,
-    body_template: bodyFor('{name}'),
-    body_text: bodyFor('there'),
+    body_template: blocksFor('{name}').join('\n\n'),
+    body_text: blocksFor('there').join('\n\n'),
+    body_html: blocksFor('there').map(htmlOf).join(''),
   }
 }
 
-const overviewOf = ({ candidates, generationId, quota, settlement }: Referrals, user: User) => {
-  const recipients = candidates.slice(0, quota.remaining).map(candidate => ({
+const overviewOf = (books: Referrals, { state, endsAt }: Campaign, user: User) => {
+  const { candidates, generationId, quota, rosterState, settlement } = books
+  const proposed = rosterState === 'ready' ? candidates.slice(0, quota.remaining) : []
+  const recipients = proposed.map(candidate => ({
     ...candidate,
     selectable: true,
     sender_identity_id: SENDER_ID,
     salutation: candidate.name.split(' ')[0],
   }))
   const reasons = [
+    state !== 'active' && 'campaign_inactive',
+    rosterState !== 'ready' && 'roster_preparing',
     quota.remaining === 0 && 'quota_exhausted',
-    candidates.length === 0 && 'no_recipients',
+    recipients.length === 0 && 'no_recipients',
   ].filter(Boolean)
   return {
     campaign: {
       referral_campaign_id: 'vedovud-referral',
-      state: 'active',
-      ends_at: daysFromStart(21),
+      state,
+      ends_at: endsAt,
       reward_credits_per_invite: CREDITS_PER_INVITE,
     },
-    content: { locale: 'en', template_version: 'sample-1', email_preview: previewOf(user) },
+    content: {
+      locale: 'en-US',
+      copy_variant: 'quota_v2',
+      template_version: 'sample-1',
+      email_preview: previewOf(user),
+    },
     access: { can_invite: reasons.length === 0, blocking_reasons: reasons },
     selection: {
       max_selected: Math.min(quota.remaining, REFERRAL_MAX_RECIPIENTS_PER_BATCH),
@@ -64,7 +88,7 @@ const overviewOf = ({ candidates, generationId, quota, settlement }: Referrals, 
     },
     roster: {
       generation_id: generationId,
-      state: 'ready',
+      state: rosterState,
       total: recipients.length,
       eligible_total: candidates.length,
       ranking_strategy: 'balanced_correspondence_v1',
@@ -76,7 +100,7 @@ const overviewOf = ({ candidates, generationId, quota, settlement }: Referrals, 
   }
 }
 
-const sendBatch = (request: RouteRequest, books: Referrals): Answer => {
+const sendBatch = (request: RouteRequest, books: Referrals, { state }: Campaign): Answer => {
   const {
     client_batch_id: key,
     generation_id: generationId,
@@ -90,6 +114,8 @@ const sendBatch = (request: RouteRequest, books: Referrals): Answer => {
       ? campaignAnswer(earlier.answer)
       : campaignRefusal(409, 'idempotency_conflict', 'This key has served another batch')
 
+  if (state !== 'active')
+    return campaignRefusal(409, 'campaign_ended', 'The campaign is over', 'refresh_overview')
   const people = books.candidates.filter(candidate => recipientIds.includes(candidate.recipient_id))
   if (generationId !== books.generationId || people.length < recipientIds.length)
     return campaignRefusal(409, 'roster_stale', 'The list of people has changed', 'refresh_overview')
@@ -118,7 +144,9 @@ const sendBatch = (request: RouteRequest, books: Referrals): Answer => {
 }
 
 export default [
-  referralRoute(`GET ${REFERRAL_PATH}/overview`, (_, books, user) => campaignAnswer(overviewOf(books, user))),
+  referralRoute(`GET ${REFERRAL_PATH}/overview`, (_, books, campaign, user) =>
+    campaignAnswer(overviewOf(books, campaign, user)),
+  ),
   referralRoute(`GET ${REFERRAL_PATH}/history`, (request, books) =>
     campaignAnswer({ request_id: randomUUID(), ...books.historyBefore(request.readQuery(History).cursor) }),
   ),

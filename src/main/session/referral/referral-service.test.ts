@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { type Answer, json } from '#local-backend/answers.ts'
+import { startCampaigns } from '#local-backend/campaigns/campaigns.ts'
 import { referrals } from '#local-backend/campaigns/referrals.ts'
 import type { ReferralSendRequest } from '#shared/types/referral.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
@@ -13,6 +14,7 @@ const NO_JSON: readonly Answer[] = [{ status: 200, body: '<html>' }, { status: 2
 /** With 250 people to invite, and a request for all of them. */
 const openReferral = async () => {
   const opened = await openMailApi()
+  startCampaigns(opened.backend.store)
   const books = opened.backend.store.of(referrals)
   books.limit = 400
   books.invited.length = 0
@@ -39,6 +41,7 @@ const changed = (answer: object, changes: Readonly<Record<string, unknown>>): An
 
 test('the sample user has people to invite and a history of several pages; the own user is refused', async () => {
   const opened = await openMailApi({ messagesPerMailbox: 1_000 })
+  startCampaigns(opened.backend.store)
   const referral = new ReferralService(opened)
   const { access, roster, settlement } = await referral.getOverview()
   expect([access.can_invite, roster.total > 10]).toEqual([true, true])

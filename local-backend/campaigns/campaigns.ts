@@ -1,0 +1,36 @@
+// Which campaigns run for the sample user, and where the user stands in them.
+
+import type { UserStore } from '../store/user-store.ts'
+import { daysFromStart } from './campaign-answers.ts'
+
+type CampaignState = 'scheduled' | 'active' | 'ended'
+
+export type Campaigns = {
+  credit: {
+    state: CampaignState
+    endsAt: string
+    entitlement: 'free' | 'paid' | 'invitee' | 'none'
+    usage: 'below_cap' | 'cap_reached'
+    /** In credits. Without one, nothing is counted. */
+    usageLimit: number | null
+  }
+  referral: { state: CampaignState; endsAt: string }
+}
+
+export const campaigns = (): Campaigns => ({
+  credit: {
+    state: 'scheduled',
+    endsAt: daysFromStart(21),
+    entitlement: 'paid',
+    usage: 'below_cap',
+    usageLimit: 5_000,
+  },
+  referral: { state: 'scheduled', endsAt: daysFromStart(21) },
+})
+
+/** Until then none runs: the application would open its dialog over whatever a test or a picture is about. */
+export const startCampaigns = (store: UserStore): void => {
+  const { credit, referral } = store.of(campaigns)
+  credit.state = 'active'
+  referral.state = 'active'
+}
