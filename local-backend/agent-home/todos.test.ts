@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+import { startBackend } from '#tests/support/local-backend.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { mailboxes } from '../mail/mailboxes.ts'
+import { sessions } from '../sessions.ts'
+import { suggestedTodos } from './todos.ts'
+
+const AGENT = '/api/velmora-agent'
+
+type Snapshot = Readonly<{
+  changed?: boolean
+  snapshot_version: string
+  todos: readonly Readonly<{ id: string; status: string; stale_reason?: string }>[]
+}>
+
+const openTodos = async () => {
+  const { origins, store, users } = await startBackend({ messagesPerMailbox: 20 })
+  const ask = (path: string, options: RequestInit = {}, user = store) =>
+    fetch(`${origins.default}${AGENT}/${path}`, {
+      ...options,
+      headers: { cookie: `session_id=${user.of(sessions).open()}` },
+    })
+  const read = async (path: string) => (await ask(path)).json() as Promise<Snapshot>
+  const post = async (path: string, body: object) =>
+    (await ask(path, { method: 'POST', body: JSON.stringify(body) })).status
+  const wait = (cursor: string, signal?: AbortSignal) =>
+    ask(`suggested-todos/wait?cursor=${cursor}&timeout_ms=25000`, { signal })
+  return { store, users, todos: store.of(suggestedTodos), ask, read, post, wait }
+}
+
+test('a wait ends with the next change, and at once for whoever has missed one', async () => {
+  const { store, todos, read, post, wait } = await openTodos()
+  const { snapshot_version: version, todos: before } = await read('suggested-todos?arrival_days=9999')
+  const [todo, ...others] = before
+  if (!todo) throw new Error('There are no to-dos')
+  const waiting = wait(version)
+  await waitFor('the wait', () => todos.waits === 1)
+  expect(await post('update-todo', { todo_id: todo.id, status: 'dismissed' })).toBe(200)
+  const next = (await (await waiting).json()) as Snapshot
+  expect(next.changed).toBe(true)
+  expect(next.todos.map(({ id }) => id)).toEqual(others.map(({ id }) => id))
+  expect(await (await wait(version)).json()).toEqual(next)
+  expect(await read(`suggested-todos/wait?cursor=${next.snapshot_version}&timeout_ms=1`)).toMatchObject({
+    changed: false,
+    snapshot_version: next.snapshot_version,
+  })
+  expect(await post('update-todo', { todo_id: 'gone', status: 'completed' })).toBe(404)
+
+  const mailbox = store.of(mailboxes).of('outlook')
+  const answered = todos.list().find(({ metadata }) => metadata.platform === 'outlook')
+  mailbox.deliver({ from: mailbox.owner, threadId: `${answered?.metadata.thread_id}` })
+  expect(todos.get(`${answered?.id}`)).toMatchObject({ status: 'stale', stale_reason: 'outbound_replied' })
+})
+
+test('a client that has gone waits no longer', async () => {
+  const { todos, wait } = await openTodos()
+  const gone = new AbortController()
+  const waiting = expect(wait(todos.version, gone.signal)).rejects.toThrow()
+  await waitFor('the wait', () => todos.waits === 1)
+  gone.abort()
+  await waiting
+  await waitFor('the end of the wait', () => todos.waits === 0)
+})
+
+test('a to-do follows its moved message, and the own user has none', async () => {
+  const { todos, post, ask, users } = await openTodos()
+  const [todo] = todos.list()
+  const from = `${todo?.metadata.message_id}`
+  const moves = [{ old_message_id: from, new_message_id: 'imap:v2:new:1:7' }]
+  expect(await post('rekey-todo-messages', { moves })).toBe(200)
+  expect(todos.get(`${todo?.id}`)?.metadata).toMatchObject({
+    message_id: 'imap:v2:new:1:7',
+    email_id: 'imap:v2:new:1:7',
+  })
+  if (users.own) expect((await ask('suggested-todos', {}, users.own)).status).toBe(403)
+})

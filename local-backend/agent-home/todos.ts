@@ -1,0 +1,114 @@
+// The to-dos that the agent suggests, in memory. Whoever waits for a newer version of the list is woken by every change.
+
+import { setTimeout as pause } from 'node:timers/promises'
+import { mailboxes } from '../mail/mailboxes.ts'
+import type { UserStore } from '../store/user-store.ts'
+import { createFirstTodos } from './first-todos.ts'
+import type { SuggestedTodo, TodoStatus } from './todo-records.ts'
+
+const DAY_MS = 86_400_000
+
+type Wait = Readonly<{ timeoutMs: number; signal: AbortSignal }>
+
+export class SuggestedTodos {
+  readonly #todos: Map<string, SuggestedTodo>
+  /** Begins anew with each start, so that a client's cursor of an earlier one finds a change. */
+  #version = Date.now()
+  #changed = new AbortController()
+  #waits = 0
+
+  constructor(todos: readonly SuggestedTodo[]) {
+    this.#todos = new Map(todos.map(todo => [todo.id, todo]))
+  }
+
+  get version(): string {
+    return `todos-${this.#version}`
+  }
+
+  /** How many clients wait at this moment. */
+  get waits(): number {
+    return this.#waits
+  }
+
+  get(id: string): SuggestedTodo | undefined {
+    return this.#todos.get(id)
+  }
+
+  /** What the user has dismissed is not suggested any more. Without `days` it does not matter when a to-do came. */
+  list(days = Number.POSITIVE_INFINITY): SuggestedTodo[] {
+    const sinceMs = Date.now() - days * DAY_MS
+    return [...this.#todos.values()].filter(
+      todo => todo.status !== 'dismissed' && Date.parse(todo.first_seen_at) >= sinceMs,
+    )
+  }
+
+  /** Adds it, or replaces the one with its id. */
+  put(todo: SuggestedTodo): void {
+    this.#todos.set(todo.id, { ...todo, updated_at: new Date().toISOString() })
+    this.#advance()
+  }
+
+  /** Also takes away one that the agent thinks better of. */
+  remove(id: string): void {
+    if (this.#todos.delete(id)) this.#advance()
+  }
+
+  /** False for a to-do that is gone. */
+  answer(id: string, status: TodoStatus): boolean {
+    const todo = this.#todos.get(id)
+    if (!todo) return false
+    if (todo.status !== status) this.put({ ...todo, status, last_user_action_at: new Date().toISOString() })
+    return true
+  }
+
+  /** The messages of an IMAP mailbox have moved. Answers how many to-dos went along. */
+  follow(moves: ReadonlyMap<string, string>): number {
+    const moved = [...this.#todos.values()].flatMap(todo => {
+      const { message_id: messageId = '', email_id: emailId = '' } = todo.metadata
+      const ids = {
+        ...(moves.has(messageId) && { message_id: moves.get(messageId) }),
+        ...(moves.has(emailId) && { email_id: moves.get(emailId) }),
+      }
+      return Object.keys(ids).length > 0 ? [{ ...todo, metadata: { ...todo.metadata, ...ids } }] : []
+    })
+    for (const todo of moved) this.put(todo)
+    return moved.length
+  }
+
+  /** Until the list has another version than this one, the time is over or the client has gone. */
+  async waitForChange(version: string, { timeoutMs, signal }: Wait): Promise<void> {
+    if (version !== this.version || signal.aborted) return
+    this.#waits += 1
+    const ends = AbortSignal.any([signal, this.#changed.signal])
+    try {
+      await pause(timeoutMs, undefined, { signal: ends })
+    } catch (error) {
+      if (!ends.aborted) throw error
+    } finally {
+      this.#waits -= 1
+    }
+  }
+
+  #advance(): void {
+    this.#version += 1
+    this.#changed.abort()
+    this.#changed = new AbortController()
+  }
+}
+
+/** A mail that the user has answered asks nothing any more. */
+const followAnswers = (store: UserStore, todos: SuggestedTodos): void =>
+  store.of(mailboxes).onChange(change => {
+    if (change.type !== 'added' || change.message.from.address !== change.mailbox.owner.address) return
+    const isAnswered = ({ status, metadata }: SuggestedTodo) =>
+      status === 'active' && metadata.thread_id === change.message.threadId
+    for (const todo of todos.list().filter(isAnswered))
+      todos.put({ ...todo, status: 'stale', stale_reason: 'outbound_replied' })
+  })
+
+/** The user's: `store.of(suggestedTodos)`. */
+export const suggestedTodos = (store: UserStore): SuggestedTodos => {
+  const todos = new SuggestedTodos(createFirstTodos(store))
+  followAnswers(store, todos)
+  return todos
+}
