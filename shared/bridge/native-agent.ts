@@ -10,6 +10,7 @@ import type {
   SubagentRequest,
 } from '#shared/types/agent-requests.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import { agentHomeEvents } from './agent-home/events.ts'
 import { event, latestEvent, operation } from './table.ts'
 
 /** The assistant that works in the user's projects. A window names each conversation by an id that it makes up. */
@@ -37,4 +38,5 @@ export const nativeAgentTable = {
   onGenerating: latestEvent<Readonly<{ projectIds: readonly string[] }>>(),
   onConversationEnded: event<Readonly<{ projectId: string }>>(),
   onConnectorsChanged: event(),
+  ...agentHomeEvents,
 } as const

@@ -1,0 +1,66 @@
+// How the agent's home asks the backend, in the name of whoever is signed in.
+
+import { VURaziClient } from '#main/foundation/http/client.ts'
+import type { ClientOptions, QueryParameters } from '#main/foundation/http/client-options.ts'
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import type { BackendAccess } from '#main/session/backend-request.ts'
+import { isRecord, recordOf } from '#shared/outside-values.ts'
+import type { WireRecord } from '#shared/read-fields.ts'
+import { checkAgentEnvelope } from '../api-envelope.ts'
+
+export type HomeRequests = ReturnType<typeof createHomeRequests>
+
+type Options = Pick<ClientOptions, 'headers' | 'timeout'> & Readonly<{ signal?: AbortSignal }>
+
+/** All but `client` throw for a status that is no success. */
+export const createHomeRequests = ({ auth, environment }: BackendAccess) => {
+  const addressOf = (path: string): string => environment.getURL(path)
+  const clientWith = (options: Pick<ClientOptions, 'headers' | 'timeout'> = {}): VURaziClient =>
+    new VURaziClient({ ...options, withAuth: true }, auth)
+
+  const read = async (path: string, query?: QueryParameters, { signal, ...options }: Options = {}) => {
+    const client = clientWith(options)
+    await client.get(addressOf(path), query, { signal })
+    return checkStatus(client, 'GET', path)
+  }
+  const write = async (method: 'post' | 'put', path: string, body: WireRecord) => {
+    const client = clientWith()
+    await client[method](addressOf(path), body)
+    return checkStatus(client, method.toUpperCase(), path)
+  }
+
+  return {
+    /** For callers that read the status themselves. */
+    clientWith,
+    addressOf,
+    /** These answer an empty record for a body that is none. */
+    get: async (path: string, query?: QueryParameters, options?: Options): Promise<WireRecord> =>
+      recordOf((await read(path, query, options)).data),
+    post: async (path: string, body: WireRecord): Promise<WireRecord> =>
+      recordOf((await write('post', path, body)).data),
+    put: async (path: string, body: WireRecord): Promise<WireRecord> =>
+      recordOf((await write('put', path, body)).data),
+    /** The size is in bytes, as the answer came over the wire. */
+    async getWithSize(path: string, query?: QueryParameters, options?: Options) {
+      const { data, responseSize } = await read(path, query, options)
+      return { body: recordOf(data), size: responseSize }
+    },
+    /** These also throw when the answer tells of a refusal, or is a gateway's page. */
+    getEnvelope: async (path: string, query?: QueryParameters): Promise<WireRecord> =>
+      checkEnvelope(await read(path, query), path),
+    postEnvelope: async (path: string, body: WireRecord): Promise<WireRecord> =>
+      checkEnvelope(await write('post', path, body), path),
+  }
+}
+
+const checkStatus = (client: VURaziClient, method: string, path: string): VURaziClient => {
+  const { ok, status } = client
+  if (ok) return client
+  const code = 'HttpStatusError'
+  throw new VURaziError(code, `${method} ${path} failed (http ${status})`, { code, method, status })
+}
+
+const checkEnvelope = ({ data }: VURaziClient, path: string): WireRecord => {
+  if (!isRecord(data)) throw new Error(`${path} answered no JSON object`)
+  return checkAgentEnvelope(data)
+}

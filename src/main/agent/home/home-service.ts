@@ -1,0 +1,67 @@
+// Behind the home of the agent: what it suggests to do, the conversations of the past with their files, and skills.
+
+import { EventEmitter } from 'node:events'
+import { type Clock, systemClock } from '#main/foundation/clock.ts'
+import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
+import type { BackendAccess } from '#main/session/backend-request.ts'
+import { joinOperations } from '#shared/join-operations.ts'
+import { NativeAgentTodosCache } from '../todos/todo-cache.ts'
+import type { HomeCollaborators, HomeContext, HomeEvents, HomeUser } from './home-context.ts'
+import { createHomeRequests } from './home-requests.ts'
+import { projectHistoryOperations } from './project-history.ts'
+
+export type NativeAgentHomeService = ReturnType<typeof createNativeAgentHomeService>
+
+type Options = BackendAccess & HomeCollaborators & Readonly<{ userDataPath: string; clock?: Clock }>
+
+/** A new file of operations gets a line here. */
+const createOperations = joinOperations({
+  projectHistoryOperations,
+})
+
+/** One for the life of the process. It serves whoever is signed in. */
+export const createNativeAgentHomeService = ({
+  auth,
+  environment,
+  userDataPath,
+  clock = systemClock,
+  ...collaborators
+}: Options) => {
+  const todosCache = new NativeAgentTodosCache(userDataPath)
+  const events = new EventEmitter<HomeEvents>()
+  let current: Readonly<{ user: HomeUser; end: () => void }> | undefined
+
+  const context: HomeContext = {
+    ...collaborators,
+    clock,
+    requests: createHomeRequests({ auth, environment }),
+    events,
+    user: () => current?.user,
+    requireUser() {
+      if (!current) throw new Error('not_authenticated')
+      return current.user
+    },
+    todosCache,
+    inCacheTurn: oneAtATime(),
+  }
+  const operations = createOperations(context)
+
+  const stop = (): void => {
+    current?.end()
+    current = undefined
+    todosCache.close()
+    events.emit('userChanged', undefined)
+  }
+
+  const startForUser = (userId: string): void => {
+    if (current?.user.id === userId) return
+    current?.end()
+    const ending = new AbortController()
+    const user = { id: userId, over: ending.signal }
+    current = { user, end: () => ending.abort() }
+    todosCache.openForUser(userId)
+    events.emit('userChanged', user)
+  }
+
+  return { ...operations, startForUser, stop }
+}
