@@ -13,9 +13,11 @@ export type AugustPromotionStatus = Readonly<{
     discount_percent: 100
     /** In credits; null for none. */
     usage_limit: number | null
+    /** Changes when the terms do, so that users hear of them again. */
+    contract_revision?: string | number
   }>
   /** The user's own standing. Without `usage_state` the usage is not known. */
-  entitlement: Readonly<{ state: string; usage_state?: string }>
+  entitlement: Readonly<{ state: string; usage_state?: string; sources?: readonly string[] }>
   /** When the backend wants to be asked again. */
   revalidate_at?: string
 }>

@@ -50,6 +50,8 @@ export type ReferralOverview = Versioned &
     content: Readonly<{
       locale: string
       template_version: string
+      /** Which words invite the user, where several are tried. */
+      copy_variant?: string
       email_preview?: Readonly<{
         subject: string
         body_template: string

@@ -1,0 +1,66 @@
+// What was last known of the campaign, so that its entries show at once after a start, also without a network.
+
+import { finiteNumber, omitUndefined, recordOf, wireBoolean, wordOf } from '#shared/read-fields.ts'
+import { readStored, removeStored, storageKey, writeStored } from './campaign-storage.ts'
+
+/** Which face of the campaign the user sees: their own benefit in three forms, or the offer to invite others. */
+export type PromotionVariant = (typeof VARIANTS)[number]
+
+export type CampaignSnapshot = Readonly<{
+  campaignId: string
+  variant: PromotionVariant
+  /** An ISO text; empty when the backend did not say. */
+  endsAt: string
+  capReached?: boolean | undefined
+  rewardPerInvite?: number | undefined
+  acceptedInvites?: number | undefined
+  invitableRemaining?: number | undefined
+}>
+
+const VARIANTS = ['free', 'paid', 'invitee', 'inviter'] as const
+
+const keyOf = (dorovId: string): string => storageKey('snapshot', dorovId)
+
+/** Null when there is none, or none that still holds. */
+export const readSnapshot = (dorovId: string): CampaignSnapshot | null => {
+  const text = readStored(keyOf(dorovId))
+  const stored = text === null ? undefined : parseJson(text)
+  if (stored === undefined) return null
+  const snapshot = toSnapshot(stored)
+  if (snapshot && Date.parse(snapshot.endsAt) > Date.now()) return snapshot
+  removeSnapshot(dorovId)
+  return null
+}
+
+export const writeSnapshot = (dorovId: string, snapshot: CampaignSnapshot): void =>
+  void writeStored(keyOf(dorovId), JSON.stringify(snapshot))
+
+export const removeSnapshot = (dorovId: string): void => removeStored(keyOf(dorovId))
+
+const parseJson = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    // The next answer of the backend replaces it.
+    return undefined
+  }
+}
+
+const toSnapshot = (stored: unknown): CampaignSnapshot | null => {
+  const { campaignId, endsAt, ...fields } = recordOf(stored)
+  const variant = wordOf(VARIANTS, fields.variant)
+  if (typeof campaignId !== 'string' || typeof endsAt !== 'string' || !variant) return null
+  const reward = finiteNumber(fields.rewardPerInvite)
+  return omitUndefined({
+    campaignId,
+    variant,
+    endsAt,
+    capReached: wireBoolean(fields.capReached),
+    rewardPerInvite: reward !== undefined && reward > 0 ? reward : undefined,
+    acceptedInvites: wholeFrom(0, fields.acceptedInvites),
+    invitableRemaining: wholeFrom(1, fields.invitableRemaining),
+  })
+}
+
+const wholeFrom = (least: number, value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isSafeInteger(value) && value >= least ? value : undefined
