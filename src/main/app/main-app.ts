@@ -40,7 +40,7 @@ const createFeatures = (core: Core) => {
   const notices = createNotices(core)
   const mail = createMail(core, session.services, notices.notificationService)
   const calendar = createCalendar(core, mail.services)
-  const agent = createAgent(core)
+  const agent = createAgent(core, mail.services)
   const ai = createAi(core, mail.services)
   const tidy = createTidy(core, mail.services)
   const files = createFiles(core)
@@ -176,11 +176,14 @@ export class MainApp {
 
   #open(signedIn: Session, isRestored: boolean): Promise<void> {
     const { auth, userInfo } = this.#core
-    const { mail, calendar, notifications, account, ai, session, telemetry } = this.#features
+    const { mail, calendar, notifications, account, agent, ai, session, telemetry } = this.#features
     const userId = userIdOf(signedIn)
     // Windows ask for a user's features and persona only once, and do not wait for the sign-out before.
     userInfo.initialize()
-    if (userId) ai.services.emailBrain.startForUser(userId)
+    if (userId) {
+      ai.services.emailBrain.startForUser(userId)
+      agent.services.nativeAgentHomeService.startForUser(userId)
+    }
     const begun = this.#userSwitches.open({
       session: signedIn,
       isStillSignedIn: () => auth.getSession() === signedIn,

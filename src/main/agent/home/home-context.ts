@@ -23,8 +23,8 @@ type AgentRecentsStore = Pick<SqliteStorageProxy, 'getAgentRecents' | 'upsertAge
 
 export type HomeCollaborators = Readonly<{
   sendToAllWindows: SendToAllWindows
-  /** Of the signed-in user. Nothing before their database is open. */
-  agentRecentsStore: () => AgentRecentsStore | undefined
+  /** Nothing while the user's database is not open. */
+  agentRecentsStore: (userId: string) => AgentRecentsStore | undefined
 }>
 
 export type HomeContext = HomeCollaborators &
