@@ -1,13 +1,15 @@
 // What serves in place of the hosted backend: real sockets, the backend's answers, and a store for each user.
 
 import { createServer } from 'node:http'
-import { serveAgentSockets } from './agent/agent-socket.ts'
+import { agentSocket } from './agent/agent-socket.ts'
+import { dictationSocket } from './assistant/dictation.ts'
 import { Faults } from './http/faults.ts'
 import { loadRoutes } from './http/load-routes.ts'
 import { listenSideBySide, stopListening } from './http/ports.ts'
 import type { LoginEndpoint, ReceivedRequest } from './http/request.ts'
 import { RequestLog } from './http/request-log.ts'
 import { createListener } from './http/serve.ts'
+import { serveSockets } from './http/sockets.ts'
 import type { TrackedEvent } from './router.ts'
 import type { UserStore } from './store/user-store.ts'
 import { Users, type UsersOptions } from './users.ts'
@@ -65,7 +67,8 @@ export const startLocalBackend = async (options: BackendOptions): Promise<LocalB
     )
   const standard = serverOf('default')
   const enterprise = serverOf('enterprise')
-  const closeAgentSockets = serveAgentSockets({ default: standard, enterprise }, { users, onRequest })
+  const sockets = [agentSocket, dictationSocket]
+  const closeSockets = serveSockets({ default: standard, enterprise }, sockets, { users, onRequest })
   const port = await listenSideBySide(standard, enterprise, options.port).catch((error: unknown) => {
     users.close()
     throw error
@@ -87,7 +90,7 @@ export const startLocalBackend = async (options: BackendOptions): Promise<LocalB
     trackedEvents,
     faults,
     close: async () => {
-      closeAgentSockets()
+      closeSockets()
       await Promise.all([...[standard, enterprise].map(stopListening), users.finishSends()])
       users.close()
     },

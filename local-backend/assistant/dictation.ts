@@ -1,0 +1,61 @@
+// The socket that takes speech and sends text. It understands nothing: while audio arrives, a fixed wish appears.
+
+import type { WebSocket } from 'ws'
+import { z } from 'zod'
+import type { SocketRoute } from '../http/sockets.ts'
+import type { UserStore } from '../store/user-store.ts'
+import { refuseOwnMail } from './assistant-route.ts'
+import { scriptedText } from './scripted-text.ts'
+
+const ClientMessage = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('start'), context: z.object({ sessionId: z.string().min(1) }) }),
+  z.object({ type: z.literal('audio'), audio: z.base64().min(1) }),
+  z.object({ type: z.literal('ping'), data: z.object({ timestamp: z.number() }) }),
+  z.object({ type: z.literal('commit') }),
+  z.object({ type: z.literal('stop') }),
+])
+export type DictationMessage = z.infer<typeof ClientMessage>
+
+type Say = (type: string, data?: object) => void
+/** Begins with each socket, and answers its messages. */
+type DictationScript = (say: Say) => (message: DictationMessage) => void
+
+const WORDS = 'Thank them and say yes'.split(' ')
+/** Not quite half a second. */
+const CHUNKS_PER_WORD = 5
+
+export const dictateFixedWish: DictationScript = say => {
+  let chunks = 0
+  const heard = () => WORDS.slice(0, Math.ceil(chunks / CHUNKS_PER_WORD)).join(' ')
+  return ({ type }) => {
+    if (type === 'start') say('session_started')
+    if (type === 'ping') say('pong')
+    if (type === 'audio') {
+      chunks += 1
+      if (chunks % CHUNKS_PER_WORD === 1) say('transcription_delta', { text: scriptedText(heard()) })
+    }
+    if (type === 'commit') {
+      if (chunks > 0) say('transcription_complete', { text: scriptedText(WORDS.join(' ')) })
+      say('finish')
+    }
+  }
+}
+
+/** The user's: `store.of(dictation)`. A test puts a script of its own in place of ours. */
+export const dictation = () => ({ script: dictateFixedWish })
+
+const serve = (socket: WebSocket, store: UserStore): void => {
+  const say: Say = (type, data = {}) => socket.send(JSON.stringify({ type, data }))
+  const receive = store.of(dictation).script(say)
+  socket.on('error', () => socket.terminate())
+  socket.on('message', data => {
+    try {
+      receive(ClientMessage.parse(JSON.parse(String(data))))
+    } catch (error) {
+      const message = error instanceof z.ZodError ? z.prettifyError(error) : 'This is no JSON'
+      say('error', { message })
+    }
+  })
+}
+
+export const dictationSocket: SocketRoute = { path: '/api/voice-realtime/ws', refuse: refuseOwnMail, serve }
