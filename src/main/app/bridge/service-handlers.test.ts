@@ -34,6 +34,7 @@ import { readReadyValues } from './ready-values.ts'
 import { registerIpcHandlers } from './register-handlers.ts'
 import type { SendCheckServices } from './send-check-handlers.ts'
 import type { UpdateServices } from './update-handlers.ts'
+import type { VoiceServices } from './voice-handlers.ts'
 
 /** The services behind the bridge, and as many pages as the test opens. */
 const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
@@ -112,7 +113,8 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       AiShortcutServices &
       Pick<FeedbackServices, 'submitFeedback'> &
       Pick<AiDraftWriteServices, 'aiDraftWrite'> &
-      Pick<UpdateServices, 'updateService'>),
+      Pick<UpdateServices, 'updateService'> &
+      VoiceServices),
   }
   const calls = registerIpcHandlers(services)
   pushAuthEvents({ auth, environment: envProvider, windows: () => windows })

@@ -6,6 +6,7 @@ import { MailTranslationService } from '#main/ai/mail-translation.ts'
 import { ZaraCorpusSweep } from '#main/ai/search/corpus-sweep.ts'
 import { ZaraSearchJudge } from '#main/ai/search/judge.ts'
 import { SendCheckService } from '#main/ai/send-check/service.ts'
+import { VoiceRealtimeService } from '#main/ai/voice.ts'
 import { AiDraftWriteService } from '#main/ai/writing/draft-write.ts'
 import { AiShortcutsService } from '#main/ai/writing/shortcuts.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
@@ -13,7 +14,7 @@ import type { Core } from './core.ts'
 
 /** What the assistant does with mail. */
 export const createAi = (
-  { auth, environment, sendToAllWindows }: Core,
+  { auth, config, environment, sendToAllWindows }: Core,
   { mailService }: Pick<MailServices, 'mailService'>,
 ) => {
   const backend = { auth, environment }
@@ -40,6 +41,10 @@ export const createAi = (
   emailBrain.events.on('rebuildState', state => sendToAllWindows('emailBrain', 'onRebuildState', state))
   emailBrain.events.on('learningToast', toast => sendToAllWindows('emailBrain', 'onLearningToast', toast))
   const sendCheck = new SendCheckService({ auth, environment })
+  const voice = new VoiceRealtimeService(event => sendToAllWindows('voice', 'onEvent', event), {
+    ...backend,
+    readClientId: () => config.clientId,
+  })
   return {
     services: {
       mailTranslation,
@@ -49,6 +54,7 @@ export const createAi = (
       zaraSearchJudge,
       zaraCorpusSweep,
       sendCheck,
+      voice,
       emailBrain,
       cardHome,
     },
@@ -58,6 +64,7 @@ export const createAi = (
       { name: 'translations', run: () => mailTranslation.cancelAll() },
       { name: 'assistant conversations', run: () => aiConversation.cancelAll() },
       { name: 'writing assistant', run: () => aiDraftWrite.cancelAll() },
+      { name: 'dictation', run: () => voice.cancelAll() },
       { name: 'search judge', run: () => zaraSearchJudge.clearCache() },
       { name: 'corpus sweep', run: () => zaraCorpusSweep.clearCache() },
     ],

@@ -1,0 +1,229 @@
+// Dictation: sends what the microphone of a window hears to the backend, and the text that comes back to the windows.
+
+import { randomUUID } from 'node:crypto'
+import type { Agent } from 'node:http'
+import { WebSocket } from 'ws'
+import type { EnvProvider } from '#main/foundation/env-provider.ts'
+import { nativeWaf } from '#main/foundation/gateway-pass.ts'
+import type { TokenProvider } from '#main/foundation/http/client-options.ts'
+import { socketHeaders } from '#main/foundation/http/headers.ts'
+import { sendRequest } from '#main/foundation/http/transport.ts'
+import { getLogger } from '#main/foundation/logger.ts'
+import { resolveSystemProxyAgent } from '#main/foundation/system-proxy.ts'
+import { appFacts } from '#platform/process/app-facts.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { VoiceEvent, VoiceMessage } from '#shared/types/voice.ts'
+import { describeStart, readVoiceMessage } from './voice-messages.ts'
+
+export type VoiceAccess = Readonly<{
+  auth: TokenProvider
+  environment: Pick<EnvProvider, 'httpDomain' | 'appVersion' | 'getURL'>
+  readClientId: () => string
+}>
+
+type ClientMessage = Readonly<{ type: string; [field: string]: unknown }>
+type Headers = Readonly<Record<string, string>>
+/** Before there is a socket: the gateway must let it through first. */
+type Admission = Readonly<{ abort: AbortController; audio: Uint8Array[] }>
+type Session = {
+  readonly socket: WebSocket
+  /** In base64, until the socket takes it. */
+  readonly audio: string[]
+  isReady: boolean
+  pings?: NodeJS.Timeout
+}
+
+const PING_INTERVAL_MS = 15_000
+/** Some ten seconds of speech. */
+const MAX_HELD_CHUNKS = 120
+const TAG = '[Voice]'
+const BROWSER_PLATFORMS: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: 'Macintosh; Intel Mac OS X 10_15_7',
+  win32: 'Windows NT 10.0; Win64; x64',
+}
+
+const log = getLogger('main')
+
+export class VoiceRealtimeService {
+  readonly #push: (event: VoiceEvent) => void
+  readonly #access: VoiceAccess
+  readonly #admissions = new Map<string, Admission>()
+  readonly #sessions = new Map<string, Session>()
+  #proxy: Agent | undefined
+
+  constructor(push: (event: VoiceEvent) => void, access: VoiceAccess) {
+    this.#push = push
+    this.#access = access
+    void this.#findProxy()
+  }
+
+  /** The caller makes up the id. */
+  start(sessionId: string): void {
+    const headers = this.#buildHeaders()
+    if (process.env.VEDOVUD_NATIVE_WAF === '0') this.#open(sessionId, headers)
+    else if (!this.#sessions.has(sessionId) && !this.#admissions.has(sessionId))
+      void this.#admit(sessionId, headers)
+  }
+
+  sendAudioChunk(sessionId: string, pcm: Uint8Array): void {
+    const admission = this.#admissions.get(sessionId)
+    if (admission) {
+      hold(admission.audio, pcm)
+      return
+    }
+    const session = this.#sessions.get(sessionId)
+    if (!session) return
+    const audio = Buffer.from(pcm.buffer, pcm.byteOffset, pcm.byteLength).toString('base64')
+    if (session.isReady && isOpen(session)) send(session, { type: 'audio', audio })
+    else hold(session.audio, audio)
+  }
+
+  /** Nothing more will be said. */
+  commit(sessionId: string): void {
+    const session = this.#sessions.get(sessionId)
+    if (session && isOpen(session)) send(session, { type: 'commit' })
+  }
+
+  stop(sessionId: string): void {
+    const admission = this.#admissions.get(sessionId)
+    if (admission) {
+      this.#admissions.delete(sessionId)
+      admission.abort.abort()
+      this.#push({ sessionId, type: 'closed' })
+    }
+    const session = this.#sessions.get(sessionId)
+    if (!session) return
+    if (isOpen(session)) send(session, { type: 'stop' })
+    this.#tearDown(sessionId, session)
+  }
+
+  cancelAll(): void {
+    for (const sessionId of [...this.#admissions.keys(), ...this.#sessions.keys()]) this.stop(sessionId)
+  }
+
+  async #findProxy(): Promise<void> {
+    const { httpDomain } = this.#access.environment
+    const { agent } = await resolveSystemProxyAgent(httpDomain, log, TAG, 'voice_realtime')
+    this.#proxy = agent
+  }
+
+  #buildHeaders(): Headers {
+    const { auth, environment, readClientId } = this.#access
+    const userSession = auth.getSessionId()
+    if (!userSession) log.warn(`${TAG} no session_id available — WS will fail auth`)
+    return {
+      ...socketHeaders({
+        clientId: readClientId(),
+        requestId: randomUUID(),
+        timestampS: Math.floor(Date.now() / 1000),
+      }),
+      // The gateway refuses sockets that do not look like those of a browser.
+      'User-Agent': browserUserAgent(),
+      Origin: environment.httpDomain,
+      ...(userSession && { Cookie: `session_id=${userSession}` }),
+    }
+  }
+
+  async #admit(sessionId: string, headers: Headers): Promise<void> {
+    const admission: Admission = { abort: new AbortController(), audio: [] }
+    this.#admissions.set(sessionId, admission)
+    const { signal } = admission.abort
+    // Fails only when `stop` has ended it, and that tells the windows itself.
+    const admitted = await nativeWaf
+      .prepare(this.#address(), { headers, signal }, sendRequest)
+      .catch(() => undefined)
+    if (this.#admissions.get(sessionId) !== admission) return
+    this.#admissions.delete(sessionId)
+    if (!admitted) return
+    this.#open(sessionId, admitted.headers)
+    for (const pcm of admission.audio) this.sendAudioChunk(sessionId, pcm)
+  }
+
+  #address(): string {
+    return this.#access.environment.getURL('/api/voice-realtime/ws')
+  }
+
+  #open(sessionId: string, headers: Headers): void {
+    if (this.#sessions.has(sessionId)) {
+      log.warn(`${TAG} session already open session:${sessionId}`)
+      return
+    }
+    const url = this.#address().replace(/^http/, 'ws')
+    log.info(`${TAG} start session:${sessionId} url:${url}`)
+    try {
+      const socket = new WebSocket(url, { headers, agent: this.#proxy })
+      const session: Session = { socket, audio: [], isReady: false }
+      this.#sessions.set(sessionId, session)
+      this.#follow(sessionId, session)
+    } catch (error) {
+      log.error(`${TAG} no socket session:${sessionId}`, error)
+      this.#push({ sessionId, type: 'error', message: messageOf(error) })
+    }
+  }
+
+  #follow(sessionId: string, session: Session): void {
+    const { socket } = session
+    const push = (message: VoiceMessage) => this.#push({ ...message, sessionId })
+    socket.on('open', () => {
+      log.info(`${TAG} open session:${sessionId}`)
+      push({ type: 'opened' })
+      send(session, describeStart(sessionId, this.#access.environment.appVersion))
+      session.isReady = true
+      for (const audio of session.audio.splice(0)) send(session, { type: 'audio', audio })
+      const ping = () => send(session, { type: 'ping', data: { timestamp: Date.now() } })
+      session.pings = setInterval(ping, PING_INTERVAL_MS).unref()
+    })
+    socket.on('message', data => {
+      const message = parseMessage(String(data))
+      if (message) push(message)
+    })
+    socket.on('error', error => {
+      log.error(`${TAG} socket failed session:${sessionId}`, error)
+      // To close a socket that is not open yet is an error too, but none that anybody should read of.
+      if (this.#sessions.get(sessionId) === session)
+        push({ type: 'error', message: error.message || 'WebSocket error' })
+    })
+    socket.on('close', (code, reason) => {
+      log.info(`${TAG} closed session:${sessionId} code:${code} reason:${String(reason) || '-'}`)
+      this.#tearDown(sessionId, session)
+      push({ type: 'closed' })
+    })
+  }
+
+  #tearDown(sessionId: string, session: Session): void {
+    clearInterval(session.pings)
+    session.socket.close()
+    // After a stop the same id may belong to a new session.
+    if (this.#sessions.get(sessionId) !== session) return
+    this.#sessions.delete(sessionId)
+    void this.#findProxy()
+  }
+}
+
+const isOpen = ({ socket }: Session): boolean => socket.readyState === WebSocket.OPEN
+
+const send = ({ socket }: Session, message: ClientMessage): void =>
+  socket.send(JSON.stringify(message), error => {
+    if (error) log.warn(`${TAG} not sent type:${message.type} reason:${error.message}`)
+  })
+
+/** Of what has to wait, the latest counts. */
+const hold = <Chunk>(held: Chunk[], chunk: Chunk): void => {
+  held.push(chunk)
+  if (held.length > MAX_HELD_CHUNKS) held.shift()
+}
+
+const parseMessage = (text: string): VoiceMessage | undefined => {
+  try {
+    return readVoiceMessage(JSON.parse(text))
+  } catch {
+    log.warn(`${TAG} message is no JSON: ${text.slice(0, 60)}`)
+    return undefined
+  }
+}
+
+const browserUserAgent = (): string => {
+  const platform = BROWSER_PLATFORMS[process.platform] ?? 'X11; Linux x86_64'
+  const version = appFacts.browserVersion || '120.0.0.0'
+  return `Mozilla/5.0 (${platform}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${version} Safari/537.36`
+}
