@@ -1,0 +1,67 @@
+// How the people who can be invited read in the list: what differs from the invitation beside it is noted in their row.
+
+import { LOCALE_REGISTRY } from '#shared/locales/registry.ts'
+import type { ReferralOverview, ReferralRecipient } from '#shared/types/referral.ts'
+
+/** A note is empty where nothing is to be said. */
+export type RecipientRow = Readonly<{
+  recipient: ReferralRecipient
+  senderAddress: string
+  salutation: string
+  invitationLanguage: string
+  /** What a search looks in. */
+  searchText: string
+}>
+
+type Roster = Pick<ReferralOverview, 'content' | 'roster' | 'senders'>
+
+export const createRecipientRows = (
+  { content, roster, senders = [] }: Roster,
+  uiLocale: string,
+): readonly RecipientRow[] => {
+  const sendableAddressById = new Map(
+    senders
+      .filter(sender => sender.can_send)
+      .map(sender => [trimmed(sender.sender_identity_id), trimmed(sender.from_address)] as const)
+      .filter(([id, address]) => id && address),
+  )
+  return roster.recipients.map(recipient => ({
+    recipient,
+    senderAddress: sendableAddressById.get(trimmed(recipient.sender_identity_id)) ?? '',
+    salutation: salutationFor(recipient),
+    invitationLanguage: invitationLanguageFor(recipient, content.locale, uiLocale),
+    searchText: `${recipient.name} ${recipient.email}`.toLocaleLowerCase(),
+  }))
+}
+
+export const filterRecipients = (rows: readonly RecipientRow[], query: string): readonly RecipientRow[] => {
+  const wanted = query.trim().toLocaleLowerCase()
+  return wanted ? rows.filter(row => row.searchText.includes(wanted)) : rows
+}
+
+const trimmed = (text = ''): string => text.trim()
+
+const salutationFor = ({ name, salutation }: ReferralRecipient): string =>
+  trimmed(salutation) === name.trim() ? '' : trimmed(salutation)
+
+const invitationLanguageFor = (
+  { locale }: ReferralRecipient,
+  previewLocale: string,
+  uiLocale: string,
+): string => {
+  const tag = trimmed(locale)
+  return !tag || sameLocale(tag, previewLocale) ? '' : languageLabel(tag, uiLocale)
+}
+
+const sameLocale = (left: string, right: string): boolean => left.toLowerCase() === right.trim().toLowerCase()
+
+const languageLabel = (tag: string, uiLocale: string): string => {
+  const known = LOCALE_REGISTRY.find(({ code }) => sameLocale(code, tag))
+  if (known) return known.endonym
+  try {
+    return new Intl.DisplayNames(uiLocale, { type: 'language' }).of(tag) ?? tag
+  } catch {
+    // The server's word is no language tag.
+    return tag
+  }
+}
