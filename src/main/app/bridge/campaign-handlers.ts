@@ -1,20 +1,34 @@
+import type { AuthService } from '#main/session/auth-service.ts'
 import type { VedovudAugustPromotionService } from '#main/session/promotion.ts'
 import type { ReferralService } from '#main/session/referral/referral-service.ts'
 import { ok } from './envelope.ts'
+import { holdSession } from './hold-session.ts'
 import type { HandlersOf } from './registrar.ts'
 import { promotionFail, referralFail } from './service-failures.ts'
 
 export type CampaignServices = Readonly<{
+  auth: Pick<AuthService, 'getSessionId'>
   referral: ReferralService
   promotion: VedovudAugustPromotionService
 }>
 
-export const referralHandlers = ({ referral }: CampaignServices) =>
-  ({
-    getOverview: () => referral.getOverview().then(ok, referralFail),
-    getHistoryPage: (_window, cursor) => referral.getHistoryPage(cursor).then(ok, referralFail),
-    send: (_window, request) => referral.send(request).then(ok, referralFail),
-  }) satisfies HandlersOf<'referral'>
+export const referralHandlers = ({ auth, referral }: CampaignServices) => {
+  const answerUser = async <Answer>(work: () => Promise<Answer>) => {
+    try {
+      const requireSameSession = holdSession(auth)
+      const answer = await work()
+      requireSameSession()
+      return ok(answer)
+    } catch (error) {
+      return referralFail(error)
+    }
+  }
+  return {
+    getOverview: () => answerUser(() => referral.getOverview()),
+    getHistoryPage: (_window, cursor) => answerUser(() => referral.getHistoryPage(cursor)),
+    send: (_window, request) => answerUser(() => referral.send(request)),
+  } satisfies HandlersOf<'referral'>
+}
 
 export const promotionHandlers = ({ promotion }: CampaignServices) =>
   ({
