@@ -1,0 +1,53 @@
+// A number on the screen that runs up to its new value.
+
+import { usePreferredReducedMotion, useRafFn } from '@vueuse/core'
+import { type MaybeRefOrGetter, type Ref, readonly, ref, toValue, watch } from 'vue'
+
+type Options = Readonly<{
+  /** In milliseconds. */
+  duration?: number
+  /** Asked once, when there is a number for the first time: whether it runs up from zero. */
+  shouldAnimateFirstReveal?: () => boolean
+}>
+
+export const useAnimatedNumber = (
+  target: MaybeRefOrGetter<number>,
+  { duration = 1250, shouldAnimateFirstReveal = () => true }: Options = {},
+): Readonly<Ref<number>> => {
+  const shown = ref(0)
+  const motion = usePreferredReducedMotion()
+  let isRevealed = false
+  let run = { from: 0, to: 0, startedAt: 0 }
+
+  const { pause, resume } = useRafFn(
+    () => {
+      const { from, to, startedAt } = run
+      const progress = Math.min(1, (performance.now() - startedAt) / duration)
+      shown.value = Math.round(from + (to - from) * (1 - (1 - progress) ** 3))
+      if (progress === 1) pause()
+    },
+    { immediate: false },
+  )
+  const jumpTo = (value: number): void => {
+    pause()
+    shown.value = value
+  }
+
+  watch(
+    () => toValue(target),
+    to => {
+      if (to <= 0) {
+        isRevealed = false
+        return jumpTo(0)
+      }
+      const isFirst = !isRevealed
+      isRevealed = true
+      // Whoever wants no motion keeps the one run of the day.
+      if (motion.value === 'reduce' || (isFirst && !shouldAnimateFirstReveal())) return jumpTo(to)
+      run = { from: shown.value, to, startedAt: performance.now() }
+      resume()
+    },
+    { immediate: true },
+  )
+  return readonly(shown)
+}
