@@ -30,7 +30,12 @@ export type TrackedEvent = Readonly<{
   properties: Readonly<Record<string, unknown> & { event_id: string }>
 }>
 
-export type RouteContext = Caller & Readonly<{ onTracked(events: readonly TrackedEvent[]): void }>
+export type RouteContext = Caller &
+  Readonly<{
+    onTracked(events: readonly TrackedEvent[]): void
+    /** Where signed addresses of files lead: a server that knows no sessions. */
+    fileOrigin: string
+  }>
 
 type Handler<Parameter extends string, Given> = (
   request: RouteRequest<Parameter>,

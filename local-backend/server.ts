@@ -2,15 +2,16 @@
 
 import { createServer } from 'node:http'
 import { agentSocket } from './agent/agent-socket.ts'
+import { signedFileRoutes } from './agent/signed-files.ts'
 import { dictationSocket } from './assistant/dictation.ts'
 import { Faults } from './http/faults.ts'
 import { loadRoutes } from './http/load-routes.ts'
-import { listenSideBySide, stopListening } from './http/ports.ts'
+import { listen, listenSideBySide, stopListening } from './http/ports.ts'
 import type { LoginEndpoint, ReceivedRequest } from './http/request.ts'
 import { RequestLog } from './http/request-log.ts'
 import { createListener } from './http/serve.ts'
 import { serveSockets } from './http/sockets.ts'
-import type { TrackedEvent } from './router.ts'
+import type { Route, TrackedEvent } from './router.ts'
 import type { UserStore } from './store/user-store.ts'
 import { Users, type UsersOptions } from './users.ts'
 
@@ -60,19 +61,23 @@ export const startLocalBackend = async (options: BackendOptions): Promise<LocalB
     if (options.keepsLog) trackedEvents.push(...events)
   }
 
-  const serverOf = (loginEndpoint: LoginEndpoint) =>
+  let fileOrigin = ''
+  const served = { users, faults, onRequest, onTracked, fileOrigin: () => fileOrigin }
+  const serverOf = (loginEndpoint: LoginEndpoint, ownRoutes: readonly Route[] = routes) =>
     createServer(
       { maxHeaderSize: MAX_HEADER_BYTES },
-      createListener({ routes, users, faults, onRequest, onTracked }, loginEndpoint),
+      createListener({ ...served, routes: ownRoutes }, loginEndpoint),
     )
   const standard = serverOf('default')
   const enterprise = serverOf('enterprise')
+  const files = serverOf('default', signedFileRoutes)
   const sockets = [agentSocket, dictationSocket]
   const closeSockets = serveSockets({ default: standard, enterprise }, sockets, { users, onRequest })
   const port = await listenSideBySide(standard, enterprise, options.port).catch((error: unknown) => {
     users.close()
     throw error
   })
+  fileOrigin = `http://127.0.0.1:${await listen(files, 0)}`
 
   const origins = { default: `http://127.0.0.1:${port}`, enterprise: `http://127.0.0.1:${port + 1}` }
   return {
@@ -91,7 +96,7 @@ export const startLocalBackend = async (options: BackendOptions): Promise<LocalB
     faults,
     close: async () => {
       closeSockets()
-      await Promise.all([...[standard, enterprise].map(stopListening), users.finishSends()])
+      await Promise.all([...[standard, enterprise, files].map(stopListening), users.finishSends()])
       users.close()
     },
   }

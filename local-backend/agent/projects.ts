@@ -18,7 +18,16 @@ export type StoredMessage = Readonly<{
   tool_call_id?: string
   message_type?: string
   session_state?: Readonly<Record<string, unknown>>
+  /** The earlier chat session that this message sums up. */
+  compact_chat_session_id?: string
   created_at: string
+}>
+
+/** Who may see a conversation, by address. */
+export type Sharing = Readonly<{
+  isPrivate: boolean
+  readPermissions: readonly string[]
+  writePermissions: readonly string[]
 }>
 
 /** A conversation with the agent. */
@@ -29,7 +38,21 @@ export type AgentProject = Readonly<{
   sessionState: Readonly<Record<string, unknown>>
   createdAt: string
   updatedAt: string
+  /** Its sandbox boots while the user still writes. Until they send, it is no conversation. */
+  isPrepared?: boolean
+  /** Lists go on naming it, so that every device learns of it. */
+  isDeleted?: boolean
+  isPinned?: boolean
+  /** "scheduled_run" for the result of an automation. */
+  origin?: string
+  /** Without one it is the user's own. */
+  owner?: Readonly<{ id: string; name: string }>
+  sharing?: Sharing
+  /** The chat sessions before the present one, the newest first. Their messages lie under these ids. */
+  earlierSessions?: readonly string[]
 }>
+
+type NewProject = Pick<AgentProject, 'type' | 'name' | 'sessionState' | 'isPrepared'>
 
 const projectRecords = keptRecords<AgentProject>('agent-project')
 const messageRecords = keptRecords<readonly StoredMessage[]>('agent-messages')
@@ -38,28 +61,55 @@ const messageRecords = keptRecords<readonly StoredMessage[]>('agent-messages')
 export const agentProjects = (store: UserStore) => {
   const projects = store.of(projectRecords)
   const messages = store.of(messageRecords)
+  const get = (id: string): AgentProject | undefined => {
+    const project = projects.get(id)
+    return project?.isDeleted ? undefined : project
+  }
   return {
-    get: projects.get,
-    all: projects.all,
+    get,
+    all: (): AgentProject[] => projects.all().filter(({ isDeleted }) => !isDeleted),
 
-    create({ type, name, sessionState }: Pick<AgentProject, 'type' | 'name' | 'sessionState'>): AgentProject {
+    /** As other devices see them, deleted ones too. Whatever has changed last comes first. */
+    list: (): AgentProject[] =>
+      projects
+        .all()
+        .filter(({ isPrepared }) => !isPrepared)
+        .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt) || one.id.localeCompare(other.id)),
+
+    create(details: NewProject): AgentProject {
       const now = new Date().toISOString()
-      const project = { id: randomUUID(), type, name, sessionState, createdAt: now, updatedAt: now }
+      const project = { id: randomUUID(), ...details, createdAt: now, updatedAt: now }
       projects.set(project.id, project)
       return project
     },
 
-    /** Whether there was one. */
-    delete(id: string): boolean {
-      messages.delete(id)
-      return projects.delete(id)
+    /** Nothing for a project that was deleted meanwhile. The others keep their place in the list. */
+    change(
+      id: string,
+      changes: Partial<Pick<AgentProject, 'name' | 'sharing' | 'isPrepared' | 'isPinned'>>,
+    ): void {
+      const project = get(id)
+      if (project) projects.set(id, { ...project, ...changes })
     },
 
+    /** Whether there was one. */
+    delete(id: string): boolean {
+      const project = get(id)
+      if (!project) return false
+      for (const session of [id, ...(project.earlierSessions ?? [])]) messages.delete(session)
+      if (project.isPrepared) return projects.delete(id)
+      const { type, createdAt } = project
+      const updatedAt = new Date().toISOString()
+      projects.set(id, { id, type, name: '', sessionState: {}, createdAt, updatedAt, isDeleted: true })
+      return true
+    },
+
+    /** Takes a project for what is said now, or the id of an earlier chat session. */
     messagesOf: (id: string): readonly StoredMessage[] => messages.get(id) ?? [],
 
     /** Nothing for a project that was deleted meanwhile. */
     addMessage(id: string, message: StoredMessage): void {
-      const project = projects.get(id)
+      const project = get(id)
       if (!project) return
       messages.set(id, [...(messages.get(id) ?? []), message])
       projects.set(id, { ...project, updatedAt: message.created_at })

@@ -209,7 +209,7 @@ test('a single task can be stopped while its turn goes on, and a deleted project
   const remove = () => get(`/api/project/delete?project_id=${projectId}`)
   expect(await remove()).toEqual({ status: 0 })
   await closed
-  expect(await remove()).toMatchObject({ status: 1 })
+  expect(await remove()).toMatchObject({ status: -2 })
   expect(agent.projects.messagesOf(projectId)).toEqual([])
 })
 

@@ -43,6 +43,8 @@ export class ScriptedAgent {
       if (!conversation.isBooting) conduct.bootingRefusals -= 1
       return void refuseForNow(connection, 'context_booting', conduct.retryAfterMs)
     }
+    if (!payload.prewarm && this.projects.get(payload.project_id)?.isPrepared)
+      this.projects.change(payload.project_id, { isPrepared: false })
     conversation.attach(connection, payload)
     connection.send('sys.ready')
     return conversation
@@ -74,7 +76,12 @@ export class ScriptedAgent {
     payload: AttachPayload,
     { project_type: type, name, session_state: sessionState }: NonNullable<AttachPayload['init']>,
   ): Promise<Conversation | undefined> {
-    const { id } = this.projects.create({ type, name, sessionState })
+    const { id } = this.projects.create({
+      type,
+      name,
+      sessionState,
+      isPrepared: payload.prewarm === true,
+    })
     const conversation = this.find(id)
     if (!conversation) return undefined
     conversation.isBooting = true

@@ -5,7 +5,8 @@ import type { AddressInfo } from 'node:net'
 /** Where the application looks for the local backend unless it is told another port. */
 export const DEFAULT_PORT = 4870
 
-const listen = async (server: Server, port: number): Promise<number> => {
+/** Gives the port. With 0 it is any free one. */
+export const listen = async (server: Server, port: number): Promise<number> => {
   await once(server.listen(port, '127.0.0.1'), 'listening')
   return (server.address() as AddressInfo).port
 }

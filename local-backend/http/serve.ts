@@ -26,12 +26,13 @@ type Served = Readonly<{
   faults: Faults
   onRequest(request: ReceivedRequest): void
   onTracked: RouteContext['onTracked']
+  fileOrigin: () => string
 }>
 
 const DEFAULT_MAX_BODY_BYTES = 2 ** 20
 
 export const createListener = (
-  { routes, users, faults, onRequest, onTracked }: Served,
+  { routes, users, faults, onRequest, onTracked, fileOrigin }: Served,
   loginEndpoint: LoginEndpoint,
 ) => {
   const findRoute = createRouteFinder(routes)
@@ -48,8 +49,8 @@ export const createListener = (
     if (fault.heldUntil && signal.aborted) return
     if (fault.drop === 'before-effect') return void message.socket.resetAndDestroy()
     const caller = users.callerOf(sessionIdOf(request), () => isSameSystemUser(message.socket))
-    const answer =
-      fault.answer ?? (await handle(routeRequestOf(request, parameters, signal), { ...caller, onTracked }))
+    const context = { ...caller, onTracked, fileOrigin: fileOrigin() }
+    const answer = fault.answer ?? (await handle(routeRequestOf(request, parameters, signal), context))
     if (fault.drop === 'after-effect') return void message.socket.resetAndDestroy()
     await sendAnswer(response, answer, signal, fault)
   }

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { startBackend } from '#tests/support/local-backend.ts'
+import { sessions } from '../sessions.ts'
+import { projectFiles } from './project-files.ts'
+import { scriptedAgent } from './scripted-agent.ts'
+import { signedFiles } from './signed-files.ts'
+
+type Answer = Readonly<{ status: number; data: Readonly<Record<string, unknown>> }>
+
+const openProjects = async () => {
+  const { origins, store } = await startBackend({ messagesPerMailbox: 0 })
+  const { projects } = store.of(scriptedAgent)
+  const headers = { cookie: `session_id=${store.of(sessions).open()}` }
+  const get = async (path: string) =>
+    (await fetch(origins.default + path, { headers })).json() as Promise<Answer>
+  const update = async (body: object) => {
+    const request = { method: 'POST', headers, body: JSON.stringify(body) }
+    return (await fetch(`${origins.default}/api/project/update`, request)).json()
+  }
+  const create = (name: string, isPrepared = false) =>
+    projects.create({ type: 'vedovud_agent', name, sessionState: {}, isPrepared }).id
+  const list = async (query = '') => {
+    const { data } = await get(`/api/project/my?from=agents&${query}`)
+    return data.projects as Readonly<{ id: string; name: string; is_delete: boolean }>[]
+  }
+  return { store, projects, headers, get, update, create, list }
+}
+
+test('other devices see conversations by their last change, deleted ones too, and no sandbox that only waits', async () => {
+  const { projects, get, update, create, list } = await openProjects()
+  const [first, second, third] = ['first', 'second', 'third'].map(name => create(name))
+  create('prepared', true)
+  const createdAt = new Date(Date.now() + 5000).toISOString()
+  projects.addMessage(`${first}`, { id: 'm', role: 'user', content: 'Hello', created_at: createdAt })
+  expect(await update({ id: third, is_pinned: true, name: ' Third ' })).toEqual({ status: 0 })
+  expect((await list())[0]).toMatchObject({ id: first })
+  expect((await list('skip_pinned=true')).map(({ id }) => id)).not.toContain(third)
+  expect(projects.get(`${third}`)?.name).toBe('Third')
+
+  await get(`/api/project/delete?project_id=${second}`)
+  const gone = (await list()).filter(project => project.is_delete)
+  expect(gone.map(({ id }) => id)).toEqual([second])
+  expect(await list()).toHaveLength(3)
+  expect(await get(`/api/project?id=${second}`)).toMatchObject({ status: -2 })
+  expect(await update({ id: second, name: 'Back' })).toMatchObject({ status: -2 })
+})
+
+test('a file is read by its signed address alone, for a while', async () => {
+  const { store, headers, get, create } = await openProjects()
+  const id = create('Files')
+  store.of(projectFiles).put(id, { path: 'out/a b.json', content: '{ "n": 12345678901234567890 }' })
+  const roster = async () =>
+    (await get(`/api/v1/skills/me/projects/${id}/files`)) as unknown as {
+      files: [{ download_url: string }]
+    }
+  const { files } = await roster()
+  expect(files).toMatchObject([{ name: 'a b.json', path: 'out/a b.json', kind: 'json', size: 29 }])
+  const address = files[0].download_url
+  expect(await (await fetch(address)).text()).toBe('{ "n": 12345678901234567890 }')
+  expect((await fetch(address, { headers })).status).toBe(400)
+  expect((await fetch(`${address}x`)).status).toBe(403)
+  store.of(signedFiles).expire()
+  expect((await fetch(address)).status).toBe(403)
+  expect((await fetch((await roster()).files[0].download_url)).status).toBe(200)
+})

@@ -1,0 +1,53 @@
+// Where files of the agent can be read by whoever has their address. It is a server of its own, which gets no session.
+
+import type { Answer } from '../answers.ts'
+import { randomText } from '../http/random-text.ts'
+import { fileAnswer } from '../mail/files.ts'
+import { route } from '../router.ts'
+import type { SampleAttachment } from '../sample/records.ts'
+import type { UserStore } from '../store/user-store.ts'
+import { nameOf, type ProjectFile } from './project-files.ts'
+
+const LIFETIME_MS = 10 * 60_000
+
+type Grant = Readonly<{ content: SampleAttachment; expiresAt: number }>
+
+/** The addresses that were given out. */
+export const signedFiles = (_: UserStore) => {
+  const grants = new Map<string, Grant>()
+  return {
+    sign(origin: string, { path, content }: ProjectFile): string {
+      for (const [signature, { expiresAt }] of grants) if (expiresAt <= Date.now()) grants.delete(signature)
+      const signature = randomText()
+      grants.set(signature, { content, expiresAt: Date.now() + LIFETIME_MS })
+      return `${origin}/agent-files/${encodeURIComponent(nameOf(path))}?sig=${signature}`
+    },
+
+    find(signature: string): SampleAttachment | undefined {
+      const grant = grants.get(signature)
+      return grant && grant.expiresAt > Date.now() ? grant.content : undefined
+    },
+
+    /** For a test: the time of all addresses is over. */
+    expire: (): void => grants.clear(),
+  }
+}
+
+/** As storage servers refuse: with a document that nobody may take for the file. */
+const refuse = (status: number, code: string): Answer => ({
+  status,
+  headers: { 'content-type': 'application/xml' },
+  body: `<?xml version="1.0" encoding="utf-8"?><Error><Code>${code}</Code></Error>`,
+})
+
+export const signedFileRoutes = [
+  route('GET /agent-files/{name}', async ({ headers, query }, { reachableUsers }) => {
+    if (Object.keys(headers).some(name => name === 'cookie' || name.startsWith('vx-')))
+      return refuse(400, 'UnsupportedHeader')
+    for (const store of reachableUsers()) {
+      const content = store.of(signedFiles).find(query.get('sig') ?? '')
+      if (content) return fileAnswer(store, content)
+    }
+    return refuse(403, 'AuthenticationFailed')
+  }),
+]

@@ -1,0 +1,50 @@
+import { z } from 'zod'
+import { agentRoute } from '../../agent/agent-route.ts'
+import { kindOf, nameOf, projectFiles } from '../../agent/project-files.ts'
+import { signedFiles } from '../../agent/signed-files.ts'
+import { json, ok, refusal } from '../../answers.ts'
+
+const SLIDE_SIZE = { width: 1280, height: 720 }
+
+export default [
+  agentRoute('GET /api/v1/skills/me/projects/{id}/files', ({ parameters }, agent, { store, fileOrigin }) => {
+    const projectId = String(parameters.id)
+    if (!agent.projects.get(projectId)) return refusal(404, 'project_not_found', 'There is no such project')
+    const delivered = store
+      .of(projectFiles)
+      .all(projectId)
+      .filter(({ slide }) => !slide)
+    return json({
+      files: delivered.map(file => ({
+        name: nameOf(file.path),
+        path: file.path,
+        kind: kindOf(file.path),
+        description: file.description,
+        size: file.content.size,
+        download_url: store.of(signedFiles).sign(fileOrigin, file),
+        mtime: file.modifiedAt,
+      })),
+    })
+  }),
+
+  agentRoute('GET /api/project/slide_data', (request, _, { store, fileOrigin }) => {
+    const asked = request.readQuery(z.object({ project_id: z.string(), deck: z.string().optional() }))
+    const slides = store
+      .of(projectFiles)
+      .all(asked.project_id)
+      .flatMap(file => (file.slide ? [{ ...file.slide, file }] : []))
+    const name = asked.deck ?? slides[0]?.deck
+    const deck = slides.filter(slide => slide.deck === name)
+    if (deck.length === 0) return json({ status: -2, message: 'There is no such deck.' })
+    return ok({
+      data: {
+        meta_data: { title: name, canvas: SLIDE_SIZE },
+        file_contents: deck.map(({ index, file }) => ({
+          index,
+          cdn_url: store.of(signedFiles).sign(fileOrigin, file),
+          is_finished: true,
+        })),
+      },
+    })
+  }),
+]
