@@ -8,7 +8,7 @@ import { attachmentsToWire } from './attachment-refs.ts'
 export const accountEmailOf = ({ accountEmail, accountId }: ComposeEmailData): string =>
   accountEmail || accountEmailFromAccountId(accountId)
 
-export const mimeTypeOf = ({ contentType }: ComposeEmailData): string =>
+export const mimeTypeOf = ({ contentType }: Pick<ComposeEmailData, 'contentType'>): string =>
   contentType === 'plain' ? 'text/plain' : 'text/html'
 
 /** The same for every attempt of one send. */
@@ -50,7 +50,7 @@ export const _composeWireBody = (data: ComposeEmailData) => ({
   client_send_id: data.clientSendId || undefined,
 })
 
-const platformOf = ({ accountId }: ComposeEmailData) => {
+export const platformOf = ({ accountId }: Pick<ComposeEmailData, 'accountId'>) => {
   const provider = providerKindFromAccountId(accountId)
   return provider === 'unknown' ? 'gmail' : provider
 }

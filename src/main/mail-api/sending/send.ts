@@ -1,7 +1,7 @@
 // Nothing is repeated here. The operation queue does that, under the same client send id, which the backend delivers once.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { filledText, firstOf, stringsIn, type WireRecord, wireText } from '#shared/read-fields.ts'
+import { filledText, firstOf, type WireRecord, wireText } from '#shared/read-fields.ts'
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 import { EMAILS_PATH, postQueuedChange } from '../actions/single-actions.ts'
 import { nativeProfileOf } from '../direct/imap/imap-session.ts'
@@ -10,6 +10,7 @@ import { downloads } from '../files/downloads.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { _composeWireBody, accountEmailOf, mimeTypeOf } from './compose-body.ts'
+import { assertDelivered } from './delivery-outcome.ts'
 import { createSmtpOutcomeReporter } from './smtp-outcomes.ts'
 
 export type SendResult = Readonly<{
@@ -104,15 +105,9 @@ const sendThroughBackend = async (api: MailApi, data: ComposeEmailData): Promise
   const body = _composeWireBody(data)
   const timeout = isImap ? IMAP_SEND_TIMEOUT_MS : SEND_TIMEOUT_MS
   const answer = await postQueuedChange(api, 'sendEmail', `${EMAILS_PATH}/send`, body, { timeout })
-  if (answer.sent === 'unknown')
-    throw outcomeUnknown('The delivery result is uncertain. Check Sent before trying again.')
-  if (isImap && stringsIn(answer.rejected_recipients).length > 0)
-    throw outcomeUnknown('The SMTP provider accepted only part of this send. Check Sent before trying again.')
+  assertDelivered(answer, { isImap })
   return parseSendResult(answer, body.rfc_message_id)
 }
-
-const outcomeUnknown = (message: string): MailApiError =>
-  new MailApiError({ message, status: 422, code: 'send_outcome_unknown', retryable: false })
 
 const parseSendResult = (answer: WireRecord, ownMessageId = ''): SendResult => {
   const { sent_copy_status: sentCopyStatus, send_mode: sendMode, fallback_reason: fallbackReason } = answer

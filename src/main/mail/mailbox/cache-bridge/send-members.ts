@@ -4,12 +4,10 @@ import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
-import { _runOnDraftChain } from '../drafts/draft-chains.ts'
 import { emitDraftsFolder, removeCachedDraft } from '../drafts/draft-rows.ts'
-import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+import { afterDraftWrites } from '../sending/after-draft-writes.ts'
 import { completeSendSuccess, isKnownToServer } from '../sending/send.ts'
 import { startSentFolderUpdate } from '../sending/sent-row.ts'
 import { _emitAccountEmails, _emitOutboxFolder } from '../window-events.ts'
@@ -69,19 +67,6 @@ export const sendMembers = (mailbox: MailboxContext) =>
         if (groupId) _emitAccountEmails(mailbox, accountId, GROUP_FOLDER_PREFIX + groupId)
       }),
   }) satisfies Partial<OpsCacheBridge>
-
-/** A save that is still under way lands first. `closeOut` gets the id that the draft has by then. */
-const afterDraftWrites = (
-  mailbox: MailboxContext,
-  data: ComposeEmailData,
-  closeOut: (data: ComposeEmailData) => Promise<void>,
-): Promise<void> => {
-  const lease = captureAccountCacheLease(mailbox, data.accountId)
-  return _runOnDraftChain(mailbox, data.emailId, async () => {
-    const emailId = data.emailId && (mailbox.opsService?.resolveEmailId(data.emailId) ?? data.emailId)
-    if (lease()) await closeOut({ ...data, emailId })
-  })
-}
 
 const isSentByDraftId = ({ isSendByDraftRevisionEnabled, log }: MailboxContext): boolean => {
   try {

@@ -3,7 +3,6 @@
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { CancelScheduledResult, ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
-import type { OpsService } from '../../ops/ops-service.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountEmail } from '../accounts/lookups.ts'
 import { _runOnDraftChain } from '../drafts/draft-chains.ts'
@@ -12,6 +11,7 @@ import { upsertDraft } from '../drafts/draft-writes.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
+import { _requeueDroppedSave } from './dropped-save.ts'
 
 /** After every failure the draft is still there. */
 export const scheduleSend = async (
@@ -26,7 +26,7 @@ export const scheduleSend = async (
     assertLease(lease)
     const data = { ...given, emailId, draftId: given.draftId || draftId }
     const scheduled = await requestSchedule(mailbox, data).catch(async error => {
-      if (lease()) await requeueDroppedSave(mailbox, queue, data)
+      if (lease()) await _requeueDroppedSave(mailbox, withoutSchedule(data))
       throw error
     })
     // Reported as failed, it would be scheduled a second time.
@@ -89,20 +89,6 @@ const requestSchedule = async (
 
 const withoutSchedule = ({ scheduledTime, clientSendId, ...draft }: ComposeEmailData): ComposeEmailData =>
   draft
-
-/** The preparation has dropped the saves that still waited, and the composer counts them as saved. Never fails. */
-const requeueDroppedSave = async (
-  { storage, log }: MailboxContext,
-  queue: OpsService,
-  data: ComposeEmailData,
-): Promise<void> => {
-  try {
-    if (data.emailId && (await storage?.hasPendingDraft(data.emailId)))
-      await queue.queueDraftUpsert(withoutSchedule(data))
-  } catch (error) {
-    log.warn(`scheduleSend draft requeue failed email_id:${data.emailId} reason:${messageOf(error)}`)
-  }
-}
 
 const _retreatScheduledToDrafts = async (
   mailbox: MailboxContext,

@@ -1,0 +1,17 @@
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { _runOnDraftChain } from '../drafts/draft-chains.ts'
+import { captureAccountCacheLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+/** A save that is still under way lands first. `closeOut` gets the id that the draft has by then. */
+export const afterDraftWrites = (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+  closeOut: (data: ComposeEmailData) => Promise<void>,
+): Promise<void> => {
+  const lease = captureAccountCacheLease(mailbox, data.accountId)
+  return _runOnDraftChain(mailbox, data.emailId, async () => {
+    const emailId = data.emailId && (mailbox.opsService?.resolveEmailId(data.emailId) ?? data.emailId)
+    if (lease()) await closeOut({ ...data, emailId })
+  })
+}

@@ -1,0 +1,25 @@
+// What passes the queue by has first dropped the draft's saves that still waited. The composer counts them as saved, so
+// they come back when the send is refused.
+
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { _runOnDraftChain } from '../drafts/draft-chains.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+
+/** Never fails. Leaves a draft alone that has been saved anew since. */
+export const requeueDroppedSave = (mailbox: MailboxContext, data: ComposeEmailData): Promise<void> =>
+  _runOnDraftChain(mailbox, data.emailId, () => _requeueDroppedSave(mailbox, data))
+
+/** For a step that is on the draft's chain already. */
+export const _requeueDroppedSave = async (
+  { storage, opsService, log }: MailboxContext,
+  data: ComposeEmailData,
+): Promise<void> => {
+  const { emailId } = data
+  try {
+    if (!emailId || !(await storage?.hasPendingDraft(emailId))) return
+    if (!(await storage?.hasQueuedDraftUpsert(emailId))) await opsService?.queueDraftUpsert(data)
+  } catch (error) {
+    log.warn(`draft requeue failed email_id:${emailId} reason:${messageOf(error)}`)
+  }
+}
