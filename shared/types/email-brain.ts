@@ -1,5 +1,6 @@
 import type { WireWriteMode } from '#shared/mail/write-mode.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
+import type { SkillSchedule } from './agent-home.ts'
 
 /** A draft of the assistant beside what the user made of it, both without signatures. */
 export type AiDraftEdit = Readonly<{
@@ -175,19 +176,7 @@ export type EmailSkill = SkillTexts &
     revision?: string
   }>
 
-export type EmailSkillSchedule = Readonly<{
-  actionId: string
-  isActive: boolean
-  pausedReason?: string
-  nextRunAt?: string
-  scheduleConfig: WireRecord
-  timeZone: string
-  timeZoneCity: string
-  /** Each result is mailed to the user. */
-  emailDelivery: boolean
-  /** Exactly one. */
-  emailDeliveryAccounts?: readonly string[]
-}>
+export type EmailSkillSchedule = SkillSchedule
 
 /** A skill of the published catalogue. */
 export type LibrarySkillCard = SkillTexts &

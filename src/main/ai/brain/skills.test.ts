@@ -117,10 +117,13 @@ test('values of the wrong kind take their defaults, and records without an ident
   const noSchedule = {
     actionId: '',
     isActive: true,
+    pausedReason: null,
+    nextRunAt: null,
     scheduleConfig: {},
     timeZone: '',
     timeZoneCity: '',
     emailDelivery: false,
+    emailDeliveryAccounts: null,
   }
   const times = ['action_id', 'is_active', 'paused_reason', 'next_run_at', 'schedule_config', 'time_zone']
   const deliveries = ['time_zone_city', 'email_delivery', 'email_delivery_target']

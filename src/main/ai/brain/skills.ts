@@ -1,15 +1,15 @@
 // What the assistant can do with the user's mail: when asked, by itself, or at fixed times.
 
 import { SkillsApiError } from '#shared/agent/skill-errors.ts'
-import { isRecord, textOf } from '#shared/outside-values.ts'
+import { textOf } from '#shared/outside-values.ts'
 import { filledText, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
 import type {
   EmailSkill,
   EmailSkillSchedule,
   LibrarySkillCard,
-  LocaleTexts,
   TriggerSummaryStatus,
 } from '#shared/types/email-brain.ts'
+import { _i18nMap, _normalizeSkillSchedule } from '../../agent/skills/skill-records.ts'
 import { skillsError } from './api-errors.ts'
 import type { BrainContext } from './context.ts'
 
@@ -68,7 +68,7 @@ export const skillOperations = ({ requireUser }: BrainContext) => ({
       emailDelivery,
       emailDeliveryAccounts,
     )
-    return _normalizeSchedule(schedule) ?? null
+    return _normalizeSkillSchedule(schedule)
   },
   deleteSkillSchedule: async ({ slug }: OneSkill): Promise<void> =>
     requireUser().api.deleteSkillSchedule(slug),
@@ -86,7 +86,7 @@ const readSkill = (entry: unknown): readonly EmailSkill[] => {
       enabled: skill.enabled !== false,
       autoExecute: skill.auto_execute === true,
       triggerKind: skill.trigger_kind === 'on_demand' ? 'on_demand' : 'auto',
-      schedule: _normalizeSchedule(skill.schedule),
+      schedule: _normalizeSkillSchedule(skill.schedule) ?? undefined,
       revision: filledText(skill.revision),
     },
   ]
@@ -110,31 +110,8 @@ const readLibraryCard = (entry: unknown): readonly LibrarySkillCard[] => {
 const readTexts = (skill: WireRecord, slug: string) => ({
   slug,
   displayName: filledText(skill.display_name) ?? slug,
-  displayNameI18n: _i18nMap(skill.display_name_i18n),
+  displayNameI18n: _i18nMap(skill.display_name_i18n) ?? undefined,
   description: textOf(skill.description),
-  descriptionI18n: _i18nMap(skill.description_i18n),
+  descriptionI18n: _i18nMap(skill.description_i18n) ?? undefined,
   triggerSummary: textOf(skill.trigger_summary),
 })
-
-const _i18nMap = (value: unknown): LocaleTexts | undefined => {
-  const texts = Object.entries(recordOf(value)).flatMap(([locale, text]) =>
-    typeof text === 'string' && text.trim() !== '' ? [[locale, text]] : [],
-  )
-  return texts.length > 0 ? Object.fromEntries(texts) : undefined
-}
-
-const _normalizeSchedule = (value: unknown): EmailSkillSchedule | undefined => {
-  if (!isRecord(value)) return undefined
-  const deliveryAccount = filledText(value.email_delivery_target)
-  return {
-    actionId: textOf(value.action_id),
-    isActive: value.is_active !== false,
-    pausedReason: filledText(value.paused_reason),
-    nextRunAt: typeof value.next_run_at === 'string' ? value.next_run_at : undefined,
-    scheduleConfig: recordOf(value.schedule_config),
-    timeZone: textOf(value.time_zone),
-    timeZoneCity: textOf(value.time_zone_city),
-    emailDelivery: value.email_delivery === true,
-    emailDeliveryAccounts: deliveryAccount === undefined ? undefined : [deliveryAccount],
-  }
-}

@@ -176,10 +176,13 @@ test('the lists that screens edit are never set back by an answer from before a 
   const schedule = {
     actionId: 'a',
     isActive: true,
+    pausedReason: null,
+    nextRunAt: null,
     scheduleConfig: { hour: 9 },
     timeZone: 'UTC',
     timeZoneCity: '',
     emailDelivery: false,
+    emailDeliveryAccounts: null,
   }
   // As a screen has it, which edits it on.
   const patch = reactive({ autoExecute: !first?.autoExecute, schedule: { ...schedule } })

@@ -1,0 +1,39 @@
+// Whether and for which accounts the agent sorts the user's mail into to-dos.
+
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import { filledText, omitUndefined, type WireRecord, wireList } from '#shared/read-fields.ts'
+import type { SortSettings } from '#shared/types/agent-home.ts'
+import type { HomeContext } from '../home/home-context.ts'
+
+const SETTINGS = '/api/vu-zodar/settings'
+
+const log = taggedLog('[AgentHome]')
+
+export const sortSettingsOperations = ({ requests }: HomeContext) => ({
+  getSortSettings: async (): Promise<SortSettings> => _parseSortSettings(await requests.get(SETTINGS)),
+
+  /** Leaves alone what is not named. Answers the settings as the server has them now. */
+  async updateSortSettings(patch: Partial<SortSettings>): Promise<SortSettings> {
+    const body = omitUndefined({
+      auto_sort_enabled: patch.autoSortEnabled,
+      triage_disabled_accounts: patch.triageDisabledAccounts,
+    })
+    const settings = _parseSortSettings(await requests.put(SETTINGS, body))
+    const { autoSortEnabled, triageDisabledAccounts } = settings
+    log.info(
+      `sort settings updated auto_sort:${autoSortEnabled} disabled_accounts:${triageDisabledAccounts.length}`,
+    )
+    return settings
+  },
+})
+
+const _parseSortSettings = ({ status = 0, message, settings }: WireRecord): SortSettings => {
+  if (status !== 0)
+    throw new Error(`vu-zodar settings envelope status:${status} message:${filledText(message) ?? 'none'}`)
+  if (!isRecord(settings)) throw new Error('vu-zodar settings response missing settings doc')
+  return {
+    autoSortEnabled: settings.auto_sort_enabled !== false,
+    triageDisabledAccounts: wireList(settings.triage_disabled_accounts).flatMap(id => filledText(id) ?? []),
+  }
+}
