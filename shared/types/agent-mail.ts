@@ -1,0 +1,29 @@
+import type { ComposeAttachmentRef } from './compose.ts'
+
+/** A message that the agent has written, as its card hands it to the main process. */
+export type VedovudDraftParams = Readonly<{
+  /** The address of the mailbox. */
+  email: string
+  to: readonly string[]
+  subject: string
+  body: string
+  contentType: 'html' | 'plain'
+  accountId?: string
+  /** Absent or null for the mailbox's own address. */
+  fromAddress?: string | null
+  cc?: readonly string[]
+  bcc?: readonly string[]
+  /** The body lacks the quoted message, so the server adds it. */
+  includeOriginal?: boolean
+  /** At most one of these two is given. */
+  replyToMessageId?: string | null
+  forwardFromMessageId?: string | null
+  /** The server's draft, which the send puts away. */
+  draftId?: string | null
+  /** The message of that draft, on which its attachments lie. */
+  emailId?: string | null
+  attachments?: readonly ComposeAttachmentRef[]
+}>
+
+/** The id is absent when the server names none. */
+export type VedovudSendResult = Readonly<{ messageId?: string }>
