@@ -5,7 +5,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { listKnownAccounts } from '#main/mail/mailbox/accounts/lookups.ts'
 import { markReadBatchViaOps } from '#main/mail/mailbox/changes/batch-actions.ts'
 import type { MailboxContext } from '#main/mail/mailbox/mailbox-context.ts'
-import { _isEmailGoneError } from '#main/mail/mailbox/reading/gone-messages.ts'
+import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
 import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
 import { getLocalThreadMembers } from '#main/mail/mailbox/reading/thread-members.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
@@ -99,6 +99,6 @@ const findEmailsOf = async (
 }
 
 const codeOf = (error: unknown): string => {
-  const code = error instanceof MailApiError ? error.code : undefined
-  return _isEmailGoneError(error) || code === 'email-gone' ? 'email_not_found' : (code ?? 'open_failed')
+  if (isSettledAsGone(error)) return 'email_not_found'
+  return (error instanceof MailApiError && error.code) || 'open_failed'
 }

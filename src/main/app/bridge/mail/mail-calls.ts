@@ -1,21 +1,15 @@
 // What all handlers of the `mail` namespace share.
 
-import { getLogger } from '#main/foundation/logger.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
-import { channelOf } from '#shared/bridge/table.ts'
-import { messageOf, textOf } from '#shared/outside-values.ts'
+import { textOf } from '#shared/outside-values.ts'
 import type { FileUpload } from '#shared/types/compose.ts'
+import { logFailedCall } from '../answer-logged.ts'
 import { answer } from '../envelope.ts'
 
 export type MailServices = Readonly<{ emailApi: EmailApiService; mailService: MailService }>
 
-const log = getLogger('main')
-
-/**
- * Does a handler's work once the mailbox is open: a window can ask before it has even begun to open. A failure
- * is logged, with `details` as "key:value" words, and answered.
- */
+/** Does a handler's work once the mailbox is open: a window can ask before it has even begun to open. */
 export const answerMail = <Result>(
   mailService: MailService,
   operation: string,
@@ -27,8 +21,7 @@ export const answerMail = <Result>(
       await mailService.waitForOpening()
       return await work()
     } catch (error) {
-      const words = [channelOf('mail', operation), 'failed', details, `reason:${messageOf(error)}`]
-      log.error(`[Bridge] ${words.filter(Boolean).join(' ')}`)
+      logFailedCall('mail', operation, error, details)
       throw error
     }
   })

@@ -25,6 +25,10 @@ export const _isEmailGoneError = (error: unknown): boolean => {
   return error.code === 'email_not_found' || error.code === 'message_not_found' || error.httpStatus === 404
 }
 
+/** Of a read that has passed `settleFailedRead`. */
+export const isSettledAsGone = (error: unknown): boolean =>
+  _isEmailGoneError(error) || (error instanceof MailApiError && error.code === 'email-gone')
+
 /** Deletes the message when the failure proves it gone. Answers the error that the reader is to get. */
 export const settleFailedRead = async (
   mailbox: MailboxContext,
