@@ -1,9 +1,9 @@
 // Joins the small helpers of the signed-in frame: each watches something and now and then speaks up. They end with it.
 
 import { watch } from 'vue'
-import { useCampaignPort } from '#renderer/core/ports/campaign-port.ts'
 import type { ShellHost } from '#renderer/core/shell-host.ts'
 import type { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
+import { useAugustCampaignStore } from '#renderer/promotions/campaign-store.ts'
 import type { AccountAttention } from '../account-attention.ts'
 import type { useSettingsDialog } from '../settings-requests.ts'
 import { createCampaignRefresh } from './campaign-refresh.ts'
@@ -25,10 +25,10 @@ export const useShellNudges = ({ activeMode, emailStore, settings, issues }: Fra
   useForegroundTime(activeMode)
   useEmptyMailboxHint(accounts)
 
-  const campaign = useCampaignPort()
+  const campaign = useAugustCampaignStore()
   const refreshCampaign = createCampaignRefresh({
     canRefresh: () => emailStore.accountsInitialized && accounts().length > 0 && !isRecovering.value,
-    refresh: () => campaign?.refresh(),
+    refresh: () => void campaign.refresh(),
   })
   const isRecovering = useMailboxRecoveryPromoGate({
     isSettingsOpen: () => settings.isOpen.value,
@@ -36,12 +36,13 @@ export const useShellNudges = ({ activeMode, emailStore, settings, issues }: Fra
     hasBrokenMailbox: () => issues.value.length > 0,
     isOauthBindPending: () => emailStore.oauthBindPending,
     addAccountPending: () => emailStore.addAccountPending,
-    closePromotion: () => campaign?.closeDialog(),
+    closePromotion: campaign.hideModal,
     refreshPromotion: refreshCampaign,
   })
   watch(() => emailStore.accountsInitialized, refreshCampaign)
 
   return {
+    isRecovering,
     imapAwareness: useImapAwarenessNudge({
       accounts,
       isLoaded: () => emailStore.accountsInitialized,
