@@ -1,0 +1,36 @@
+// What the microphone hears, in blocks of samples.
+
+import sampleBlocksUrl from './sample-blocks.ts?worker&url'
+
+type Block = Readonly<{ samples: Float32Array<ArrayBuffer>; samplesPerSecond: number }>
+
+const ONE_CLEAR_VOICE = {
+  channelCount: 1,
+  echoCancellation: true,
+  noiseSuppression: true,
+  autoGainControl: true,
+} satisfies MediaTrackConstraints
+
+/** Listens until `ended` fires, also when that happens before the user has allowed it. Rejects without a microphone. */
+export const listenToMicrophone = async (
+  onBlock: (block: Block) => void,
+  ended: AbortSignal,
+): Promise<void> => {
+  const stream = await navigator.mediaDevices.getUserMedia({ audio: ONE_CLEAR_VOICE })
+  const release = () => {
+    for (const track of stream.getTracks()) track.stop()
+  }
+  if (ended.aborted) return release()
+  ended.addEventListener('abort', release)
+  const context = new AudioContext()
+  ended.addEventListener('abort', () => void context.close())
+  await context.audioWorklet.addModule(sampleBlocksUrl)
+  if (ended.aborted) return
+  const blocks = new AudioWorkletNode(context, 'sample-blocks')
+  blocks.port.onmessage = ({ data }) => {
+    if (!ended.aborted) onBlock({ samples: data, samplesPerSecond: context.sampleRate })
+  }
+  // Only what leads to the loudspeakers is worked on. It stays silent there.
+  context.createMediaStreamSource(stream).connect(blocks).connect(context.destination)
+  if (context.state === 'suspended') await context.resume()
+}

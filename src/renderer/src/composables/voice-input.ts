@@ -1,0 +1,165 @@
+// Dictation into a field: the microphone's sound goes to the main process, and text comes back.
+
+import { tryOnScopeDispose } from '@vueuse/core'
+import { computed, ref } from 'vue'
+import { callMain, listenToMain, readFromMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { showToast } from '#renderer/core/toasts.ts'
+import type { VoiceEvent } from '#shared/types/voice.ts'
+import { listenToMicrophone } from './microphone.ts'
+import { resampleForSpeech, toPcm16 } from './pcm.ts'
+
+type RecordingStatus = 'start' | 'connecting' | 'speech' | 'processing'
+
+type Dictation = Readonly<{
+  sessionId: string
+  /** Releases the microphone. */
+  capture: AbortController
+  stopListening: () => void
+}>
+
+export type VoiceInput = ReturnType<typeof useVoiceInput>
+
+/** How long the last words may take after the user has finished. */
+const FINISH_LIMIT_MS = 15_000
+const REFUSALS: ReadonlySet<string> = new Set(['NotAllowedError', 'PermissionDeniedError'])
+
+const log = getLogger('VoiceInput')
+
+/** Ends with the component that uses it. */
+export const useVoiceInput = ({
+  insertText,
+  logTag = '[VoiceInput]',
+}: Readonly<{ insertText: (text: string) => void; logTag?: string }>) => {
+  const { t } = i18n.global
+  const recordingStatus = ref<RecordingStatus>('start')
+  /** What has been understood so far of what is being said. */
+  const interimText = ref('')
+  let dictation: Dictation | undefined
+  let transcript = ''
+  /** The server has placed the text itself. */
+  let hasInserted = false
+  let finishTimer: ReturnType<typeof setTimeout> | undefined
+
+  const cleanup = (): void => {
+    clearTimeout(finishTimer)
+    const ended = dictation
+    dictation = undefined
+    transcript = ''
+    hasInserted = false
+    interimText.value = ''
+    recordingStatus.value = 'start'
+    if (!ended) return
+    const { sessionId, capture, stopListening } = ended
+    capture.abort()
+    stopListening()
+    void callMain(main => main.voice?.stop({ sessionId }))
+  }
+  tryOnScopeDispose(cleanup)
+
+  /** Inserts what was understood, and ends. */
+  const commit = (): void => {
+    const text = hasInserted ? '' : transcript || interimText.value.trim()
+    cleanup()
+    if (text) insertText(text)
+  }
+
+  const handleEvent = (event: VoiceEvent): void => {
+    if (event.sessionId !== dictation?.sessionId) return
+    switch (event.type) {
+      case 'opened':
+      case 'session_started':
+        if (recordingStatus.value === 'connecting') recordingStatus.value = 'speech'
+        break
+      case 'transcription_delta':
+        interimText.value = event.text
+        break
+      case 'transcription_complete':
+        transcript = event.text.trim()
+        interimText.value = ''
+        break
+      case 'whisper_transcription':
+        transcript ||= event.text.trim()
+        break
+      case 'computer':
+        hasInserted = true
+        for (const action of event.actions)
+          if (action.type === 'insert' && action.value) insertText(action.value)
+        interimText.value = ''
+        break
+      case 'finish':
+      case 'closed':
+        commit()
+        break
+      case 'error':
+        log.warn(`${logTag} voice error reason:${event.message}`)
+        cleanup()
+        showToast({ tone: 'error', text: t('aiWrite.voiceError'), logKey: 'aiWrite.voiceError' })
+        break
+    }
+  }
+
+  const capture = async ({ sessionId, capture: { signal } }: Dictation): Promise<void> => {
+    try {
+      await listenToMicrophone(({ samples, samplesPerSecond }) => {
+        const pcm = toPcm16(resampleForSpeech(samples, samplesPerSecond))
+        void callMain(main => main.voice?.audioChunk({ sessionId, pcm }))
+      }, signal)
+    } catch (error) {
+      // The user may dictate again by now, with a microphone that works.
+      if (signal.aborted) return
+      log.error(`${logTag} mic access denied`, error)
+      cleanup()
+      if (error instanceof Error && REFUSALS.has(error.name))
+        log.warn(`${logTag} ${t('aiWrite.micPermissionDenied')}`)
+    }
+  }
+
+  const begin = async (): Promise<void> => {
+    if (!readFromMain(main => main.voice)) {
+      log.warn(`${logTag} voice IPC unavailable`)
+      return
+    }
+    const begun: Dictation = {
+      sessionId: crypto.randomUUID(),
+      capture: new AbortController(),
+      stopListening: listenToMain(main => main.voice?.onEvent(handleEvent)),
+    }
+    dictation = begun
+    recordingStatus.value = 'connecting'
+    void capture(begun)
+    const { sessionId } = begun
+    const result = await callMain(main => main.voice?.start({ sessionId }))
+    if (result.success || dictation !== begun) return
+    log.error(`${logTag} start failed reason:${result.error.message || 'unknown'}`)
+    cleanup()
+  }
+
+  const finishSpeaking = ({ sessionId, capture }: Dictation): void => {
+    capture.abort()
+    recordingStatus.value = 'processing'
+    void callMain(main => main.voice?.commit({ sessionId }))
+    finishTimer = setTimeout(commit, FINISH_LIMIT_MS)
+  }
+
+  return {
+    recordingStatus,
+    isRecording: computed(() => recordingStatus.value !== 'start'),
+    statusText: computed(() => {
+      if (recordingStatus.value === 'start') return ''
+      return t(recordingStatus.value === 'processing' ? 'aiWrite.transcribing' : 'aiWrite.listening')
+    }),
+    interimText,
+
+    /** Begins, or ends what has begun. */
+    handleMicClick(): void {
+      if (recordingStatus.value === 'start') void begin()
+      else if (recordingStatus.value === 'connecting') cleanup()
+      else if (recordingStatus.value === 'speech' && dictation) finishSpeaking(dictation)
+    },
+    commit,
+    /** Ends it and inserts nothing. */
+    cleanup,
+  }
+}
