@@ -93,6 +93,8 @@ export type AiWritePanelMethods = Readonly<{
   isWorking: boolean
   /** Fills the field and sends nothing. */
   prefillPrompt(text: string): void
+  /** Begins a dictation into the field, or ends it. */
+  toggleVoiceInput(): void
   /** Ends the running turn. What has arrived stays as a result. */
   handleStop(): void
   /** Before a send: accepts what is shown, and closes. */

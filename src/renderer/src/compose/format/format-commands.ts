@@ -101,6 +101,10 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     clearFormatting: () => isTypingElsewhere() || clearFormatting(),
     toggleLinkPopover: () => actions.toggleLinkPopover(),
     openAiWrite: () => actions.openAiWrite('shortcut'),
+    toggleVoiceInput() {
+      actions.openAiWrite('shortcut')
+      if (aiWrite.isOpen()) composer.aiPanel.value?.toggleVoiceInput()
+    },
     dismissAiWrite: () => (aiWrite.isOpen() ? () => composer.aiPanel.value?.handleEscapeKey() : null),
   })
 

@@ -11,6 +11,7 @@ type FormatTarget = Readonly<{
   clearFormatting(): unknown
   toggleLinkPopover(): void
   openAiWrite(): void
+  toggleVoiceInput(): void
   /** Null while its panel is closed. */
   dismissAiWrite(): (() => void) | null
 }>
@@ -63,6 +64,13 @@ const describeCommands = (): readonly ShortcutCommand[] => {
       titleKey: 'aiWrite.write',
       when,
       run: () => focusedTarget()?.openAiWrite(),
+    },
+    {
+      id: CommandId.ComposeToggleVoiceInput,
+      category: 'compose',
+      titleKey: 'aiWrite.dictate',
+      when,
+      run: () => focusedTarget()?.toggleVoiceInput(),
     },
     {
       id: CommandId.AppDismissAiWrite,

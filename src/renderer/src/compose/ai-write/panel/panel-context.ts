@@ -1,6 +1,7 @@
-// What every part of the assistant's panel gets: the composer that it writes for, its state, and the ports.
+// What every part of the assistant's panel gets: the composer that it writes for, its state, and dictation.
 
 import { nextTick, shallowRef } from 'vue'
+import { useVoiceInput } from '#renderer/composables/voice-input.ts'
 import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
@@ -9,7 +10,6 @@ import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type { GivenProperties } from '#shared/telemetry/build-event.ts'
 import type { AiWritePanelEvents, AiWritePanelInputs } from '../panel-contract.ts'
-import type { DictationPort } from '../panel-ports.ts'
 import { type AiWriteInteractionEntry, createAiWritePanelFields } from '../panel-state.ts'
 import { findPreviewElement } from '../session/clean-body.ts'
 import { createAiWriteFunnelRounds } from './turn-funnel.ts'
@@ -27,18 +27,26 @@ type ArrivingText = Readonly<{ stop(): void }>
 
 const SURFACE = { surface: 'composer' } as const
 
-/** Whoever provides dictation passes it here. */
-export const createPanelContext = (
-  inputs: Readonly<AiWritePanelInputs>,
-  emit: AiWritePanelEmit,
-  dictation: DictationPort | null = null,
-) => {
+export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: AiWritePanelEmit) => {
   const fields = createAiWritePanelFields()
   const promptInput = shallowRef<HTMLTextAreaElement | null>(null)
   const { track } = useTracking()
   const agentLanguage = useAgentLanguage()
   /** The text that arrives for the running turn. */
   let arriving: ArrivingText | null = null
+
+  const focusPrompt = async (): Promise<void> => {
+    await nextTick()
+    promptInput.value?.focus({ preventScroll: true })
+  }
+  const dictation = useVoiceInput({
+    logTag: '[AiWrite]',
+    insertText(text) {
+      fields.prompt = [fields.prompt.trimEnd(), text].filter(part => part !== '').join(' ')
+      // Enter sends it, unless the user writes on in the message by now.
+      if (inputs.session.anchorEl?.contains(document.activeElement)) void focusPrompt()
+    },
+  })
 
   return {
     inputs,
@@ -67,10 +75,7 @@ export const createPanelContext = (
     findGenerated: (): Element | null =>
       findPreviewElement(inputs.editorElement, fields.generatedContentContainerId),
 
-    async focusPrompt(): Promise<void> {
-      await nextTick()
-      promptInput.value?.focus({ preventScroll: true })
-    },
+    focusPrompt,
 
     setV2InteractionStatus(interactionId: string, status: InteractionStatus): void {
       fields.v2InteractionHistory = fields.v2InteractionHistory.map(entry =>

@@ -148,7 +148,7 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
     shutDown(): void {
       const { prompt } = fields
       abortTurn()
-      dictation?.cleanup()
+      dictation.cleanup()
       resetState()
       // Whoever only looks at the message again finds what they had typed.
       fields.prompt = prompt

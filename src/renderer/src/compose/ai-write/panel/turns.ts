@@ -16,7 +16,7 @@ import { type AiWriteFeature, type AiWriteOutcome, aiWriteV1Outcome } from './tu
 export const QUICK_ACTIONS = ['shorter', 'moreFormal'] as const
 
 export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
-  const { inputs, emit, fields, funnel, track } = panel
+  const { inputs, emit, fields, funnel, track, dictation } = panel
   const { t } = i18n.global
   const runProposalTurn = createProposalTurn(panel, preview)
 
@@ -126,6 +126,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
 
     async submitPrompt(): Promise<void> {
       if (fields.isGenerating) return
+      dictation.commit()
       const { prompt } = fields
       fields.prompt = ''
       await startGeneration(prompt)
