@@ -1,14 +1,18 @@
 // The catalogue of skills for mail that others have published.
 
+type Texts = Readonly<Record<'en-US' | 'de-DE', string>>
+
 export type PublishedSkill = Readonly<{
   slug: string
   publisherId: string
   publisherName: string
-  names: Readonly<Record<'en-US' | 'de-DE', string>>
-  descriptions: Readonly<Record<'en-US' | 'de-DE', string>>
+  names: Texts
+  descriptions: Texts
   /** The mail that a search for these words would mean. */
   triggerCondition: string
   icon: string
+  /** Only of those that the home of the agent offers. The prompt begins with the name of a scene. */
+  home?: Readonly<{ order: number; subtitles: Texts; starterPrompt: string }>
 }>
 
 const PUBLISHER = { publisherId: 'sample-publisher', publisherName: 'Sample skills' } as const
@@ -24,6 +28,11 @@ export const SKILL_CATALOGUE: readonly PublishedSkill[] = [
     },
     triggerCondition: 'booking',
     icon: 'plane',
+    home: {
+      order: 3,
+      subtitles: { 'en-US': 'Tickets and times in one list', 'de-DE': 'Tickets und Zeiten in einer Liste' },
+      starterPrompt: 'Question: which journey shall I put in order?',
+    },
   },
   {
     ...PUBLISHER,
@@ -46,5 +55,43 @@ export const SKILL_CATALOGUE: readonly PublishedSkill[] = [
     },
     triggerCondition: 'question',
     icon: 'help',
+  },
+  {
+    ...PUBLISHER,
+    slug: 'find-it-for-me',
+    names: { 'en-US': 'Find it for me', 'de-DE': 'Finde es für mich' },
+    descriptions: {
+      'en-US': 'Looks for a message or a file that you only half remember',
+      'de-DE': 'Sucht eine Nachricht oder Datei, an die Sie sich nur halb erinnern',
+    },
+    triggerCondition: 'find',
+    icon: 'search',
+    home: {
+      order: 1,
+      subtitles: {
+        'en-US': 'Messages and files, by what you remember',
+        'de-DE': 'Nachrichten und Dateien nach Ihrer Erinnerung',
+      },
+      starterPrompt: 'Slow: look through my mail for something that I only half remember.',
+    },
+  },
+  {
+    ...PUBLISHER,
+    slug: 'meeting-prep',
+    names: { 'en-US': 'Prepare a meeting', 'de-DE': 'Termin vorbereiten' },
+    descriptions: {
+      'en-US': 'Puts together who comes, what was agreed and what is still open',
+      'de-DE': 'Stellt zusammen, wer kommt, was vereinbart wurde und was noch offen ist',
+    },
+    triggerCondition: 'meeting',
+    icon: 'calendar',
+    home: {
+      order: 2,
+      subtitles: {
+        'en-US': 'Who comes, and what is open',
+        'de-DE': 'Wer kommt und was noch offen ist',
+      },
+      starterPrompt: 'Files: put together what I need for my next meeting.',
+    },
   },
 ]

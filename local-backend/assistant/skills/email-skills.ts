@@ -46,20 +46,27 @@ export const describeSkill = (store: UserStore, rule: SmartRule) => {
 }
 
 export const listCatalogue = (store: UserStore) =>
-  SKILL_CATALOGUE.map(
-    ({ slug, publisherId, publisherName, names, descriptions, triggerCondition, icon }) => ({
-      slug,
-      owner_dorov_id: publisherId,
-      publisher_display_name: publisherName,
-      display_name: names['en-US'],
-      display_name_i18n: names,
-      description: descriptions['en-US'],
-      description_i18n: descriptions,
-      trigger_summary: triggerCondition,
-      icon,
-      installed: store.of(smartRules).get(slug) !== undefined,
+  SKILL_CATALOGUE.map(({ home, ...skill }) => ({
+    slug: skill.slug,
+    owner_dorov_id: skill.publisherId,
+    publisher_display_name: skill.publisherName,
+    display_name: skill.names['en-US'],
+    display_name_i18n: skill.names,
+    description: skill.descriptions['en-US'],
+    description_i18n: skill.descriptions,
+    trigger_summary: skill.triggerCondition,
+    icon: skill.icon,
+    installed: store.of(smartRules).get(skill.slug) !== undefined,
+    ...(home && {
+      home: {
+        icon: skill.icon,
+        order: home.order,
+        subtitle: home.subtitles['en-US'],
+        subtitle_i18n: home.subtitles,
+        starter_prompt: home.starterPrompt,
+      },
     }),
-  )
+  }))
 
 export const deleteSkill = (store: UserStore, slug: string): boolean =>
   store.transaction(() => {

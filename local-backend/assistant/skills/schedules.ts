@@ -1,6 +1,8 @@
 // When skills run by the clock. Nothing does run: only the times are kept.
 
+import { z } from 'zod'
 import { keptRecords } from '../../store/kept.ts'
+import type { UserStore } from '../../store/user-store.ts'
 
 export type SkillSchedule = Readonly<{
   slug: string
@@ -12,10 +14,25 @@ export type SkillSchedule = Readonly<{
   pausedReason: string | null
 }>
 
+export const ScheduleRequest = z.object({
+  schedule_config: z.object({ type: z.literal('cron'), value: z.string() }),
+  time_zone_city: z.string(),
+  email_delivery: z.boolean().optional(),
+  email_delivery_target: z.string().nullish(),
+})
+
 /** "minute hour * * weekday", or a star for every day. */
-export const SCHEDULE_RULE = /^([0-5]?\d) ([01]?\d|2[0-3]) \* \* ([0-6]|\*)$/
+const SCHEDULE_RULE = /^([0-5]?\d) ([01]?\d|2[0-3]) \* \* ([0-6]|\*)$/
 
 export const skillSchedules = keptRecords<SkillSchedule>('skill-schedule', () => ({
+  'weekly-site-report': {
+    slug: 'weekly-site-report',
+    config: { type: 'cron', value: '0 8 * * 1' },
+    timeZone: 'Europe/London',
+    emailDelivery: true,
+    deliveryAccount: 'm.ellison@ellison-partner.example',
+    pausedReason: null,
+  },
   'meeting-notes': {
     slug: 'meeting-notes',
     config: { type: 'cron', value: '30 17 * * 5' },
@@ -25,6 +42,36 @@ export const skillSchedules = keptRecords<SkillSchedule>('skill-schedule', () =>
     pausedReason: 'credits_exhausted',
   },
 }))
+
+/** What the request makes of the skill's schedule. Nothing for a time that does not come every day or week. */
+export const readSchedule = (
+  store: UserStore,
+  slug: string,
+  asked: z.infer<typeof ScheduleRequest>,
+): SkillSchedule | undefined => {
+  if (!SCHEDULE_RULE.test(asked.schedule_config.value) || !isTimeZone(asked.time_zone_city)) return undefined
+  const before = store.of(skillSchedules).get(slug)
+  return {
+    slug,
+    config: asked.schedule_config,
+    timeZone: asked.time_zone_city,
+    emailDelivery: asked.email_delivery ?? before?.emailDelivery ?? false,
+    deliveryAccount:
+      asked.email_delivery === undefined
+        ? (before?.deliveryAccount ?? null)
+        : (asked.email_delivery_target ?? null),
+    pausedReason: null,
+  }
+}
+
+const isTimeZone = (name: string): boolean => {
+  try {
+    Temporal.Now.zonedDateTimeISO(name)
+    return true
+  } catch {
+    return false
+  }
+}
 
 export const describeSchedule = (schedule: SkillSchedule) => ({
   action_id: `run-${schedule.slug}`,

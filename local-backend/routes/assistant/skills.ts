@@ -10,7 +10,12 @@ import {
   listEmailSkills,
   startDeriving,
 } from '../../assistant/skills/email-skills.ts'
-import { describeSchedule, SCHEDULE_RULE, skillSchedules } from '../../assistant/skills/schedules.ts'
+import {
+  describeSchedule,
+  readSchedule,
+  ScheduleRequest,
+  skillSchedules,
+} from '../../assistant/skills/schedules.ts'
 import type { Endpoint, RouteRequest } from '../../router.ts'
 import { SKILL_CATALOGUE } from '../../sample/skills.ts'
 import type { UserStore } from '../../store/user-store.ts'
@@ -19,12 +24,6 @@ const SKILLS = '/api/inbox-brain/email-skill'
 
 const AutoExecute = z.object({ auto_execute: z.boolean() })
 const Trigger = z.object({ trigger_summary: z.string() })
-const Schedule = z.object({
-  schedule_config: z.object({ type: z.literal('cron'), value: z.string() }),
-  time_zone_city: z.string(),
-  email_delivery: z.boolean().optional(),
-  email_delivery_target: z.string().nullish(),
-})
 
 const skillRoute = (
   endpoint: Endpoint,
@@ -39,15 +38,6 @@ const skillRoute = (
 
 const answerStatus = (store: UserStore, slug: string): Answer =>
   json({ trigger_summary_status: conditionStatus(store, slug) })
-
-const isTimeZone = (name: string): boolean => {
-  try {
-    Temporal.Now.zonedDateTimeISO(name)
-    return true
-  } catch {
-    return false
-  }
-}
 
 export default [
   assistantRoute(`GET ${SKILLS}`, (_, store) => json({ skills: listEmailSkills(store) })),
@@ -78,6 +68,9 @@ export default [
     deleteSkill(store, slug)
     return json({ ok: true })
   }),
+  skillRoute(`GET ${SKILLS}/{slug}`, (_, store, skill) =>
+    json({ skill: { ...describeSkill(store, skill), body_md: skill.actionBodyMd } }),
+  ),
   skillRoute(`DELETE ${SKILLS}/{slug}`, (_, store, { slug }) => {
     deleteSkill(store, slug)
     return { status: 204 }
@@ -101,24 +94,11 @@ export default [
   }),
 
   skillRoute(`POST ${SKILLS}/{slug}/schedule`, (request, store, skill) => {
-    const asked = request.readBody(Schedule)
-    if (!SCHEDULE_RULE.test(asked.schedule_config.value) || !isTimeZone(asked.time_zone_city))
+    const schedule = readSchedule(store, skill.slug, request.readBody(ScheduleRequest))
+    if (!schedule)
       return ruleRefusal(422, 'invalid_schedule_config', 'This is no time that comes every day or week')
-    const schedules = store.of(skillSchedules)
-    const before = schedules.get(skill.slug)
-    const schedule = {
-      slug: skill.slug,
-      config: asked.schedule_config,
-      timeZone: asked.time_zone_city,
-      emailDelivery: asked.email_delivery ?? before?.emailDelivery ?? false,
-      deliveryAccount:
-        asked.email_delivery === undefined
-          ? (before?.deliveryAccount ?? null)
-          : (asked.email_delivery_target ?? null),
-      pausedReason: null,
-    }
     store.transaction(() => {
-      schedules.set(skill.slug, schedule)
+      store.of(skillSchedules).set(skill.slug, schedule)
       store.of(smartRules).set(skill.slug, { ...skill, runMode: 'on_demand' })
     })
     return json({ schedule: describeSchedule(schedule) })
