@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { refusal } from '#local-backend/answers.ts'
 import { CHANGES_ROUTE, LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { failureOf, numberedIds, openList } from '#tests/support/store/open-list.ts'
@@ -117,6 +118,24 @@ test('an account without the viewed folder shows no other one, and its list come
   expect([main.callsOf('listFromCache'), store.listLoading]).toEqual([[], false])
   main.push('onAccountsUpdated', { accounts })
   await expect.poll(() => main.callsOf('listFromNetwork')).toHaveLength(1)
+})
+
+test('all accounts: a mailbox that joins the list brings its mail as soon as its folders are known', async () => {
+  const { main, store, folder, load } = await openList()
+  store.attachEventBus()
+  const { accounts } = store
+  const joining = accounts.map(account =>
+    account.id === folder.accountId ? { ...account, folders: {} } : account,
+  )
+  main.push('onAccountsUpdated', { accounts: joining })
+  Object.assign(store, { activeAccountId: null, activeFolderKey: 'inbox' })
+  await load()
+  main.push('onAccountsUpdated', { accounts: [...joining] })
+  await nextTick()
+  expect(main.callsOf('kickoffAggregateSync')).toHaveLength(1)
+  main.push('onAccountsUpdated', { accounts })
+  await nextTick()
+  expect(main.callsOf('kickoffAggregateSync')).toHaveLength(2)
 })
 
 test('a failed refresh names the provider that has trouble, if it is the viewed account’s', async () => {

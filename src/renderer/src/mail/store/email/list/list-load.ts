@@ -8,6 +8,7 @@ import type { EmailContext } from '../context.ts'
 import { fenceList, LIST_PAGE_SIZE, readListFilters, readListView } from './view-selector.ts'
 
 type Store = EmailContext<
+  | 'activeViewListTarget'
   | 'clearSelection'
   | 'clearUnreadStickySession'
   | 'invalidateAllThreads'
@@ -34,6 +35,10 @@ type Page = Pick<CachedListPage, 'emails' | 'threads' | 'hasMore' | 'syncedOldes
 export const listLoad = (store: Store) => {
   const { state, generations, actions } = store
   let isWaitingForFolder = () => false
+  /** The list of all accounts, and whose mail it has asked for. */
+  let jointList = { isCurrent: () => false, accountIds: new Set<string>() }
+  const listedAccountIds = () =>
+    new Set(actions.activeViewListTarget()?.scope.map(({ accountId }) => accountId))
 
   /** Clears list and selection before its first wait: whoever selects a tick later relies on that. */
   const loadEmails = async ({ source = 'swr', noNetwork = false }: LoadOptions = {}): Promise<void> => {
@@ -55,8 +60,10 @@ export const listLoad = (store: Store) => {
 
     const filters = readListFilters(store)
     const load = { filters, isCurrent, noNetwork, source: noNetwork || filters.searchTerm ? 'cache' : source }
-    if ('folderKey' in view) await loadAllAccounts(store, view.folderKey, load)
-    else await loadFolder(store, view, load)
+    if ('folderKey' in view) {
+      jointList = { isCurrent, accountIds: listedAccountIds() }
+      await loadAllAccounts(store, view.folderKey, load)
+    } else await loadFolder(store, view, load)
     if (isCurrent()) void actions.refreshFolderStats()
     if (generations.listLoad === generation) state.listLoading = false
   }
@@ -68,6 +75,16 @@ export const listLoad = (store: Store) => {
       if (hasView && isWaitingForFolder()) void loadEmails()
     },
   )
+
+  // The same in the list of all accounts, which has asked only for the mail of the folders that were known.
+  watch(listedAccountIds, accountIds => {
+    const { isCurrent, accountIds: askedIds } = jointList
+    const view = isCurrent() && readListView(store)
+    if (!view || !('folderKey' in view) || accountIds.isSubsetOf(askedIds)) return
+    jointList = { isCurrent, accountIds }
+    const sync = syncAllAccounts(store, view.folderKey, isCurrent)
+    if (state.emails.length === 0) void awaitFill(store, [sync], isCurrent)
+  })
 
   return {
     loadEmails,
@@ -134,10 +151,7 @@ const loadAllAccounts = async (store: Store, folderKey: FolderKey, load: Load): 
   if (!isCurrent()) return
 
   const syncs: Promise<unknown>[] = []
-  if (!noNetwork && !filters.searchTerm) {
-    const showFailure = (error: unknown) => isCurrent() && store.setListError(messageOf(error), 'sync')
-    syncs.push(mail.kickoffAggregateSync({ folderKey }).catch(showFailure))
-  }
+  if (!noNetwork && !filters.searchTerm) syncs.push(syncAllAccounts(store, folderKey, isCurrent))
   if (hasStateFilter(filters) && mayHaveUncachedRows(cached, filters)) {
     const { filterUnread, filterFlagged } = filters
     const request = {
@@ -150,6 +164,14 @@ const loadAllAccounts = async (store: Store, folderKey: FolderKey, load: Load): 
   }
   if (syncs.length > 0 && !cached?.emails.length) void awaitFill(store, syncs, isCurrent)
   if (hasCacheOnlyFilter(filters) && mayHaveUncachedRows(cached, filters)) fillFromOlderPages(store)
+}
+
+const syncAllAccounts = async (store: Store, folderKey: FolderKey, isCurrent: () => boolean) => {
+  try {
+    await store.mail.kickoffAggregateSync({ folderKey })
+  } catch (error) {
+    if (isCurrent()) store.setListError(messageOf(error), 'sync')
+  }
 }
 
 const showCachedJointPage = async (store: Store, folderKey: FolderKey, load: Load): Promise<Page | null> => {

@@ -1,0 +1,44 @@
+import type { MailAccount } from '../mail-servers/mail-account.ts'
+import type { TestApp } from './start-app.ts'
+
+/** The form takes no name without a dot. */
+const HOST = 'mail.localhost'
+const LOCAL_NAMES = new URL('../mail-servers/local-names.mjs', import.meta.url)
+
+/** Start the application with it, so that it finds the servers. */
+export const wizardEnvironment = { NODE_OPTIONS: `--import=${LOCAL_NAMES}` }
+
+type Servers = Readonly<Record<'imap' | 'smtp', Readonly<{ tlsPort: number }>>>
+
+/** The steps by which a person connects a mailbox with servers of its own. */
+export const imapWizard = ({ page }: Pick<TestApp, 'page'>) => {
+  const wizard = () => page().getByRole('region', { name: /^(Connect a mailbox|Sign in again)/ })
+  const button = (name: string) => wizard().getByRole('button', { name, exact: true })
+  const field = (name: string) => wizard().getByLabel(name, { exact: true })
+  const prepare = async () => {
+    for (const item of await wizard().getByRole('checkbox').all()) await item.check()
+    await button('Continue').click()
+  }
+  return {
+    wizard,
+    button,
+    field,
+    prepare,
+    /** Opens it in the settings, which are open, and fills in all but the password. */
+    async fillForm({ address }: Pick<MailAccount, 'address'>, { imap, smtp }: Servers): Promise<void> {
+      await page().getByRole('button', { name: 'Add mailbox' }).click()
+      await page().getByRole('menuitem', { name: 'Any other mailbox (IMAP)' }).click()
+      await wizard().getByRole('button', { name: 'With your own server settings' }).click()
+      await prepare()
+      await field('Address').fill(address)
+      for (const [server, { tlsPort }] of Object.entries({ IMAP: imap, SMTP: smtp })) {
+        await field(`${server} server`).fill(HOST)
+        await field(`${server} port`).fill(`${tlsPort}`)
+      }
+    },
+    async tryPassword(typed: string): Promise<void> {
+      await field('Password').fill(typed)
+      await page().keyboard.press('Enter')
+    },
+  }
+}
