@@ -10,6 +10,7 @@ import type {
   SubagentRequest,
 } from '#shared/types/agent-requests.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import { conversationOperations } from './agent-home/conversations.ts'
 import { agentHomeEvents } from './agent-home/events.ts'
 import { event, latestEvent, operation } from './table.ts'
 
@@ -33,6 +34,7 @@ export const nativeAgentTable = {
   abortSubagent: operation<[request: SubagentRequest], boolean>(),
   /** Carries out a calendar action that the user has confirmed. */
   calendarConfirm: operation<[confirmed: QorcalConfirmPayload], CalendarConfirmResult>(),
+  ...conversationOperations,
   onEvent: event<AgentEvent>(),
   /** The conversations that the agent works on, sorted. */
   onGenerating: latestEvent<Readonly<{ projectIds: readonly string[] }>>(),

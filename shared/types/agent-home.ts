@@ -3,6 +3,10 @@
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { DezarudTarget } from './dezarud.ts'
 
+export const RECENTS_PAGE_SIZE = 50
+/** Older conversations are not offered. */
+export const RECENTS_SERVER_CAP = 200
+
 /** A conversation with the agent, as the sidebar lists it. */
 export type AgentRecent = Readonly<{
   id: string

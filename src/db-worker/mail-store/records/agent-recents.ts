@@ -24,6 +24,24 @@ export const agentRecents = (store: StoreContext) => ({
     })
   },
 
+  /** It keeps its place in the list. */
+  renameAgentRecent(id: string, name: string): void {
+    store.run('UPDATE agent_recents SET name = ? WHERE id = ?', name, id)
+  },
+
+  deleteAgentRecents(ids: readonly string[]): void {
+    store.run('DELETE FROM agent_recents WHERE id IN (SELECT value FROM json_each(?))', JSON.stringify(ids))
+  },
+
+  /** Marks arrive in any order; the latest counts. */
+  stampAgentRecentEnded(id: string, atMs: number): void {
+    store.run('UPDATE agent_recents SET last_ended_at = max(last_ended_at, ?) WHERE id = ?', atMs, id)
+  },
+
+  stampAgentRecentViewed(id: string, atMs: number): void {
+    store.run('UPDATE agent_recents SET last_viewed_at = max(last_viewed_at, ?) WHERE id = ?', atMs, id)
+  },
+
   /** Conversations that are on screen never count as unread. */
   getAgentRecents(offset: number, limit: number, excludeUnreadIds: readonly string[] = []): AgentRecentsPage {
     const start = clamp(offset, 0, Number.MAX_SAFE_INTEGER)

@@ -19,7 +19,15 @@ export type HomeEvents = {
   userChanged: [HomeUser | undefined]
 }
 
-type AgentRecentsStore = Pick<SqliteStorageProxy, 'getAgentRecents' | 'upsertAgentRecents'>
+type AgentRecentsStore = Pick<
+  SqliteStorageProxy,
+  | 'getAgentRecents'
+  | 'upsertAgentRecents'
+  | 'renameAgentRecent'
+  | 'deleteAgentRecents'
+  | 'stampAgentRecentEnded'
+  | 'stampAgentRecentViewed'
+>
 
 export type HomeCollaborators = Readonly<{
   sendToAllWindows: SendToAllWindows

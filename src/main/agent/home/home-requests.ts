@@ -6,7 +6,6 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { isRecord, recordOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
-import { checkAgentEnvelope } from '../api-envelope.ts'
 
 export type HomeRequests = ReturnType<typeof createHomeRequests>
 
@@ -45,11 +44,11 @@ export const createHomeRequests = ({ auth, environment }: BackendAccess) => {
       const { data, responseSize } = await read(path, query, options)
       return { body: recordOf(data), size: responseSize }
     },
-    /** These also throw when the answer tells of a refusal, or is a gateway's page. */
-    getEnvelope: async (path: string, query?: QueryParameters): Promise<WireRecord> =>
-      checkEnvelope(await read(path, query), path),
-    postEnvelope: async (path: string, body: WireRecord): Promise<WireRecord> =>
-      checkEnvelope(await write('post', path, body), path),
+    /** These also throw for a body that is no record, such as a gateway's page. */
+    getRecord: async (path: string, query?: QueryParameters): Promise<WireRecord> =>
+      requireRecord(await read(path, query), path),
+    postRecord: async (path: string, body: WireRecord): Promise<WireRecord> =>
+      requireRecord(await write('post', path, body), path),
   }
 }
 
@@ -60,7 +59,7 @@ const checkStatus = (client: VURaziClient, method: string, path: string): VURazi
   throw new VURaziError(code, `${method} ${path} failed (http ${status})`, { code, method, status })
 }
 
-const checkEnvelope = ({ data }: VURaziClient, path: string): WireRecord => {
+const requireRecord = ({ data }: VURaziClient, path: string): WireRecord => {
   if (!isRecord(data)) throw new Error(`${path} answered no JSON object`)
-  return checkAgentEnvelope(data)
+  return data
 }

@@ -5,10 +5,13 @@ import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
+import { projectFileOperations } from '../files/project-files.ts'
 import { NativeAgentTodosCache } from '../todos/todo-cache.ts'
 import type { HomeCollaborators, HomeContext, HomeEvents, HomeUser } from './home-context.ts'
 import { createHomeRequests } from './home-requests.ts'
 import { projectHistoryOperations } from './project-history.ts'
+import { projectSharingOperations } from './project-sharing.ts'
+import { recentOperations } from './recents.ts'
 
 export type NativeAgentHomeService = ReturnType<typeof createNativeAgentHomeService>
 
@@ -16,7 +19,10 @@ type Options = BackendAccess & HomeCollaborators & Readonly<{ userDataPath: stri
 
 /** A new file of operations gets a line here. */
 const createOperations = joinOperations({
+  projectFileOperations,
   projectHistoryOperations,
+  projectSharingOperations,
+  recentOperations,
 })
 
 /** One for the life of the process. It serves whoever is signed in. */

@@ -2,12 +2,13 @@ import { normalizeDezarudTarget } from '#shared/agent/dezarud-target.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
 import type { ChatSessionPage, ProjectHistory } from '#shared/types/agent-home.ts'
+import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { HomeContext } from './home-context.ts'
 
 export const projectHistoryOperations = ({ requests }: HomeContext) => ({
   /** What was said in a conversation, before its connection is opened again. */
   async getProjectMessages(projectId: string): Promise<ProjectHistory> {
-    const project = projectIn(await requests.getEnvelope('/api/project', { id: projectId }))
+    const project = projectIn(await requests.getRecord('/api/project', { id: projectId }))
     const state = recordOf(project.session_state)
     const messages = messagesIn(state)
     return {
@@ -23,7 +24,7 @@ export const projectHistoryOperations = ({ requests }: HomeContext) => ({
 
   async getChatSession(projectId: string, chatSessionId: string): Promise<ChatSessionPage> {
     const query = { project_id: projectId, chat_session_id: chatSessionId }
-    const answer = await requests.get('/api/agent/get_chat_session', query)
+    const answer = await requests.getRecord('/api/agent/get_chat_session', query)
     if ('status' in answer && answer.status !== 0)
       throw new Error(filledText(answer.message) ?? 'get_chat_session failed')
     const session = recordOf(answer.data)
@@ -36,8 +37,11 @@ export const projectHistoryOperations = ({ requests }: HomeContext) => ({
   },
 })
 
-/** Some servers answer the project itself. */
-export const projectIn = (answer: WireRecord): WireRecord => (isRecord(answer.data) ? answer.data : answer)
+/** Throws for a refusal. Some servers answer the project without an envelope. */
+export const projectIn = (answer: WireRecord): WireRecord => {
+  const { data } = checkAgentEnvelope(answer)
+  return isRecord(data) ? data : answer
+}
 
 const messagesIn = (session: WireRecord): readonly WireRecord[] => wireList(session.messages).filter(isRecord)
 

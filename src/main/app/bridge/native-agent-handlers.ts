@@ -25,5 +25,5 @@ export const nativeAgentHandlers = (services: NativeAgentServices) => {
     submitRating: (_window, rating) => answer(() => agent.submitRating(rating, auth.getSession()?.dorovId)),
     abortSubagent: (_window, request) => answer(() => agent.abortSubagent(request)),
     calendarConfirm: (_window, confirmed) => answer(() => confirmCalendar(services, confirmed)),
-  } satisfies HandlersOf<'nativeAgent'>
+  } satisfies Partial<HandlersOf<'nativeAgent'>>
 }

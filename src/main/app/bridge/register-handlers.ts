@@ -1,5 +1,6 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
+import { type AgentConversationServices, agentConversationHandlers } from './agent-conversation-handlers.ts'
 import { type AgentLanguageServices, agentLanguageHandlers } from './agent-language-handlers.ts'
 import { type AiDraftWriteServices, aiDraftWriteHandlers } from './ai-draft-write-handlers.ts'
 import { type AiShortcutServices, aiShortcutHandlers } from './ai-shortcut-handlers.ts'
@@ -48,7 +49,8 @@ import { type MenuServices, windowHandlers } from './window-handlers.ts'
 
 type PushServices = Readonly<{ repeatLatestEvent: (window: PlatformWindow, channel: unknown) => void }>
 
-export type BridgeServices = AgentLanguageServices &
+export type BridgeServices = AgentConversationServices &
+  AgentLanguageServices &
   AiDraftWriteServices &
   AiShortcutServices &
   AuthServices &
@@ -124,7 +126,10 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...translationHandlers(services),
     } satisfies HandlersOf<'mail'>,
     meetingNotes: meetingNoteHandlers(services),
-    nativeAgent: nativeAgentHandlers(services),
+    nativeAgent: {
+      ...nativeAgentHandlers(services),
+      ...agentConversationHandlers(services),
+    } satisfies HandlersOf<'nativeAgent'>,
     perf: perfHandlers(services),
     promotion: promotionHandlers(services),
     referral: referralHandlers(services),

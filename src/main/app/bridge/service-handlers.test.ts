@@ -11,6 +11,7 @@ import { followPage, openAuthWorld } from '#tests/support/auth-world.ts'
 import { createMemoryHost } from '#tests/support/memory-host.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import type { AgentConversationServices } from './agent-conversation-handlers.ts'
 import type { AiDraftWriteServices } from './ai-draft-write-handlers.ts'
 import type { AiShortcutServices } from './ai-shortcut-handlers.ts'
 import { pushAuthEvents } from './auth-events.ts'
@@ -81,6 +82,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
         if (address.startsWith('msteams:') && !hasMeetingProgram) throw new Error('no such program')
         opened.push(address)
       },
+      showInFolder: async () => {},
     },
     syncWindowBackground: async () => {},
     onInboxReady: () => {},
@@ -106,6 +108,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       PlaceServices &
       Pick<CalendarServices, 'calendarApi' | 'calendarService' | 'connectionCache'> &
       Pick<NativeAgentServices, 'nativeAgentService'> &
+      Pick<AgentConversationServices, 'nativeAgentHomeService'> &
       CampaignServices &
       CardHomeServices &
       Pick<CloudFileServices, 'cloudFiles'> &

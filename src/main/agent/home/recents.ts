@@ -1,0 +1,201 @@
+// The conversations of the past. Windows only read the list that the device keeps. It follows the server's, which is
+// sorted by the last change, newest first: its head is read again and again, older pages when the user scrolls there.
+
+import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { filledText, finiteNumber, type WireRecord, wireList } from '#shared/read-fields.ts'
+import {
+  type AgentRecent,
+  type AgentRecentsPage,
+  RECENTS_PAGE_SIZE,
+  RECENTS_SERVER_CAP,
+  type RecentsSyncResult,
+} from '#shared/types/agent-home.ts'
+import { checkAgentEnvelope } from '../api-envelope.ts'
+import type { HomeContext, HomeUser } from './home-context.ts'
+
+/** How far down the server's list the device has read. Pinned conversations do not count. */
+type Frontier = Readonly<{ serverOffset: number; serverHasMore: boolean }>
+
+type ServerPage = Readonly<{
+  agentItems: readonly Omit<AgentRecent, 'unread'>[]
+  /** These were deleted, or never belonged into the list. */
+  deletedAgentIds: readonly string[]
+  /** Both also count projects of other kinds. */
+  rawUnpinnedCount: number
+  rawCount: number
+}>
+
+const FIRST_FRONTIER: Frontier = { serverOffset: 0, serverHasMore: true }
+const NOTHING_CACHED: AgentRecentsPage = { items: [], total: 0, unreadTotal: 0, hasMore: false }
+
+const log = taggedLog('[AgentHome]')
+
+export const recentOperations = (home: HomeContext) => {
+  const { agentRecentsStore, clock, events, requests, sendToAllWindows } = home
+  let frontier = FIRST_FRONTIER
+  events.on('userChanged', () => {
+    frontier = FIRST_FRONTIER
+  })
+
+  // An older page that is written after a rename would bring the old name back.
+  const inRecentsTurn = oneAtATime()
+  const takeTurn = async <Result>(work: (user: HomeUser) => Promise<Result>): Promise<Result> => {
+    const user = home.requireUser()
+    return inRecentsTurn(async () => {
+      refuseEnded(user)
+      return work(user)
+    })
+  }
+
+  const tellWindows = (): void => sendToAllWindows('nativeAgent', 'onRecentsUpdated', undefined)
+
+  const readPage = async (offset: number, skipsPinned: boolean): Promise<ServerPage> => {
+    const answer = await requests.getRecord('/api/project/my', {
+      from: 'agents',
+      offset,
+      limit: RECENTS_PAGE_SIZE,
+      skip_cache: true,
+      skip_pinned: skipsPinned || undefined,
+    })
+    const { data } = checkAgentEnvelope(answer)
+    return pageOf(wireList((isRecord(data) ? data : answer).projects).filter(isRecord), offset)
+  }
+
+  const keepPage = async (user: HomeUser, { agentItems, deletedAgentIds }: ServerPage): Promise<void> => {
+    refuseEnded(user)
+    const store = agentRecentsStore(user.id)
+    if (!store) throw new Error('The list of conversations is not open')
+    await store.upsertAgentRecents(agentItems, clock.now())
+    await store.deleteAgentRecents(deletedAgentIds)
+    refuseEnded(user)
+  }
+
+  return {
+    async listCachedRecents(
+      offset: number,
+      limit: number,
+      excludedIds: readonly string[] = [],
+    ): Promise<AgentRecentsPage> {
+      try {
+        const user = home.user()
+        const page = user && agentRecentsStore(user.id)?.getAgentRecents(offset, limit, excludedIds)
+        return (await page) ?? NOTHING_CACHED
+      } catch (error) {
+        log.warn(`recents cache read failed err:${messageOf(error)}`)
+        return NOTHING_CACHED
+      }
+    },
+
+    syncRecentsHead: (): Promise<RecentsSyncResult> =>
+      takeTurn(async user => {
+        const page = await readPage(0, false)
+        await keepPage(user, page)
+        const { rawUnpinnedCount: unpinned, rawCount, agentItems } = page
+        // Pinned conversations take places of the page.
+        const isFull = Math.max(unpinned, rawCount) >= RECENTS_PAGE_SIZE
+        if (frontier.serverOffset <= unpinned)
+          frontier = { serverOffset: unpinned, serverHasMore: isFull && unpinned < RECENTS_SERVER_CAP }
+        tellWindows()
+        const { serverHasMore } = frontier
+        const fetched = agentItems.length
+        log.info(
+          `recents head synced fetched:${fetched} unpinned:${unpinned} server_has_more:${Number(serverHasMore)}`,
+        )
+        return { serverHasMore, fetched }
+      }),
+
+    syncRecentsMore: (): Promise<RecentsSyncResult> =>
+      takeTurn(async user => {
+        if (!frontier.serverHasMore) return { serverHasMore: false, fetched: 0 }
+        const page = await readPage(frontier.serverOffset, true)
+        await keepPage(user, page)
+        const { rawUnpinnedCount: unpinned, agentItems } = page
+        const serverOffset = frontier.serverOffset + unpinned
+        const serverHasMore = unpinned >= RECENTS_PAGE_SIZE && serverOffset < RECENTS_SERVER_CAP
+        frontier = { serverOffset, serverHasMore }
+        tellWindows()
+        const fetched = agentItems.length
+        log.info(
+          `recents backfilled fetched:${fetched} offset:${serverOffset} server_has_more:${Number(serverHasMore)}`,
+        )
+        return { serverHasMore, fetched }
+      }),
+
+    /** The server gives the conversation no title of its own any more. */
+    async renameRecent(id: string, givenName: string): Promise<void> {
+      const name = givenName.trim()
+      if (!id || !name) return
+      await takeTurn(async user => {
+        checkAgentEnvelope(await requests.postRecord('/api/project/update', { id, name }))
+        await agentRecentsStore(user.id)?.renameAgentRecent(id, name)
+        tellWindows()
+        log.info(`recent renamed id:${id}`)
+      })
+    },
+
+    /** For good. */
+    async deleteRecent(id: string): Promise<void> {
+      if (!id) return
+      await takeTurn(async user => {
+        const answer = await requests.getRecord('/api/project/delete', { project_id: id })
+        const status = finiteNumber(answer.status) ?? 0
+        if (status !== 0) {
+          log.warn(`recent delete rejected id:${id} status:${status}`)
+          throw new Error(filledText(answer.message) ?? `project delete failed status:${status}`)
+        }
+        await agentRecentsStore(user.id)?.deleteAgentRecents([id])
+        tellWindows()
+        log.info(`recent deleted id:${id}`)
+      })
+    },
+
+    /** Lists a new conversation before the server's list is read again. */
+    async addRecent(id: string, name: string): Promise<void> {
+      const now = clock.now()
+      const recent = { id, name, updateTime: new Date(now).toISOString() }
+      await agentRecentsStore(home.requireUser().id)?.upsertAgentRecents([recent], now)
+      tellWindows()
+    },
+
+    /** Unread from now on, until the user looks at it. */
+    async markRecentEnded(id: string, atMs: number): Promise<void> {
+      await agentRecentsStore(home.requireUser().id)?.stampAgentRecentEnded(id, atMs)
+      tellWindows()
+    },
+
+    async markRecentViewed(id: string): Promise<void> {
+      await agentRecentsStore(home.requireUser().id)?.stampAgentRecentViewed(id, clock.now())
+    },
+  }
+}
+
+const refuseEnded = ({ over }: HomeUser): void => {
+  if (over.aborted) throw new Error('session_ended')
+}
+
+const pageOf = (projects: readonly WireRecord[], offset: number): ServerPage => {
+  const agentItems: Omit<AgentRecent, 'unread'>[] = []
+  const deletedAgentIds: string[] = []
+  let automationRuns = 0
+  for (const project of projects) {
+    const id = filledText(project.id)
+    if (!id || project.type !== 'vedovud_agent') continue
+    const isAutomationRun = project.origin === 'scheduled_run'
+    if (project.is_delete === true || isAutomationRun) deletedAgentIds.push(id)
+    else
+      agentItems.push({ id, name: filledText(project.name) ?? 'Untitled', updateTime: changeTimeOf(project) })
+    if (isAutomationRun) automationRuns++
+  }
+  if (automationRuns > 0) log.info(`recents hid automation runs count:${automationRuns} offset:${offset}`)
+  return {
+    agentItems,
+    deletedAgentIds,
+    rawUnpinnedCount: projects.filter(project => project.is_pinned !== true).length,
+    rawCount: projects.length,
+  }
+}
+
+const changeTimeOf = ({ mtime, ctime, update_time, create_time }: WireRecord): string | null =>
+  [mtime, ctime, update_time, create_time].map(filledText).find(Boolean) ?? null
