@@ -19,8 +19,6 @@ type Dictation = Readonly<{
   stopListening: () => void
 }>
 
-export type VoiceInput = ReturnType<typeof useVoiceInput>
-
 /** How long the last words may take after the user has finished. */
 const FINISH_LIMIT_MS = 15_000
 const REFUSALS: ReadonlySet<string> = new Set(['NotAllowedError', 'PermissionDeniedError'])
