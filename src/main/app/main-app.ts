@@ -187,7 +187,7 @@ export class MainApp {
     const begun = this.#userSwitches.open({
       session: signedIn,
       isStillSignedIn: () => auth.getSession() === signedIn,
-      mailbox: mail.open(userId, calendar.mailboxOpened),
+      mailbox: mail.open(userId, [...calendar.mailboxOpened, ...agent.mailboxOpened]),
       account: [
         ...notifications.open,
         ...account.open,

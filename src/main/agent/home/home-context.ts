@@ -19,7 +19,7 @@ export type HomeEvents = {
   userChanged: [HomeUser | undefined]
 }
 
-type AgentRecentsStore = Pick<
+export type AgentRecentsStore = Pick<
   SqliteStorageProxy,
   | 'getAgentRecents'
   | 'upsertAgentRecents'

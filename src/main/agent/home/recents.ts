@@ -13,7 +13,7 @@ import {
   type RecentsSyncResult,
 } from '#shared/types/agent-home.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
-import type { HomeContext, HomeUser } from './home-context.ts'
+import type { AgentRecentsStore, HomeContext, HomeUser } from './home-context.ts'
 
 /** How far down the server's list the device has read. Pinned conversations do not count. */
 type Frontier = Readonly<{ serverOffset: number; serverHasMore: boolean }>
@@ -70,6 +70,19 @@ export const recentOperations = (home: HomeContext) => {
     await store.upsertAgentRecents(agentItems, clock.now())
     await store.deleteAgentRecents(deletedAgentIds)
     refuseEnded(user)
+  }
+
+  /** Nobody waits for it, so a failure is only logged. */
+  const noteLocally = async (note: (store: AgentRecentsStore) => Promise<void>): Promise<void> => {
+    try {
+      const user = home.user()
+      const store = user && agentRecentsStore(user.id)
+      if (!store) return
+      await note(store)
+      tellWindows()
+    } catch (error) {
+      log.warn(`recents note failed err:${messageOf(error)}`)
+    }
   }
 
   return {
@@ -152,18 +165,15 @@ export const recentOperations = (home: HomeContext) => {
     },
 
     /** Lists a new conversation before the server's list is read again. */
-    async addRecent(id: string, name: string): Promise<void> {
+    addRecent(id: string, name: string): Promise<void> {
       const now = clock.now()
       const recent = { id, name, updateTime: new Date(now).toISOString() }
-      await agentRecentsStore(home.requireUser().id)?.upsertAgentRecents([recent], now)
-      tellWindows()
+      return noteLocally(store => store.upsertAgentRecents([recent], now))
     },
 
     /** Unread from now on, until the user looks at it. */
-    async markRecentEnded(id: string, atMs: number): Promise<void> {
-      await agentRecentsStore(home.requireUser().id)?.stampAgentRecentEnded(id, atMs)
-      tellWindows()
-    },
+    markRecentEnded: (id: string, atMs: number): Promise<void> =>
+      noteLocally(store => store.stampAgentRecentEnded(id, atMs)),
 
     async markRecentViewed(id: string): Promise<void> {
       await agentRecentsStore(home.requireUser().id)?.stampAgentRecentViewed(id, clock.now())

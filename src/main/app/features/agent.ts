@@ -28,12 +28,16 @@ export const createAgent = (
       if (dezarudTarget) throw new Error('Dezarud service is unavailable')
       return new QevSession({ auth, environment, clientId: readClientId(), ...events })
     },
+    projectCreated: (projectId, title) => void nativeAgentHomeService.addRecent(projectId, title),
+    conversationEnded: (projectId, atMs) => void nativeAgentHomeService.markRecentEnded(projectId, atMs),
+    renameProject: (projectId, title) => nativeAgentHomeService.renameRecent(projectId, title),
   })
   appWindows.events.on('mainPageGone', () => nativeAgentService.detachAll())
   const endAll = { name: 'agent', run: () => nativeAgentService.cancelAll() }
   return {
     services: { nativeAgentService, nativeAgentHomeService },
     gauges: readQevHeartbeatStats,
+    mailboxOpened: [{ name: 'past conversations', run: () => nativeAgentHomeService.syncRecentsHead() }],
     signOut: [endAll, { name: "agent's home", run: () => nativeAgentHomeService.stop() }],
     quit: [endAll],
   }
