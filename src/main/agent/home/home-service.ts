@@ -6,9 +6,13 @@ import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
 import { projectFileOperations } from '../files/project-files.ts'
+import { coldStartOperations } from '../todos/cold-start.ts'
 import { NativeAgentTodosCache } from '../todos/todo-cache.ts'
+import { todoOperations } from '../todos/todo-operations.ts'
 import type { HomeCollaborators, HomeContext, HomeEvents, HomeUser } from './home-context.ts'
 import { createHomeRequests } from './home-requests.ts'
+import { identityOperations } from './identity.ts'
+import { invitationOperations } from './invitation-event.ts'
 import { projectHistoryOperations } from './project-history.ts'
 import { projectSharingOperations } from './project-sharing.ts'
 import { recentOperations } from './recents.ts'
@@ -19,6 +23,10 @@ type Options = BackendAccess & HomeCollaborators & Readonly<{ userDataPath: stri
 
 /** A new file of operations gets a line here. */
 const createOperations = joinOperations({
+  coldStartOperations,
+  identityOperations,
+  invitationOperations,
+  todoOperations,
   projectFileOperations,
   projectHistoryOperations,
   projectSharingOperations,

@@ -1,0 +1,191 @@
+// One run of the to-do feed: asks for the to-dos, then waits for the next version of them, again and again.
+
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { TodoRefreshState, TodoSnapshot } from '#shared/types/agent-todo.ts'
+import { describeTodoCategoryDistribution } from './category-distribution.ts'
+import { fetchTaxonomy, storeTaxonomy } from './todo-categories.ts'
+import { todoLog as log, type TodoContext, type TodoUser } from './todo-context.ts'
+import { fetchTodos, waitForTodos } from './todo-requests.ts'
+
+type FeedLoopOptions = Readonly<{
+  user: TodoUser
+  /** Begins with all to-dos, whatever is cached. */
+  fetchesAll: boolean
+  /** Aborted when the feed may hold no connection any more. */
+  connection: AbortSignal
+  /** False when a newer loop has brought to-dos already. */
+  mayCommit: () => boolean
+  /** Quietly, only who reads the to-dos learns of it. */
+  setRefreshState: (state: TodoRefreshState, quietly?: 'quietly') => void
+  /** The server lets the user have no to-dos. */
+  refused: (status: number) => void
+}>
+
+const ERROR_WAIT_MS = { first: 2000, longest: 60_000 }
+const NO_PROGRESS_WAIT_MS = { first: 5000, longest: 60_000 }
+const IDLE_WAIT_MS = { step: 5000, longest: 30_000 }
+/** In a row; the next request follows at once. */
+const IDLE_ANSWERS_WITHOUT_WAIT = 3
+
+export class FeedLoop {
+  readonly #context: TodoContext
+  readonly #options: FeedLoopOptions
+  #isSuperseded = false
+  /** The version that the next request waits to see replaced. Without one it asks for all to-dos. */
+  #cursor = ''
+  #idleAnswers = 0
+  #answersWithoutProgress = 0
+
+  constructor(context: TodoContext, options: FeedLoopOptions) {
+    this.#context = context
+    this.#options = options
+  }
+
+  /** Another loop takes over. The request under way may still bring to-dos. */
+  supersede(): void {
+    this.#isSuperseded = true
+  }
+
+  async run(): Promise<void> {
+    await this.#takeUpCached()
+    let errorWaitMs = ERROR_WAIT_MS.first
+    while (this.#isLive) {
+      try {
+        const waitMs = await this.#askOnce()
+        errorWaitMs = ERROR_WAIT_MS.first
+        await this.#pause(waitMs)
+      } catch (error) {
+        if (!this.#isLive) return
+        this.#options.setRefreshState('unavailable')
+        const status = error instanceof VURaziError ? error.status : undefined
+        if (status === 401 || status === 403) return this.#options.refused(status)
+        log.warn(`todos poll error err:${messageOf(error)}`)
+        await this.#pause(errorWaitMs)
+        errorWaitMs = Math.min(errorWaitMs * 2, ERROR_WAIT_MS.longest)
+      }
+    }
+  }
+
+  get #isLive(): boolean {
+    const { user, connection } = this.#options
+    return !this.#isSuperseded && !connection.aborted && !user.over.aborted
+  }
+
+  async #takeUpCached(): Promise<void> {
+    const { user, fetchesAll, connection } = this.#options
+    const cached = await this.#context.cache.read()
+    if (!this.#isLive) return
+    if (!fetchesAll) this.#cursor = cached.snapshotVersion
+    user.taxonomy ??= cached.taxonomy
+    await fetchTaxonomy(this.#context, user, connection)
+    if (this.#isLive) await storeTaxonomy(this.#context, user)
+  }
+
+  /** Answers how long the next request has to wait. */
+  async #askOnce(): Promise<number> {
+    const { user, connection: signal } = this.#options
+    const { requests } = this.#context
+    const given = { taxonomy: user.taxonomy, signal }
+    const request = ++user.todoRequests
+    const answer = this.#cursor
+      ? await waitForTodos(requests, this.#cursor, given)
+      : await fetchTodos(requests, given)
+    return answer.changed ? this.#takeTodos(answer, request) : this.#noteIdleAnswer(answer)
+  }
+
+  #noteIdleAnswer({ snapshotVersion }: TodoSnapshot): number {
+    if (!this.#isLive) return 0
+    if (snapshotVersion) this.#cursor = snapshotVersion
+    this.#options.setRefreshState('ready')
+    this.#idleAnswers += 1
+    const steps = Math.max(0, this.#idleAnswers - IDLE_ANSWERS_WITHOUT_WAIT)
+    return Math.min(steps * IDLE_WAIT_MS.step, IDLE_WAIT_MS.longest)
+  }
+
+  async #takeTodos(answer: TodoSnapshot, request: number): Promise<number> {
+    const { user, connection, setRefreshState } = this.#options
+    const isInitial = Number(this.#cursor === '')
+    const nextCursor = answer.snapshotVersion || this.#cursor
+    const hasProgress = nextCursor !== this.#cursor
+    if (hasProgress && this.#isLive) await fetchTaxonomy(this.#context, user, connection)
+    if (this.#isLive) this.#cursor = nextCursor
+
+    const isCommitted = await this.#commit(answer, request)
+    if (user.over.aborted) {
+      log.info(`todos poll dropped, account rebound mid-fetch initial_get:${isInitial}`)
+      return 0
+    }
+    const { todoCount, source } = answer
+    if (!this.#isLive) {
+      log.info(
+        `todos poll superseded after fetch, snapshot delivered committed:${Number(isCommitted)} todo_count:${todoCount} source:${source} initial_get:${isInitial}`,
+      )
+      return 0
+    }
+    if (!isCommitted) setRefreshState('unavailable')
+    this.#idleAnswers = 0
+    this.#answersWithoutProgress = hasProgress ? 0 : this.#answersWithoutProgress + 1
+    return hasProgress ? 0 : this.#waitWithoutProgress(answer, isCommitted)
+  }
+
+  /** Answers whether the to-dos are now those of the device. */
+  async #commit(answer: TodoSnapshot, request: number): Promise<boolean> {
+    const { user, mayCommit, setRefreshState } = this.#options
+    if (user.over.aborted) return false
+    const { todos, patched } = user.statusIntents.applyTo(answer.todos, request)
+    const { snapshotVersion, source, todoCount } = answer
+    const isAbnormal = snapshotVersion === '' && todos.length === 0
+    const isCommitted = await this.#context.changeTodos(user, cached => {
+      // To-dos that are there must not give way to a broken answer.
+      if ((isAbnormal && cached.todos.length > 0) || !mayCommit()) return undefined
+      if (this.#isLive) setRefreshState(snapshotVersion ? 'ready' : 'unavailable', 'quietly')
+      return {
+        todos,
+        source,
+        snapshotVersion,
+        todoCount,
+        taxonomy: user.taxonomy,
+        fetchedAt: this.#context.clock.now(),
+      }
+    })
+    if (patched > 0) log.info(`todos snapshot intent_patched count:${patched}`)
+    if (isCommitted) log.info(`todos ${describeTodoCategoryDistribution(todos, user.taxonomy)}`)
+    return isCommitted
+  }
+
+  /** A server or gateway that repeats itself at once must not be asked again at once. */
+  #waitWithoutProgress({ bodySize = -1, source, todoCount }: TodoSnapshot, isCommitted: boolean): number {
+    const kind = this.#cursor ? 'unchanged' : 'missing'
+    const consecutive = this.#answersWithoutProgress
+    const { first, longest } = NO_PROGRESS_WAIT_MS
+    const waitMs = Math.min(first * 2 ** (consecutive - 1), longest)
+    log.warn(
+      `todos poll cursor did not advance kind:${kind} consecutive:${consecutive} body_size:${bodySize} todo_count:${todoCount} source:${source} committed:${Number(isCommitted)} backoff_ms:${waitMs}`,
+    )
+    if (consecutive === 1)
+      trackEvent('ai_home_todos_poll_no_progress', {
+        kind,
+        todo_count: todoCount,
+        source,
+        body_size: bodySize,
+      })
+    return waitMs
+  }
+
+  /** Ends early when the feed is stopped. */
+  async #pause(ms: number): Promise<void> {
+    const { connection } = this.#options
+    if (ms === 0 || connection.aborted) return
+    await new Promise<void>(resume => {
+      const end = () => {
+        cancelTimer()
+        connection.removeEventListener('abort', end)
+        resume()
+      }
+      const cancelTimer = this.#context.clock.startTimer(ms, end)
+      connection.addEventListener('abort', end)
+    })
+  }
+}

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { json, ok } from '#local-backend/answers.ts'
+import { openTodoFeed } from '#tests/support/open-agent-home.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+const CATEGORIES = 'GET /api/inbox-brain/persona/structured/classification-categories'
+const REKEY = 'POST /api/velmora-agent/rekey-todo-messages'
+const UPDATE = 'POST /api/velmora-agent/update-todo'
+
+test('what the user has done to a to-do stays while the server still tells the old state', async () => {
+  const { home, todos, todo, backend, untilWaiting } = await openTodoFeed()
+  const readStatus = async () => (await home.getTodoById(todo.id))?.status
+  home.openTodos(1)
+  await untilWaiting()
+  backend.faults.plan(UPDATE, { answer: ok() })
+  await home.updateTodo(todo.id, 'completed')
+  for (let round = 0; round < 5; round++) {
+    todos.put({ ...todo, text: `Round ${round}` })
+    await waitFor('the snapshot', async () => (await home.getTodoById(todo.id))?.text === `Round ${round}`)
+    expect(await readStatus()).toBe('completed')
+  }
+  todos.answer(todo.id, 'completed')
+  await waitFor('the server to catch up', async () => {
+    const { snapshotVersion } = await home.getCachedTodos()
+    return snapshotVersion === todos.version
+  })
+  todos.answer(todo.id, 'active')
+  await waitFor('the newer state of the server', async () => (await readStatus()) === 'active')
+
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(UPDATE, { heldUntil: held.promise, answer: json({}, 500) })
+  const refused = expect(home.updateTodo(todo.id, 'completed')).rejects.toMatchObject({ status: 500 })
+  todos.put({ ...todo, text: 'Meanwhile' })
+  await waitFor('the snapshot', async () => (await readStatus()) === 'completed')
+  held.resolve()
+  await refused
+  await waitFor('the to-do to be active again', async () => (await readStatus()) === 'active')
+})
+
+test('changed categories reach the cached to-dos, and nothing else does', async () => {
+  const { home, backend, untilWaiting } = await openTodoFeed()
+  home.openTodos(1)
+  await untilWaiting()
+  home.closeTodos()
+  const before = await home.getCachedTodos()
+  home.heard.length = 0
+  await home.refreshTaxonomy()
+  backend.faults.plan(CATEGORIES, { answer: json({}, 500) })
+  await home.refreshTaxonomy()
+  backend.faults.plan(CATEGORIES, { answer: json('<p>Sign in to this network</p>') })
+  await home.refreshTaxonomy()
+  expect(home.heard).toEqual([])
+  backend.faults.plan(CATEGORIES, { answer: ok({ categories: [{ id: 'Bills' }] }) })
+  await home.refreshTaxonomy()
+  expect(home.heard).toEqual([['onTodosUpdated', null]])
+  const categories = [{ id: 'bills', name: '', description: '', collapseView: false, order: 0 }]
+  expect(await home.getCachedTodos()).toEqual({ ...before, taxonomy: { categories, isDefault: true } })
+})
+
+test('a to-do follows its message, here and at the server', async () => {
+  const { home, todos, todo, backend, untilWaiting } = await openTodoFeed()
+  todos.put({ ...todo, metadata: { ...todo.metadata, message_id: 'imap:INBOX:7' } })
+  home.openTodos(1)
+  await untilWaiting()
+  home.closeTodos()
+  const moves = [{ oldId: 'imap:INBOX:7', newId: 'imap:Archive:3' }]
+  backend.faults.plan(REKEY, { answer: json({}, 500) })
+  await home.rekeyMovedImapMessages(moves)
+  expect((await home.getTodoById(todo.id))?.meta.messageId).toBe('imap:Archive:3')
+  await home.rekeyMovedImapMessages(moves)
+  expect(todos.get(todo.id)?.metadata.message_id).toBe('imap:Archive:3')
+  await home.rekeyMovedImapMessages([])
+  expect(backend.requests.to(REKEY)).toHaveLength(2)
+})

@@ -1,0 +1,53 @@
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import type { TodoFeed } from './feed.ts'
+import { rekeyTodoAnchors } from './rekey-todos.ts'
+import { todoLog as log, type TodoContext } from './todo-context.ts'
+
+export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => ({
+  /** Throws when the server does not take the status, also when it has no such to-do any more. */
+  async updateTodo(todoId: string, status: string): Promise<void> {
+    const user = context.user()
+    if (!user) throw new Error('not_authenticated')
+    const intent = user.statusIntents.record(todoId, status, user.todoRequests)
+    try {
+      await context.requests.post('/api/velmora-agent/update-todo', { todo_id: todoId, status })
+    } catch (error) {
+      const isGone = error instanceof VURaziError && error.status === 404
+      const isWithdrawn = !isGone && user.statusIntents.withdraw(todoId, intent)
+      // The cached to-dos show the status already.
+      if (isWithdrawn && intent.isApplied && !user.over.aborted) feed.fetchAllAnew('intent_withdrawn')
+      throw error
+    }
+  },
+
+  /** From the cached ones. */
+  async getTodoById(todoId: string): Promise<AgentTodo | undefined> {
+    const { todos } = await context.cache.read()
+    return todos.find(({ id }) => id === todoId)
+  },
+
+  /** Lets to-dos follow their messages, here and for the user's other devices. Never fails. */
+  async rekeyMovedImapMessages(moves: readonly ImapMessageMove[]): Promise<void> {
+    const user = context.user()
+    const newIds = new Map(moves.map(({ oldId, newId }) => [oldId, newId]))
+    if (!user || newIds.size === 0) return
+    let changed = 0
+    await context.changeTodos(user, cached => {
+      const rekeyed = rekeyTodoAnchors(cached.todos, newIds)
+      changed = rekeyed.changed
+      return changed > 0 ? { ...cached, todos: rekeyed.todos } : undefined
+    })
+    if (user.over.aborted) return
+    const counts = `moves:${newIds.size} local:${changed}`
+    try {
+      await context.requests.post('/api/velmora-agent/rekey-todo-messages', {
+        moves: [...newIds].map(([oldId, newId]) => ({ old_message_id: oldId, new_message_id: newId })),
+      })
+      log.info(`todos rekeyed for moved imap messages ${counts}`)
+    } catch (error) {
+      log.warn(`todos rekey post failed ${counts}`, error)
+    }
+  },
+})

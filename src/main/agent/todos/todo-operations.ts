@@ -1,0 +1,29 @@
+import type { HomeContext } from '../home/home-context.ts'
+import { TodoFeed } from './feed.ts'
+import { todoCategoryOperations } from './todo-categories.ts'
+import { todoChangeOperations } from './todo-changes.ts'
+import { createTodoContext } from './todo-context.ts'
+
+/** The to-dos that the assistant suggests, for whoever is signed in. */
+export const todoOperations = (home: HomeContext) => {
+  const { context, followUser } = createTodoContext(home)
+  const feed = new TodoFeed(context)
+  home.events.on('userChanged', user => {
+    followUser(user)
+    if (user) feed.followUser()
+    else feed.forgetUser()
+  })
+
+  return {
+    /** Asks the server nothing. */
+    getCachedTodos: () => feed.readCached(),
+    openTodos: (openGeneration?: number) => feed.open(openGeneration),
+    closeTodos: () => feed.close(),
+    refreshTodosNow: (reason?: string) => feed.refreshNow(reason),
+    setWindowVisible: (isVisible: boolean, reason: string) => feed.gate.setWindowVisible(isVisible, reason),
+    setSystemActive: (source: 'suspend' | 'lock', isActive: boolean) =>
+      feed.gate.setSystemActive(source, isActive),
+    ...todoCategoryOperations(context),
+    ...todoChangeOperations(context, feed),
+  }
+}
