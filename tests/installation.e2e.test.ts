@@ -11,7 +11,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
-import { beforeAll, describe, expect, test, vi } from 'vitest'
+import { beforeAll, describe, expect, inject, test, vi } from 'vitest'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { startLocalBackend } from '#local-backend/server.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
@@ -19,6 +19,10 @@ import { createRelease } from '../dev/package/release.ts'
 import { withMainWindow } from '../dev/sample/application.ts'
 import { afterUse } from './support/after-use.ts'
 import { createUserAccount, packVersion } from './support/app/installed-app.ts'
+import { mailAccount } from './support/mail-servers/mail-account.ts'
+import { endpointOf } from './support/mail-servers/mail-credentials.ts'
+import { smtpServer } from './support/mail-servers/smtp-server.ts'
+import { dataOf } from './support/mailbox/open-mail-calls.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
@@ -165,6 +169,44 @@ describe('updates', { timeout: 400_000 }, () => {
         )
       await waitFor('the outcome', () => outcomes().length > 1, LIMIT_MS)
       expect(outcomes()).toEqual(['update_install_confirmed', 'update_install_succeeded'])
+    })
+  })
+
+  test('for the person at this computer both programs start anew, with session and open draft', async () => {
+    const mailbox = mailAccount()
+    const { address, password } = mailbox
+    const custom = {
+      imap: endpointOf(mailbox, 'implicit'),
+      smtp: endpointOf(await smtpServer(mailbox), 'implicit'),
+    }
+    const { browser, debugPort, openLink, run, runningVersions, start } = await createUserAccount({
+      VEDOVUD_UPDATE_FOLDER: releases,
+      NODE_EXTRA_CA_CERTS: inject('certificates').authority,
+    })
+    await run(join(packed, 'install'))
+    const launcher = start()
+    await withMainWindow(debugPort, async page => {
+      await page.getByRole('button', { name: 'Sign in', exact: true }).click({ timeout: LIMIT_MS })
+      openLink(await browser.followPage(OWN))
+      await page.getByRole('button', { name: OWN }).first().waitFor({ timeout: LIMIT_MS })
+      const login = { profile: 'custom', email: address, username: address, password, custom } as const
+      await dataOf(page.evaluate(asked => vedovudBridge.mail.connectImapSmtp(asked), login))
+      await write(page, 'First words')
+      await page.evaluate(() => vedovudBridge.update.check())
+      const offer = page.getByRole('dialog', { name: 'Vedovud 2.0.0 is ready' })
+      await offer.waitFor({ timeout: LIMIT_MS })
+      await page.getByRole('textbox', { name: 'Subject' }).fill('Last words')
+      expect(new Set(runningVersions())).toEqual(new Set(['1.0.0']))
+      await offer.getByRole('button', { name: 'Restart' }).click()
+      await launcher.ended
+    })
+
+    await withMainWindow(debugPort, async page => {
+      await page.getByRole('button', { name: OWN }).first().waitFor({ timeout: LIMIT_MS })
+      expect(new Set(runningVersions())).toEqual(new Set(['2.0.0']))
+      await page.getByRole('navigation', { name: 'Folders' }).getByTitle('Drafts').first().click()
+      await page.locator('[data-line-key]').filter({ hasText: 'Last words' }).click({ timeout: LIMIT_MS })
+      await page.getByRole('textbox', { name: 'Message', exact: true }).getByText('Hello').waitFor()
     })
   })
 

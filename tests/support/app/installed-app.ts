@@ -3,7 +3,7 @@
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { globSync, mkdirSync, readlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { promisify } from 'node:util'
 import { createPackageFolder } from '../../../dev/package/package-folder.ts'
 import { afterUse } from '../after-use.ts'
@@ -25,7 +25,8 @@ export const packVersion = (version: string, updateKey?: string): string => {
   return folder
 }
 
-export const createUserAccount = async () => {
+/** The application gets `variables` too. */
+export const createUserAccount = async (variables: NodeJS.ProcessEnv = {}) => {
   const home = join(temporaryFolder(), "Anna's home")
   mkdirSync(home)
   const bus = await startPrivateBus()
@@ -40,19 +41,25 @@ export const createUserAccount = async () => {
     VEDOVUD_HEADLESS: '1',
     VEDOVUD_DEBUG_PORT: String(debugPort),
     ...browser.environment,
+    ...variables,
   }
   const installation = join(home, '.local/share/vedovud')
+  const listPrograms = () =>
+    globSync('/proc/[0-9]*/exe')
+      .map(link => ({ processId: Number(link.split('/')[2]), path: readProgram(link) }))
+      .filter(({ path }) => path.startsWith(installation))
   // Links and updates start it on their own.
   afterUse(() => {
-    for (const program of globSync('/proc/[0-9]*/exe'))
-      if (readProgram(program).startsWith(installation))
-        process.kill(Number(program.split('/')[2]), 'SIGKILL')
+    for (const { processId } of listPrograms()) process.kill(processId, 'SIGKILL')
   })
   return {
     home,
     installation,
     browser,
     debugPort,
+    /** Such as "1.0.0" for a process that runs with that version's own Node. */
+    runningVersions: () =>
+      listPrograms().map(({ path }) => relative(join(installation, 'versions'), path).split('/')[0]),
     run: (program: string, words: readonly string[] = []) => promisify(execFile)(program, words, { env }),
     /** Nobody waits for its end: it may be that of the application. */
     openLink: (link: string) =>
