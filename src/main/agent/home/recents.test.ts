@@ -1,0 +1,158 @@
+import { expect, test } from 'vitest'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { json, ok } from '#local-backend/answers.ts'
+import { startDatabaseThread } from '#tests/support/database-thread.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { createNativeAgentHomeService } from './home-service.ts'
+
+const LIST = 'GET /api/project/my'
+const UPDATE = 'POST /api/project/update'
+const DELETE = 'GET /api/project/delete'
+
+const openRecents = async () => {
+  const { backend, auth, environment } = await openMailApi({ messagesPerMailbox: 1 })
+  const { store } = startDatabaseThread()
+  const pushed: string[] = []
+  let openUser = ''
+  const home = createNativeAgentHomeService({
+    auth,
+    environment,
+    userDataPath: temporaryFolder(),
+    sendToAllWindows: (_, name) => void pushed.push(name),
+    agentRecentsStore: userId => (userId === openUser ? store : undefined),
+  })
+  const signIn = async (userId: string) => {
+    await store.open(userId)
+    openUser = userId
+    home.startForUser(userId)
+  }
+  await signIn('ada')
+  const { projects } = backend.store.of(scriptedAgent)
+  const create = (name: string, type = 'vedovud_agent') =>
+    projects.create({ type, name, sessionState: {} }).id
+  return {
+    backend,
+    home,
+    signIn,
+    projects,
+    create,
+    pushed,
+    /** All that the device lists. */
+    async list() {
+      const { items, total } = await home.listCachedRecents(0, 200)
+      const rest = total > 200 ? (await home.listCachedRecents(200, 200)).items : []
+      return [...items, ...rest]
+    },
+  }
+}
+
+test('scrolling through a long history lists each conversation once, also when some go on meanwhile', async () => {
+  const { home, projects, create, list } = await openRecents()
+  const ids = Array.from({ length: 300 }, (_, number) => create(`Conversation ${number}`))
+  const isPinned = (id: string) => ids.indexOf(id) % 15 < 4
+  for (const id of ids.filter(isPinned)) projects.change(id, { isPinned: true })
+  const unpinned = projects.list().filter(project => !project.isPinned)
+
+  let { serverHasMore } = await home.syncRecentsHead()
+  for (let page = 1; serverHasMore; page++) {
+    const touched = unpinned[page * 45]?.id ?? ''
+    const created_at = new Date(Date.now() + page * 1000).toISOString()
+    projects.addMessage(touched, { id: `m${page}`, role: 'user', content: 'More', created_at })
+    serverHasMore = (await home.syncRecentsMore()).serverHasMore
+  }
+  await home.syncRecentsHead()
+  const listed = (await list()).map(({ id }) => id)
+  expect(new Set(listed).size).toBe(listed.length)
+  const newest = projects.list().filter(project => !project.isPinned)
+  expect(newest.slice(0, 200).filter(({ id }) => !listed.includes(id))).toEqual([])
+  expect(await home.syncRecentsMore()).toEqual({ serverHasMore: false, fetched: 0 })
+})
+
+test('the list holds neither other projects nor runs of automations, and forgets what was deleted elsewhere', async () => {
+  const { backend, home, projects, create, list, pushed } = await openRecents()
+  const [kept, deleted] = [create(''), create('Deleted')]
+  create('A document', 'document')
+  await home.syncRecentsHead()
+  expect((await list()).map(({ name }) => name).toSorted()).toEqual(['Deleted', 'Untitled'])
+
+  projects.delete(deleted)
+  expect(await home.syncRecentsHead()).toEqual({ serverHasMore: false, fetched: 1 })
+  expect((await list()).map(({ id }) => id)).toEqual([kept])
+  expect(pushed).toHaveLength(2)
+
+  const run = { id: kept, type: 'vedovud_agent', name: 'Run', origin: 'scheduled_run' }
+  backend.faults.plan(LIST, { answer: ok({ projects: [run] }) })
+  await home.syncRecentsHead()
+  expect(await list()).toEqual([])
+})
+
+test('a rename outlasts an older page that is still on its way', async () => {
+  const { backend, home, create, list } = await openRecents()
+  const id = create('Old')
+  const held = Promise.withResolvers<void>()
+  const answer = ok({ data: { projects: [{ id, type: 'vedovud_agent', name: 'Old' }] } })
+  backend.faults.plan(LIST, { heldUntil: held.promise, answer })
+  const syncing = home.syncRecentsHead()
+  await backend.requests.waitFor(LIST)
+  const renaming = home.renameRecent(id, '  New ')
+  // Time enough for a rename that did not wait.
+  for (let request = 0; request < 3; request++) await home.getProjectMessages(id)
+  held.resolve()
+  await Promise.all([syncing, renaming])
+  expect(await list()).toMatchObject([{ id, name: 'New' }])
+  await home.renameRecent(id, '  ')
+  expect(backend.requests.to(UPDATE)).toHaveLength(1)
+})
+
+test.each([
+  [
+    'a gateway’s page',
+    { status: 200, headers: { 'content-type': 'text/html' }, body: '<html></html>' },
+    /JSON/,
+  ],
+  ['a refusal', json({ status: -13, message: 'Not yours.' }), /Not yours|-13/],
+  ['a failure', json({}, 500), /500/],
+])('%s changes nothing in the list, and whoever asked hears of it', async (_, answer, reason) => {
+  const { backend, home, create, list, pushed } = await openRecents()
+  const id = create('Lunch')
+  await home.syncRecentsHead()
+  for (const endpoint of [LIST, UPDATE, DELETE] as const) backend.faults.plan(endpoint, { answer })
+  await expect(home.syncRecentsHead()).rejects.toThrow(reason)
+  await expect(home.renameRecent(id, 'Dinner')).rejects.toThrow(reason)
+  await expect(home.deleteRecent(id)).rejects.toThrow(reason)
+  expect(await list()).toMatchObject([{ id, name: 'Lunch' }])
+  expect(pushed).toHaveLength(1)
+
+  await home.deleteRecent(id)
+  expect(await list()).toEqual([])
+})
+
+test('a page that was asked for before the sign-out never reaches the list of the next user', async () => {
+  const { backend, home, signIn, create, list } = await openRecents()
+  create('Secret')
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(LIST, { heldUntil: held.promise })
+  const syncing = expect(home.syncRecentsHead()).rejects.toThrow('session_ended')
+  await backend.requests.waitFor(LIST)
+  home.stop()
+  await signIn('grace')
+  held.resolve()
+  await syncing
+  expect(await list()).toEqual([])
+})
+
+test('a conversation is listed when it begins, and unread from its end until the user looks at it', async () => {
+  const { home, list, pushed } = await openRecents()
+  await home.addRecent('a', 'Lunch')
+  expect(await list()).toMatchObject([{ id: 'a', name: 'Lunch', unread: false }])
+  await home.markRecentEnded('a', Date.now() - 1)
+  await home.markRecentEnded('elsewhere', Date.now())
+  expect(await home.listCachedRecents(0, 10)).toMatchObject({ total: 1, unreadTotal: 1 })
+  expect((await home.listCachedRecents(0, 10, ['a'])).unreadTotal).toBe(0)
+  await home.markRecentViewed('a')
+  expect(await list()).toMatchObject([{ unread: false }])
+  expect(pushed).toHaveLength(3)
+  home.stop()
+  expect(await home.listCachedRecents(0, 10)).toEqual({ items: [], total: 0, unreadTotal: 0, hasMore: false })
+})
