@@ -10,8 +10,11 @@ import {
 } from './client-frames.ts'
 import type { AgentConduct } from './conduct.ts'
 import type { AgentConnection } from './connection.ts'
+import type { Delivery } from './delivery.ts'
 import { type AgentWireEvent, EventLog } from './event-log.ts'
-import type { agentProjects, StoredMessage } from './projects.ts'
+import type { projectFiles } from './project-files.ts'
+import type { StoredMessage } from './project-records.ts'
+import type { agentProjects } from './projects.ts'
 import type { Scene } from './scene.ts'
 import { Turn } from './turn.ts'
 
@@ -20,6 +23,7 @@ const DRAINING_CLOSE_CODE = 1011
 type Given = Readonly<{
   projectId: string
   projects: ReturnType<typeof agentProjects>
+  files: ReturnType<typeof projectFiles>
   conduct: AgentConduct
   findScene(prompt: string): Scene
 }>
@@ -115,6 +119,7 @@ export class Conversation {
     const turn = new Turn(ask, {
       emit: event => this.#emit(event),
       keep: message => this.#keep(message),
+      deliver: files => this.#deliver(files),
       isLifelike: () => this.#given.conduct.isLifelike,
       cutConnections: () => this.cutConnections(),
       sayGoodbye: reason => this.#sayGoodbye(reason),
@@ -160,6 +165,13 @@ export class Conversation {
 
   #keep(message: StoredMessage): void {
     if (!this.#isClosed) this.#given.projects.addMessage(this.#given.projectId, message)
+  }
+
+  /** Answers the receipts, as the agent gets them. */
+  #deliver(files: readonly Delivery[]): string {
+    const { projectId } = this.#given
+    if (!this.#isClosed) for (const file of files) this.#given.files.put(projectId, file)
+    return JSON.stringify({ results: files.map(({ path }) => ({ dest_path: path, project_id: projectId })) })
   }
 
   #emit(event: AgentWireEvent): void {

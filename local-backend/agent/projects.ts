@@ -1,61 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { keptRecords } from '../store/kept.ts'
 import type { UserStore } from '../store/user-store.ts'
-
-/** A tool call as the agent's messages carry it; `arguments` is JSON. */
-export type WireToolCall = Readonly<{
-  id: string
-  type: 'function'
-  function: Readonly<{ name: string; arguments: string }>
-}>
-
-/** One message as the history of a conversation gives it. */
-export type StoredMessage = Readonly<{
-  id: string
-  role: 'user' | 'assistant' | 'tool'
-  content: unknown
-  tool_calls?: readonly WireToolCall[]
-  tool_call_id?: string
-  message_type?: string
-  session_state?: Readonly<Record<string, unknown>>
-  /** The earlier chat session that this message sums up. */
-  compact_chat_session_id?: string
-  created_at: string
-}>
-
-/** Who may see a conversation, by address. */
-export type Sharing = Readonly<{
-  isPrivate: boolean
-  readPermissions: readonly string[]
-  writePermissions: readonly string[]
-}>
-
-/** A conversation with the agent. */
-export type AgentProject = Readonly<{
-  id: string
-  type: string
-  name: string
-  sessionState: Readonly<Record<string, unknown>>
-  createdAt: string
-  updatedAt: string
-  /** Its sandbox boots while the user still writes. Until they send, it is no conversation. */
-  isPrepared?: boolean
-  /** Lists go on naming it, so that every device learns of it. */
-  isDeleted?: boolean
-  isPinned?: boolean
-  /** "scheduled_run" for the result of an automation. */
-  origin?: string
-  /** Without one it is the user's own. */
-  owner?: Readonly<{ id: string; name: string }>
-  sharing?: Sharing
-  /** The chat sessions before the present one, the newest first. Their messages lie under these ids. */
-  earlierSessions?: readonly string[]
-}>
+import type { AgentProject, StoredMessage } from './project-records.ts'
+import { sampleMessages, sampleProjects } from './sample-conversations.ts'
 
 type NewProject = Pick<AgentProject, 'type' | 'name' | 'sessionState' | 'isPrepared'>
 
-const projectRecords = keptRecords<AgentProject>('agent-project')
-const messageRecords = keptRecords<readonly StoredMessage[]>('agent-messages')
+const projectRecords = keptRecords<AgentProject>('agent-project', sampleProjects)
+const messageRecords = keptRecords<readonly StoredMessage[]>('agent-messages', sampleMessages)
 
 /** The user's conversations and what was said in them. */
 export const agentProjects = (store: UserStore) => {

@@ -1,6 +1,7 @@
 // What the files in `sample/scenes/` are written with.
 
 import type { PermissionReply } from './client-frames.ts'
+import type { Delivery } from './delivery.ts'
 
 export type Question = Readonly<{
   header: string
@@ -24,6 +25,8 @@ export type SceneAgent = Readonly<{
     parameters: object,
     work?: (signal: AbortSignal) => string | Promise<string>,
   ): Promise<string>
+  /** Writes files and hands them over to the user. */
+  deliver(files: readonly Delivery[]): Promise<void>
   /** One list of answers for each question. */
   ask(questions: readonly Question[]): Promise<readonly (readonly string[])[]>
   askPermission(permission: string, patterns: readonly string[]): Promise<PermissionReply>

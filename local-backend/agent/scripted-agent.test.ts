@@ -251,3 +251,18 @@ test('an invented session, a web page and the own user get no scene', async () =
     message: 'Your own mail has no agent.',
   })
 })
+
+test('what the agent delivers is in the list of files, and is named by its receipt', async () => {
+  const { projectId, get, attachReady } = await openAgent()
+  const app = await attachReady()
+  app.ask('files')
+  await app.next('qev.ask.ended')
+  const roster = await get(`/api/v1/skills/me/projects/${projectId}/files`)
+  const { files } = roster as { files: { path: string; kind: string; size: number; download_url: string }[] }
+  expect(files.map(({ kind }) => kind)).toEqual(['md', 'csv', 'json', 'py', 'jpg', 'pdf', 'zip'])
+  for (const { download_url: address, size } of files)
+    expect((await (await fetch(address)).bytes()).length).toBe(size)
+  const results = app.events.flatMap(({ message }) => (message?.role === 'tool' ? [message.content] : []))
+  const receipt = { results: files.map(({ path }) => ({ dest_path: path, project_id: projectId })) }
+  expect(JSON.parse(String(results.at(-1)))).toEqual(receipt)
+})

@@ -3,6 +3,7 @@ import type { AttachPayload } from './client-frames.ts'
 import { createConduct } from './conduct.ts'
 import type { AgentConnection } from './connection.ts'
 import { Conversation, refuseForNow } from './conversation.ts'
+import { projectFiles } from './project-files.ts'
 import { agentProjects } from './projects.ts'
 import type { Scene } from './scene.ts'
 import { findScene, loadScenes } from './scenes.ts'
@@ -15,11 +16,13 @@ export class ScriptedAgent {
   /** A test adds its own. */
   readonly scenes: Scene[] = [...sampleScenes]
   readonly projects: ReturnType<typeof agentProjects>
+  readonly #files: ReturnType<typeof projectFiles>
   readonly #isAvailable: boolean
   readonly #conversations = new Map<string, Conversation>()
 
   constructor(store: UserStore) {
     this.projects = agentProjects(store)
+    this.#files = store.of(projectFiles)
     this.#isAvailable = store.sample !== undefined
     store.onClose(() => {
       for (const conversation of this.#conversations.values()) conversation.close()
@@ -57,6 +60,7 @@ export class ScriptedAgent {
     const conversation = new Conversation({
       projectId,
       projects: this.projects,
+      files: this.#files,
       conduct: this.conduct,
       findScene: prompt => findScene(prompt, this.scenes),
     })
@@ -68,6 +72,7 @@ export class ScriptedAgent {
   delete(projectId: string): boolean {
     this.#conversations.get(projectId)?.close()
     this.#conversations.delete(projectId)
+    this.#files.delete(projectId)
     return this.projects.delete(projectId)
   }
 

@@ -6,7 +6,8 @@ import { fileAnswer } from '../mail/files.ts'
 import { route } from '../router.ts'
 import type { SampleAttachment } from '../sample/records.ts'
 import type { UserStore } from '../store/user-store.ts'
-import { nameOf, type ProjectFile } from './project-files.ts'
+import { nameOf } from './delivery.ts'
+import type { ProjectFile } from './project-records.ts'
 
 const LIFETIME_MS = 10 * 60_000
 

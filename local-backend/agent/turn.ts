@@ -4,14 +4,16 @@ import { randomUUID } from 'node:crypto'
 import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
 import { scriptedText } from '../assistant/scripted-text.ts'
 import { type AskPayload, type InjectionPayload, type PermissionReply, textOf } from './client-frames.ts'
+import type { Delivery } from './delivery.ts'
 import type { AgentWireEvent } from './event-log.ts'
-import type { StoredMessage } from './projects.ts'
+import type { StoredMessage } from './project-records.ts'
 import type { Halfway, PlayedScene, Question, SceneAgent } from './scene.ts'
 
 /** Where a turn plays. */
 export type Stage = Readonly<{
   emit(event: AgentWireEvent): void
   keep(message: StoredMessage): void
+  deliver(files: readonly Delivery[]): string
   /** Whether a person watches: then it takes the time that an agent would take. */
   isLifelike(): boolean
   cutConnections(): void
@@ -104,6 +106,7 @@ export class Turn {
         await this.#answerAdditions()
       },
       callTool: (name, parameters, work = () => 'Done.') => this.#callTool(name, parameters, work),
+      deliver: files => this.#deliver(files),
       ask: async questions => this.#askQuestions(questions),
       askPermission: async (permission, patterns) =>
         JSON.parse(
@@ -190,6 +193,14 @@ export class Turn {
     } finally {
       this.#tasks.delete(callId)
     }
+  }
+
+  async #deliver(files: readonly Delivery[]): Promise<void> {
+    for (const { path, content } of files)
+      if (typeof content === 'string')
+        await this.#callTool('write', { filePath: path, content }, () => 'Wrote the file.')
+    const named = files.map(({ path, description }) => ({ source: path, description }))
+    await this.#callTool('deliver_files', { files: named }, () => this.#stage.deliver(files))
   }
 
   async #askQuestions(questions: readonly Question[]): Promise<readonly (readonly string[])[]> {

@@ -10,10 +10,12 @@ const TIDES = '---\nname: tides\ndescription: Looks up the tide\n---\nSay when t
 const openSkills = async () => {
   const { origins, store } = await startBackend({ messagesPerMailbox: 0 })
   const headers = { cookie: `session_id=${store.of(sessions).open()}` }
-  const ask = async (method: string, path: string, body?: object) => {
+  const ask = async (method: string, path: string, body?: object): Promise<Record<string, unknown>> => {
     const content = body instanceof FormData ? body : body && JSON.stringify(body)
     const answer = await fetch(origins.default + path, { method, headers, ...(content && { body: content }) })
-    return answer.status === 204 ? { status: 204 } : { status: answer.status, ...(await answer.json()) }
+    return answer.status === 204
+      ? { status: 204 }
+      : { status: answer.status, ...((await answer.json()) as object) }
   }
   const upload = (markdown: string) => {
     const form = new FormData()

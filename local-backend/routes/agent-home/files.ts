@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { agentRoute } from '../../agent/agent-route.ts'
-import { kindOf, nameOf, projectFiles } from '../../agent/project-files.ts'
+import { kindOf, nameOf } from '../../agent/delivery.ts'
+import { projectFiles } from '../../agent/project-files.ts'
 import { signedFiles } from '../../agent/signed-files.ts'
 import { json, ok, refusal } from '../../answers.ts'
 

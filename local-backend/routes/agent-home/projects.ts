@@ -2,7 +2,7 @@
 
 import { z } from 'zod'
 import { agentRoute } from '../../agent/agent-route.ts'
-import type { AgentProject, Sharing } from '../../agent/projects.ts'
+import type { AgentProject, Sharing } from '../../agent/project-records.ts'
 import { type Answer, json, ok } from '../../answers.ts'
 
 const LARGEST_PAGE = 100

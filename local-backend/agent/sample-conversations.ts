@@ -1,0 +1,74 @@
+// Turns the conversations that were written by hand into records, dated from now.
+
+import { scriptedText } from '../assistant/scripted-text.ts'
+import { SAMPLE_CONVERSATIONS, type SampleConversation } from '../sample/agent-home/conversations.ts'
+import type { SampleData } from '../sample/sample-data.ts'
+import { toProjectFile } from './delivery.ts'
+import type { AgentProject, ProjectFile, StoredMessage } from './project-records.ts'
+
+const DAY_MS = 86_400_000
+const MINUTE_MS = 60_000
+const SESSION_DAYS = 2
+
+type Records<Value> = Readonly<Record<string, Value>>
+
+const forEach = <Value>(
+  { isLifelike }: SampleData,
+  describe: (conversation: SampleConversation) => readonly (readonly [string, Value])[],
+): Records<Value> => (isLifelike ? Object.fromEntries(SAMPLE_CONVERSATIONS.flatMap(describe)) : {})
+
+const timeOf = (daysAgo: number, minutes = 0): string =>
+  new Date(Date.now() - daysAgo * DAY_MS + minutes * MINUTE_MS).toISOString()
+
+const earlierIdsOf = ({ id, earlier = [] }: SampleConversation): readonly string[] =>
+  earlier.map((_, index) => `${id}-earlier-${index + 1}`)
+
+export const sampleProjects = (sample: SampleData): Records<AgentProject> =>
+  forEach(sample, conversation => {
+    const { id, name, daysAgo, origin, isPinned, owner, sharing, said } = conversation
+    const project: AgentProject = {
+      id,
+      type: 'vedovud_agent',
+      name,
+      sessionState: {},
+      createdAt: timeOf(daysAgo),
+      updatedAt: timeOf(daysAgo, said.length - 1),
+      earlierSessions: earlierIdsOf(conversation),
+      ...(origin && { origin }),
+      ...(isPinned && { isPinned }),
+      ...(owner && { owner }),
+      ...(sharing && { sharing }),
+    }
+    return [[id, project]]
+  })
+
+/** The user begins, and then they take turns. */
+const messagesOf = (
+  sessionId: string,
+  said: readonly string[],
+  { daysAgo, sumsUp }: Readonly<{ daysAgo: number; sumsUp: string | undefined }>,
+): StoredMessage[] =>
+  said.map((text, index) => ({
+    id: `${sessionId}-${index}`,
+    ...(index % 2 === 0
+      ? { role: 'user', content: [{ type: 'text', text }] }
+      : { role: 'assistant', content: scriptedText(text) }),
+    ...(index === 0 && sumsUp && { compact_chat_session_id: sumsUp }),
+    created_at: timeOf(daysAgo, index),
+  }))
+
+export const sampleMessages = (sample: SampleData): Records<readonly StoredMessage[]> =>
+  forEach(sample, conversation => {
+    const { id, said, earlier = [], daysAgo } = conversation
+    const ids = [id, ...earlierIdsOf(conversation)]
+    return [said, ...earlier].map((texts, index) => {
+      const sessionId = ids[index] ?? id
+      const place = { daysAgo: daysAgo + index * SESSION_DAYS, sumsUp: ids[index + 1] }
+      return [sessionId, messagesOf(sessionId, texts, place)] as const
+    })
+  })
+
+export const sampleFiles = (sample: SampleData): Records<readonly ProjectFile[]> =>
+  forEach(sample, ({ id, daysAgo, files = [] }) =>
+    files.length > 0 ? [[id, files.map(file => toProjectFile(file, timeOf(daysAgo, 1)))]] : [],
+  )
