@@ -12,6 +12,7 @@ import type {
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import { conversationOperations } from './agent-home/conversations.ts'
 import { agentHomeEvents } from './agent-home/events.ts'
+import { todoOperations } from './agent-home/todos.ts'
 import { event, latestEvent, operation } from './table.ts'
 
 /** The assistant that works in the user's projects. A window names each conversation by an id that it makes up. */
@@ -34,6 +35,7 @@ export const nativeAgentTable = {
   abortSubagent: operation<[request: SubagentRequest], boolean>(),
   /** Carries out a calendar action that the user has confirmed. */
   calendarConfirm: operation<[confirmed: QorcalConfirmPayload], CalendarConfirmResult>(),
+  ...todoOperations,
   ...conversationOperations,
   onEvent: event<AgentEvent>(),
   /** The conversations that the agent works on, sorted. */

@@ -2,6 +2,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
 import { type AgentConversationServices, agentConversationHandlers } from './agent-conversation-handlers.ts'
 import { type AgentLanguageServices, agentLanguageHandlers } from './agent-language-handlers.ts'
+import { agentTodoHandlers } from './agent-todo-handlers.ts'
 import { type AiDraftWriteServices, aiDraftWriteHandlers } from './ai-draft-write-handlers.ts'
 import { type AiShortcutServices, aiShortcutHandlers } from './ai-shortcut-handlers.ts'
 import { appHandlers } from './app-handlers.ts'
@@ -129,6 +130,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     nativeAgent: {
       ...nativeAgentHandlers(services),
       ...agentConversationHandlers(services),
+      ...agentTodoHandlers(services),
     } satisfies HandlersOf<'nativeAgent'>,
     perf: perfHandlers(services),
     promotion: promotionHandlers(services),

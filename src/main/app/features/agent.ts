@@ -1,14 +1,16 @@
-import { createNativeAgentHomeService } from '#main/agent/home/home-service.ts'
+import { createNativeAgentHomeService, type NativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import { readQevHeartbeatStats } from '#main/agent/sandbox/frame-counters.ts'
 import { QevPrewarmService } from '#main/agent/sandbox/prewarmed-slot.ts'
 import { QevSession } from '#main/agent/sandbox/session.ts'
 import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
+import type { Power } from '#platform/system/power.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
 
 export const createAgent = (
   { appWindows, auth, config, environment, sendToAllWindows }: Core,
   { mailService }: Pick<MailServices, 'mailService'>,
+  power: Pick<Power, 'on'>,
 ) => {
   const nativeAgentHomeService = createNativeAgentHomeService({
     auth,
@@ -18,6 +20,8 @@ export const createAgent = (
     agentRecentsStore: userId =>
       (mailService.currentUserId === userId && mailService.context.storage) || undefined,
   })
+  followAttention(nativeAgentHomeService, appWindows, power)
+  mailService.setOnImapMessagesMoved(moves => void nativeAgentHomeService.rekeyMovedImapMessages(moves))
   const readClientId = () => config.clientId
   const nativeAgentService = new NativeAgentService({
     auth,
@@ -41,4 +45,26 @@ export const createAgent = (
     signOut: [endAll, { name: "agent's home", run: () => nativeAgentHomeService.stop() }],
     quit: [endAll],
   }
+}
+
+/** The server is asked for to-dos only while somebody can look at them. */
+const followAttention = (
+  home: NativeAgentHomeService,
+  { events }: Core['appWindows'],
+  power: Pick<Power, 'on'>,
+): void => {
+  events.on('mainOpened', window => {
+    window.on('focusChanged', isFocused => home.setWindowVisible(isFocused, isFocused ? 'focus' : 'blur'))
+    // Also when it is hidden.
+    window.on('minimizeChanged', isMinimized =>
+      home.setWindowVisible(!isMinimized, isMinimized ? 'minimize' : 'restore'),
+    )
+  })
+  events.on('mainShown', () => home.setWindowVisible(true, 'show'))
+  // Its page could tell nobody that it shows the to-dos no more.
+  events.on('mainPageGone', () => home.closeTodos())
+  power.on('suspend', () => home.setSystemActive('suspend', false))
+  power.on('resume', () => home.setSystemActive('suspend', true))
+  power.on('lock', () => home.setSystemActive('lock', false))
+  power.on('unlock', () => home.setSystemActive('lock', true))
 }

@@ -12,7 +12,11 @@ const REPEATED_CHANNELS: ReadonlySet<string> = new Set(
   ),
 )
 
-const UNREAD_CHANGES: ReadonlySet<string> = new Set(['onEmailsUpdated', 'onAccountsUpdated'])
+const UNREAD_CHANGES: ReadonlySet<string> = new Set([
+  channelOf('mail', 'onEmailsUpdated'),
+  channelOf('mail', 'onAccountsUpdated'),
+  channelOf('nativeAgent', 'onTodosUpdated'),
+])
 
 type Followers = Readonly<{
   accountsChanged(): void
@@ -29,7 +33,7 @@ export const createWindowPushes = (
     const channel = channelOf(namespace, name)
     recordBoundary('push', channel, 0, estimatePayloadBytes(payload))
     if (namespace === 'mail' && name === 'onAccountsChanged') accountsChanged()
-    if (namespace === 'mail' && UNREAD_CHANGES.has(name)) unreadChanged()
+    if (UNREAD_CHANGES.has(channel)) unreadChanged()
     if (REPEATED_CHANNELS.has(channel)) latestPayloads.set(channel, payload)
     pushEvent(windows(), namespace, name, payload)
   }

@@ -141,7 +141,7 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     if (!isSameUser()) return saved
     const defaultCategories = categories.value.value?.defaultCategories ?? saved
     categories.write({ categories: saved, isDefault: false, defaultCategories })
-    void callMain(main => main.nativeAgent?.homeRefreshTaxonomy?.())
+    void callMain(main => main.nativeAgent?.homeRefreshTaxonomy())
     return saved
   }
 

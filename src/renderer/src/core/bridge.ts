@@ -12,8 +12,6 @@ type AwaitedOperations = Readonly<{
     projectFileSave?: (
       file: Readonly<{ projectId: string; path: string; content: string }>,
     ) => Promise<IpcResult<unknown>>
-    /** Puts the to-dos of the agent's home into the categories as they are now. */
-    homeRefreshTaxonomy?: () => Promise<IpcResult<unknown>>
   }>
 }>
 
