@@ -1,4 +1,5 @@
 import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
+import type { HomeCollaborators } from '#main/agent/home/home-context.ts'
 import { createNativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
@@ -6,6 +7,9 @@ import { afterUse } from './after-use.ts'
 import { openMailApi } from './open-mail-api.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 import { waitFor } from './wait-for.ts'
+
+type Start = Partial<Pick<HomeCollaborators, 'agentRecentsStore'>> &
+  Readonly<{ userId?: string; clock?: Clock }>
 
 /** What is behind the agent's home, on real files and with a backend. `start` is a start of the application. */
 export const openAgentHome = async () => {
@@ -15,10 +19,9 @@ export const openAgentHome = async () => {
     backend,
     userDataPath,
     todos: backend.store.of(suggestedTodos),
-    start({ userId = 'ada', clock = systemClock }: Readonly<{ userId?: string; clock?: Clock }> = {}) {
+    start({ userId = 'ada', clock = systemClock, agentRecentsStore = () => undefined }: Start = {}) {
       const heard: (readonly [name: string, payload: unknown])[] = []
       const sendToAllWindows: SendToAllWindows = (_, name, payload) => void heard.push([name, payload])
-      const agentRecentsStore = () => undefined
       const home = createNativeAgentHomeService({
         auth,
         environment,

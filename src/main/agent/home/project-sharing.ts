@@ -91,7 +91,7 @@ export const projectSharingOperations = ({ requests }: Pick<HomeContext, 'reques
       if (!SUCCESS.includes(status)) {
         const errorType = filledText(answer.error_type)
         const reason =
-          filledText(answer.message) ?? errorType ?? `update failed (status: ${JSON.stringify(status)})`
+          filledText(answer.message) ?? errorType ?? `update failed (status:${JSON.stringify(status)})`
         log.warn(
           `share update rejected project_id:${projectId} status:${JSON.stringify(status)} reason:${reason}`,
         )

@@ -2,32 +2,23 @@ import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { json, ok } from '#local-backend/answers.ts'
 import { startDatabaseThread } from '#tests/support/database-thread.ts'
-import { openMailApi } from '#tests/support/open-mail-api.ts'
-import { temporaryFolder } from '#tests/support/temporary-folder.ts'
-import { createNativeAgentHomeService } from './home-service.ts'
+import { openAgentHome } from '#tests/support/open-agent-home.ts'
 
 const LIST = 'GET /api/project/my'
 const UPDATE = 'POST /api/project/update'
 const DELETE = 'GET /api/project/delete'
 
 const openRecents = async () => {
-  const { backend, auth, environment } = await openMailApi({ messagesPerMailbox: 1 })
+  const { backend, start } = await openAgentHome()
   const { store } = startDatabaseThread()
-  const pushed: string[] = []
-  let openUser = ''
-  const home = createNativeAgentHomeService({
-    auth,
-    environment,
-    userDataPath: temporaryFolder(),
-    sendToAllWindows: (_, name) => void pushed.push(name),
-    agentRecentsStore: userId => (userId === openUser ? store : undefined),
-  })
+  await store.open('ada')
+  let openUser = 'ada'
+  const home = start({ agentRecentsStore: userId => (userId === openUser ? store : undefined) })
   const signIn = async (userId: string) => {
     await store.open(userId)
     openUser = userId
     home.startForUser(userId)
   }
-  await signIn('ada')
   const { projects } = backend.store.of(scriptedAgent)
   const create = (name: string, type = 'vedovud_agent') =>
     projects.create({ type, name, sessionState: {} }).id
@@ -37,7 +28,7 @@ const openRecents = async () => {
     signIn,
     projects,
     create,
-    pushed,
+    pushes: () => home.heard.filter(([name]) => name === 'onRecentsUpdated').length,
     /** All that the device lists. */
     async list() {
       const { items, total } = await home.listCachedRecents(0, 200)
@@ -70,7 +61,7 @@ test('scrolling through a long history lists each conversation once, also when s
 })
 
 test('the list holds neither other projects nor runs of automations, and forgets what was deleted elsewhere', async () => {
-  const { backend, home, projects, create, list, pushed } = await openRecents()
+  const { backend, home, projects, create, list, pushes } = await openRecents()
   const [kept, deleted] = [create(''), create('Deleted')]
   create('A document', 'document')
   await home.syncRecentsHead()
@@ -79,7 +70,7 @@ test('the list holds neither other projects nor runs of automations, and forgets
   projects.delete(deleted)
   expect(await home.syncRecentsHead()).toEqual({ serverHasMore: false, fetched: 1 })
   expect((await list()).map(({ id }) => id)).toEqual([kept])
-  expect(pushed).toHaveLength(2)
+  expect(pushes()).toBe(2)
 
   const run = { id: kept, type: 'vedovud_agent', name: 'Run', origin: 'scheduled_run' }
   backend.faults.plan(LIST, { answer: ok({ projects: [run] }) })
@@ -114,7 +105,7 @@ test.each([
   ['a refusal', json({ status: -13, message: 'Not yours.' }), /Not yours|-13/],
   ['a failure', json({}, 500), /500/],
 ])('%s changes nothing in the list, and whoever asked hears of it', async (_, answer, reason) => {
-  const { backend, home, create, list, pushed } = await openRecents()
+  const { backend, home, create, list, pushes } = await openRecents()
   const id = create('Lunch')
   await home.syncRecentsHead()
   for (const endpoint of [LIST, UPDATE, DELETE] as const) backend.faults.plan(endpoint, { answer })
@@ -122,7 +113,7 @@ test.each([
   await expect(home.renameRecent(id, 'Dinner')).rejects.toThrow(reason)
   await expect(home.deleteRecent(id)).rejects.toThrow(reason)
   expect(await list()).toMatchObject([{ id, name: 'Lunch' }])
-  expect(pushed).toHaveLength(1)
+  expect(pushes()).toBe(1)
 
   await home.deleteRecent(id)
   expect(await list()).toEqual([])
@@ -143,7 +134,7 @@ test('a page that was asked for before the sign-out never reaches the list of th
 })
 
 test('a conversation is listed when it begins, and unread from its end until the user looks at it', async () => {
-  const { home, list, pushed } = await openRecents()
+  const { home, list, pushes } = await openRecents()
   await home.addRecent('a', 'Lunch')
   expect(await list()).toMatchObject([{ id: 'a', name: 'Lunch', unread: false }])
   await home.markRecentEnded('a', Date.now() - 1)
@@ -152,7 +143,7 @@ test('a conversation is listed when it begins, and unread from its end until the
   expect((await home.listCachedRecents(0, 10, ['a'])).unreadTotal).toBe(0)
   await home.markRecentViewed('a')
   expect(await list()).toMatchObject([{ unread: false }])
-  expect(pushed).toHaveLength(3)
+  expect(pushes()).toBe(3)
   home.stop()
   expect(await home.listCachedRecents(0, 10)).toEqual({ items: [], total: 0, unreadTotal: 0, hasMore: false })
 })
