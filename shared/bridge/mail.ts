@@ -126,6 +126,7 @@ import type {
 } from '#shared/types/snooze.ts'
 import type { UnsubscribeResult } from '#shared/types/unsubscribe.ts'
 import type { AttachmentPreviewInit, ComposeRequest, EmailDetailInit } from '#shared/types/window-start.ts'
+import { dezarudForwardTable } from './dezarud-forward.ts'
 import { semanticSearchTable } from './semantic-search.ts'
 import { event, operation, plainOperation } from './table.ts'
 import { tidyTable } from './tidy.ts'
@@ -415,6 +416,7 @@ export const mailTable = {
   /** In the cache, newest first. */
   search: operation<[search: MailSearch], readonly EmailRow[]>(),
   searchScope: operation<[], Readonly<{ indexedCount: number }>>(),
+  ...dezarudForwardTable,
   ...semanticSearchTable,
   ...tidyTable,
 

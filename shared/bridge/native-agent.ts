@@ -1,4 +1,5 @@
 import type { AgentEvent } from '#shared/types/agent-event.ts'
+import type { VedovudDraftParams, VedovudSendResult } from '#shared/types/agent-mail.ts'
 import type {
   AgentAnswerRequest,
   AgentDeckRequest,
@@ -12,7 +13,8 @@ import type {
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import { conversationOperations } from './agent-home/conversations.ts'
 import { agentHomeEvents } from './agent-home/events.ts'
-import { todoOperations } from './agent-home/todos.ts'
+import { homeSettingOperations, skillOperations } from './agent-home/skills.ts'
+import { todoChangeOperations, todoOperations } from './agent-home/todos.ts'
 import { event, latestEvent, operation } from './table.ts'
 
 /** The assistant that works in the user's projects. A window names each conversation by an id that it makes up. */
@@ -35,7 +37,12 @@ export const nativeAgentTable = {
   abortSubagent: operation<[request: SubagentRequest], boolean>(),
   /** Carries out a calendar action that the user has confirmed. */
   calendarConfirm: operation<[confirmed: QorcalConfirmPayload], CalendarConfirmResult>(),
+  /** Sends what the agent has written, once the user has confirmed it. */
+  vedovudSend: operation<[message: VedovudDraftParams], VedovudSendResult>(),
+  ...skillOperations,
+  ...homeSettingOperations,
   ...todoOperations,
+  ...todoChangeOperations,
   ...conversationOperations,
   onEvent: event<AgentEvent>(),
   /** The conversations that the agent works on, sorted. */

@@ -5,8 +5,12 @@ import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
+import { agentMailOperations } from '../agent-mail.ts'
 import { projectFileOperations } from '../files/project-files.ts'
+import { skillOperations } from '../skills/skills.ts'
+import { sortSettingsOperations } from '../skills/sort-settings.ts'
 import { coldStartOperations } from '../todos/cold-start.ts'
+import { subgroupDigestOperations } from '../todos/subgroup-digest.ts'
 import { NativeAgentTodosCache } from '../todos/todo-cache.ts'
 import { todoOperations } from '../todos/todo-operations.ts'
 import type { HomeCollaborators, HomeContext, HomeEvents, HomeUser } from './home-context.ts'
@@ -23,14 +27,18 @@ type Options = BackendAccess & HomeCollaborators & Readonly<{ userDataPath: stri
 
 /** A new file of operations gets a line here. */
 const createOperations = joinOperations({
+  agentMailOperations,
   coldStartOperations,
   identityOperations,
   invitationOperations,
-  todoOperations,
   projectFileOperations,
   projectHistoryOperations,
   projectSharingOperations,
   recentOperations,
+  skillOperations,
+  sortSettingsOperations,
+  subgroupDigestOperations,
+  todoOperations,
 })
 
 /** One for the life of the process. It serves whoever is signed in. */

@@ -1,27 +1,20 @@
-import { access } from 'node:fs/promises'
-import { saveAgentFileToDir } from '#main/agent/files/save-agent-file.ts'
 import type { NativeAgentHomeService } from '#main/agent/home/home-service.ts'
-import type { FileDialogs } from '#platform/system/file-dialogs.ts'
-import type { Shell } from '#platform/system/shell.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { stringsIn, wireNumber } from '#shared/read-fields.ts'
 import type { ProjectSharing } from '#shared/types/agent-home.ts'
+import { type AgentFileServices, agentFileHandlers } from './agent-file-handlers.ts'
 import { answer } from './envelope.ts'
 import { type MailServices, requireBoolean, requireList, requireText } from './mail/mail-calls.ts'
 import type { HandlersOf } from './registrar.ts'
 
 export type AgentConversationServices = Pick<MailServices, 'mailService'> &
+  AgentFileServices &
   Readonly<{
     nativeAgentHomeService: NativeAgentHomeService
-    fileDialogs: Pick<FileDialogs, 'downloadsFolder'>
-    shell: Pick<Shell, 'openAddress' | 'showInFolder'>
   }>
 
 export const agentConversationHandlers = (services: AgentConversationServices) => {
-  const { nativeAgentHomeService: home, mailService, fileDialogs, shell } = services
-  /** A window may show no other file of the user's. */
-  const savedPaths = new Set<string>()
-
+  const { nativeAgentHomeService: home, mailService } = services
   /** The list lies in the mailbox's database, and a window can ask for it before that is open. */
   const answerRecents = <Result>(work: () => Result) =>
     answer(async () => {
@@ -60,28 +53,7 @@ export const agentConversationHandlers = (services: AgentConversationServices) =
     updateProjectShareState: (_window, sharing) =>
       answer(() => home.updateProjectShareState(readSharing(sharing))),
 
-    saveFile: (_window, file) =>
-      answer(async () => {
-        const { filename, bytes } = file
-        if (!(bytes instanceof Uint8Array)) throw new Error('invalid_args')
-        const saved = await saveAgentFileToDir(fileDialogs.downloadsFolder(), textOf(filename), bytes)
-        savedPaths.add(saved.path)
-        return saved
-      }),
-    revealSavedFile: (_window, file) =>
-      answer(async () => {
-        const path = textOf(file?.path)
-        const isThere = savedPaths.has(path) && (await exists(path))
-        if (isThere) await shell.showInFolder(path)
-        return { revealed: isThere }
-      }),
-    openFile: (_window, file) =>
-      answer(async () => {
-        const address = textOf(file?.url)
-        // The agent has written it, and it may have read it in a stranger's mail.
-        if (!/^https?:/i.test(address)) throw new Error('invalid_args')
-        await shell.openAddress(address)
-      }),
+    ...agentFileHandlers(services),
   } satisfies Partial<HandlersOf<'nativeAgent'>>
 }
 
@@ -92,9 +64,3 @@ const readSharing = (sharing: ProjectSharing): ProjectSharing => ({
   readPermissions: stringsIn(requireList(sharing?.readPermissions)),
   writePermissions: stringsIn(requireList(sharing?.writePermissions)),
 })
-
-const exists = (path: string): Promise<boolean> =>
-  access(path).then(
-    () => true,
-    () => false,
-  )

@@ -1,7 +1,11 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
+import { agentCleanupHandler } from './agent-cleanup-handler.ts'
 import { type AgentConversationServices, agentConversationHandlers } from './agent-conversation-handlers.ts'
+import { agentHomeHandlers } from './agent-home-handlers.ts'
 import { type AgentLanguageServices, agentLanguageHandlers } from './agent-language-handlers.ts'
+import { agentSendHandler } from './agent-send-handler.ts'
+import { type AgentSkillServices, agentSkillHandlers } from './agent-skill-handlers.ts'
 import { agentTodoHandlers } from './agent-todo-handlers.ts'
 import { type AiDraftWriteServices, aiDraftWriteHandlers } from './ai-draft-write-handlers.ts'
 import { type AiShortcutServices, aiShortcutHandlers } from './ai-shortcut-handlers.ts'
@@ -28,6 +32,7 @@ import { localeHandlers } from './locale-handlers.ts'
 import { logHandlers } from './log-handlers.ts'
 import { type AttachmentServices, attachmentHandlers } from './mail/attachment-handlers.ts'
 import { type BadgeServices, badgeHandlers } from './mail/badge-handlers.ts'
+import { dezarudForwardHandlers } from './mail/dezarud-forward-handlers.ts'
 import { mailHandlers } from './mail/mail-handlers.ts'
 import { type PrintServices, printHandlers } from './mail/print-handlers.ts'
 import { type SemanticSearchServices, semanticSearchHandlers } from './mail/semantic-search-handlers.ts'
@@ -52,6 +57,7 @@ type PushServices = Readonly<{ repeatLatestEvent: (window: PlatformWindow, chann
 
 export type BridgeServices = AgentConversationServices &
   AgentLanguageServices &
+  AgentSkillServices &
   AiDraftWriteServices &
   AiShortcutServices &
   AuthServices &
@@ -120,6 +126,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...mailHandlers(services),
       ...attachmentHandlers(services),
       ...badgeHandlers(services),
+      ...dezarudForwardHandlers(services),
       ...printHandlers(services),
       ...semanticSearchHandlers(services),
       ...sideWindowHandlers(services),
@@ -129,7 +136,11 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     meetingNotes: meetingNoteHandlers(services),
     nativeAgent: {
       ...nativeAgentHandlers(services),
+      ...agentCleanupHandler(services),
       ...agentConversationHandlers(services),
+      ...agentHomeHandlers(services),
+      ...agentSendHandler(services),
+      ...agentSkillHandlers(services),
       ...agentTodoHandlers(services),
     } satisfies HandlersOf<'nativeAgent'>,
     perf: perfHandlers(services),

@@ -109,7 +109,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       Pick<CalendarServices, 'calendarApi' | 'calendarService' | 'connectionCache'> &
       Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<AgentConversationServices, 'nativeAgentHomeService'> &
-      CampaignServices &
+      Omit<CampaignServices, 'auth'> &
       CardHomeServices &
       Pick<CloudFileServices, 'cloudFiles'> &
       PersonaServices &

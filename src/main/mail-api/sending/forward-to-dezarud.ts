@@ -10,53 +10,19 @@ import {
   type WireRecord,
   wordOf,
 } from '#shared/read-fields.ts'
+import type {
+  DezarudForward,
+  ForwardedAttachment,
+  ForwardedMessage,
+  ForwardToDezarudResult,
+} from '#shared/types/dezarud-forward.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 
-const PLATFORMS = ['gmail', 'outlook', 'imap'] as const
+type Forward = Omit<DezarudForward, 'accountId'> & ForwardedMessage
+
+const PLATFORMS: readonly ForwardedMessage['platform'][] = ['gmail', 'outlook', 'imap']
 const DELIVERY_STATUSES = ['processed', 'already_processed'] as const
-
-type ForwardedMessage = Readonly<{
-  messageId: string
-  accountId: string
-  accountEmail: string
-  platform: (typeof PLATFORMS)[number]
-}>
-
-type Forward = ForwardedMessage &
-  Readonly<{
-    channelId: string
-    caption?: string | undefined
-    idempotencyKey: string
-    /** Both or neither, for a post of an Outlook group. */
-    groupId?: string | undefined
-    conversationId?: string | undefined
-  }>
-
-type ForwardedAttachment = Readonly<{
-  attachmentRef: string
-  /** The chat message that carries it. */
-  cometMessageId: string
-  index: number
-  source: string
-  fileName: string
-  contentType: string
-  sizeBytes: number
-  mediaCategory: string
-  sha256: string
-  width?: number | undefined
-  height?: number | undefined
-  durationSeconds?: number | undefined
-}>
-
-export type ForwardToDezarudResult = Readonly<{
-  source: ForwardedMessage
-  channelId: string
-  /** The chat message that was posted. */
-  cometMessageId: string
-  attachments: readonly ForwardedAttachment[]
-  delivery: Readonly<{ status: (typeof DELIVERY_STATUSES)[number]; recipients: readonly WireRecord[] }>
-}>
 
 const ACTION = 'forwardToDezarud'
 const FORWARD_PATH = '/api/vu-zodar/emails/forward-to-dezarud'

@@ -2,9 +2,9 @@
 // that it is still there when the window shows the event again.
 
 import { defineStore } from 'pinia'
-import type { MeetingGroup } from '#renderer/core/ports/meeting-group-port.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
+import type { MeetingGroup } from '#shared/types/meeting-group.ts'
 
 const MEMORY_MAX = 50
 

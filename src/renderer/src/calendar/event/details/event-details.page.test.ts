@@ -2,17 +2,14 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { type App, h, shallowReactive } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
-import {
-  MEETING_GROUP_PORT_KEY,
-  type MeetingGroup,
-  type MeetingGroupPort,
-} from '#renderer/core/ports/meeting-group-port.ts'
+import { MEETING_GROUP_PORT_KEY, type MeetingGroupPort } from '#renderer/core/ports/meeting-group-port.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
+import type { MeetingGroup } from '#shared/types/meeting-group.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'

@@ -2,14 +2,11 @@
 
 import { type ComputedRef, computed, shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
-import {
-  type GroupInviteOutcome,
-  type MeetingGroup,
-  useMeetingGroupPort,
-} from '#renderer/core/ports/meeting-group-port.ts'
+import { useMeetingGroupPort } from '#renderer/core/ports/meeting-group-port.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { GroupInviteOutcome, MeetingGroup } from '#shared/types/meeting-group.ts'
 import { useEventMemories } from '../event-memories.ts'
 import { useEventNotices } from '../event-notices.ts'
 

@@ -1,0 +1,9 @@
+import type { DezarudForward, ForwardToDezarudResult } from '#shared/types/dezarud-forward.ts'
+import { operation } from './table.ts'
+
+/** The part of the `mail` namespace that brings mail into the team chat. */
+export const dezarudForwardTable = {
+  forwardToDezarud: operation<[forward: DezarudForward], ForwardToDezarudResult>(),
+  /** In the system's browser. Only a channel into which something was forwarded since the start. */
+  openDezarudChannel: operation<[channel: Readonly<{ workspaceSlug: string; channelId: string }>], true>(),
+} as const

@@ -1,0 +1,47 @@
+// A message that is posted into the team chat.
+
+import type { WireRecord } from '#shared/read-fields.ts'
+
+export type DezarudForward = Readonly<{
+  accountId: string
+  messageId: string
+  channelId: string
+  caption?: string | undefined
+  /** The same when the user tries again: it is posted once then. */
+  idempotencyKey: string
+  /** Both or neither, for a post of an Outlook group. */
+  groupId?: string | undefined
+  conversationId?: string | undefined
+}>
+
+export type ForwardedMessage = Readonly<{
+  messageId: string
+  accountId: string
+  accountEmail: string
+  platform: 'gmail' | 'outlook' | 'imap'
+}>
+
+export type ForwardedAttachment = Readonly<{
+  attachmentRef: string
+  /** The chat message that carries it. */
+  cometMessageId: string
+  index: number
+  source: string
+  fileName: string
+  contentType: string
+  sizeBytes: number
+  mediaCategory: string
+  sha256: string
+  width?: number | undefined
+  height?: number | undefined
+  durationSeconds?: number | undefined
+}>
+
+export type ForwardToDezarudResult = Readonly<{
+  source: ForwardedMessage
+  channelId: string
+  /** The chat message that was posted. */
+  cometMessageId: string
+  attachments: readonly ForwardedAttachment[]
+  delivery: Readonly<{ status: 'processed' | 'already_processed'; recipients: readonly WireRecord[] }>
+}>

@@ -1,0 +1,164 @@
+import { expect, test } from 'vitest'
+import { type Answer, json } from '#local-backend/answers.ts'
+import { openAgentHome } from '#tests/support/open-agent-home.ts'
+
+const LIBRARY = 'GET /api/inbox-brain/email-skill/library'
+const OWN = 'GET /api/v1/skills/me/list'
+const SETTINGS = 'PUT /api/vu-zodar/settings'
+
+const SLUG = 'weekly-site-report'
+const HEADER = '---\nname: to-do-list\ndescription: Lists what is to do\n---\n'
+
+const openSkills = async () => {
+  const { backend, start } = await openAgentHome()
+  const home = start()
+  return {
+    backend,
+    home,
+    find: async (slug: string) => (await home.getSkills()).find(skill => skill.slug === slug),
+  }
+}
+
+test('a skill is uploaded, read, edited, switched and deleted', async () => {
+  const { backend, home, find } = await openSkills()
+  const content = `${HEADER}Grüße an alle 👋\n`
+  const uploaded = await home.uploadSkillMarkdown({ fileName: '  ', content })
+  expect(uploaded).toMatchObject({ slug: 'to-do-list', sub: 'Lists what is to do', preset: false })
+  expect(backend.requests.to('POST /api/v1/skills/me/probe-upload')[0]?.body.toString()).toContain(
+    'filename="SKILL.md"',
+  )
+  await expect(home.uploadSkillMarkdown({ fileName: 'a.md', content })).rejects.toMatchObject({
+    name: 'SkillsApiError',
+    code: 'skill_exists',
+    status: 409,
+  })
+
+  const skill = { slug: 'to-do-list', ownerDorovId: uploaded?.ownerDorovId ?? null }
+  const readBody = () => home.getSkillBody(skill.slug, skill.ownerDorovId)
+  const edit = { ...skill, body: `${content}Ende ✓\n` }
+  await expect(home.editSkill({ ...edit, originalBody: `${content} ` })).rejects.toThrow('Reopen it')
+  await expect(home.editSkill({ ...edit, originalBody: ' ' })).rejects.toThrow('Missing existing')
+  expect(await readBody()).toBe(content)
+  await home.editSkill({ ...edit, originalBody: content })
+  expect(await readBody()).toBe(edit.body)
+
+  await home.setSkillAutoExecute({ ...skill, autoExecute: true })
+  expect(await find(skill.slug)).toMatchObject({ autoExecute: true, schedule: null })
+  await home.deleteSkill(skill)
+  expect([await find(skill.slug), await readBody()]).toEqual([undefined, ''])
+  await expect(home.deleteSkill(skill)).rejects.toMatchObject({ code: 'skill_not_found' })
+
+  const headers = backend.requests.all
+    .filter(({ path }) => path.includes('skill'))
+    .map(request => request.headers['x-skills-surface'])
+  expect(new Set(headers)).toEqual(new Set(['vedovud_desktop']))
+})
+
+test('a schedule takes the place of unattended runs, keeps its mail delivery and goes on after a pause', async () => {
+  const { home, find } = await openSkills()
+  await home.setSkillAutoExecute({ slug: SLUG, autoExecute: true })
+  const scheduleConfig = { type: 'cron', value: '0 9 * * 1' }
+  const change = { slug: SLUG, scheduleConfig, timeZoneCity: 'Asia/Tokyo' }
+  await home.setCustomSkillSchedule({
+    ...change,
+    emailDelivery: true,
+    emailDeliveryAccounts: ['a@b.example'],
+  })
+  const schedule = await home.setCustomSkillSchedule(change)
+  expect(schedule).toMatchObject({
+    isActive: true,
+    scheduleConfig,
+    emailDelivery: true,
+    emailDeliveryAccounts: ['a@b.example'],
+  })
+  expect(await find(SLUG)).toMatchObject({ autoExecute: false, schedule })
+  await expect(
+    home.setCustomSkillSchedule({ ...change, scheduleConfig: { type: 'cron', value: 'x' } }),
+  ).rejects.toMatchObject({ code: 'invalid_schedule_config' })
+  await home.deleteSkillSchedule({ slug: SLUG })
+  expect((await find(SLUG))?.schedule).toBeNull()
+  // It belongs to the mail, and its credits are spent.
+  expect(await home.resumeCustomSkillSchedule({ slug: 'meeting-notes' })).toMatchObject({
+    isActive: true,
+    pausedReason: null,
+  })
+})
+
+test('the home offers the whole presets of the library in its order, and none when it cannot be read', async () => {
+  const { backend, home } = await openSkills()
+  const sample = await home.getLibrarySkills()
+  expect(sample.map(({ slug, order }) => [slug, order])).toEqual([
+    ['meeting-prep', 1],
+    ['find-it-for-me', 2],
+    ['travel-plan', 3],
+  ])
+  const [first] = sample
+  expect(first).toMatchObject({ labelI18n: { 'de-DE': 'Termin vorbereiten' }, autoExecute: null })
+  expect(await home.getSkillBody('meeting-prep', first?.ownerDorovId)).toContain('name: meeting-prep')
+
+  const card = (slug: string, home: object | null, display_name: string | null = slug) => ({
+    slug,
+    display_name,
+    home: home && { starter_prompt: ' Do it ', ...home },
+  })
+  const skills = [
+    card('c', { order: 1 }),
+    card('b', { order: 1 }),
+    card('find-it-for-me', { order: 0 }),
+    card('a', null),
+    card('d', { starter_prompt: ' ' }),
+    card('e', {}, null),
+  ]
+  const answers: readonly Answer[] = [json({ skills }), json({ skills: 'none' }), json({}, 500)]
+  for (const answer of answers) backend.faults.plan(LIBRARY, { answer })
+  const read = async () => (await home.getLibrarySkills()).map(({ slug, prompt }) => `${slug}: ${prompt}`)
+  expect(await read()).toEqual(['find-it-for-me: Do it', 'b: Do it', 'c: Do it'])
+  expect([await read(), await read()]).toEqual([[], []])
+})
+
+test('cards of own skills may leave out most, and a refused list is no empty one', async () => {
+  const { backend, home } = await openSkills()
+  const skills = [
+    null,
+    { display_name: 'Without a slug' },
+    { slug: 'a', installed_commit_sha: null, surface: 'email' },
+    { slug: 'b', label: 'B', installed_commit_sha: 'f00', enabled: 'yes', schedule: {} },
+    { slug: 'c', display_name: 'C', label: 'B', installed_commit_sha: 'f00', enabled: false },
+  ]
+  backend.faults.plan(OWN, { answer: json({ skills }) })
+  const read = (await home.getSkills()).map(({ slug, label, enabled, emailSurface, schedule }) => [
+    slug,
+    label,
+    enabled,
+    emailSurface,
+    schedule?.isActive,
+  ])
+  expect(read).toEqual([
+    ['a', 'a', false, true, undefined],
+    ['b', 'B', true, false, true],
+    ['c', 'C', false, false, undefined],
+  ])
+  backend.faults.plan(OWN, { answer: json({}, 503) })
+  await expect(home.getSkills()).rejects.toMatchObject({ status: 503 })
+})
+
+test('the settings of the sorting change only where they are named, and a refusal is no answer', async () => {
+  const { backend, home } = await openSkills()
+  await home.updateSortSettings({ triageDisabledAccounts: ['gmail-a'] })
+  expect(await home.updateSortSettings({ autoSortEnabled: false })).toEqual({
+    autoSortEnabled: false,
+    triageDisabledAccounts: ['gmail-a'],
+  })
+  expect(await home.getSortSettings()).toMatchObject({ autoSortEnabled: false })
+
+  const settings = { triage_disabled_accounts: [3, '', 'a'] }
+  const cases: [object, object | string][] = [
+    [{ settings }, { autoSortEnabled: true, triageDisabledAccounts: ['a'] }],
+    [{ status: 4, settings }, 'vu-zodar settings envelope status:4 message:none'],
+    [{ status: 0 }, 'vu-zodar settings response missing settings doc'],
+  ]
+  for (const [answer, expected] of cases) {
+    backend.faults.plan(SETTINGS, { answer: json(answer) })
+    expect(await home.updateSortSettings({}).catch(error => error.message)).toEqual(expected)
+  }
+})

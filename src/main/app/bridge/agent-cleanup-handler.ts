@@ -1,0 +1,52 @@
+// Tidies up the mail that the agent has found to be done with.
+
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import { archiveViaOps } from '#main/mail/mailbox/changes/message-actions.ts'
+import { findFolderIdByKey } from '#main/mail/mailbox/folder-lookups.ts'
+import type { MailService } from '#main/mail/mailbox/mail-service.ts'
+import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
+import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { CleanupItem } from '#shared/types/agent-home.ts'
+import { answerLogged } from './answer-logged.ts'
+import { requireList, requireText } from './mail/mail-calls.ts'
+import type { HandlersOf } from './registrar.ts'
+
+const log = taggedLog('[AgentHome]')
+
+export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: MailService }>) => {
+  const mailbox = mailService.context
+
+  const archive = async ({ accountEmail, messageId }: CleanupItem): Promise<void> => {
+    const account = mailService.listKnownAccounts().find(({ email }) => sameEmail(email, accountEmail))
+    if (!account) throw new Error('account_not_registered')
+    const target = { accountId: account.id, accountEmail: account.email }
+    const { email } = await openEmail(mailbox, { emailId: messageId, ...target }).catch(error => {
+      throw isSettledAsGone(error) ? new Error('email_not_found') : error
+    })
+    const sourceFolder = email.folderId || findFolderIdByKey(mailbox, account.id, 'inbox')
+    if (!sourceFolder) throw new Error('no_source_folder')
+    await archiveViaOps(mailbox, { emailId: email.id, ...target, sourceFolder })
+  }
+
+  return {
+    homeCleanupBatch: (_window, batch) =>
+      answerLogged('nativeAgent', 'homeCleanupBatch', async () => {
+        const items = requireList(batch?.items)
+        const action = requireText(batch.action)
+        log.info(`cleanup action:${action} count:${items.length}`)
+        if (action !== 'archive') {
+          log.warn(`unsupported_action action:${action}`)
+          return { failed: items.map(item => ({ ...item, reason: `unsupported_action: ${action}` })) }
+        }
+        await mailService.waitForOpening()
+        const failed: (CleanupItem & Readonly<{ reason: string }>)[] = []
+        for (const item of items)
+          await archive(item).catch(error => failed.push({ ...item, reason: messageOf(error) }))
+        if (failed.length > 0)
+          log.warn(`partial_failure action:${action} failed:${failed.length} count:${items.length}`)
+        return { failed }
+      }),
+  } satisfies Partial<HandlersOf<'nativeAgent'>>
+}

@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest'
+import { json, ok, refusal } from '#local-backend/answers.ts'
+import { agentMailOperations } from '#main/agent/agent-mail.ts'
+import type { HomeContext } from '#main/agent/home/home-context.ts'
+import { createHomeRequests } from '#main/agent/home/home-requests.ts'
+import { removeAccount } from '#main/mail/mailbox/accounts/remove-account.ts'
+import { imapMessageIdForIntent } from '#shared/mail/message-ids.ts'
+import { recordOf } from '#shared/outside-values.ts'
+import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
+import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
+import { openSending, type Sending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
+import { SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
+import { agentSendHandler } from './agent-send-handler.ts'
+
+const UNCERTAIN = 'The delivery result is uncertain. Check Sent before trying again.'
+const PARTIAL = 'The SMTP provider accepted only part of this send. Check Sent before trying again.'
+
+const addAgent = (world: Sending) => {
+  const { mailbox, accountId, service } = world
+  const nativeAgentHomeService = agentMailOperations({ requests: createHomeRequests(world) } as HomeContext)
+  const { vedovudSend } = agentSendHandler({ nativeAgentHomeService, mailService: service })
+  const email = mailbox.accounts.get(accountId)?.email ?? ''
+  return {
+    ...world,
+    email,
+    send: (params: Partial<VedovudDraftParams>) =>
+      vedovudSend(WINDOW, {
+        email,
+        accountId,
+        to: ['bo@mail.example'],
+        subject: 'Final',
+        body: '<p>Final</p>',
+        contentType: 'html',
+        ...params,
+      }),
+  }
+}
+
+/** An IMAP mailbox with a draft whose last save still waits. */
+const openWaitingSave = async () => {
+  const world = addAgent(await openSending('imap'))
+  const emailId = await world.upload('Uploaded')
+  const goOnline = world.goOffline()
+  await world.save('Final', emailId)
+  const waiting = (await world.outbox()).filter(({ status }) => status === 'queued')
+  for (const { id } of waiting)
+    await world.stores().opQueueStorage.reschedule(id, Date.now() + 3_600_000, 0, null, false)
+  goOnline()
+  expect([waiting.length, unsavedDrafts(world)]).toEqual([1, [emailId]])
+  return { ...world, emailId }
+}
+
+const unsavedDrafts = ({ query }: Pick<Sending, 'query'>) => query('SELECT email_id FROM draft_pending')
+
+test('a message of the agent leaves Gmail once, with its draft', async () => {
+  const world = addAgent(await openSending('gmail'))
+  const emailId = await world.upload('Draft')
+  const draftId = (await world.list('drafts'))[0]?.draftId ?? null
+  const { messageId } = await dataOf(world.send({ emailId, draftId, cc: ['cy@mail.example'] }))
+  expect([world.onServer('drafts'), world.onServer('sent')]).toEqual([[], ['Final']])
+  expect(world.mail.of('gmail').messages[0]?.id).toBe(messageId)
+})
+
+test('a message from an IMAP mailbox takes the place of its draft, under the id of its one request', async () => {
+  const world = await openWaitingSave()
+  const { accountId, emailId, backend } = world
+  backend.faults.plan(SEND_ROUTE, { answer: ok({ data: { sent: true } }) })
+  const { messageId } = await dataOf(world.send({ emailId }))
+  const [request, ...others] = backend.requests.to(SEND_ROUTE)
+  const body = recordOf(request?.json())
+  expect([others, body.client_send_id]).toEqual([[], request?.headers['idempotency-key']])
+  expect(messageId).toBe(imapMessageIdForIntent(accountId, String(body.client_send_id)))
+  expect(body).toMatchObject({ account_id: accountId, rfc_message_id: messageId, content_type: 'text/html' })
+  await world.untilSettled()
+  expect([await world.shown('drafts'), await world.shown('sent'), unsavedDrafts(world)]).toEqual([
+    [],
+    ['Final'],
+    [],
+  ])
+})
+
+test.for([
+  { answer: refusal(422, 'refused', 'No'), message: 'No', isSaved: true },
+  { answer: json({}, 502), message: 'sendVedovud: HTTP 502', isSaved: true },
+  { answer: ok({ sent: 'unknown' }), message: UNCERTAIN, isSaved: false },
+  { answer: ok({ sent: 'unknown', rejected_recipients: ['b'] }), message: PARTIAL, isSaved: false },
+])(
+  'after "$message" the last save of the draft still reaches the server: $isSaved',
+  async ({ answer, message, isSaved }) => {
+    const world = await openWaitingSave()
+    world.backend.faults.plan(SEND_ROUTE, { answer })
+    expect(await world.send({ emailId: world.emailId })).toMatchObject({ success: false, error: { message } })
+    await world.untilSettled()
+    expect([await world.shown('drafts'), unsavedDrafts(world).length]).toEqual([['Final'], isSaved ? 0 : 1])
+    expect(world.backend.requests.to(SEND_ROUTE)).toHaveLength(1)
+  },
+)
+
+test('a mailbox that is removed while a message leaves gets neither its draft nor its copy back', async () => {
+  const world = await openWaitingSave()
+  const { accountId, backend, mailbox, email, emailId, query } = world
+  const answer = Promise.withResolvers<void>()
+  backend.faults.plan(SEND_ROUTE, { heldUntil: answer.promise, answer: ok({ sent: true }) })
+  const sending = world.send({ emailId })
+  await backend.requests.waitFor(SEND_ROUTE)
+  await removeAccount(mailbox, { email, platform: 'imap' })
+  answer.resolve()
+  expect(await sending).toMatchObject({ success: true, data: { messageId: expect.stringMatching(/^</) } })
+  expect(backend.requests.to(SEND_ROUTE)).toHaveLength(1)
+  expect(query('SELECT id FROM emails WHERE account_id = ?', accountId)).toEqual([])
+  expect(query('SELECT id FROM op_queue')).toEqual([])
+})
+
+test('without its account, a message of the agent is not sent', async () => {
+  const world = addAgent(await openSending('gmail'))
+  expect(await world.send({ accountId: 'imap-gone@mail.test' })).toMatchObject({
+    error: { message: 'account_not_registered' },
+  })
+  expect(world.backend.requests.to(SEND_ROUTE)).toEqual([])
+})

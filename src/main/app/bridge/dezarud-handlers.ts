@@ -1,0 +1,123 @@
+// The group chats of meetings, and who may have agents of a team run their conversations. Both are for internal users.
+
+import type { EnvProvider } from '#main/foundation/env-provider.ts'
+import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { UserInfoService } from '#main/session/profile/user-profile.ts'
+import type { Shell } from '#platform/system/shell.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
+import { resolveDogfoodPref } from '#shared/config/preference-keys.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import { filledText, type WireRecord } from '#shared/read-fields.ts'
+import type { DezarudTarget } from '#shared/types/dezarud.ts'
+import type { GroupInviteOutcome, GroupMeeting, MeetingGroup } from '#shared/types/meeting-group.ts'
+import { isDezarudAgentEnabled } from '../windows/window-policies.ts'
+import { answerLogged } from './answer-logged.ts'
+import { isPlainText, isPlainTextList } from './checked-texts.ts'
+import { dezarudChannelPath } from './dezarud-channel-path.ts'
+import { isDogfoodUser } from './gates.ts'
+
+type UserServices = Readonly<{
+  userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'refresh'>
+  config: Pick<UserConfigStore, 'getCalendarDezarudGroupChatEnabled' | 'getDogfoodPrefs'>
+}>
+
+export type DezarudAgentServices = UserServices &
+  Readonly<{
+    dezarudService: Readonly<{
+      workspaceSnapshot: (target: DezarudTarget, projectId: string) => Promise<WireRecord>
+    }>
+  }>
+
+export type MeetingGroupServices = UserServices &
+  Readonly<{
+    environment: Pick<EnvProvider, 'getURL'>
+    shell: Pick<Shell, 'openAddress'>
+    dezarudService: Readonly<{
+      getCalendarGroup: (icalUid: string) => Promise<MeetingGroup>
+      createCalendarGroup: (serverId: string, event: GroupMeeting) => Promise<MeetingGroup>
+      inviteCalendarGroupAttendees: (
+        serverId: string,
+        channelId: string,
+        emails: readonly string[],
+      ) => Promise<GroupInviteOutcome>
+    }>
+  }>
+
+type Conversation = Readonly<{ projectId?: string; dezarudTarget?: DezarudTarget }>
+
+const MAXIMUM_ID_LENGTH = 128
+const MAXIMUM_UID_LENGTH = 1024
+const ADDRESSES = { maximumCount: 500, maximumLength: 320 } as const
+
+/** Throws for whoever may not use these agents. A conversation that one of them runs already goes on. */
+export const requireDezarudAgentFeature = async (
+  { userInfo, config, dezarudService }: DezarudAgentServices,
+  { projectId, dezarudTarget }: Conversation = {},
+): Promise<void> => {
+  const isWanted = resolveDogfoodPref(config.getDogfoodPrefs(), 'vedovud-dezarud-agent-enabled')
+  if (isDezarudAgentEnabled(await isDogfoodUser(userInfo), isWanted)) return
+  if (projectId && dezarudTarget) {
+    const { inbox_id: inboxId } = await dezarudService.workspaceSnapshot(dezarudTarget, projectId)
+    if (filledText(inboxId)) return
+  }
+  throw new Error('Dezarud Agent preview is not enabled for this account')
+}
+
+export const meetingGroupHandlers = (services: MeetingGroupServices) => {
+  const { userInfo, config, dezarudService, environment, shell } = services
+
+  /** `work` gets arguments that are a record, whatever is in it. */
+  const answer = <Result>(
+    operation: string,
+    given: unknown,
+    work: (request: WireRecord) => Promise<Result>,
+  ) =>
+    answerLogged('nativeAgent', operation, async () => {
+      if (!(await isDogfoodUser(userInfo)) || !config.getCalendarDezarudGroupChatEnabled())
+        throw new Error('calendar_group_not_enabled')
+      if (!isRecord(given)) throw new Error('invalid_args')
+      return work(given)
+    })
+
+  return {
+    dezarudCalendarGroupCreate: (_window: PlatformWindow, given: unknown) =>
+      answer('dezarudCalendarGroupCreate', given, async ({ serverId, event }) => {
+        if (!isPlainText(serverId, MAXIMUM_ID_LENGTH) || !isGroupMeeting(event))
+          throw new Error('invalid_args')
+        return dezarudService.createCalendarGroup(serverId, event)
+      }),
+
+    dezarudCalendarGroupOpen: (_window: PlatformWindow, given: unknown) =>
+      answer('dezarudCalendarGroupOpen', given, async ({ serverId, icalUid }) => {
+        if (!isPlainText(serverId, MAXIMUM_ID_LENGTH) || !isPlainText(icalUid, MAXIMUM_UID_LENGTH))
+          throw new Error('invalid_args')
+        const group = await dezarudService.getCalendarGroup(icalUid)
+        const { available, workspaceSlug, channelId } = group
+        if (!available || group.serverId !== serverId || !workspaceSlug || !channelId)
+          throw new Error('calendar_group_unavailable')
+        await shell.openAddress(environment.getURL(dezarudChannelPath(workspaceSlug, channelId)))
+        return true as const
+      }),
+
+    dezarudCalendarGroupInvite: (_window: PlatformWindow, given: unknown) =>
+      answer('dezarudCalendarGroupInvite', given, async ({ serverId, channelId, emails }) => {
+        const isValid =
+          isPlainText(serverId, MAXIMUM_ID_LENGTH) &&
+          isPlainText(channelId, MAXIMUM_ID_LENGTH) &&
+          isPlainTextList(emails, ADDRESSES) &&
+          emails.length > 0
+        if (!isValid) throw new Error('invalid_args')
+        return dezarudService.inviteCalendarGroupAttendees(serverId, channelId, emails)
+      }),
+  }
+}
+
+const isGroupMeeting = (value: unknown): value is GroupMeeting =>
+  isRecord(value) &&
+  isPlainText(value.icalUid, MAXIMUM_UID_LENGTH) &&
+  isPlainText(value.eventId, 2048) &&
+  (value.source === 'google' || value.source === 'outlook') &&
+  isPlainText(value.title, 512) &&
+  isPlainText(value.startTime, 64) &&
+  isPlainText(value.endTime, 64) &&
+  isPlainTextList(value.attendeeEmails, ADDRESSES)
