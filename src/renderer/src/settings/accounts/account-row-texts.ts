@@ -1,5 +1,6 @@
 // How a connected mailbox reads in its row.
 
+import { avatarInitials } from '#renderer/core/avatar-initials.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { accountRowSubEmail } from '#renderer/mail/account-rules.ts'
 import { accountDisplayEmail, canonicalPlatform } from '#shared/mail/account-ids.ts'
@@ -24,11 +25,6 @@ export const accountSubParts = (account: Account): readonly string[] =>
     accountRowSubEmail(connectedAccountLabel(account), accountDisplayEmail(account)),
     accountProviderLabel(account),
   ].filter(Boolean)
-
-export const avatarInitials = (address: string, name = ''): string => {
-  const text = name.trim() || address.split('@', 1).join('')
-  return [...text].slice(0, 2).join('').toUpperCase()
-}
 
 export const connectedAccountInitials = (account: Account): string =>
   avatarInitials(accountDisplayEmail(account), isImap(account) ? '' : account.name)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { avatarInitials } from '#renderer/core/avatar-initials.ts'
 import type { Account } from '#shared/types/account.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import {
@@ -9,7 +10,6 @@ import {
 import {
   accountAvatarColor,
   accountSubParts,
-  avatarInitials,
   connectedAccountInitials,
   connectedAccountLabel,
 } from './account-row-texts.ts'
