@@ -12,6 +12,7 @@ export const SCREENS: Screens = {
   calendar: () => import('../../calendar/calendar-workspace.vue'),
   brain: () => import('../../brain/brain-page.vue'),
   onboarding: () => import('../../onboarding/connect-mailbox.vue'),
+  referral: () => import('../../promotions/referral/referral-page.vue'),
   settings: () => import('../../settings/settings-dialog.vue'),
 }
 

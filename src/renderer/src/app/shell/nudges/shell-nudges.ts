@@ -26,8 +26,9 @@ export const useShellNudges = ({ activeMode, emailStore, settings, issues }: Fra
   useEmptyMailboxHint(accounts)
 
   const campaign = useAugustCampaignStore()
+  const hasMailbox = () => emailStore.accountsInitialized && accounts().length > 0
   const refreshCampaign = createCampaignRefresh({
-    canRefresh: () => emailStore.accountsInitialized && accounts().length > 0 && !isRecovering.value,
+    canRefresh: () => hasMailbox() && !isRecovering.value,
     refresh: () => void campaign.refresh(),
   })
   const isRecovering = useMailboxRecoveryPromoGate({
@@ -37,9 +38,10 @@ export const useShellNudges = ({ activeMode, emailStore, settings, issues }: Fra
     isOauthBindPending: () => emailStore.oauthBindPending,
     addAccountPending: () => emailStore.addAccountPending,
     closePromotion: campaign.hideModal,
-    refreshPromotion: refreshCampaign,
+    // Another mailbox brings other people whom the user can invite.
+    refreshPromotion: () => refreshCampaign({ isForced: true }),
   })
-  watch(() => emailStore.accountsInitialized, refreshCampaign)
+  watch(hasMailbox, () => refreshCampaign())
 
   return {
     isRecovering,
