@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest'
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import type { AgentTodo, TodoMeta } from '#shared/types/agent-todo.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
+import { WINDOW } from '#tests/support/mailbox/open-sending.ts'
+import { agentCleanupHandler } from './agent-cleanup-handler.ts'
+import { agentHomeHandlers } from './agent-home-handlers.ts'
+
+/** A Gmail mailbox with three unread messages, and to-dos about them. The changes of the mail stay in the queue. */
+const openToDos = async () => {
+  const world = await openQuietMailbox(0)
+  const gmail = world.mail.of('gmail')
+  const ids = [1, 2, 3].map(() => gmail.deliver().id)
+  const end = Promise.withResolvers<void>()
+  afterUse(end.resolve)
+  for (const change of ['mark-read', 'mark-read-batch', 'archive', 'archive-batch'])
+    world.backend.faults.plan(`POST /api/vu-zodar/emails/${change}`, { heldUntil: end.promise }, 99)
+  const accountEmail = gmail.owner.address
+  const metas: Readonly<Record<string, TodoMeta>> = {
+    first: { accountEmail, messageId: ids[0] ?? '' },
+    second: { accountEmail: accountEmail.toUpperCase(), emailId: ids[0] ?? '' },
+    third: { accountEmail, messageId: ids[1] ?? '' },
+    gone: { accountEmail, messageId: 'gone' },
+    'gone too': { accountEmail, messageId: 'gone' },
+    homeless: { messageId: ids[2] ?? '' },
+  }
+  const updates: string[] = []
+  const nativeAgentHomeService = {
+    async getTodoById(todoId: string) {
+      // The update has taken it out of the list.
+      if (updates.some(update => update.startsWith(`${todoId} `))) return undefined
+      return { meta: metas[todoId] } as AgentTodo
+    },
+    async updateTodo(todoId: string, status: string) {
+      if (todoId === 'refused') throw new VURaziError('HttpStatusError', 'No such to-do', { status: 404 })
+      updates.push(`${todoId} ${status}`)
+    },
+  }
+  const services = { nativeAgentHomeService, mailService: world.service }
+  world.service.markSessionRestoreComplete()
+  return {
+    ...world,
+    ids,
+    accountEmail,
+    updates,
+    handlers: { ...agentHomeHandlers(services), ...agentCleanupHandler(services) },
+    queued: () => world.query('SELECT email_id FROM op_queue ORDER BY email_id'),
+  }
+}
+
+test('completing a to-do marks its mail read, and stands when the mail cannot be found', async () => {
+  const { handlers, updates, queued, ids } = await openToDos()
+  const update = (todoId: string, status: 'completed' | 'dismissed' = 'completed') =>
+    handlers.homeTodoUpdate(WINDOW, { todoId, status })
+  expect(await dataOf(update('third', 'dismissed'))).toEqual({ failed: [] })
+  expect(await dataOf(update('homeless'))).toEqual({ failed: [] })
+  expect(queued()).toEqual([])
+  expect(await dataOf(update('first'))).toEqual({ failed: [] })
+  expect(queued()).toEqual([ids[0]])
+  expect(await dataOf(update('gone'))).toMatchObject({
+    failed: [{ todoId: 'gone', code: 'email_not_found' }],
+  })
+  expect(updates).toEqual(['third dismissed', 'homeless completed', 'first completed', 'gone completed'])
+  expect(await update('refused')).toMatchObject({ success: false, error: { status: 404 } })
+})
+
+test('of many to-dos each failure is named, and shared mail is marked read once', async () => {
+  const { handlers, updates, queued, ids } = await openToDos()
+  const all = ['first', 'refused', 'second', 'third', 'gone', 'gone too', 'homeless']
+  const items = all.map(todoId => ({ todoId, status: 'completed' as const }))
+  const { failed, mailFailed } = await dataOf(handlers.homeTodosUpdate(WINDOW, { items }))
+  expect(failed).toEqual([{ todoId: 'refused', reason: 'No such to-do' }])
+  expect(new Set(mailFailed.map(({ todoId, code }) => `${todoId} ${code}`))).toEqual(
+    new Set(['gone email_not_found']),
+  )
+  expect(updates).toHaveLength(all.length - 1)
+  expect(queued()).toEqual(ids.slice(0, 2).sort())
+})
+
+test('a clean-up archives what it finds, and does nothing else', async () => {
+  const { handlers, queued, ids, accountEmail } = await openToDos()
+  const item = { accountEmail: accountEmail.toUpperCase(), messageId: ids[0] ?? '', threadId: 'kept' }
+  const stranger = { ...item, accountEmail: 'nobody@mail.test' }
+  const gone = { ...item, messageId: 'gone' }
+  const cleanUp = (action: string) =>
+    dataOf(handlers.homeCleanupBatch(WINDOW, { action, items: [stranger, item, gone] }))
+  expect((await cleanUp('mark_read')).failed).toEqual(
+    [stranger, item, gone].map(failed => ({ ...failed, reason: 'unsupported_action: mark_read' })),
+  )
+  expect(queued()).toEqual([])
+  expect((await cleanUp('archive')).failed).toEqual([
+    { ...stranger, reason: 'account_not_registered' },
+    { ...gone, reason: 'email_not_found' },
+  ])
+  expect(queued()).toEqual([ids[0]])
+})
