@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { scriptedAgent } from '../agent/scripted-agent.ts'
+import { openCalendar } from '../calendar/calendar-route.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
+import { SAMPLE_TODOS } from '../sample/agent-home/todos.ts'
 import { sessions } from '../sessions.ts'
+import type { SuggestedTodo } from './todo-records.ts'
 import { suggestedTodos } from './todos.ts'
 
 const AGENT = '/api/velmora-agent'
@@ -73,4 +77,33 @@ test('a to-do follows its moved message, and the own user has none', async () =>
     email_id: 'imap:v2:new:1:7',
   })
   if (users.own) expect((await ask('suggested-todos', {}, users.own)).status).toBe(403)
+})
+
+test('a lifelike user has to-dos for mail, meetings and automations, and each leads somewhere', async () => {
+  const { origins, store } = await startBackend({ messagesPerMailbox: 50, isLifelike: true })
+  const headers = { cookie: `session_id=${store.of(sessions).open()}` }
+  const answer = await fetch(`${origins.default}${AGENT}/suggested-todos?arrival_days=14`, { headers })
+  const { todos } = (await answer.json()) as { todos: SuggestedTodo[] }
+  const byKind = Object.groupBy(todos, ({ kind }) => kind)
+  expect(byKind.mail).toHaveLength(SAMPLE_TODOS.length)
+  expect(byKind.calendar).toHaveLength(3)
+  const { calendars } = await openCalendar(store)
+  for (const { metadata } of byKind.calendar ?? [])
+    expect(calendars.find(`${metadata.event_id}`)).toBeDefined()
+  for (const { project_id: id } of byKind.scheduled_skill ?? [])
+    expect(store.of(scriptedAgent).projects.get(`${id}`)?.origin).toBe('scheduled_run')
+
+  const resolve = async (subject: string) => {
+    const { account_email: email, message_id } =
+      todos.find(({ metadata }) => metadata.subject?.includes(subject))?.metadata ?? {}
+    const request = { method: 'POST', headers, body: JSON.stringify({ email, message_id }) }
+    return (await fetch(`${origins.default}/api/vu-zodar/emails/resolve-calendar-event`, request)).json()
+  }
+  expect(await resolve('Design review')).toMatchObject({
+    found: true,
+    event_id: expect.stringMatching(/./),
+    provider: 'google',
+    summary: 'Design review',
+  })
+  expect(await resolve('Lunch next week')).toMatchObject({ found: false, reason: 'no_invitation' })
 })

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { mailboxes } from '../mail/mailboxes.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { createFirstTodos } from './first-todos.ts'
+import { createMeetingTodos } from './meeting-todos.ts'
 import type { SuggestedTodo, TodoStatus } from './todo-records.ts'
 
 const DAY_MS = 86_400_000
@@ -111,4 +112,18 @@ export const suggestedTodos = (store: UserStore): SuggestedTodos => {
   const todos = new SuggestedTodos(createFirstTodos(store))
   followAnswers(store, todos)
   return todos
+}
+
+/** Ends when the to-dos for meetings are there, and never again takes time. */
+const meetings = (store: UserStore) => {
+  const enter = async (): Promise<void> => {
+    if (!store.sample?.isLifelike) return
+    for (const todo of await createMeetingTodos(store)) store.of(suggestedTodos).put(todo)
+  }
+  return { entered: enter() }
+}
+
+export const openSuggestedTodos = async (store: UserStore): Promise<SuggestedTodos> => {
+  await store.of(meetings).entered
+  return store.of(suggestedTodos)
 }

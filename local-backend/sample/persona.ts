@@ -8,6 +8,19 @@ export type PersonaSection = Readonly<{ id: string; title: string; rightMeta?: s
     | Readonly<{ kind: 'cards'; cards: readonly PersonaItem[] }>
   )
 
+/** Whoever has no categories of their own gets these. */
+export const DEFAULT_CATEGORIES: readonly PersonaItem[] = [
+  {
+    id: 'upcoming',
+    value: 'Upcoming',
+    detail: 'Meetings, travel and dates that come near',
+    collapse_view: false,
+  },
+  { id: 'needs_you', value: 'Needs you', detail: 'Somebody waits for an answer', collapse_view: false },
+  { id: 'fyi', value: 'Good to know', detail: 'Worth reading, with nothing to do', collapse_view: false },
+  { id: 'cleanup', value: 'Clean up', detail: 'Can be archived unread', collapse_view: true },
+]
+
 export const SAMPLE_PERSONA: readonly PersonaSection[] = [
   {
     id: 'about-you',
@@ -127,6 +140,7 @@ export const SAMPLE_PERSONA: readonly PersonaSection[] = [
     title: 'Categories',
     kind: 'rows',
     rows: [
+      ...DEFAULT_CATEGORIES,
       {
         id: 'clients',
         value: 'Clients',
@@ -183,16 +197,3 @@ export const SAMPLE_UPDATES = [
     evidence: 1,
   },
 ] as const
-
-/** Whoever has no categories of their own gets these. */
-export const DEFAULT_CATEGORIES: readonly PersonaItem[] = [
-  {
-    id: 'upcoming',
-    value: 'Upcoming',
-    detail: 'Meetings, travel and dates that come near',
-    collapse_view: false,
-  },
-  { id: 'needs_you', value: 'Needs you', detail: 'Somebody waits for an answer', collapse_view: false },
-  { id: 'fyi', value: 'Good to know', detail: 'Worth reading, with nothing to do', collapse_view: false },
-  { id: 'cleanup', value: 'Clean up', detail: 'Can be archived unread', collapse_view: true },
-]

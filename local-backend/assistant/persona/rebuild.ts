@@ -22,13 +22,32 @@ export const personaRebuild = (store: UserStore) => {
     goOn(): void {
       percent = Math.min(percent + STEP_PERCENT, 100)
     },
+    /** As the home of the agent reads it too: a new user's first persona is learned in the same way. */
     describe() {
-      const accounts = store.of(mailboxes).all.map(({ owner }) => owner.address)
+      const { all } = store.of(mailboxes)
+      const state = findState()
+      const isReady = state === 'ready'
       return {
-        status: 'ok',
-        persona: { state: findState() },
-        backfill: { per_account: accounts.map(account => ({ account, progress: { percent } })) },
-        accounts,
+        status: state === 'generating' ? 'running' : state,
+        persona: {
+          state,
+          message_counts: Object.fromEntries(
+            all.map(({ owner, messages }) => [owner.address, messages.length]),
+          ),
+        },
+        backfill: {
+          all_ready: isReady,
+          per_account: all.map(({ owner, messages }) => ({
+            account: owner.address,
+            progress: {
+              percent,
+              stage_label: isReady ? null : `Reading ${owner.address}`,
+              written: Math.floor((messages.length * percent) / 100),
+              total: messages.length,
+            },
+          })),
+        },
+        accounts: all.map(({ owner }) => owner.address),
       }
     },
   }

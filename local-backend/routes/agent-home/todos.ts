@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { type SuggestedTodos, suggestedTodos } from '../../agent-home/todos.ts'
+import { openSuggestedTodos, type SuggestedTodos } from '../../agent-home/todos.ts'
 import { ok, refusal } from '../../answers.ts'
 import { assistantRoute } from '../../assistant/assistant-route.ts'
 import { scriptedText } from '../../assistant/scripted-text.ts'
@@ -38,14 +38,14 @@ const snapshotOf = (todos: SuggestedTodos, days: number | undefined) => {
 }
 
 export default [
-  assistantRoute(`GET ${AGENT}/suggested-todos`, (request, store) =>
-    ok(snapshotOf(store.of(suggestedTodos), request.readQuery(Arrivals).arrival_days)),
+  assistantRoute(`GET ${AGENT}/suggested-todos`, async (request, store) =>
+    ok(snapshotOf(await openSuggestedTodos(store), request.readQuery(Arrivals).arrival_days)),
   ),
 
   /** Answers at once when the client's version is not the present one. */
   assistantRoute(`GET ${AGENT}/suggested-todos/wait`, async (request, store) => {
     const { cursor, timeout_ms: wantedMs, arrival_days: days } = request.readQuery(Wait)
-    const todos = store.of(suggestedTodos)
+    const todos = await openSuggestedTodos(store)
     const timeoutMs = Math.min(wantedMs, LONGEST_WAIT_MS)
     await todos.waitForChange(cursor, { timeoutMs, signal: request.signal })
     return todos.version === cursor
@@ -53,17 +53,17 @@ export default [
       : ok({ changed: true, ...snapshotOf(todos, days) })
   }),
 
-  assistantRoute(`POST ${AGENT}/update-todo`, (request, store) => {
+  assistantRoute(`POST ${AGENT}/update-todo`, async (request, store) => {
     const { todo_id: id, status } = request.readBody(Answered)
-    return store.of(suggestedTodos).answer(id, status)
+    return (await openSuggestedTodos(store)).answer(id, status)
       ? ok()
       : refusal(404, 'todo_not_found', 'There is no such to-do')
   }),
 
-  assistantRoute(`POST ${AGENT}/rekey-todo-messages`, (request, store) => {
+  assistantRoute(`POST ${AGENT}/rekey-todo-messages`, async (request, store) => {
     const { moves } = request.readBody(Moves)
     const newIds = new Map(moves.map(move => [move.old_message_id, move.new_message_id]))
-    return ok({ rekeyed: store.of(suggestedTodos).follow(newIds) })
+    return ok({ rekeyed: (await openSuggestedTodos(store)).follow(newIds) })
   }),
 
   assistantRoute(`POST ${AGENT}/subgroup-digest`, request => {

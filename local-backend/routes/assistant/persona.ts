@@ -35,6 +35,7 @@ const DraftEdit = z.object({
   final_html: z.string(),
   mode: z.enum(['compose', 'reply', 'reply_all', 'forward']),
 })
+const ColdStart = z.object({ retry: z.boolean().default(false) })
 const Silence = z.object({ silenced: z.boolean() })
 
 const isToastSilenced = keptValue<boolean>('learning-toast-silenced', false)
@@ -62,9 +63,11 @@ export default [
     rebuild.start()
     return json(rebuild.describe())
   }),
-  assistantRoute(`POST ${BRAIN}/cold-start`, (_, store) => {
+  assistantRoute(`POST ${BRAIN}/cold-start`, (request, store) => {
     const rebuild = store.of(personaRebuild)
-    rebuild.goOn()
+    const { retry } = request.readBody(ColdStart)
+    if (retry) rebuild.start()
+    else rebuild.goOn()
     return json(rebuild.describe())
   }),
 
