@@ -4,6 +4,7 @@ import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
+import { dataOf } from './support/mailbox/open-mail-calls.ts'
 import { waitFor } from './support/wait-for.ts'
 
 declare const vedovudBridge: VedovudBridge
@@ -104,6 +105,30 @@ test('a window starts a conversation, adds to it, answers its questions and stop
   const next = { reqId: 'next', projectId: project?.id, prompt: 'hello' }
   await page.evaluate(asked => vedovudBridge.nativeAgent.start(asked), next)
   await hear("event.reqId === 'next' && event.reason === 'completed'")
+})
+
+test('a conversation is listed at once, and unread from its end until the user has looked at it', async () => {
+  const { page, hear } = shown
+  const findRecent = async () => {
+    const list = page.evaluate(() => vedovudBridge.nativeAgent.recentsListCache({ offset: 0, limit: 9 }))
+    return (await dataOf(list)).items.find(({ name }) => name === 'hello again')
+  }
+  await page.evaluate(() => vedovudBridge.nativeAgent.start({ reqId: 'listed', prompt: 'hello  again' }))
+  await hear("event.reqId === 'listed' && event.reason === 'completed'")
+  const projectId = (await waitFor('the unread conversation', async () => {
+    const recent = await findRecent()
+    return recent?.unread && recent.id
+  })) as string
+  // The server's list has it too.
+  await dataOf(page.evaluate(() => vedovudBridge.nativeAgent.recentsSyncHead()))
+  expect(await findRecent()).toMatchObject({ id: projectId, unread: true })
+  await dataOf(page.evaluate(id => vedovudBridge.nativeAgent.stampViewed({ projectId: id }), projectId))
+  expect(await findRecent()).toMatchObject({ id: projectId, unread: false })
+  const history = page.evaluate(
+    id => vedovudBridge.nativeAgent.homeProjectMessages({ projectId: id }),
+    projectId,
+  )
+  expect((await dataOf(history)).messages[0]).toMatchObject({ role: 'user' })
 })
 
 test('a very long answer and a very large frame reach the window whole and in order', async () => {
