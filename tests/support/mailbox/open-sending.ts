@@ -70,6 +70,8 @@ export const openSending = async (
   return {
     ...world,
     smtp: imap?.smtp,
+    /** Adds the IMAP account anew on the backend. */
+    connectAgain: () => imap?.rotateLogin(),
     accountId,
     handlers,
     failureNotices,

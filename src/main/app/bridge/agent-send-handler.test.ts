@@ -96,20 +96,30 @@ test.for([
   },
 )
 
-test('a mailbox that is removed while a message leaves gets neither its draft nor its copy back', async () => {
-  const world = await openWaitingSave()
-  const { accountId, backend, mailbox, email, emailId, query } = world
-  const answer = Promise.withResolvers<void>()
-  backend.faults.plan(SEND_ROUTE, { heldUntil: answer.promise, answer: ok({ sent: true }) })
-  const sending = world.send({ emailId })
-  await backend.requests.waitFor(SEND_ROUTE)
-  await removeAccount(mailbox, { email, platform: 'imap' })
-  answer.resolve()
-  expect(await sending).toMatchObject({ success: true, data: { messageId: expect.stringMatching(/^</) } })
-  expect(backend.requests.to(SEND_ROUTE)).toHaveLength(1)
-  expect(query('SELECT id FROM emails WHERE account_id = ?', accountId)).toEqual([])
-  expect(query('SELECT id FROM op_queue')).toEqual([])
-})
+test.for(['removed', 'removed and connected again'])(
+  'a mailbox that is %s while a message leaves gets neither its draft nor its copy back',
+  async how => {
+    const world = await openWaitingSave()
+    const { accountId, backend, mailbox, service, email, emailId, query } = world
+    const answer = Promise.withResolvers<void>()
+    backend.faults.plan(SEND_ROUTE, { heldUntil: answer.promise, answer: ok({ sent: true }) })
+    const sending = world.send({ emailId })
+    await backend.requests.waitFor(SEND_ROUTE)
+    await removeAccount(mailbox, { email, platform: 'imap' })
+    if (how !== 'removed') {
+      world.connectAgain()
+      await service.refreshAccountsFromServer({ force: true })
+    }
+    expect(mailbox.accounts.has(accountId)).toBe(how !== 'removed')
+    answer.resolve()
+    expect(await sending).toMatchObject({ success: true, data: { messageId: expect.stringMatching(/^</) } })
+    expect(backend.requests.to(SEND_ROUTE)).toHaveLength(1)
+    expect(query('SELECT id FROM emails WHERE account_id = ? AND subject = ?', accountId, 'Final')).toEqual(
+      [],
+    )
+    expect(query('SELECT id FROM op_queue')).toEqual([])
+  },
+)
 
 test('without its account, a message of the agent is not sent', async () => {
   const world = addAgent(await openSending('gmail'))
