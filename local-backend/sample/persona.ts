@@ -13,7 +13,7 @@ export const DEFAULT_CATEGORIES: readonly PersonaItem[] = [
   {
     id: 'upcoming',
     value: 'Upcoming',
-    detail: 'Meetings, travel and dates that come near',
+    detail: 'Appointments, travel and dates that come near',
     collapse_view: false,
   },
   { id: 'needs_you', value: 'Needs you', detail: 'Somebody waits for an answer', collapse_view: false },
