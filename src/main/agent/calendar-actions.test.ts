@@ -6,6 +6,7 @@ import { CalendarService } from '#main/calendar/calendar-service.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
+import { calendarActionOperations } from './calendar-actions.ts'
 import type { NativeAgentService } from './turns/turn-service.ts'
 
 const CREATE: Endpoint = 'POST /api/ai-calendar/events'
@@ -29,9 +30,7 @@ const NEW_EVENT: QorcalConfirmPayload = {
 const openCard = async () => {
   const { api, backend } = await openCalendarApi()
   const gate = { isInPlace: true }
-  const handlers = nativeAgentHandlers({
-    nativeAgentService: {} as NativeAgentService,
-    auth: { getSession: () => null },
+  const calendarActions = {
     calendarService: new CalendarService({
       api,
       getCache: () => null,
@@ -39,6 +38,11 @@ const openCard = async () => {
       sendToAllWindows() {},
     }),
     userInfo: { isCalendarForwardInPlaceEnabled: () => gate.isInPlace },
+  }
+  const handlers = nativeAgentHandlers({
+    nativeAgentService: {} as NativeAgentService,
+    nativeAgentHomeService: calendarActionOperations({ calendarActions }),
+    auth: { getSession: () => null },
   })
   const confirm = (request: QorcalConfirmPayload) => handlers.calendarConfirm({} as PlatformWindow, request)
   const confirmed = async (request: QorcalConfirmPayload) => {

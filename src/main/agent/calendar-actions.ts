@@ -15,8 +15,17 @@ export type CalendarActionServices = Readonly<{
   userInfo: Readonly<{ isCalendarForwardInPlaceEnabled: () => boolean }>
 }>
 
-/** Refuses what cannot be done before anything is sent. What the calendar refuses keeps its code. */
-export const confirmCalendar = async (
+export const calendarActionOperations = ({
+  calendarActions,
+}: Readonly<{ calendarActions?: CalendarActionServices }>) => ({
+  /** Refuses what cannot be done before anything is sent. What the calendar refuses keeps its code. */
+  async confirmCalendar(confirmed: QorcalConfirmPayload): Promise<CalendarConfirmResult> {
+    if (!calendarActions) throw new Error('confirmCalendar: calendar mutation service unavailable')
+    return dispatch(calendarActions, confirmed)
+  },
+})
+
+const dispatch = async (
   services: CalendarActionServices,
   confirmed: QorcalConfirmPayload,
 ): Promise<CalendarConfirmResult> => {

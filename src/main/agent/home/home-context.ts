@@ -5,6 +5,7 @@ import type { EventEmitter } from 'node:events'
 import type { Clock } from '#main/foundation/clock.ts'
 import type { SqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import type { CalendarActionServices } from '../calendar-actions.ts'
 import type { NativeAgentTodosCache } from '../todos/todo-cache.ts'
 import type { HomeRequests } from './home-requests.ts'
 
@@ -30,6 +31,7 @@ export type AgentRecentsStore = Pick<
 >
 
 export type HomeCollaborators = Readonly<{
+  calendarActions?: CalendarActionServices
   sendToAllWindows: SendToAllWindows
   /** Nothing while the user's database is not open. */
   agentRecentsStore: (userId: string) => AgentRecentsStore | undefined

@@ -6,6 +6,7 @@ import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
 import { agentMailOperations } from '../agent-mail.ts'
+import { calendarActionOperations } from '../calendar-actions.ts'
 import { projectFileOperations } from '../files/project-files.ts'
 import { skillOperations } from '../skills/skills.ts'
 import { sortSettingsOperations } from '../skills/sort-settings.ts'
@@ -28,6 +29,7 @@ type Options = BackendAccess & HomeCollaborators & Readonly<{ userDataPath: stri
 /** A new file of operations gets a line here. */
 const createOperations = joinOperations({
   agentMailOperations,
+  calendarActionOperations,
   coldStartOperations,
   identityOperations,
   invitationOperations,

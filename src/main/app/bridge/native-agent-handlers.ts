@@ -1,17 +1,17 @@
-import { type CalendarActionServices, confirmCalendar } from '#main/agent/calendar-actions.ts'
+import type { NativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import type { NativeAgentService } from '#main/agent/turns/turn-service.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
 
-export type NativeAgentServices = CalendarActionServices &
-  Readonly<{
-    nativeAgentService: NativeAgentService
-    auth: Pick<AuthService, 'getSession'>
-  }>
+export type NativeAgentServices = Readonly<{
+  nativeAgentService: NativeAgentService
+  nativeAgentHomeService: Pick<NativeAgentHomeService, 'confirmCalendar'>
+  auth: Pick<AuthService, 'getSession'>
+}>
 
 export const nativeAgentHandlers = (services: NativeAgentServices) => {
-  const { nativeAgentService: agent, auth } = services
+  const { nativeAgentService: agent, nativeAgentHomeService: home, auth } = services
   return {
     start: (_window, request) => answer(() => agent.start(request)),
     resume: (_window, request) => answer(() => agent.resume(request)),
@@ -24,6 +24,6 @@ export const nativeAgentHandlers = (services: NativeAgentServices) => {
     prewarm: () => answer(() => agent.armPrewarm()),
     submitRating: (_window, rating) => answer(() => agent.submitRating(rating, auth.getSession()?.dorovId)),
     abortSubagent: (_window, request) => answer(() => agent.abortSubagent(request)),
-    calendarConfirm: (_window, confirmed) => answer(() => confirmCalendar(services, confirmed)),
+    calendarConfirm: (_window, confirmed) => answer(() => home.confirmCalendar(confirmed)),
   } satisfies Partial<HandlersOf<'nativeAgent'>>
 }

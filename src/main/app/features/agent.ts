@@ -3,13 +3,21 @@ import { readQevHeartbeatStats } from '#main/agent/sandbox/frame-counters.ts'
 import { QevPrewarmService } from '#main/agent/sandbox/prewarmed-slot.ts'
 import { QevSession } from '#main/agent/sandbox/session.ts'
 import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { Power } from '#platform/system/power.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { CalendarServices } from '../bridge/calendar-handlers.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
 
+const log = taggedLog('[AgentHome]')
+
 export const createAgent = (
-  { appWindows, auth, config, environment, sendToAllWindows }: Core,
-  { mailService }: Pick<MailServices, 'mailService'>,
+  { appWindows, auth, config, environment, sendToAllWindows, userInfo }: Core,
+  {
+    mailService,
+    calendarService,
+  }: Pick<MailServices, 'mailService'> & Pick<CalendarServices, 'calendarService'>,
   power: Pick<Power, 'on'>,
 ) => {
   const nativeAgentHomeService = createNativeAgentHomeService({
@@ -17,6 +25,7 @@ export const createAgent = (
     environment,
     userDataPath: environment.userDataPath,
     sendToAllWindows,
+    calendarActions: { calendarService, userInfo },
     agentRecentsStore: userId =>
       (mailService.currentUserId === userId && mailService.context.storage) || undefined,
   })
@@ -37,11 +46,16 @@ export const createAgent = (
     renameProject: (projectId, title) => nativeAgentHomeService.renameRecent(projectId, title),
   })
   appWindows.events.on('mainPageGone', () => nativeAgentService.detachAll())
+  // Offline, or without an agent, there is nothing new to list.
+  const readRecents = () =>
+    nativeAgentHomeService
+      .syncRecentsHead()
+      .catch((error: unknown) => log.info(`Past conversations not read err:${messageOf(error)}`))
   const endAll = { name: 'agent', run: () => nativeAgentService.cancelAll() }
   return {
     services: { nativeAgentService, nativeAgentHomeService },
     gauges: readQevHeartbeatStats,
-    mailboxOpened: [{ name: 'past conversations', run: () => nativeAgentHomeService.syncRecentsHead() }],
+    mailboxOpened: [{ name: 'past conversations', run: readRecents }],
     signOut: [endAll, { name: "agent's home", run: () => nativeAgentHomeService.stop() }],
     quit: [endAll],
   }
