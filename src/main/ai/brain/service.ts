@@ -2,6 +2,7 @@
 // user, and taught by what they make of its drafts.
 
 import { EventEmitter } from 'node:events'
+import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
@@ -52,10 +53,10 @@ export const createEmailBrainService = ({ auth, environment, userDataPath, timin
   const cache = new EmailBrainCache(userDataPath)
   const draftEdits = new AiDraftEditLog(userDataPath)
   let current: Readonly<{ user: BrainUser; end: () => void }> | undefined
-  let lastChange: Promise<unknown> = Promise.resolve()
+  const takeTurn = oneAtATime()
 
-  const changePersona = (user: BrainUser, change: PersonaChange): Promise<boolean> => {
-    const turn = lastChange.then(async () => {
+  const changePersona = (user: BrainUser, change: PersonaChange): Promise<boolean> =>
+    takeTurn(async () => {
       const cached = await cache.read()
       const next = user.over.aborted ? undefined : change(cached)
       if (!next) return false
@@ -63,9 +64,6 @@ export const createEmailBrainService = ({ auth, environment, userDataPath, timin
       if (!user.over.aborted) events.emit('updated')
       return true
     })
-    lastChange = turn.catch(() => undefined)
-    return turn
-  }
 
   const requireUser = (): BrainUser => {
     if (!current) throw new Error('not_authenticated')

@@ -1,6 +1,7 @@
 // The rules by which the assistant writes in the user's name. Each answer of the server holds the whole persona, so one
 // change is sent after the other: an early answer that arrives late would undo a later change.
 
+import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { WritingRuleChange } from '#shared/types/email-brain.ts'
@@ -12,17 +13,15 @@ import { readPersona } from './persona-answer.ts'
 const WRITING_RULES_SECTION = 'how-you-write'
 
 export const writingRuleOperations = (context: BrainContext) => {
-  let lastTurn: Promise<unknown> = Promise.resolve()
+  const takeTurn = oneAtATime()
 
   const inTurn = async (change: (user: BrainUser) => Promise<void>): Promise<void> => {
     const user = context.requireUser()
-    const turn = lastTurn.then(() => {
+    return takeTurn(async () => {
       if (user.over.aborted)
         throw new Error('Writing-rule mutation cancelled because the active account changed')
       return change(user)
     })
-    lastTurn = turn.catch(() => undefined)
-    return turn
   }
 
   const keepAnswer = async (
