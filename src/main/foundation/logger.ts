@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { format } from 'node:util'
 import { appFacts } from '#platform/process/app-facts.ts'
 import { type LogEntry, type LogFile, type LogLevel, openLogFile } from '#platform/process/log-files.ts'
+import { withoutPrivateWords } from '#shared/telemetry/private-words.ts'
 import type { Log } from '#shared/types/log.ts'
 
 export type LogChannel = 'main' | 'renderer' | 'console'
@@ -56,9 +57,11 @@ export const initLogger = ({ logsDir = appFacts.logsFolder, level, appInfo }: Lo
 export const isLogged = (level: LogLevel): boolean =>
   LEVELS.indexOf(level) >= LEVELS.indexOf(configuration?.level ?? DEFAULT_LEVEL)
 
-const record = (entry: Entry): void => {
-  const { level, channel, text } = entry
+const record = ({ text: given, ...source }: Entry): void => {
+  const { level, channel } = source
   if (!isLogged(level)) return
+  const text = withoutPrivateWords(given)
+  const entry = { ...source, text }
   if (configuration) fileOf(channel, configuration.files).write(entry)
   else if (earlyEntries.length < MAXIMUM_EARLY_ENTRIES) earlyEntries.push({ ...entry, at: new Date() })
   // A launcher can send the output of a packaged application to a file, and each line would wait for its disk.

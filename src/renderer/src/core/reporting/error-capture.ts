@@ -2,6 +2,7 @@
 // and reported with the place where it happened; the last ones go along when the user sends feedback.
 
 import type { App } from 'vue'
+import { withoutPrivateWords } from '#shared/telemetry/private-words.ts'
 import type { RecentError, RendererContext } from '#shared/types/feedback.ts'
 import { getLogger } from '../logger.ts'
 import { formatResizeObserverActivity, recentResizeObserverActivity } from '../perf/resize-observers.ts'
@@ -90,7 +91,8 @@ export const installErrorHandlers = (app: App): void => {
 const fileOf = ({ filename }: ErrorEvent): string => filename.replace(/[?#].*/s, '')
 
 const recordRecentError = (error: RecentError): void => {
-  recentErrors = [...recentErrors, error].slice(-MAX_RECENT_ERRORS)
+  const message = withoutPrivateWords(error.message)
+  recentErrors = [...recentErrors, { ...error, message }].slice(-MAX_RECENT_ERRORS)
 }
 
 type Place = Readonly<{ route: string; surface: string }>

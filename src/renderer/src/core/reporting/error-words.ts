@@ -1,24 +1,26 @@
 // Whatever was thrown, in words that may leave the device.
 
+import { withoutPrivateWords } from '#shared/telemetry/private-words.ts'
+
 const MAX_SHORT_MESSAGE_LENGTH = 200
 const MAX_STACK_LINES = 30
 
 export const describeError = (value: unknown) => {
-  if (!(value instanceof Error)) return { message: withoutMailAddresses(toJson(value)) }
+  if (!(value instanceof Error)) return { message: toReportable(toJson(value)) }
   const { name, message, stack } = value
   return {
     name,
-    message: withoutMailAddresses(message),
-    stack: stack === undefined ? undefined : withoutMailAddresses(clipStack(stack)),
+    message: toReportable(message),
+    stack: stack === undefined ? undefined : toReportable(clipStack(stack)),
   }
 }
 
 export const shortMessage = (message: string): string =>
-  withoutMailAddresses(message).slice(0, MAX_SHORT_MESSAGE_LENGTH)
+  toReportable(message).slice(0, MAX_SHORT_MESSAGE_LENGTH)
 
 /** Usage events never tell whose mail it is. */
-const withoutMailAddresses = (text: string): string =>
-  text.replace(/[^\s"'<>,:;=()[\]/]+@[^\s"'<>,:;=()[\]/]+/g, '…')
+const toReportable = (text: string): string =>
+  withoutPrivateWords(text).replace(/[^\s"'<>,:;=()[\]/]+@[^\s"'<>,:;=()[\]/]+/g, '…')
 
 const clipStack = (stack: string): string => {
   const lines = stack.split('\n')
