@@ -16,7 +16,7 @@ export const createMeetingTodos = async (store: UserStore): Promise<readonly Sug
     .flatMap(mailbox =>
       calendars
         .eventsOf(mailbox.accountId)
-        .flatMap(event => occurrencesWithin(event, nowMs, nowMs + DAYS_AHEAD * 86_400_000))
+        .flatMap(event => occurrencesWithin(event, nowMs, nowMs + DAYS_AHEAD * 86_400_000).slice(0, 1))
         .filter(({ guests, status }) => guests.length > 0 && status !== 'cancelled')
         .map(meeting => ({ mailbox, meeting, ...spanOf(meeting) })),
     )

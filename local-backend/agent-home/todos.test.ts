@@ -52,7 +52,10 @@ test('a wait ends with the next change, and at once for whoever has missed one',
 
   const mailbox = store.of(mailboxes).of('outlook')
   const answered = todos.list().find(({ metadata }) => metadata.platform === 'outlook')
-  mailbox.deliver({ from: mailbox.owner, threadId: `${answered?.metadata.thread_id}` })
+  const answer = { from: mailbox.owner, threadId: `${answered?.metadata.thread_id}` }
+  mailbox.deliver({ ...answer, folderIds: [mailbox.folderId('drafts')] })
+  expect(todos.get(`${answered?.id}`)).toMatchObject({ status: 'active' })
+  mailbox.deliver({ ...answer, folderIds: [mailbox.folderId('sent')] })
   expect(todos.get(`${answered?.id}`)).toMatchObject({ status: 'stale', stale_reason: 'outbound_replied' })
 })
 

@@ -1,11 +1,12 @@
 // The to-dos that the agent suggests, in memory. Whoever waits for a newer version of the list is woken by every change.
 
 import { setTimeout as pause } from 'node:timers/promises'
+import { categoryOf } from '../mail/mail-category.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { createFirstTodos } from './first-todos.ts'
 import { createMeetingTodos } from './meeting-todos.ts'
-import type { SuggestedTodo, TodoStatus } from './todo-records.ts'
+import { type SuggestedTodo, type TodoStatus, todoOfMail } from './todo-records.ts'
 
 const DAY_MS = 86_400_000
 
@@ -97,20 +98,28 @@ export class SuggestedTodos {
   }
 }
 
-/** A mail that the user has answered asks nothing any more. */
-const followAnswers = (store: UserStore, todos: SuggestedTodos): void =>
+/** What the user has answered asks nothing any more. New mail from people does, wherever a person watches. */
+const followMail = (store: UserStore, todos: SuggestedTodos): void =>
   store.of(mailboxes).onChange(change => {
-    if (change.type !== 'added' || change.message.from.address !== change.mailbox.owner.address) return
-    const isAnswered = ({ status, metadata }: SuggestedTodo) =>
-      status === 'active' && metadata.thread_id === change.message.threadId
-    for (const todo of todos.list().filter(isAnswered))
-      todos.put({ ...todo, status: 'stale', stale_reason: 'outbound_replied' })
+    if (change.type !== 'added') return
+    const { mailbox, message } = change
+    const lies = (key: 'inbox' | 'sent') => message.folderIds.includes(mailbox.folderId(key))
+    const earlier = todos
+      .list()
+      .filter(({ status, metadata }) => status === 'active' && metadata.thread_id === message.threadId)
+    if (lies('sent'))
+      for (const todo of earlier) todos.put({ ...todo, status: 'stale', stale_reason: 'outbound_replied' })
+    if (!store.sample?.isLifelike || !message.unread || !lies('inbox') || categoryOf(message) !== 'needs_you')
+      return
+    for (const { id } of earlier) todos.remove(id)
+    const text = `Answer ${message.from.name}: ${message.subject}`
+    todos.put(todoOfMail(mailbox, message, { text, brief: { intro: message.snippet } }))
   })
 
 /** The user's: `store.of(suggestedTodos)`. */
 export const suggestedTodos = (store: UserStore): SuggestedTodos => {
   const todos = new SuggestedTodos(createFirstTodos(store))
-  followAnswers(store, todos)
+  followMail(store, todos)
   return todos
 }
 

@@ -140,7 +140,7 @@ export const SAMPLE_PERSONA: readonly PersonaSection[] = [
     title: 'Categories',
     kind: 'rows',
     rows: [
-      ...DEFAULT_CATEGORIES,
+      ...DEFAULT_CATEGORIES.slice(0, 2),
       {
         id: 'clients',
         value: 'Clients',
@@ -162,6 +162,7 @@ export const SAMPLE_PERSONA: readonly PersonaSection[] = [
         zara_agreement: false,
       },
       { id: 'later', value: 'Can wait', detail: 'Newsletters, offers and receipts', collapse_view: true },
+      ...DEFAULT_CATEGORIES.slice(2),
     ],
   },
 ]
