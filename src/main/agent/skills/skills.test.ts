@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { projectFiles } from '#local-backend/agent/project-files.ts'
 import { type Answer, json } from '#local-backend/answers.ts'
 import { openAgentHome } from '#tests/support/open-agent-home.ts'
 
@@ -52,6 +53,27 @@ test('a skill is uploaded, read, edited, switched and deleted', async () => {
     .filter(({ path }) => path.includes('skill'))
     .map(request => request.headers['x-skills-surface'])
   expect(new Set(headers)).toEqual(new Set(['vedovud_desktop']))
+})
+
+test('a skill that the agent has delivered is installed, and its next version replaces it', async () => {
+  const { backend, home } = await openSkills()
+  const files = backend.store.of(projectFiles)
+  const bundle = { projectId: 'p', path: 'skills/SKILL.md' }
+  const install = async (text: string) => {
+    files.put(bundle.projectId, { path: bundle.path, content: HEADER + text })
+    return home.installSkillFromProject(bundle)
+  }
+  const installed = { slug: 'to-do-list', enabled: true, warning: null }
+  expect(await install('One')).toEqual({ ...installed, outcome: 'created' })
+  expect(await install('Two')).toEqual({ ...installed, outcome: 'updated' })
+  await expect(home.installSkillFromProject({ ...bundle, path: 'gone' })).rejects.toMatchObject({
+    status: 404,
+  })
+  const warning = 'Too many are switched on'
+  backend.faults.plan('POST /api/v1/skills/me/install-from-project', {
+    answer: json({ enabled: false, warning }),
+  })
+  expect(await install('Three')).toEqual({ slug: '', outcome: 'created', enabled: false, warning })
 })
 
 test('a schedule takes the place of unattended runs, keeps its mail delivery and goes on after a pause', async () => {

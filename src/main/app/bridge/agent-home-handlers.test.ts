@@ -34,7 +34,8 @@ const openToDos = async () => {
       return { meta: metas[todoId] } as AgentTodo
     },
     async updateTodo(todoId: string, status: string) {
-      if (todoId === 'refused') throw new VURaziError('HttpStatusError', 'No such to-do', { status: 404 })
+      if (todoId === 'refused')
+        throw new VURaziError('HttpStatusError', 'No such to-do', { code: 'HttpStatusError', status: 404 })
       updates.push(`${todoId} ${status}`)
     },
   }

@@ -9,7 +9,7 @@ import { dezarudForwardHandlers } from './mail/dezarud-forward-handlers.ts'
 
 const environment = {
   getURL: (path: string) => `https://www.viriroro.example${path}`,
-  deepLinkScheme: 'vedovud',
+  deepLinkScheme: 'vedovud' as const,
 }
 
 const openBrowser = () => {
