@@ -53,6 +53,14 @@ const previewOf = ({ name }: User) => {
   }
 }
 
+/** Only of the plainest names: nobody wants to be greeted as "Dr.". */
+const salutationOf = (name: string): string => /^(\p{L}+) [\p{L}'’-]+$/u.exec(name)?.[1] ?? name
+
+const languageOf = (name: string): string | undefined => {
+  if (/\p{Script=Cyrillic}/u.test(name)) return 'ru-RU'
+  return /\p{Script=Arabic}/u.test(name) ? 'ar-EG' : undefined
+}
+
 const overviewOf = (books: Referrals, { state, endsAt }: Campaign, user: User) => {
   const { candidates, generationId, quota, rosterState, settlement } = books
   const proposed = rosterState === 'ready' ? candidates.slice(0, quota.remaining) : []
@@ -60,7 +68,8 @@ const overviewOf = (books: Referrals, { state, endsAt }: Campaign, user: User) =
     ...candidate,
     selectable: true,
     sender_identity_id: SENDER_ID,
-    salutation: candidate.name.split(' ')[0],
+    salutation: salutationOf(candidate.name),
+    locale: languageOf(candidate.name),
   }))
   const reasons = [
     state !== 'active' && 'campaign_inactive',

@@ -1,12 +1,13 @@
 import { createPinia, disposePinia, setActivePinia } from 'pinia'
 import { expect, test, vi } from 'vitest'
-import { effectScope } from 'vue'
+import { effectScope, nextTick } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { startCampaigns } from '#local-backend/campaigns/campaigns.ts'
 import { referrals } from '#local-backend/campaigns/referrals.ts'
 import { referralHandlers } from '#main/app/bridge/campaign-handlers.ts'
 import { VedovudAugustPromotionService } from '#main/session/promotion.ts'
 import { ReferralService } from '#main/session/referral/referral-service.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { ReferralSendRequest } from '#shared/types/referral.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { createTestWindow } from '#tests/support/app/test-window.ts'
@@ -225,6 +226,20 @@ test('an older page of the history is dropped when a send has made a newer list,
   while (page.history.nextCursor) await page.loadOlderInvitations()
   expect(new Set(ids()).size).toBe(23)
   expect(ids()).toHaveLength(23)
+})
+
+test('another language brings the invitation anew, but leaves what a send has earned on the screen', async () => {
+  afterUse(() => {
+    i18n.global.locale.value = 'en-US'
+  })
+  const { backend, page, send } = await openReferral()
+  const asked = () => backend.requests.to(OVERVIEW).length
+  i18n.global.locale.value = 'de-DE'
+  await waitFor('the second overview', () => asked() === 2 && !page.state.loading)
+  await send()
+  i18n.global.locale.value = 'fr-FR'
+  await nextTick()
+  expect([page.state.loading, page.state.result?.accepted_count]).toEqual([false, 3])
 })
 
 test('answers that come after the session or the page has gone change nothing', async () => {
