@@ -101,6 +101,8 @@ export type AiWritePanelMethods = Readonly<{
   forceCommit(): void
   handleEscapeKey(): void
   exportState(): AiWritePanelState
+  /** For keeping the message: a proposal has moved the panel away from the place that it was opened at. */
+  readWithAnchorAtHome<Answer>(read: () => Answer): Answer
   importState(state: AiWritePanelState): void
   /** An accepted proposal was taken back. */
   markV2Undone(interactionId: string): void

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
-import type { AiDraftWriteStart } from '#shared/types/ai-write.ts'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
+import type { AiDraftWriteStart, AiWriteProposalRequest, DraftOperation } from '#shared/types/ai-write.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -48,6 +49,14 @@ const openMessage = async () => {
     answer(html: string) {
       const { reqId = '' } = requests.at(-1) ?? {}
       push('aiDraftWrite', 'onEvent', { reqId, type: 'chunk', data: html })
+      push('aiDraftWrite', 'onEvent', { reqId, type: 'done' })
+    },
+    propose(...operations: DraftOperation[]) {
+      const { reqId = '', body } = requests.at(-1) ?? {}
+      const { editor_revision: base_revision } = body as AiWriteProposalRequest
+      const about = { contract_version: 'ai-write-2', request_id: 'r', summary: 'As you wished' }
+      const mutation = { ...about, base_revision, operations }
+      push('aiDraftWrite', 'onEvent', { reqId, type: 'v2-mutation', mutation })
       push('aiDraftWrite', 'onEvent', { reqId, type: 'done' })
     },
     async show(htmlBody: string, parked?: AiWriteParkedState | null) {
@@ -140,4 +149,49 @@ test.for([
   expect(api().snapshot().body).toBe(body)
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => requests.at(-1)?.body.chat_history.length).toBe(2)
+})
+
+test.for<[name: string, operations: DraftOperation[]]>([
+  ['the text', [{ type: 'insert_at_anchor', target_id: 'caret', html: '<p>Friday?</p>' }]],
+  ['only the subject', [{ type: 'set_subject', subject: 'Friday' }]],
+  [
+    'a text that is the old one, and the subject',
+    [
+      { type: 'insert_at_anchor', target_id: 'caret', html: '' },
+      { type: 'set_subject', subject: 'Friday' },
+    ],
+  ],
+])('a proposal for %s comes back, and the next wish is about the same place', async ([, operations]) => {
+  applyConfirmed({ aiWriteV2Effective: true })
+  onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))
+  const { api, show, propose, requests } = await openMessage()
+  const ask = async (wish: string) => {
+    const count = requests.length
+    await userEvent.fill(prompt, wish)
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => requests.length).toBe(count + 1)
+    const { text_before_cursor: before, ...request } = requests[count]?.body ?? {}
+    return { before, anchors: (request as AiWriteProposalRequest).editor_anchors }
+  }
+  const accept = panel.getByRole('button', { name: 'Accept' })
+  await show(BODY)
+  getSelection()?.collapse(editor.element().querySelector('p'), 1)
+  api().openAiWrite('shortcut')
+  const place = await ask('Offer Friday')
+  expect(place.before).toContain('Hello Ida,')
+  propose(...operations)
+  await expect.element(accept).toBeVisible()
+  const parked = api().captureAiWriteState()
+  // It still shows, should the composer stay.
+  await expect.element(accept).toBeVisible()
+  await show(BODY, parked)
+  await expect.element(panel.getByText('As you wished')).toBeVisible()
+  expect(await ask('Friendlier')).toEqual(place)
+  propose(...operations)
+  await accept.click()
+  await expect.element(panel).not.toBeInTheDocument()
+  const { subject, body } = api().snapshot()
+  expect([subject === 'Friday', body.includes('<p>Friday?</p>')]).toEqual(
+    operations.length === 1 && operations[0]?.type === 'insert_at_anchor' ? [false, true] : [true, false],
+  )
 })

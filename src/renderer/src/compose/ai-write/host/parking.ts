@@ -48,7 +48,7 @@ export const createAiWriteParking = (
       }
       const { savedRange, hasTextSelection, initialMode } = aiSession
       return {
-        editorHtml: editorHtmlWithEmptyAnchor(body),
+        editorHtml: methods.readWithAnchorAtHome(() => editorHtmlWithEmptyAnchor(body)),
         cleanBody: aiSession.serializeBody(),
         scrollTop: bodyArea.value?.scrollTop ?? 0,
         selection: !preview && hasTextSelection && savedRange ? serializeEditorRange(savedRange, body) : null,

@@ -1,10 +1,11 @@
 // Gives the panel's state away while the user reads another message, and takes it back.
 
 import type { AiWritePanelState } from '../panel-state.ts'
+import type { ProposalPreview } from '../proposals/proposal-preview.ts'
 import { findPreviewElement } from '../session/clean-body.ts'
 import type { PanelContext } from './panel-context.ts'
 
-export const createPanelSnapshot = (panel: PanelContext) => {
+export const createPanelSnapshot = (panel: PanelContext, preview: ProposalPreview) => {
   const { inputs, fields } = panel
   return {
     exportState: (): AiWritePanelState =>
@@ -34,7 +35,8 @@ export const createPanelSnapshot = (panel: PanelContext) => {
       const v2PreviewContainers = kept.v2PreviewContainers.filter(
         ({ originalId, generatedId }) => isShown(originalId) && isShown(generatedId),
       )
-      const isProposalWhole = v2PreviewContainers.length > 0 || v2Preview?.applied.changed.body === false
+      // One that changes no text has shown nothing there.
+      const isProposalWhole = v2PreviewContainers.length > 0 || kept.v2PreviewContainers.length === 0
       const isProposalLost = v2Preview !== null && !isProposalWhole
       const hasOriginal = isShown(originalContainerId)
       fields.abortController?.abort()
@@ -50,6 +52,7 @@ export const createPanelSnapshot = (panel: PanelContext) => {
         v2Preview: isProposalWhole ? v2Preview : null,
         v2DiffSimplified: isProposalWhole && v2Preview?.simplifiedDiff === true,
       } satisfies Partial<typeof fields>)
+      if (v2PreviewContainers.length > 0) preview.liftAnchor()
       if (isProposalLost) panel.setV2InteractionStatus(v2Preview.interactionId, 'discarded')
       void panel.focusPrompt()
     },

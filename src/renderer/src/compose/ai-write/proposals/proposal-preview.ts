@@ -6,7 +6,12 @@ import type { DraftMutation, DraftOperation, EditorSnapshot } from '#shared/type
 import { renewImages } from '../../pictures/renew-images.ts'
 import { createFrameWriter } from '../panel/frame-writer.ts'
 import type { PanelContext } from '../panel/panel-context.ts'
-import type { AiWritePreviewPair, AiWriteV2Preview, AppliedDraft } from '../panel-state.ts'
+import type {
+  AiWritePanelFields,
+  AiWritePreviewPair,
+  AiWriteV2Preview,
+  AppliedDraft,
+} from '../panel-state.ts'
 import { findPreviewElement } from '../session/clean-body.ts'
 import { type AiWritePreviewRegion, resolvePreviewRegions } from '../session/preview-regions.ts'
 import { scrubAnswer } from '../session/scrub-answer.ts'
@@ -14,11 +19,13 @@ import { applyMutation } from './apply-mutation.ts'
 import { BODY_TARGET_ID, DESKTOP_CAPABILITIES } from './contract.ts'
 import { buildAiWriteDiff } from './diff.ts'
 import { buildEditorSnapshot } from './editor-snapshot.ts'
+import { rebaseProposal } from './rebase-proposal.ts'
 
 export type ProposalPreview = ReturnType<typeof createProposalPreview>
 
 type Operations = readonly DraftOperation[]
 type Boundaries = Pick<Range, 'startContainer' | 'startOffset' | 'endContainer' | 'endOffset'>
+type AnchorHome = NonNullable<AiWritePanelFields['v2AnchorHome']>
 type KnownSelection = Readonly<{ range: Range; home: Boundaries }>
 
 export const createProposalPreview = (panel: PanelContext) => {
@@ -40,13 +47,30 @@ export const createProposalPreview = (panel: PanelContext) => {
     const { anchorEl } = session
     if (!anchorEl || !editor.contains(anchorEl) || !editor.contains(parent)) return
     parent.moveBefore(anchorEl, next?.parentNode === parent ? next : null)
-    anchorEl.scrollIntoView({ block: 'nearest' })
+  }
+  const showAnchor = (): void => session.anchorEl?.scrollIntoView({ block: 'nearest' })
+
+  /** Above the changes. What it stood in may be hidden by them. */
+  const liftAnchor = (): void => {
+    const { anchorEl } = session
+    if (!anchorEl?.parentElement) return
+    fields.v2AnchorHome = { parent: anchorEl.parentElement, nextSibling: anchorEl.nextSibling }
+    moveAnchor(editor, editor.firstChild)
+    showAnchor()
+  }
+
+  /** What follows there can be hidden in a container now, or have left it. */
+  const moveAnchorTo = ({ parent, nextSibling }: AnchorHome): void => {
+    const isThere = nextSibling !== null && editor.contains(nextSibling)
+    moveAnchor((isThere && nextSibling.parentElement) || parent, nextSibling)
   }
 
   const restoreAnchorHome = (): void => {
     const home = fields.v2AnchorHome
     fields.v2AnchorHome = null
-    if (home) moveAnchor(home.parent, home.nextSibling)
+    if (!home) return
+    moveAnchorTo(home)
+    showAnchor()
   }
 
   const restoreSelection = (): void => {
@@ -92,8 +116,7 @@ export const createProposalPreview = (panel: PanelContext) => {
       const { startContainer, startOffset, endContainer, endOffset } = savedRange
       selection = { range: savedRange, home: { startContainer, startOffset, endContainer, endOffset } }
     }
-    fields.v2AnchorHome = { parent: anchorEl.parentElement, nextSibling: anchorEl.nextSibling }
-    moveAnchor(editor, editor.firstChild)
+    liftAnchor()
     const stamp = Date.now()
     const pairs = resolvePreviewRegions(editor, base, applied, anchorEl).flatMap((region, index) => {
       if (!region.changed) return []
@@ -150,6 +173,19 @@ export const createProposalPreview = (panel: PanelContext) => {
     show,
     revert,
     restoreAnchorHome,
+    liftAnchor,
+
+    /** Reads the editor with the panel at its own place. Nothing is drawn in between. */
+    readWithAnchorAtHome<Answer>(read: () => Answer): Answer {
+      const home = fields.v2AnchorHome
+      if (!home) return read()
+      moveAnchorTo(home)
+      try {
+        return read()
+      } finally {
+        moveAnchor(editor, editor.firstChild)
+      }
+    },
 
     /** A function that shows what is there of the next proposal. It keeps nothing of it. */
     createLivePreview(base: EditorSnapshot): (mutation: DraftMutation | null) => void {
@@ -204,15 +240,18 @@ export const createProposalPreview = (panel: PanelContext) => {
       const { applied, before, interactionId } = proposal
       const bodyHtml = session.serializeBody()
       const isOvertaken = panel.findGenerated() !== null || fields.hasEnvelopeOnlyResult
-      if (isOvertaken || (applied.changed.body && bodyHtml !== before.bodyHtml)) {
+      const { snapshot: known } = buildEditorSnapshot({ ...before, textBeforeCursor: null })
+      const { snapshot } = buildEditorSnapshot({ ...before, bodyHtml, textBeforeCursor: null })
+      const current = isOvertaken ? null : rebaseProposal(applied, known, snapshot)
+      if (!current) {
         forgetProposal(proposal)
         return
       }
-      const { snapshot } = buildEditorSnapshot({ ...before, bodyHtml, textBeforeCursor: null })
+      fields.v2Preview = { ...proposal, applied: current, before: { ...before, bodyHtml } }
       const answer = fields.v2InteractionHistory.findLast(
         entry => entry.role === 'assistant' && entry.metadata.interaction_id === interactionId,
       )
-      show(applied, snapshot, answer?.role === 'assistant' ? answer.metadata.proposal.operations : [])
+      show(current, snapshot, answer?.role === 'assistant' ? answer.metadata.proposal.operations : [])
     },
   }
 }

@@ -190,6 +190,9 @@ test('a proposal that waits outlives a question, a refusal and a stop, and gives
   propose({ type: 'replace_body', target_id: 'text', html: '<p>Short</p>' })
   await expect.element(page.getByText('Short', { exact: true })).toBeVisible()
 
+  // Beside it the user can go on.
+  editor.lastElementChild?.append('!')
+  const body = BODY.replace('book', 'book!')
   await ask('And friendlier')
   expect(request()).toMatchObject({
     editor_segments: [{ html: TEXT }, {}, {}, {}],
@@ -219,10 +222,41 @@ test('a proposal that waits outlives a question, a refusal and a stop, and gives
   await ask('Still')
   propose({ type: 'replace_body', target_id: 'text', html: '<p>Dear</p>' })
   await expect.element(page.getByText('Dear')).toBeVisible()
-  expect(session.serializeBody()).toBe(BODY)
+  expect(session.serializeBody()).toBe(body)
   await button('Accept').click()
-  expect(editor.innerHTML).toBe(`<p>Dear</p>${SIGNATURE}${QUOTE}${BELOW}`)
+  expect(editor.innerHTML).toBe(`<p>Dear</p>${SIGNATURE}${QUOTE}${BELOW.replace('book', 'book!')}`)
 })
+
+const PICTURE = '<img src="data:," class="vdv-inline-image is-uploading" data-pending-id="pending-1">'
+
+test.for<[name: string, change: (editor: Element) => void, stays: boolean]>([
+  ['writes below it', editor => editor.lastElementChild?.append('!'), true],
+  [
+    'gets a picture uploaded in it',
+    editor => editor.querySelector('img')?.removeAttribute('data-pending-id'),
+    true,
+  ],
+  ['writes into it', editor => editor.querySelector(':scope > p')?.append('!'), false],
+  ['deletes what stood below it', editor => editor.lastElementChild?.remove(), false],
+])(
+  'a proposal outlives a refused one, as long as nobody has changed its own part: the user %s',
+  async ([, change, stays]) => {
+    const { ask, propose, editor, session } = await openPanel(BODY.replace('soon', PICTURE))
+    await ask('Shorter')
+    propose({ type: 'replace_body', target_id: 'text', html: '<p>Short</p>' })
+    await expect.element(button('Accept')).toBeVisible()
+    await ask('Friendlier')
+    change(editor)
+    const body = session.serializeBody()
+    propose({ type: 'set_subject', subject: 'Friends' })
+    await expect.element(page.getByRole('alert')).toMatchTextContent('has changed in the meantime')
+    expect(session.serializeBody()).toBe(body)
+    expect(button('Accept').elements()).toHaveLength(stays ? 1 : 0)
+    if (!stays) return
+    await button('Accept').click()
+    expect(editor.innerHTML).toBe(`<p>Short</p>${body.slice(body.indexOf(SIGNATURE))}`)
+  },
+)
 
 test('beside a proposal the user can go on, and loses neither words nor pictures', async () => {
   const picture =

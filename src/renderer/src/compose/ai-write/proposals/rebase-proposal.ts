@@ -1,0 +1,23 @@
+import type { EditorSnapshot } from '#shared/types/ai-write.ts'
+import { withoutImageMarks } from '../../pictures/renew-images.ts'
+import type { AppliedDraft } from '../panel-state.ts'
+
+/** The proposal for the draft as it is now. Null where the user has changed the same part as the proposal. */
+export const rebaseProposal = (
+  applied: AppliedDraft,
+  before: EditorSnapshot,
+  now: EditorSnapshot,
+): AppliedDraft | null => {
+  if (now.bodyHtml === before.bodyHtml) return applied
+  const proposed = new Map(applied.segments.map(({ id, html }) => [id, html]))
+  const current = new Map(now.segments.map(({ id, html }) => [id, html]))
+  if (now.segments.length !== before.segments.length) return null
+  for (const { id, html } of before.segments) {
+    const latest = current.get(id)
+    if (latest === undefined) return null
+    if (proposed.get(id) === html) proposed.set(id, latest)
+    else if (withoutImageMarks(latest) !== withoutImageMarks(html)) return null
+  }
+  const segments = applied.segments.map(segment => ({ ...segment, html: proposed.get(segment.id) ?? '' }))
+  return { ...applied, segments, bodyHtml: segments.map(({ html }) => html).join('') }
+}
