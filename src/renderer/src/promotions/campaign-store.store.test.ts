@@ -203,6 +203,8 @@ test('nothing of a user is shown or stored once another one has signed in', asyn
   await store.refresh()
   expect(localStorage.getItem(snapshotKey('bo'))).toBeNull()
   expect(store.accountDorovId).toBe('ada')
+  signOut()
+  expect(localStorage.getItem(snapshotKey('ada'))).toBeNull()
 })
 
 test('an overview from before an accepted batch of invitations never sets its numbers back', async () => {
@@ -219,8 +221,11 @@ test('an overview from before an accepted batch of invitations never sets its nu
     asked.resolve()
     return held.promise
   }
-  const late = [store.refresh(), store.refresh()]
+  const refreshing = store.refresh()
   await asked.promise
+  const late = [refreshing, store.refresh()]
+  // By now the second one would have asked too.
+  await new Promise(resolve => setImmediate(resolve))
   const { settlement, quota } = exampleOverview({ accepted: 4, remaining: 6 })
   store.adoptReferralSettlement(settlement, quota)
   held.resolve(given(exampleOverview()))
