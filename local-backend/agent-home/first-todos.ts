@@ -25,7 +25,7 @@ const todoOfNewest = (mailbox: Mailbox): readonly SuggestedTodo[] => {
 }
 
 const todoOfPlan = (all: readonly Mailbox[], planned: SampleTodo): readonly SuggestedTodo[] => {
-  const { mail, category, subcategory, text, isDone, rule, skills = [] } = planned
+  const { mail, category, subcategory, text, isDone, rule, skills = [], secondOpinion } = planned
   const mailbox = all.find(({ provider }) => provider === mail.provider)
   const message = mailbox?.messages.find(
     ({ subject, from }) => subject.endsWith(mail.subject) && from.address !== mailbox.owner.address,
@@ -39,6 +39,12 @@ const todoOfPlan = (all: readonly Mailbox[], planned: SampleTodo): readonly Sugg
     recommended_skills: skills.map(({ slug, displayName }) => ({ slug, display_name: displayName })),
     matched_rules: rule ? [{ ...rule, origin: 'auto', source_kind: 'user_rule' }] : [],
     brief: briefOf(planned),
+    ...(secondOpinion && {
+      zara_category_id: secondOpinion.id,
+      zara_category_name: secondOpinion.name,
+      zara_confidence: secondOpinion.confidence,
+      zara_agreement: secondOpinion.id === category,
+    }),
   }
   return [todoOfMail(mailbox, message, details)]
 }

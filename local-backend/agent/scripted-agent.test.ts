@@ -170,8 +170,11 @@ test('a new sandbox can boot slowly, drain and fall silent', async () => {
   expect(hidden.frames.some(({ type }) => type === 'sys.ready')).toBe(false)
   boot.resolve()
   await hidden.next('sys.ready')
+  const isListed = () => agent.projects.list().some(({ id }) => id === minted)
+  expect(isListed()).toBe(false)
   const app = await attach({ project_id: minted })
   await app.next('sys.ready')
+  expect(isListed()).toBe(true)
 
   const closed = app.closed()
   agent.find(String(minted))?.drain()

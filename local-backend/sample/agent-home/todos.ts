@@ -31,6 +31,8 @@ export type SampleTodo = Readonly<{
   skills?: readonly Readonly<{ slug: string; displayName: string }>[]
   /** The rule of the user that this message has met. */
   rule?: Readonly<{ slug: string; name: string }>
+  /** What another judge makes of it. */
+  secondOpinion?: Readonly<{ id: string; name: string; confidence: number }>
   isDone?: boolean
 }>
 
@@ -118,6 +120,7 @@ export const SAMPLE_TODOS: readonly SampleTodo[] = [
     mail: { provider: 'outlook', subject: 'Soil report for Mill Lane' },
     category: 'site',
     text: 'Pass the soil report for Mill Lane on to the client',
+    secondOpinion: { id: 'clients', name: 'Clients', confidence: 0.62 },
     intro: 'Short piles will do, which saves the client a good deal.',
     actions: [
       { label: 'Forward', prompt: `Files: write a note for ${GRACE.name}.`, quick: 'forward' },
@@ -150,6 +153,7 @@ export const SAMPLE_TODOS: readonly SampleTodo[] = [
     text: 'Invoice 2041 is paid: €4,860.00',
     intro: 'Lumen & Sons has paid. The money arrives within two working days.',
     rule: { slug: 'invoices', name: 'Invoices' },
+    secondOpinion: { id: 'cleanup', name: 'Clean up', confidence: 0.91 },
     actions: [ARCHIVE],
   },
   {
