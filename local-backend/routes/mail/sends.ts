@@ -1,7 +1,8 @@
 import { z } from 'zod'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { ok, refusal } from '../../answers.ts'
-import { inMailbox, isOnMailServer, OfMailbox } from '../../mail/asked-mailbox.ts'
+import { inMailbox, OfMailbox } from '../../mail/asked-mailbox.ts'
+import { imapAccounts } from '../../mail/imap/imap-accounts.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { deliverSent } from '../../mail/sending/delivery.ts'
 import { findDraft, isDraft } from '../../mail/sending/drafts.ts'
@@ -16,6 +17,7 @@ import {
   WrittenBody,
 } from '../../mail/sending/outgoing.ts'
 import { outlookSends, submitOutlookDraft } from '../../mail/sending/outlook-sends.ts'
+import { sendBySmtp } from '../../mail/sending/smtp-send-now.ts'
 import { userRoute } from '../../router.ts'
 import type { SampleMessage } from '../../sample/records.ts'
 import { keptRecords } from '../../store/kept.ts'
@@ -61,7 +63,10 @@ export default [
     'POST /api/vu-zodar/emails/send',
     (request, store) => {
       const asked = request.readBody(Outgoing)
-      if (isOnMailServer(store, asked))
+      const imapAccount = store.of(imapAccounts).find(asked.account_id ?? '')
+      // Only what the agent has written comes with a key: all other mail the application sends itself.
+      if (imapAccount && request.headers['idempotency-key']) return sendBySmtp(store, imapAccount, asked)
+      if (imapAccount)
         return refusal(503, 'provider_unavailable', 'Only the application itself sends from this mailbox', {
           retry_with_same_key: true,
         })

@@ -10,6 +10,7 @@ import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
 import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
 import { openSending, type Sending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import { agentSendHandler } from './agent-send-handler.ts'
 
 const UNCERTAIN = 'The delivery result is uncertain. Check Sent before trying again.'
@@ -77,6 +78,28 @@ test('a message from an IMAP mailbox takes the place of its draft, under the id 
     ['Final'],
     [],
   ])
+})
+
+test('a message from an IMAP mailbox leaves through its own server, and is filed there once', async () => {
+  const world = addAgent(await openSending('imap'))
+  const { messageId } = await dataOf(world.send({ bcc: ['cy@mail.example'] }))
+  expect([world.delivered(), world.smtp?.mails[0]?.content.includes(messageId ?? '-')]).toEqual([
+    ['Final'],
+    true,
+  ])
+  await waitFor("the server's copy in the place of our own", async () => {
+    await world.sync('sent')
+    const [copy, ...others] = await world.list('sent')
+    return others.length === 0 && copy?.subject === 'Final' && copy.id !== messageId
+  })
+
+  world.smtp?.fail('message', { reply: '550 No' }, 1)
+  expect(await world.send({})).toMatchObject({ success: false, error: { code: 'provider_rejected' } })
+  expect(world.delivered()).toEqual(['Final'])
+  // The server has taken it, and nobody hears of that.
+  world.smtp?.fail('receipt', 'drop', 1)
+  expect(await world.send({})).toMatchObject({ success: false, error: { message: UNCERTAIN } })
+  expect(world.delivered()).toEqual(['Final', 'Final'])
 })
 
 test.for([

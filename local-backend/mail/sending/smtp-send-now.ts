@@ -1,0 +1,53 @@
+// A message of the agent from a mailbox on a real mail server. The application asks once and never repeats the request,
+// so the answer says whether the message may have left.
+
+import { messageOf } from '#shared/outside-values.ts'
+import { type Answer, ok, refusal } from '../../answers.ts'
+import type { UserStore } from '../../store/user-store.ts'
+import { accountTroubles, assertProviderAdmits } from '../accounts.ts'
+import { deleteStoredFile } from '../files.ts'
+import { type ImapAccount, imapAccounts } from '../imap/imap-accounts.ts'
+import { finalRefusal, type Outgoing } from './outgoing.ts'
+import { planSmtpSend } from './smtp-plan.ts'
+
+export const sendBySmtp = async (
+  store: UserStore,
+  account: ImapAccount,
+  asked: Outgoing,
+): Promise<Answer> => {
+  const { accountId } = account
+  const password = store.of(imapAccounts).passwordOf(accountId)
+  assertProviderAdmits(store, accountId)
+  // The keychain is locked.
+  if (!password) return unavailable()
+  const login = { ...account, password }
+  const { messageId, message, copiedFileIds = [] } = await planSmtpSend(store, account, asked)
+  const { composeScheduled, deliverBySmtp, fileSentCopy } = await import('./smtp-delivery.ts')
+  try {
+    const { attachments } = message
+    const composed = await composeScheduled(store, account, { asked, messageId, attachments })
+    const delivery = await deliverBySmtp(login, composed)
+    switch (delivery.kind) {
+      case 'out of reach':
+        return unavailable()
+      case 'refused login':
+        // The application then asks the user.
+        store.of(accountTroubles).set(accountId, { needsReauth: true })
+        assertProviderAdmits(store, accountId)
+        return unavailable()
+      case 'refused':
+        throw finalRefusal('provider_rejected', `The mail server has refused it: ${delivery.reason}`)
+      case 'unknown':
+        return ok({ sent: 'unknown' })
+    }
+    // The message has left, whatever becomes of its copy.
+    await fileSentCopy(login, composed.raw, messageId).catch(error =>
+      console.warn(`[Local backend] A sent message is not filed: ${messageOf(error)}`),
+    )
+    return ok({ sent: delivery.kind === 'taken' ? true : 'unknown', platform: 'imap', message_id: messageId })
+  } finally {
+    for (const fileId of copiedFileIds) await deleteStoredFile(store, fileId)
+  }
+}
+
+const unavailable = (): Answer => refusal(503, 'provider_unavailable', 'The mail server cannot be reached')
