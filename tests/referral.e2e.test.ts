@@ -34,7 +34,7 @@ test('the campaign leads to 250 people, who get one invitation each although the
   await page().getByText('Send them again: nobody gets two.').waitFor()
   expect(books.invited).toHaveLength(200)
 
-  await button('Invite 250 people').click()
+  await button('Send again').click()
   await page().getByRole('heading', { name: 'Your invitations are out' }).waitFor()
   expect(await findAccessibilityFaults(page())).toEqual([])
   const batches = backend.requests.to(SEND).map(request => request.json() as ReferralSendRequest)
