@@ -1,14 +1,16 @@
 import { expect, test } from 'vitest'
 import { startBackend } from '#tests/support/local-backend.ts'
+import type { SampleOptions } from '../sample/sample-data.ts'
 import { sessions } from '../sessions.ts'
 import { projectFiles } from './project-files.ts'
+import type { StoredMessage } from './project-records.ts'
 import { scriptedAgent } from './scripted-agent.ts'
 import { signedFiles } from './signed-files.ts'
 
 type Answer = Readonly<{ status: number; data: Readonly<Record<string, unknown>> }>
 
-const openProjects = async () => {
-  const { origins, store } = await startBackend({ messagesPerMailbox: 0 })
+const openProjects = async (sample: SampleOptions = {}) => {
+  const { origins, store } = await startBackend({ messagesPerMailbox: 0, ...sample })
   const { projects } = store.of(scriptedAgent)
   const headers = { cookie: `session_id=${store.of(sessions).open()}` }
   const get = async (path: string) =>
@@ -62,4 +64,27 @@ test('a file is read by its signed address alone, for a while', async () => {
   store.of(signedFiles).expire()
   expect((await fetch(address)).status).toBe(403)
   expect((await fetch((await roster()).files[0].download_url)).status).toBe(200)
+})
+
+test("a long conversation of the sample leads back to its beginning, and a colleague's stays theirs", async () => {
+  const { get, update, list } = await openProjects({ isLifelike: true })
+  const { data: project } = await get('/api/project?id=sample-boathouse')
+  const beginningOf = ({ messages }: Record<string, unknown>) => (messages as StoredMessage[])[0]
+  let first = beginningOf(project.session_state as Record<string, unknown>)
+  const visited: unknown[] = [project.current_chat_session_id]
+  while (first?.compact_chat_session_id) {
+    const id = first.compact_chat_session_id
+    visited.push(id)
+    const { data } = await get(
+      `/api/agent/get_chat_session?project_id=sample-boathouse&chat_session_id=${id}`,
+    )
+    first = beginningOf(data)
+  }
+  expect(first?.role).toBe('user')
+  expect(project.chat_session_history).toEqual(visited.map(id => ({ id })))
+
+  const foreign = 'sample-harbour-club'
+  expect(await update({ id: foreign, name: 'Mine' })).toMatchObject({ status: -13 })
+  expect(await get(`/api/project/delete?project_id=${foreign}`)).toMatchObject({ status: -13 })
+  expect((await list()).find(({ id }) => id === foreign)?.is_delete).toBe(false)
 })
