@@ -49,7 +49,8 @@ test('to-dos wait while nobody looks, follow their mail, and are there without n
     login.signal('/org/freedesktop/login1', 'org.freedesktop.login1.Manager', 'PrepareForSleep', ['b', isOn])
   const minimize = (isOn: boolean) =>
     isOn ? app.page().evaluate(() => vedovudBridge.window.minimize()) : screen.clickNotification({})
-  for (const pause of [minimize, lock, sleep]) {
+  const pauses: readonly ((isOn: boolean) => unknown)[] = [minimize, lock, sleep]
+  for (const pause of pauses) {
     await waitFor('the server to hold a wait', () => todos.waits === 1)
     await pause(true)
     await waitFor('the server to hold nothing', () => todos.waits === 0)

@@ -48,6 +48,11 @@ export class FeedLoop {
     this.#isSuperseded = true
   }
 
+  /** It was asked to, and has not done it yet. */
+  get isFetchingAll(): boolean {
+    return this.#options.fetchesAll && this.#cursor === ''
+  }
+
   async run(): Promise<void> {
     await this.#takeUpCached()
     let errorWaitMs = ERROR_WAIT_MS.first

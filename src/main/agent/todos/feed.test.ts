@@ -106,6 +106,20 @@ test('a refusal stops the feed until the home is opened again', async () => {
   await untilWaiting()
 })
 
+test('a home that is closed too early fetches all to-dos when it opens again', async () => {
+  const { home, backend, untilWaiting } = await openTodoFeed()
+  home.openTodos(1)
+  await untilWaiting()
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(TODOS, { heldUntil: held.promise })
+  home.refreshTodosNow()
+  await backend.requests.waitFor(TODOS, 2)
+  home.closeTodos()
+  held.resolve()
+  home.openTodos(2)
+  await backend.requests.waitFor(TODOS, 3)
+})
+
 test('what was asked for one user never reaches the to-dos of another', async () => {
   const { home, backend, untilWaiting } = await openTodoFeed()
   home.openTodos(1)

@@ -19,7 +19,7 @@ export class TodoFeed {
   #refreshState: TodoRefreshState = 'loading'
   /** The server has let the user have no to-dos. Only who opens the home asks again. */
   #isRefused = false
-  /** The next loop does. */
+  /** The next loop begins with all to-dos: the cached ones may be wrong. */
   #fetchesAll = false
   #live: Readonly<{ loop: FeedLoop; connection: AbortController }> | undefined
   #loops = 0
@@ -49,8 +49,8 @@ export class TodoFeed {
 
   /** Somebody else has signed in. */
   followUser(): void {
-    this.#fetchesAll = false
     this.#stop('user_rebind')
+    this.#fetchesAll = false
     this.#start('user_rebind')
   }
 
@@ -134,6 +134,7 @@ export class TodoFeed {
     if (!this.#live) return
     log.info(`todos poll stop reason:${reason}`)
     this.#live.connection.abort()
+    this.#fetchesAll ||= this.#live.loop.isFetchingAll
     this.#live = undefined
   }
 
