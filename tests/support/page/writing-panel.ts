@@ -41,6 +41,7 @@ export const openWritingPanel = async ({
   const cancelled: string[] = []
   const asked: ReplySuggestionRequest[] = []
   const tracked: string[] = []
+  const dictations: string[] = []
   const start: { answer: IpcResult<true> } = { answer: { success: true, data: true } }
   const { push } = openPageBridge({
     agentLanguage: { get: () => ({ agentLanguage: 'de-DE', source: 'agent_i18n_set' }) },
@@ -64,6 +65,13 @@ export const openWritingPanel = async ({
         tracked.push(name)
         return { success: true, data: true }
       },
+    },
+    voice: {
+      start({ sessionId }) {
+        dictations.push(sessionId)
+        return { success: true, data: true }
+      },
+      stop: () => ({ success: true, data: true }),
     },
     log: { forward: () => ({ success: true, data: true }) },
   })
@@ -111,6 +119,11 @@ export const openWritingPanel = async ({
     inputs,
     start,
     prompt,
+    /** What the dictation service understands. The microphone itself hears nothing. */
+    async hear(text: string) {
+      await expect.poll(() => dictations.length).toBeGreaterThan(0)
+      push('voice', 'onEvent', { sessionId: dictations.at(-1) ?? '', type: 'transcription_delta', text })
+    },
     async ask(wish: string) {
       const count = requests.length
       await userEvent.fill(prompt, wish)

@@ -14,7 +14,7 @@ import type { Core } from './core.ts'
 
 /** What the assistant does with mail. */
 export const createAi = (
-  { auth, config, environment, sendToAllWindows }: Core,
+  { appWindows, auth, config, environment, sendToAllWindows }: Core,
   { mailService }: Pick<MailServices, 'mailService'>,
 ) => {
   const backend = { auth, environment }
@@ -45,6 +45,8 @@ export const createAi = (
     ...backend,
     readClientId: () => config.clientId,
   })
+  // The microphone has gone with it.
+  appWindows.events.on('mainPageGone', () => voice.cancelAll())
   return {
     services: {
       mailTranslation,

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import {
   PANEL_BODY as BODY,
@@ -248,6 +248,20 @@ test('the field grows with the wish, up to six lines', async () => {
     heights.push(prompt.element().clientHeight)
   }
   expect(heights).toEqual([34, 48, 144])
+})
+
+test('what was spoken follows what was typed, and a wish that is sent takes along what was understood', async () => {
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
+  onTestFinished(() => void vi.restoreAllMocks())
+  const { prompt, hear, requests } = await openPanel()
+  await userEvent.fill(prompt, 'Decline ')
+  await button('Dictate').click()
+  await hear('but thank them ')
+  await expect.element(page.getByText('but thank them')).toBeVisible()
+  await prompt.click()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => requests[0]?.body.user_prompt).toBe('Decline but thank them')
+  await expect.element(button('Dictate')).toHaveAttribute('aria-pressed', 'false')
 })
 
 test('a panel that was left comes back with its text and its conversation', async () => {
