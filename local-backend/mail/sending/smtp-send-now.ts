@@ -39,12 +39,14 @@ export const sendBySmtp = async (
         throw finalRefusal('provider_rejected', `The mail server has refused it: ${delivery.reason}`)
       case 'unknown':
         return ok({ sent: 'unknown' })
+      case 'taken':
+      case 'taken for some':
+        // The message has left, whatever becomes of its copy.
+        await fileSentCopy(login, composed.raw, messageId).catch(error =>
+          console.warn(`[Local backend] A sent message is not filed: ${messageOf(error)}`),
+        )
+        return ok({ sent: delivery.kind === 'taken' || 'unknown', platform: 'imap', message_id: messageId })
     }
-    // The message has left, whatever becomes of its copy.
-    await fileSentCopy(login, composed.raw, messageId).catch(error =>
-      console.warn(`[Local backend] A sent message is not filed: ${messageOf(error)}`),
-    )
-    return ok({ sent: delivery.kind === 'taken' ? true : 'unknown', platform: 'imap', message_id: messageId })
   } finally {
     for (const fileId of copiedFileIds) await deleteStoredFile(store, fileId)
   }
