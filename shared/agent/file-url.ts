@@ -21,6 +21,7 @@ export type QevServeRequest = Readonly<{
 export type PagedAssetRequest = Readonly<{ filename: string; rev: string; apiPath: string }>
 
 export const QEV_SERVE_BASE = '/api/agent_sandbox/serve'
+export const PAGED_ASSETS_PREFIX = '/static/paged/'
 
 const FILE_HOST = 'file'
 const WIDGET_HOST = 'widget'
@@ -31,7 +32,6 @@ const QEV_SERVE_HOSTS: ReadonlyMap<string, QevServeRoute> = new Map([
 /** Each route serves only what lies in such a folder. */
 const FOLDER_ENDINGS: Readonly<Record<QevServeRoute, string>> = { slide_serve: '.slides', doc_serve: '.doc' }
 
-const PAGED_ASSETS_PREFIX = '/static/paged/'
 /** What the pages of all decks and documents load. */
 const PAGED_ASSETS: ReadonlySet<string> = new Set(['paged.css', 'paged.js', 'deck.css', 'deck.js'])
 

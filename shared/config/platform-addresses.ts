@@ -2,6 +2,9 @@
 
 export const PLATFORM_DOMAINS: readonly string[] = ['viriroro.example', 'viriroro-enterprise.example']
 
+/** Where files lie that can be read by whoever has their signed address. */
+export const STORAGE_HOSTS: readonly string[] = ['*.blob.core.windows.net']
+
 const FILE_PATH = '/api/files/'
 
 /** `localOrigins` are those of the local backend, in a run that uses it. */
@@ -12,6 +15,15 @@ export const isTrustedFileWrapperUrl = (
   const url = URL.parse(address?.trim() ?? '')
   if (!url || !['https:', 'http:'].includes(url.protocol) || !url.pathname.startsWith(FILE_PATH)) return false
   return localOrigins.includes(url.origin) || isPlatformHost(url.hostname)
+}
+
+/** `hosts` are names, or "*." and the end of one. */
+export const isStorageUrl = (address: string, hosts = STORAGE_HOSTS): boolean => {
+  const { protocol, hostname } = URL.parse(address) ?? {}
+  return (
+    protocol === 'https:' &&
+    hosts.some(host => (host.startsWith('*.') ? hostname?.endsWith(host.slice(1)) : hostname === host))
+  )
 }
 
 const isPlatformHost = (host: string): boolean =>

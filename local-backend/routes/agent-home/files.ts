@@ -1,9 +1,14 @@
 import { z } from 'zod'
+import { isRouteScopedPath } from '#shared/agent/file-url.ts'
 import { agentRoute } from '../../agent/agent-route.ts'
 import { kindOf, nameOf } from '../../agent/delivery.ts'
 import { projectFiles } from '../../agent/project-files.ts'
 import { signedFiles } from '../../agent/signed-files.ts'
 import { json, ok, refusal } from '../../answers.ts'
+
+/** The pages of a deck or document are no files of their own. */
+const isServedPage = (path: string): boolean =>
+  isRouteScopedPath('slide_serve', path) || isRouteScopedPath('doc_serve', path)
 
 const SLIDE_SIZE = { width: 1280, height: 720 }
 
@@ -14,7 +19,7 @@ export default [
     const delivered = store
       .of(projectFiles)
       .all(projectId)
-      .filter(({ slide }) => !slide)
+      .filter(({ path }) => !isServedPage(path))
     return json({
       files: delivered.map(file => ({
         name: nameOf(file.path),

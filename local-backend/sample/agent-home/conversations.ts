@@ -4,6 +4,7 @@ import type { Delivery } from '../../agent/delivery.ts'
 import type { AgentProject } from '../../agent/project-records.ts'
 import { GRACE, TOM } from '../recent/people.ts'
 import { attachedFile, readSampleFile } from '../sample-files.ts'
+import { bridgeHandbook } from './bridge-handbook.ts'
 import { reviewSlides } from './review-slides.ts'
 
 export type SampleConversation = Pick<
@@ -38,8 +39,8 @@ export const SAMPLE_CONVERSATIONS: readonly SampleConversation[] = [
     isPinned: true,
     sharing: { isPrivate: true, readPermissions: [TOM.address], writePermissions: [GRACE.address] },
     said: [
-      'Make three slides for the design review: railing, lighting, and the ramp.',
-      'They are ready, in the order of the invitation.',
+      'Make a few slides for the design review: railing, lighting, and the ramp.',
+      'Five are ready: the three questions in the order of the invitation, a title, and a picture at the end.',
     ],
     files: reviewSlides(),
   },
@@ -70,7 +71,7 @@ export const SAMPLE_CONVERSATIONS: readonly SampleConversation[] = [
     daysAgo: 3.1,
     said: [
       'Put the papers about the care of the canal footbridge together for the harbour office.',
-      'Three files are ready: the care, the drawings, and when the lamps go on.',
+      'Three files are ready: the care, the drawings, and when the lamps go on. The handbook for the office has three pages to print.',
     ],
     files: [
       {
@@ -88,6 +89,7 @@ export const SAMPLE_CONVERSATIONS: readonly SampleConversation[] = [
         description: 'When each lamp goes on',
         content: readSampleFile('lamps.json').toString(),
       },
+      bridgeHandbook(),
     ],
   },
   {

@@ -118,7 +118,8 @@ export class MainApp {
       ...diagnostics.services,
       ...updates.services,
     })
-    core.appWindows.startRuntime({ calls, schemes: mail.schemes }, mail.drainDraftWrites)
+    const schemes = { ...mail.schemes, ...agent.schemes }
+    core.appWindows.startRuntime({ calls, schemes }, mail.drainDraftWrites)
     core.auth.on('Login', (signedIn, meta) => void this.#open(signedIn, meta?.restoredFromDisk === true))
     core.auth.on('Logout', ({ userId }) => this.#signOut(userId))
   }

@@ -45,8 +45,8 @@ const answerOwnAddress = async (
 
 const completePageHeaders = (given: ContentAnswer['headers'], address: string): Record<string, string> => {
   const headers = new Headers(given)
-  // No handler may allow the browser to store its answer.
-  headers.delete('Cache-Control')
+  // The browser may store what is the same for everybody, and nothing of the user.
+  if (!headers.get('Cache-Control')?.startsWith('public')) headers.delete('Cache-Control')
   headers.set('Access-Control-Allow-Origin', UI_ORIGIN)
   headers.set('Access-Control-Expose-Headers', '*')
   // The browser would take 'self' for the loopback server.

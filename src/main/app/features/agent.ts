@@ -1,3 +1,4 @@
+import { installAgentFileProxyHandler } from '#main/agent/files/file-scheme.ts'
 import { createNativeAgentHomeService, type NativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import { readQevHeartbeatStats } from '#main/agent/sandbox/frame-counters.ts'
 import { QevPrewarmService } from '#main/agent/sandbox/prewarmed-slot.ts'
@@ -54,6 +55,7 @@ export const createAgent = (
   const endAll = { name: 'agent', run: () => nativeAgentService.cancelAll() }
   return {
     services: { nativeAgentService, nativeAgentHomeService },
+    schemes: installAgentFileProxyHandler({ auth, environment }),
     gauges: readQevHeartbeatStats,
     mailboxOpened: [{ name: 'past conversations', run: readRecents }],
     signOut: [endAll, { name: "agent's home", run: () => nativeAgentHomeService.stop() }],
