@@ -31,3 +31,14 @@ test('a window that listens late hears at once what the agent works on', () => {
     [['a'], []],
   ])
 })
+
+test('the badge is counted anew when the to-dos change, but not for past conversations', () => {
+  let counts = 0
+  const { sendToAllWindows } = createWindowPushes(() => [], {
+    accountsChanged() {},
+    unreadChanged: () => void counts++,
+  })
+  sendToAllWindows('nativeAgent', 'onTodosUpdated', null)
+  sendToAllWindows('nativeAgent', 'onRecentsUpdated', undefined)
+  expect(counts).toBe(1)
+})
