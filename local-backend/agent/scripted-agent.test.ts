@@ -41,6 +41,8 @@ test('a prompt that begins with the name of a scene plays it, and any other gets
   const cases = [
     ['hello, agent', 'hello!', 'completed'],
     ['Hellos', '- lost connection', 'completed'],
+    ['steps', 'That was every tool', 'completed'],
+    ['plan', 'The invitation is written', 'completed'],
     ['failure', 'I begin to answer', 'error'],
     ['goodbye', 'My sandbox closes now', undefined],
   ] as const
