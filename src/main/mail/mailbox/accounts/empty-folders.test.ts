@@ -46,6 +46,21 @@ test('the folder on the screen fills as soon as the folders have come', async ()
   expect(accountsClock.armedDelays()).toEqual([])
 })
 
+test('a user of whom no account is known gets theirs soon after a list that failed', async () => {
+  const { accountsClock, backend, refresh, service, settle } = await openAccounts()
+  for (const answer of [json({ status: 0, accounts: [] }), json({}, 400), json({}, 400)])
+    backend.faults.plan(ACCOUNTS_ROUTE, { answer })
+  await refresh()
+  await refresh()
+  for (const longestMs of [15_000, 30_000]) {
+    expect(service.listKnownAccounts()).toEqual([])
+    await accountsClock.advance(longestMs)
+    await settle()
+  }
+  expect(service.listKnownAccounts()).not.toEqual([])
+  expect(accountsClock.armedDelays()).toEqual([])
+})
+
 test('nothing is asked for an account that needs a sign-in, or after closing', async () => {
   const { accountId, accountsClock, bringFolders, listWith, refresh, service } = await openWithoutFolders({
     needs_reauth: true,

@@ -156,6 +156,9 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
       `refreshAccountsFromServer failed reason:${reason} err:${messageOf(error)} streak:${mailbox.accountsRefreshFailureStreak} backoff_ms:${backoffMs}`,
     )
     _scheduleEmptyFolderRefetch(mailbox, _emptyFolderMailAccountIds(mailbox.accounts.values()))
+    // The next regular refresh can be minutes away, and until then the user would seem to have no mail.
+    if (mailbox.accounts.size === 0)
+      mailbox.emptyFolderRefetchTimer.arm(backoffMs, mailbox.emptyFolderRecovery.refetchAccounts)
     const accounts = listKnownAccounts(mailbox)
     // Not as the server's: a user whose list could not be read would pass for one without mailboxes.
     mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts })
