@@ -1,5 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { chromium } from 'playwright'
 import { expect, test } from 'vitest'
 import { consentScript } from '#local-backend/oauth/consents.ts'
@@ -10,6 +8,7 @@ import { openLink } from './support/desktop/user-desktop.ts'
 import { mailAccount } from './support/mail-servers/mail-account.ts'
 import { endpointOf, trustTestAuthority } from './support/mail-servers/mail-credentials.ts'
 import { smtpServer } from './support/mail-servers/smtp-server.ts'
+import { findSecrets, readFiles } from './support/written-texts.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
@@ -70,10 +69,8 @@ test('an IMAP mailbox is connected with its password, which no file then holds',
   await screen.folder('Inbox', address).waitFor()
 
   await app.process().quit()
-  const files = readdirSync(app.userDataFolder, { recursive: true, withFileTypes: true })
-    .filter(entry => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-  expect(files.filter(file => readFileSync(file).includes(address))).not.toEqual([])
-  expect(files.filter(file => readFileSync(file).includes(password))).toEqual([])
+  const files = readFiles(app.userDataFolder)
+  expect(findSecrets(files, [address])).not.toEqual([])
+  expect(findSecrets(files, [password])).toEqual([])
   expect(app.process().output()).not.toContain(password)
 })

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
@@ -6,6 +6,7 @@ import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startApp, type TestApp } from './support/app/start-app.ts'
 import { createUserBrowser, openLink } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
+import { findSecrets, readFiles } from './support/written-texts.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
@@ -35,11 +36,9 @@ const secretsOf = ({ backend: { requests } }: TestApp): readonly string[] => {
 
 /** Which of the texts can be read in the files of the application, or have been reported. */
 const readable = ({ userDataFolder, backend }: TestApp, texts: readonly string[]) => {
-  const files = readdirSync(userDataFolder, { recursive: true, withFileTypes: true })
-    .filter(entry => entry.isFile())
-    .map(entry => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
   const reports = backend.requests.to('POST /api/tracking/').map(({ body }) => body.toString())
-  return texts.filter(text => [...files, ...reports].some(written => written.includes(text)))
+  const reported = reports.map(text => ({ place: 'the usage events', text }))
+  return findSecrets([...readFiles(userDataFolder), ...reported], texts)
 }
 
 test('a new user signs in, works, comes back without a network, and leaves nothing behind', {

@@ -1,5 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { composeControls } from './support/app/compose-controls.ts'
@@ -8,6 +6,7 @@ import { composeData } from './support/compose-data.ts'
 import { mailAccount } from './support/mail-servers/mail-account.ts'
 import { dataOf } from './support/mailbox/open-mail-calls.ts'
 import { waitFor } from './support/wait-for.ts'
+import { findSecrets, readFiles } from './support/written-texts.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
@@ -39,11 +38,6 @@ const openScreen = async () => {
       page().evaluate(inbox => vedovudBridge.mail.updateFolder(inbox), { accountId, folderId: 'INBOX' }),
   }
 }
-
-const readFiles = (folder: string): string[] =>
-  readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter(entry => entry.isFile())
-    .map(entry => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
 
 test('everything is there after both programs were killed, scheduled mail has left once, and no file tells the password', async () => {
   const screen = await openScreen()
@@ -96,11 +90,11 @@ test('everything is there after both programs were killed, scheduled mail has le
 
   const written = [
     ...[app.userDataFolder, screen.dataFolder].flatMap(readFiles),
-    ...[app.process().output(), screen.backendOutput()],
+    ...[app.process().output(), screen.backendOutput()].map(text => ({ place: 'the terminal', text })),
   ]
-  expect(written.some(text => text.includes(account.address))).toBe(true)
+  expect(findSecrets(written, [account.address])).not.toEqual([])
   const forms = [account.password, Buffer.from(account.password).toString('base64')]
-  expect(written.filter(text => forms.some(form => text.includes(form)))).toEqual([])
+  expect(findSecrets(written, forms)).toEqual([])
 }, 180_000)
 
 test('a message that the server has taken when the backend is killed does not leave again, and one notice tells of it', async () => {

@@ -33,12 +33,16 @@ const MAIL = {
   draft: 'Fenwhistle',
 }
 
+const NEXT_USER = 'Your own mail'
+
 /** Takes the reports of crashes. */
 const startCrashServer = async () => {
   const reports: string[] = []
-  const server = createServer(async (request, response) => {
-    reports.push(await text(request))
-    response.end()
+  const server = createServer((request, response) => {
+    void text(request).then(report => {
+      reports.push(report)
+      response.end()
+    })
   })
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   afterUse(() => server.close())
@@ -53,7 +57,7 @@ const proofsIn = (requests: readonly ReceivedRequest[]): readonly string[] => {
   return [...new Set([...inQueries, ...sessions])].filter(Boolean)
 }
 
-test('no password, token, signed address or mail text stands in a log, a report or a usage event, nor after the sign-out in a file that is not the user’s own', async () => {
+test('no password, token, signed address or mail text stands in a log, a report or a usage event, nor after the sign-out in the files or the window of others', async () => {
   trustTestAuthority()
   const crashes = await startCrashServer()
   const screen = await createMailScreen({ messagesPerMailbox: 5 }, { VEDOVUD_CRASH_ADDRESS: crashes.address })
@@ -106,8 +110,9 @@ test('no password, token, signed address or mail text stands in a log, a report 
     headers: { 'content-type': 'application/json' },
     body: `{"emails": ${MAIL.subject}`,
   }
-  backend.faults.plan('GET /api/vu-zodar/{...path}', { answer: broken }, 4)
-  backend.faults.plan('POST /api/vu-zodar/{...path}', { answer: broken }, 2)
+  const endFaults = (['GET', 'POST'] as const).map(method =>
+    backend.faults.plan(`${method} /api/vu-zodar/{...path}`, { answer: broken }, 4),
+  )
   gmail.deliver({ subject: MAIL.subject })
   await button('Check for new mail').click()
   await page().evaluate(words => {
@@ -115,6 +120,7 @@ test('no password, token, signed address or mail text stands in a log, a report 
     void Promise.reject(new Error(`Failed: https://files.example/a?sig=${words}`))
   }, MAIL.subject)
   await waitFor('the reports of both errors', () => crashes.reports.length >= 2)
+  for (const end of endFaults) end()
 
   const report = { content: 'It is slow.', images: [], feedbackType: 'support', includeLogs: true } as const
   const sent = await page().evaluate(asked => vedovudBridge.feedback.submit(asked as never), report)
@@ -128,8 +134,22 @@ test('no password, token, signed address or mail text stands in a log, a report 
   await button('Ada Park').click()
   await button('Sign out').click()
   await button('Sign in').waitFor()
+  await backend.requests.waitFor('POST /api/logout')
+  const requestsBefore = backend.requests.all.length
+  const proofs = [...proofsIn(backend.requests.all), password, Buffer.from(password).toString('base64')]
+  await button('Sign in').click()
+  await browser.signIn(app, NEXT_USER)
+  await page().getByRole('heading', { name: 'Welcome to Vedovud' }).waitFor()
+  const shown = await page().content()
   await app.process().quit()
 
+  const requestsAfter = backend.requests.all
+    .slice(requestsBefore)
+    .map(({ path, query, headers, body }) => `${path} ${query} ${JSON.stringify(headers)} ${body}`)
+  const seenLater: readonly WrittenText[] = [
+    { place: 'the window of the next user', text: shown },
+    ...requestsAfter.map(text => ({ place: 'a request for the next user', text })),
+  ]
   const reported: readonly WrittenText[] = [
     { place: 'the terminal', text: app.process().output() },
     { place: 'the usage events', text: JSON.stringify(backend.trackedEvents) },
@@ -141,10 +161,10 @@ test('no password, token, signed address or mail text stands in a log, a report 
   ]
   const files = readFiles(app.userDataFolder)
   const own = `cache/${userFolderName(store.user.id)}/`
-  const proofs = [...proofsIn(backend.requests.all), password, Buffer.from(password).toString('base64')]
   const others = files.filter(({ place }) => !place.startsWith(own))
   expect(findSecrets(files, [MAIL.subject])).not.toEqual([])
   expect(proofs.length).toBeGreaterThan(5)
-  expect(findSecrets([...reported, ...files], proofs)).toEqual([])
-  expect(findSecrets([...reported, ...others], Object.values(MAIL))).toEqual([])
-}, 180_000)
+  expect(findSecrets([...reported, ...seenLater, ...files], proofs)).toEqual([])
+  expect(findSecrets([...reported, ...seenLater, ...others], Object.values(MAIL))).toEqual([])
+  expect(findSecrets(seenLater, [...Object.values(store.user), address])).toEqual([])
+}, 240_000)
