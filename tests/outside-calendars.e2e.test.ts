@@ -1,7 +1,5 @@
 // Calendars that lie neither with Gmail nor with Outlook.
 
-import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { calendarServerPasswords } from '#local-backend/calendar/sources.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
@@ -12,6 +10,7 @@ import type { CalendarSearchParams } from '#shared/types/calendar-event.ts'
 import { startApp } from './support/app/start-app.ts'
 import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
+import { findSecrets, readFiles } from './support/written-texts.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
@@ -162,14 +161,8 @@ test('a subscription is asked for once each time, and its secrets are in no file
   expect(await listSweeps()).toMatchObject([{ location: 'Roof' }])
 
   await app.process().quit()
-  const files = readdirSync(app.userDataFolder, { recursive: true, withFileTypes: true })
-  const texts = files
-    .filter(file => file.isFile())
-    .map(file => [file.name, readFileSync(join(file.parentPath, file.name), 'latin1')] as const)
-  expect(texts.some(([, text]) => text.includes('connectCalendarSource'))).toBe(true)
-  const places = [...texts, ['usage events', JSON.stringify(trackedEvents)] as const]
-  const found = places.flatMap(([name, text]) =>
-    secrets.filter(secret => text.includes(secret)).map(secret => `${secret} in ${name}`),
-  )
-  expect(found).toEqual([])
+  const files = readFiles(app.userDataFolder)
+  expect(findSecrets(files, ['connectCalendarSource'])).not.toEqual([])
+  const events = { place: 'the usage events', text: JSON.stringify(trackedEvents) }
+  expect(findSecrets([...files, events], secrets)).toEqual([])
 })
