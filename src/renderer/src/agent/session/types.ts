@@ -129,6 +129,42 @@ export type SendExtras = Readonly<{
   clientMessageId?: string
 }>
 
+/** A message as the user has sent it, for another attempt. Nothing in it is reactive. */
+export type SendSnapshot = Readonly<{
+  prompt: string
+  images: readonly string[]
+  files: readonly PrivateFileRef[]
+  extras: SendExtras
+}>
+
+/** A message that the user wrote while a turn ran. It waits above the composer until that turn has taken it. */
+export type InjectPill = Readonly<{
+  /** Also the client message id. */
+  key: string
+  prompt: string
+  images: readonly string[]
+  files: readonly PrivateFileRef[]
+  phase: 'unsent' | 'sending' | 'delivered'
+  /** Of this attempt. */
+  injectId: string | null
+  /** The server's id of the message that it became. */
+  mintedId: string | null
+  /** It has failed too often, and waits for the next turn. */
+  parked: boolean
+  retries: number
+  /** Epoch milliseconds; 0 before the first attempt. */
+  sentAt: number
+}>
+
+/** The slides that the agent is making, as far as they are written. */
+export type LiveDeck = Readonly<{
+  /** Its name. */
+  deck: string
+  metaData: Readonly<Record<string, unknown>>
+  fileContents: readonly Readonly<Record<string, unknown>>[]
+  isAsking: boolean
+}>
+
 /** How far the agent's sandbox has started. Kept as the server sends it. */
 export type QevBootRecord = Readonly<{
   /** The turn that the sandbox starts for. */
