@@ -1,0 +1,131 @@
+// Saves files of the agent among the user's downloads. Wherever a file is asked for, it is saved once: the next time the
+// saved copy is shown, unless the agent has changed the file since.
+
+import { defineStore } from 'pinia'
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { ToastSpec } from '#renderer/core/toasts.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { AgentFileRecord } from '../session/types.ts'
+import { lastPathSegment } from '../steps/tool-call.ts'
+import { fetchFileBytes } from './fetch-file.ts'
+import { previewType } from './file-kind.ts'
+import { readRosterFile } from './roster.ts'
+
+/** Where the user has asked for the file. */
+export type DownloadSurface = 'placeholder' | 'modal' | 'card'
+export type DownloadOutcome = 'reused' | 'ok' | 'no_url' | 'error'
+export type DownloadedFile = Pick<AgentFileRecord, 'name' | 'path' | 'projectId' | 'downloadUrl'>
+
+type SavedCopy = Readonly<{ path: string; mtime: string | undefined }>
+type Request = Readonly<{ file: DownloadedFile; surface: DownloadSurface; forceNew: boolean }>
+
+const TOAST_MS = 6000
+
+const log = getLogger('AgentFiles')
+
+export const downloadAgentFile = (
+  file: DownloadedFile,
+  surface: DownloadSurface,
+  { forceNew = false } = {},
+): Promise<DownloadOutcome> => useDownloads().download({ file, surface, forceNew })
+
+/** Reactive. */
+export const isAgentFileDownloaded = (file: DownloadedFile): boolean =>
+  useDownloads().state.saved.has(agentFileDownloadKey(file))
+
+/** Signatures change, so an address counts without its query. */
+export const agentFileDownloadKey = ({ name, path, projectId, downloadUrl = '' }: DownloadedFile): string =>
+  JSON.stringify(projectId ? [projectId, path || name] : [downloadUrl.replace(/[?#].*/s, '')])
+
+const useDownloads = defineStore('agentFileDownloads', () => {
+  const user = useUserScope()
+  const state = user.state(() => ({ saved: new Map<string, SavedCopy>() as ReadonlyMap<string, SavedCopy> }))
+  const running = new Map<string, Promise<DownloadOutcome>>()
+  user.onSignOut(() => running.clear())
+
+  const remember = (key: string, copy?: SavedCopy): void => {
+    const others = [...state.saved].filter(([other]) => other !== key)
+    state.saved = new Map(copy ? [...others, [key, copy]] : others)
+  }
+
+  const download = (request: Request): Promise<DownloadOutcome> => {
+    const key = agentFileDownloadKey(request.file)
+    const begun = running.get(key)
+    if (begun) return begun
+    const run = save(request, key).finally(() => {
+      if (running.get(key) === run) running.delete(key)
+    })
+    running.set(key, run)
+    return run
+  }
+
+  const save = async ({ file, surface, forceNew }: Request, key: string): Promise<DownloadOutcome> => {
+    const isSameUser = user.fence()
+    const report = (step: string, more = {}) =>
+      sendEvent(`agent_file_download_${step}`, { surface, type: previewType(file.name), ...more })
+    const showSaved = (spec: ToastSpec, path: string) => {
+      const subtext = i18n.global.t('agent.qev.savedTo', { path: displayPath(path) })
+      user.showToast({ ...spec, subtext, duration: TOAST_MS })
+    }
+
+    report('started')
+    const listed = file.projectId ? await readRosterFile(file.projectId, file) : undefined
+    const address = listed?.downloadUrl || file.downloadUrl
+    const mtime = listed?.mtime
+    const copy = forceNew ? undefined : state.saved.get(key)
+    if (copy && (!file.projectId || (mtime && mtime === copy.mtime))) {
+      if (await showInFolder(copy.path)) {
+        report('succeeded', { reused_existing: true })
+        const again = () => download({ file, surface, forceNew: true })
+        const action = { label: i18n.global.t('agent.qev.downloadAgain'), onClick: again }
+        showSaved({ ...messageOfToast('agent.qev.alreadyDownloaded'), tone: 'info', action }, copy.path)
+        return 'reused'
+      }
+      remember(key)
+    }
+    if (!address) {
+      report('failed', { reason: 'no_url' })
+      return 'no_url'
+    }
+
+    let stage = 'fetch_failed'
+    try {
+      const bytes = await fetchFileBytes(address)
+      if (!isSameUser()) return 'error'
+      stage = 'save_failed'
+      const filename = lastPathSegment(file.name) || file.name
+      const saved = await callMain(main => main.nativeAgent?.saveFile({ filename, bytes }))
+      if (!saved.success) throw new Error(saved.error.message)
+      const { path } = saved.data
+      if (!isSameUser()) return 'ok'
+      remember(key, { path, mtime })
+      report('succeeded', { reused_existing: false })
+      const action = { label: i18n.global.t('agent.qev.showInFolder'), onClick: () => showInFolder(path) }
+      showSaved({ ...messageOfToast('agent.qev.downloaded'), tone: 'success', action }, path)
+      return 'ok'
+    } catch (error) {
+      log.warn(`download failed stage:${stage} err:${messageOf(error)}`)
+      report('failed', { reason: stage })
+      if (isSameUser()) user.showToast({ ...messageOfToast('agent.qev.downloadFailed'), tone: 'error' })
+      return 'error'
+    }
+  }
+
+  return { state, download }
+})
+
+const messageOfToast = (key: string) => ({ text: i18n.global.t(key), logKey: key })
+
+/** False when the file is no longer there. */
+const showInFolder = async (path: string): Promise<boolean> => {
+  const answer = await callMain(main => main.nativeAgent?.revealSavedFile({ path }))
+  return answer.success && answer.data.revealed
+}
+
+/** Short: everybody knows their home folder. */
+const displayPath = (path: string): string =>
+  path.replace(/^(?:\/home|\/Users|[A-Z]:\\Users)[/\\][^/\\]+(?=[/\\])/, '~')

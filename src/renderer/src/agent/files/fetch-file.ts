@@ -1,0 +1,57 @@
+import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
+import { toWebAddress } from '#shared/bridge/own-schemes.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { AgentFileRecord } from '../session/types.ts'
+import { readRosterFile } from './roster.ts'
+
+export class AgentFileFetchError extends Error {
+  /** 0 when there was no answer. */
+  readonly status: number
+  /** Also a fresh address has failed. */
+  afterRefresh = false
+
+  constructor(message: string, status = 0) {
+    super(`fetchFileBytes: ${message}`)
+    this.name = 'AgentFileFetchError'
+    this.status = status
+  }
+}
+
+export type AgentFileSource = Readonly<{
+  downloadUrl: string
+  name: string
+  path?: string | undefined
+  projectId?: string | undefined
+}>
+
+export const fetchFileBytes = async (downloadUrl: string): Promise<Uint8Array<ArrayBuffer>> => {
+  const address = toAgentFileProxyUrl(downloadUrl)
+  if (!address) throw new AgentFileFetchError('empty url')
+  const failForNetwork = (error: unknown): never => {
+    throw new AgentFileFetchError(`network ${messageOf(error)}`)
+  }
+  const answer = await fetch(toWebAddress(address)).catch(failForNetwork)
+  if (!answer.ok) throw new AgentFileFetchError(`status:${answer.status}`, answer.status)
+  return answer.bytes().catch(failForNetwork)
+}
+
+/** Addresses of delivered files end after a while. Their project has fresh ones. */
+export const fetchAgentFileBytes = async (
+  file: AgentFileSource,
+): Promise<Readonly<{ bytes: Uint8Array<ArrayBuffer>; urlRefreshed: boolean }>> => {
+  try {
+    return { bytes: await fetchFileBytes(file.downloadUrl), urlRefreshed: false }
+  } catch (error) {
+    const freshUrl = (await findAgain(file))?.downloadUrl
+    if (!freshUrl || freshUrl === file.downloadUrl) throw error
+    return { bytes: await fetchFileBytes(freshUrl).catch(markRefreshed), urlRefreshed: true }
+  }
+}
+
+const findAgain = async ({ projectId, ...file }: AgentFileSource): Promise<AgentFileRecord | undefined> =>
+  projectId && file.name ? readRosterFile(projectId, file) : undefined
+
+const markRefreshed = (error: unknown): never => {
+  if (error instanceof AgentFileFetchError) error.afterRefresh = true
+  throw error
+}

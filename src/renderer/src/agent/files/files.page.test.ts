@@ -1,0 +1,141 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { dismissToast, useAppToast } from '#renderer/core/toasts.ts'
+import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
+import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { downloadAgentFile, isAgentFileDownloaded } from './download-file.ts'
+import { fetchAgentFileBytes } from './fetch-file.ts'
+import FilePlaceholder from './file-placeholder.vue'
+
+const FILE = { name: 'out/Plan.zip', projectId: 'p1', downloadUrl: 'https://storage.example/old' }
+
+/** A project with one file, and a disk. Addresses that end with "old" have expired. */
+const openProject = () => {
+  const listed = {
+    name: FILE.name,
+    path: FILE.name,
+    kind: 'zip',
+    mtime: '1',
+    downloadUrl: 'https://storage.example/new',
+  }
+  const project = { roster: [listed], rosterReads: 0, isBroken: false }
+  const saved: string[] = []
+  const shown: string[] = []
+  const fetched: string[] = []
+  const events: string[] = []
+  vi.stubGlobal('fetch', async (address: string) => {
+    const target = fromAgentFileProxyUrl(fromWebAddress(address)) ?? ''
+    fetched.push(target)
+    return target.endsWith('old') || project.isBroken
+      ? new Response(null, { status: 403 })
+      : new Response('PK')
+  })
+  const { push } = openPageBridge({
+    nativeAgent: {
+      homeProjectFiles: () => {
+        project.rosterReads++
+        return { success: true, data: project.roster }
+      },
+      saveFile: ({ filename }) => {
+        const path = `/home/mara/Downloads/${saved.length}-${filename}`
+        saved.push(path)
+        return { success: true, data: { path, renamed: false } }
+      },
+      revealSavedFile: ({ path }) => {
+        shown.push(path)
+        return { success: true, data: { revealed: saved.includes(path) } }
+      },
+    },
+    tracking: {
+      event: (name, properties) => {
+        events.push(`${name} ${properties?.reason ?? properties?.reused_existing ?? ''}`.trim())
+        return { success: true, data: true }
+      },
+    },
+  })
+  return { project, saved, shown, fetched, events, push }
+}
+
+const toastTexts = () => useAppToast().toasts.value.map(({ text, subtext }) => [text, subtext].join(' · '))
+
+beforeEach(() => setActivePinia(createPinia()))
+afterEach(() => {
+  vi.unstubAllGlobals()
+  for (const { id } of useAppToast().toasts.value) dismissToast(id)
+})
+
+test('an expired address is replaced once by a fresh one', async () => {
+  const { project, fetched } = openProject()
+  const { bytes, urlRefreshed } = await fetchAgentFileBytes(FILE)
+  expect([new TextDecoder().decode(bytes), urlRefreshed, project.rosterReads]).toEqual(['PK', true, 1])
+  expect(fetched).toEqual(['https://storage.example/old', 'https://storage.example/new'])
+
+  project.isBroken = true
+  await expect(fetchAgentFileBytes(FILE)).rejects.toMatchObject({ status: 403, afterRefresh: true })
+  for (const lost of [
+    { ...FILE, projectId: '' },
+    { ...FILE, name: 'other' },
+  ])
+    await expect(fetchAgentFileBytes(lost)).rejects.toMatchObject({ status: 403, afterRefresh: false })
+  await expect(fetchAgentFileBytes({ name: 'a', downloadUrl: '' })).rejects.toMatchObject({ status: 0 })
+})
+
+test('a file is saved once, and anew when it has changed or its copy is gone', async () => {
+  const { project, saved, shown, events } = openProject()
+  expect(isAgentFileDownloaded(FILE)).toBe(false)
+  const outcomes = await Promise.all([downloadAgentFile(FILE, 'card'), downloadAgentFile(FILE, 'modal')])
+  expect([outcomes, saved.length]).toEqual([['ok', 'ok'], 1])
+  expect(toastTexts()).toEqual(['Downloaded · Saved as ~/Downloads/0-Plan.zip'])
+  expect(isAgentFileDownloaded({ ...FILE, downloadUrl: 'https://storage.example/later' })).toBe(true)
+
+  expect([await downloadAgentFile(FILE, 'card'), saved.length]).toEqual(['reused', 1])
+  expect(shown).toEqual(saved)
+  expect(toastTexts()[0]).toContain('You have this file already')
+  useAppToast().toasts.value[0]?.action?.onClick()
+  await vi.waitFor(() => expect(saved).toHaveLength(2))
+
+  await vi.waitFor(() => expect(toastTexts()[0]).toContain('Downloaded'))
+  project.roster = project.roster.map(file => ({ ...file, mtime: '2' }))
+  expect([await downloadAgentFile(FILE, 'card'), saved.length]).toEqual(['ok', 3])
+  saved[2] = 'moved away'
+  expect([await downloadAgentFile(FILE, 'card'), saved.length]).toEqual(['ok', 4])
+  expect(events.slice(0, 4)).toEqual([
+    'agent_file_download_started',
+    'agent_file_download_succeeded false',
+    'agent_file_download_started',
+    'agent_file_download_succeeded true',
+  ])
+})
+
+test('a failed download says so, and the next user finds nothing of the last one', async () => {
+  const { project, events, push } = openProject()
+  expect(await downloadAgentFile({ name: 'a.zip' }, 'card')).toBe('no_url')
+  expect(toastTexts()).toEqual([])
+  project.isBroken = true
+  expect(await downloadAgentFile(FILE, 'card')).toBe('error')
+  expect(toastTexts()).toEqual([expect.stringContaining('could not be downloaded')])
+  expect(events.filter(event => event.includes('failed'))).toEqual([
+    'agent_file_download_failed no_url',
+    'agent_file_download_failed fetch_failed',
+  ])
+
+  project.isBroken = false
+  await downloadAgentFile(FILE, 'card')
+  push('auth', 'onLoggedOut', undefined as never)
+  expect([isAgentFileDownloaded(FILE), toastTexts()]).toEqual([false, []])
+})
+
+test('in place of a file without a view its download is offered', async () => {
+  const { saved, events } = openProject()
+  showComponent(FilePlaceholder, { file: FILE, type: 'binary' })
+  await page.getByRole('button', { name: 'Download' }).click()
+  await expect.element(page.getByRole('button', { name: 'Downloaded' })).toBeVisible()
+  expect(saved).toHaveLength(1)
+  expect(events).toContain('agent_file_preview_unsupported')
+  showComponent(FilePlaceholder, { file: { name: 'lost.zip' }, type: 'binary' })
+  await expect.element(page.getByText('There is nothing to show of this file.')).toBeVisible()
+  expect(page.getByRole('button').elements()).toHaveLength(1)
+})

@@ -1,0 +1,24 @@
+import { callMain } from '#renderer/core/bridge.ts'
+import type { AgentFileRecord } from '../session/types.ts'
+
+/** The addresses of an older list may have ended. */
+export const ROSTER_URL_MAX_AGE_MS = 45 * 60_000
+
+export type FileReference = Readonly<{ name: string; path?: string | undefined }>
+
+/** The path counts first, since files in several folders can have one name. */
+export const findRosterFile = <File extends AgentFileRecord>(
+  roster: readonly File[],
+  { name, path }: FileReference,
+): File | undefined =>
+  (path && roster.find(file => file.name === path || file.path === path)) ||
+  roster.find(file => file.name === name)
+
+/** With a fresh address. Nothing when the project has no such file, or cannot be asked. */
+export const readRosterFile = async (
+  projectId: string,
+  reference: FileReference,
+): Promise<AgentFileRecord | undefined> => {
+  const answer = await callMain(main => main.nativeAgent?.homeProjectFiles({ projectId }))
+  return answer.success ? findRosterFile(answer.data, reference) : undefined
+}
