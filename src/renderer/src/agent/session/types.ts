@@ -1,6 +1,9 @@
 // What a window knows of a conversation with the agent: its messages, and the blocks in which they are shown.
 // The session client writes these records, the views read them. Records are replaced, never changed in place.
 
+import type { Ref } from 'vue'
+import type { AgentEvent } from '#shared/types/agent-event.ts'
+
 // --- Messages
 
 /** One message of a conversation, stored or streamed. */
@@ -154,6 +157,27 @@ export type InjectPill = Readonly<{
   retries: number
   /** Epoch milliseconds; 0 before the first attempt. */
   sentAt: number
+}>
+
+/** The messages that wait for a running turn. The conversation tells the queue what happens to that turn. */
+export type InjectQueue = Readonly<{
+  pills: Readonly<Ref<readonly InjectPill[]>>
+  enqueue(prompt: string, images?: readonly string[], files?: readonly PrivateFileRef[]): string
+  onReady(): void
+  onTurnStarted(askId: string | undefined): void
+  onTurnEnded(): void
+  onAck(ack: Extract<AgentEvent, { kind: 'inject-ack' }>): void
+  /** Whether the server's message is one of these. Then it is marked as added to the turn. */
+  claimEcho(messageId: string, clientMessageId: string): boolean
+  hasInFlight(): boolean
+  dismiss(key: string): void
+  takeForEdit(key: string): string | null
+  /**
+   * Both empty the queue, and answer what the user has typed and the server has not confirmed ("unsent" and "sending"),
+   * joined by blank lines. `takeForStop` is for a user who stops the turn.
+   */
+  takeForStop(): string
+  reset(): string
 }>
 
 /** The slides that the agent is making, as far as they are written. */
