@@ -1,6 +1,6 @@
 // Rules that all rows of the agent's steps share.
 
-import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
+import { isRecord, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
 import type { AgentMessage, WebToolCall } from '../session/types.ts'
 
 /**
@@ -41,11 +41,3 @@ export const lastPathSegment = (path: string): string => path.split('/').findLas
 
 const isFilled = (value: unknown): boolean =>
   isRecord(value) || Array.isArray(value) ? Object.keys(value).length > 0 : Boolean(value)
-
-const parseJson = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}
