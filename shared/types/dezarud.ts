@@ -6,3 +6,40 @@ export type DezarudTarget = Readonly<{
   /** The name of the team's workspace in web addresses. */
   serverSlug: string
 }>
+
+export type DezarudChannel = Readonly<{ id: string; name: string; iconUrl?: string | undefined }>
+
+/** One of the user's own agents. Texts are empty, and lists too, where nothing is known. */
+export type DezarudAgent = Readonly<{
+  id: string
+  serverId: string
+  serverSlug: string
+  serverName: string
+  displayName: string
+  description: string
+  /** The address of a picture. */
+  avatar: string
+  /** The picture that the server has drawn: eight rows of eight letters, each a colour. */
+  pixel: readonly string[]
+  /** Those in which the agent takes part. */
+  channels: readonly DezarudChannel[]
+}>
+
+export type DezarudMember = Readonly<{
+  actorId: string
+  serverId: string
+  displayName: string
+  avatar?: string | undefined
+}>
+
+/** Where a message goes. Without an agent and a person it is a post to the channel that mentions nobody. */
+export type DezarudSelection = Readonly<{
+  workspace: Readonly<{ id: string; slug: string; name: string }>
+  agent?: DezarudAgent | undefined
+  person?: DezarudMember | undefined
+  kind: 'channel' | 'dm'
+  /** Absent while the channel of a direct message has still to be found or made. */
+  channelId?: string | undefined
+  channelName?: string | undefined
+  channelIconUrl?: string | undefined
+}>
