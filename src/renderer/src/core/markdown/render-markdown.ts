@@ -61,3 +61,15 @@ export const renderMarkdown = (source: string | null | undefined, options: Markd
   const still = options.stripInteractive ? stripInteractive(html) : html
   return options.blockRemoteImages ? stripRemoteImages(still) : still
 }
+
+/** Where the last block of a text begins. Nothing that is written after it changes what stands before. */
+export const startOfLastBlock = (source: string): number => {
+  // An unfinished line can become anything, also one more item of the list before it.
+  const lines = source.slice(0, source.lastIndexOf('\n') + 1)
+  const tokens: ReturnType<typeof markdown.parse> = []
+  markdown.block.parse(lines, markdown, {}, tokens)
+  const firstLine = tokens.findLast(({ level, map }) => level === 0 && map)?.map?.[0] ?? 0
+  let start = 0
+  for (let line = 0; line < firstLine; line++) start = lines.indexOf('\n', start) + 1
+  return start
+}

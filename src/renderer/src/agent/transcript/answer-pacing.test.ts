@@ -1,0 +1,57 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, nextTick, ref } from 'vue'
+import { STREAM_RENDER_INTERVAL_MS, useAnswerPacing } from './answer-pacing.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 })
+  vi.advanceTimersByTime(10_000)
+})
+afterEach(() => vi.useRealTimers())
+
+const openAnswer = () => {
+  const scope = effectScope()
+  const content = ref('')
+  const isStreaming = ref(true)
+  const shown: string[] = []
+  scope.run(() =>
+    useAnswerPacing({ content: () => content.value, isStreaming: () => isStreaming.value }, () => {
+      shown.push(content.value)
+    }),
+  )
+  const write = async (text: string): Promise<void> => {
+    content.value += text
+    await nextTick()
+  }
+  return { scope, isStreaming, shown, write }
+}
+
+test('a growing answer is rendered once an interval, with all that has come by then', async () => {
+  const { shown, write } = openAnswer()
+  for (const letter of 'abcdefghij') {
+    await write(letter)
+    vi.advanceTimersByTime(STREAM_RENDER_INTERVAL_MS / 4)
+  }
+  expect(shown).toEqual(['', 'a', 'abcd', 'abcdefgh'])
+  vi.advanceTimersByTime(STREAM_RENDER_INTERVAL_MS)
+  expect(shown.at(-1)).toBe('abcdefghij')
+  vi.advanceTimersByTime(STREAM_RENDER_INTERVAL_MS)
+  await write('k')
+  expect(shown.at(-1)).toBe('abcdefghijk')
+})
+
+test('the end shows at once, later changes too, and nothing is left to render', async () => {
+  const { scope, isStreaming, shown, write } = openAnswer()
+  await write('a')
+  await write('b')
+  isStreaming.value = false
+  await nextTick()
+  await write('c')
+  expect(shown).toEqual(['', 'a', 'ab', 'abc'])
+  expect(vi.getTimerCount()).toBe(0)
+
+  isStreaming.value = true
+  await write('d')
+  expect(vi.getTimerCount()).toBe(1)
+  scope.stop()
+  expect(vi.getTimerCount()).toBe(0)
+})
