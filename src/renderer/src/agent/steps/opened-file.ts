@@ -1,0 +1,51 @@
+// What a viewer gets when the user opens the file of a step.
+
+import { textOf } from '#shared/outside-values.ts'
+import type { AgentMessage, AgentPaneFile, WebToolCall } from '../session/types.ts'
+import { parseArgs, TOOL_DONE_MARKER } from './tool-call.ts'
+
+export const filePathOf = (toolCall: WebToolCall): string => {
+  const { filePath, file_path: otherPath } = parseArgs(toolCall)
+  return pathText(filePath) || pathText(otherPath)
+}
+
+/** Without a content the viewer loads the stored file. */
+export const openedFileOf = (toolCall: WebToolCall, message?: AgentMessage | null): AgentPaneFile | null => {
+  const name = filePathOf(toolCall)
+  if (!name) return null
+  const content = contentOf(toolCall, message)
+  return content === null ? { name, kind: 'file' } : { name, kind: 'file', content }
+}
+
+const pathText = (value: unknown): string => String(value ?? '')
+
+const contentOf = (toolCall: WebToolCall, message?: AgentMessage | null): string | null => {
+  const { content, oldString, newString } = parseArgs(toolCall)
+  switch (toolCall.function.name) {
+    case 'read':
+      return message && message !== TOOL_DONE_MARKER ? readText(message.content) : null
+    case 'write':
+      return typeof content === 'string' ? content : null
+    case 'edit':
+      return changeText(textOf(oldString), textOf(newString))
+    default:
+      return null
+  }
+}
+
+/** The tool numbers the lines and puts them into an element. */
+const readText = (result: string): string => {
+  const opening = result.indexOf('<file')
+  const start = opening < 0 ? 0 : result.indexOf('>', opening) + 1
+  const end = start > 0 ? result.indexOf('</file', start) : -1
+  if (end < 0) return result
+  return result
+    .slice(start, end)
+    .split('\n')
+    .map(line => line.replace(/^\s*\d+:\s?/, ''))
+    .join('\n')
+    .trim()
+}
+
+const changeText = (before: string, after: string): string | null =>
+  before || after ? `--- (old)\n${before}\n\n+++ (new)\n${after}` : null

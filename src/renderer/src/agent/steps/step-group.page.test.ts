@@ -1,0 +1,170 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, nextTick, reactive } from 'vue'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type { StepItem } from '../session/types.ts'
+import StepGroup from './step-group.vue'
+
+const step = (id: string, name: string, args: unknown, result?: string): StepItem => ({
+  id,
+  toolCall: { id, function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) } },
+  resultMessage:
+    result === undefined ? null : { id: `${id}-result`, role: 'tool', content: result, toolCalls: [] },
+})
+
+const showGroup = (first: {
+  items: readonly StepItem[]
+  isAsking?: boolean
+  autoCollapseOnDone?: boolean
+}) => {
+  const inputs = reactive({ isAsking: false, autoCollapseOnDone: false, ...first })
+  const onOpenFile = vi.fn()
+  showComponent({ render: () => h(StepGroup, { ...inputs, onOpenFile }) })
+  return { inputs, onOpenFile }
+}
+
+const summary = () => page.getByRole('button').first()
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const group = () => document.querySelector('.step-group')?.textContent.replace(/\s+/g, ' ').trim()
+
+test('rows open by click and key, and keep their state while the group is closed and results arrive', async () => {
+  const { inputs } = showGroup({
+    items: [
+      step('a', 'bash', { command: 'echo "<b>" && ls' }),
+      step('b', 'glob', { pattern: '*.md' }, 'a.md'),
+    ],
+    isAsking: true,
+  })
+  await summary().click()
+  await button('Ran a command').click()
+  button('*.md').element().focus()
+  await userEvent.keyboard(' ')
+  expect(group()).toContain('echo "<b>" && ls')
+  expect(group()).toMatch(/1 file ?Copy ?a\.md/)
+
+  await summary().click()
+  await expect.element(button('script')).not.toBeInTheDocument()
+  inputs.items = [step('a', 'bash', { command: 'ls' }, 'a.md b.md'), ...inputs.items.slice(1)]
+  await summary().click()
+  await expect.element(button('script')).toHaveAttribute('aria-expanded', 'true')
+  expect(group()).toContain('a.md b.md')
+  expect(group()).toMatch(/Done$/)
+})
+
+test('the line names the running steps in turn, then sums up', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const running = ['one', 'two', 'three'].map(name => step(name, 'read', { filePath: `/a/${name}` }))
+  const { inputs } = showGroup({ items: running, isAsking: true })
+  const line = () => summary().element().textContent.trim()
+  const lines = [line()]
+  for (let ticks = 0; ticks < 3; ticks++) {
+    vi.advanceTimersByTime(1500)
+    await nextTick()
+    lines.push(line())
+  }
+  expect(lines).toEqual(['one', 'two', 'three', 'one'])
+
+  vi.advanceTimersByTime(3000)
+  inputs.items = [...running.slice(0, 2), step('three', 'read', { filePath: '/a/three' }, '')]
+  await nextTick()
+  expect(line()).toBe('one')
+
+  inputs.isAsking = false
+  await nextTick()
+  expect(line()).toBe('Read 3 sources')
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+test('a group that opens by itself leaves the user’s choice alone', async () => {
+  const { inputs } = showGroup({ items: [step('a', 'bash', {})], isAsking: true, autoCollapseOnDone: true })
+  await expect.element(summary()).toHaveAttribute('aria-expanded', 'true')
+  inputs.isAsking = false
+  await expect.element(summary()).toHaveAttribute('aria-expanded', 'false')
+  await summary().click()
+  inputs.isAsking = true
+  await nextTick()
+  inputs.isAsking = false
+  await nextTick()
+  await expect.element(summary()).toHaveAttribute('aria-expanded', 'true')
+})
+
+test('arguments that are no JSON break no row, and a file without a name does not open', async () => {
+  const tools = ['bash', 'read', 'glob', 'webfetch', 'validate_skill', 'package_skill', 'skill', 'Write']
+  const { onOpenFile } = showGroup({
+    items: [
+      ...tools.map(name => step(name, name, '{"command":', 'Error: no')),
+      step('page', 'write', { filePath: '/a/b.html', content: '<p>' }, 'Written'),
+    ],
+  })
+  await summary().click()
+  for (const row of page.getByRole('button').elements().slice(1)) (row as HTMLElement).click()
+  await nextTick()
+  expect(group()).toMatch(/Could not read ?\(unknown\)/)
+  expect(group()).toContain('Used “Write”')
+  // Title and chip.
+  const file = { name: '/a/b.html', kind: 'file', content: '<p>' }
+  expect(onOpenFile.mock.calls).toEqual([[file], [file]])
+})
+
+test('a page shows its beginning and copies all of it; “Copied” stays until the last copy is old', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  onTestFinished(() => {
+    vi.useRealTimers()
+    write.mockRestore()
+  })
+  const text = `${'a'.repeat(200)}b`
+  showGroup({ items: [step('a', 'webfetch', { url: 'https://www.example.com/a' }, text)] })
+  summary().element().click()
+  await nextTick()
+  button('example.com').element().click()
+  await nextTick()
+  expect(group()).toContain('a'.repeat(200))
+  expect(group()).not.toContain('ab')
+  const copy = () => page.getByRole('button', { name: /Cop/ }).last().element()
+  const press = async () => {
+    copy().click()
+    await vi.waitFor(() => expect(copy().textContent.trim()).toBe('Copied'))
+  }
+  await press()
+  vi.advanceTimersByTime(1000)
+  await press()
+  vi.advanceTimersByTime(1499)
+  await nextTick()
+  expect(copy().textContent.trim()).toBe('Copied')
+  vi.advanceTimersByTime(1)
+  await nextTick()
+  expect(copy().textContent.trim()).toBe('Copy')
+  expect(write.mock.calls).toEqual([[text], [text]])
+})
+
+test('an empty page is a failure; 25 paths show as 20 and are all copied', async () => {
+  const paths = Array.from({ length: 25 }, (_, index) => `src/file-${index + 1}.ts`).join('\n')
+  showGroup({
+    items: [
+      step('a', 'webfetch', { url: '' }, ''),
+      step('b', 'glob', { pattern: 'src/**' }, paths),
+      step('c', 'glob', { pattern: `${'c'.repeat(31)}` }, 'No  files found.\n'),
+    ],
+  })
+  await summary().click()
+  await button('(no address)').click()
+  await button('src/**').click()
+  await button(`${'c'.repeat(27)}…`).click()
+  expect(group()).toContain('The page gave no answer.')
+  expect(group()).toMatch(/25 files.*file-20\.ts ?and 5 more/)
+  expect(group()).toContain(`No file matches ${'c'.repeat(31)}.`)
+})
+
+test('a packed skill is downloaded in the browser', async () => {
+  const opened = recordCalls<[address: string]>()
+  openPageBridge({ shell: { openExternal: opened.answer } })
+  showGroup({ items: [step('a', 'package_skill', {}, '**Download URL:** https://files.example/a.zip')] })
+  await summary().click()
+  await button('Packaged skill').click()
+  await page.getByRole('link', { name: 'Download' }).click()
+  expect(opened.calls).toEqual([['https://files.example/a.zip']])
+})

@@ -1,0 +1,22 @@
+// How a step of the agent stands. All rows of steps take the same inputs.
+
+import type { AgentMessage, WebToolCall } from '../session/types.ts'
+import { isErrorMessage, TOOL_DONE_MARKER } from './tool-call.ts'
+
+export type StepInputs = Readonly<{
+  toolCall: WebToolCall
+  /** What the tool has answered. */
+  message?: AgentMessage | null
+  /** The agent waits for this step. */
+  isAsking?: boolean
+}>
+
+export type StepState = 'pending' | 'running' | 'done' | 'error'
+
+export const stepState = (
+  { message, isAsking }: StepInputs,
+  hasFailed: (result: string) => boolean = isErrorMessage,
+): StepState => {
+  if (!message) return isAsking ? 'running' : 'pending'
+  return message !== TOOL_DONE_MARKER && hasFailed(message.content) ? 'error' : 'done'
+}
