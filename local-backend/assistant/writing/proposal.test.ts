@@ -115,6 +115,7 @@ test('a wish after a proposal that still waits goes on from there', async () => 
   const after = async (user_prompt: string, status: string, ...operations: object[]) => {
     const metadata = { status, proposal: { operations } }
     const events = await propose(user_prompt, {
+      editor_anchors: [{ id: 'caret', segment_id: 'text', offset: 5 }],
       chat_history: [
         { role: 'assistant', content: '', metadata },
         { role: 'assistant', content: 'Who?', metadata: { status: 'answered' } },
@@ -133,6 +134,10 @@ test('a wish after a proposal that still waits goes on from there', async () => 
     text,
     { ...copy, cc: ['ida@mail.test', 'ben@mail.test'] },
   ])
+  const words = { type: 'insert_at_anchor', target_id: 'caret', html: 'New words' }
+  const gone = { ...words, type: 'replace_selection', target_id: 'selection' }
+  const subject = { type: 'set_subject', subject: `${MARK}Lunch` }
+  expect(await after('Make “Lunch” the subject', 'previewed', words, gone)).toEqual([words, subject])
   expect(await after('Ask me', 'previewed', copy)).toMatchObject([{ type: 'ask_clarification' }])
   expect(await after('Shorter', 'discarded', copy)).toHaveLength(1)
 })

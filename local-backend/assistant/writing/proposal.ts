@@ -57,7 +57,7 @@ export async function* proposeByScript(
     await takeTime()
   }
   yield tellStage('writing')
-  const waiting = readWaitingChanges(wish.chat_history)
+  const waiting = readWaitingChanges(wish)
   const operation = chooseOperation(applyChanges(wish, waiting), store.user.name)
   const kept = waiting.filter(change => standsBeside(change, operation))
   const proposal: DraftMutation = {

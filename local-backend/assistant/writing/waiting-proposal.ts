@@ -11,7 +11,11 @@ const addresses = z.array(z.string())
 const Change = z.discriminatedUnion('type', [
   z.object({ type: z.literal('set_subject'), subject: z.string() }),
   z.object({ type: z.literal('set_recipients'), to: addresses, cc: addresses, bcc: addresses }),
-  z.object({ type: z.literal('replace_body'), target_id: z.string(), html: z.string() }),
+  z.object({
+    type: z.enum(['replace_body', 'replace_selection', 'insert_at_anchor']),
+    target_id: z.string(),
+    html: z.string(),
+  }),
 ])
 type Change = z.infer<typeof Change>
 
@@ -29,22 +33,33 @@ export const Conversation = z.array(
   }),
 )
 
+type Places = readonly Readonly<{ id: string }>[]
+
 type Draft = Readonly<{
+  chat_history: z.infer<typeof Conversation>
   editor_segments: readonly Readonly<{ id: string; kind: string; html: string }>[]
+  editor_selections: Places
+  editor_anchors: Places
   to: readonly string[]
   cc: readonly string[]
   bcc: readonly string[]
 }>
 
-export const readWaitingChanges = (conversation: z.infer<typeof Conversation>): readonly Change[] => {
+export const readWaitingChanges = ({
+  chat_history,
+  editor_selections,
+  editor_anchors,
+}: Draft): readonly Change[] => {
   // A question or a remark leaves it waiting.
-  const last = conversation.findLast(
+  const last = chat_history.findLast(
     ({ metadata }) => metadata?.status && !['answered', 'completed'].includes(metadata.status),
   )
   if (last?.metadata?.status !== 'previewed') return []
-  return (last.metadata.proposal?.operations ?? []).flatMap(
-    operation => Change.safeParse(operation).data ?? [],
-  )
+  // The user may have left the place that it was for.
+  const places = new Set([...editor_selections, ...editor_anchors].map(({ id }) => id))
+  return (last.metadata.proposal?.operations ?? [])
+    .flatMap(operation => Change.safeParse(operation).data ?? [])
+    .filter(change => !('html' in change) || change.type === 'replace_body' || places.has(change.target_id))
 }
 
 export const applyChanges = <Wish extends Draft>(wish: Wish, changes: readonly Change[]): Wish => {
@@ -66,7 +81,8 @@ export const applyChanges = <Wish extends Draft>(wish: Wish, changes: readonly C
 /** Whether both can stand in one proposal. */
 export const standsBeside = (earlier: Change, operation: DraftOperation): boolean => {
   if (operation.type === 'ask_clarification' || operation.type === 'no_change') return false
-  if (earlier.type !== 'replace_body' || !('html' in operation)) return earlier.type !== operation.type
+  if (!('html' in earlier && 'html' in operation)) return earlier.type !== operation.type
+  if (earlier.type !== 'replace_body' || operation.type !== 'replace_body') return false
   const targets = [earlier.target_id, operation.target_id]
-  return operation.type === 'replace_body' && targets[0] !== targets[1] && !targets.includes(WHOLE_BODY)
+  return targets[0] !== targets[1] && !targets.includes(WHOLE_BODY)
 }
