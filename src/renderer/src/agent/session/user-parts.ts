@@ -1,0 +1,46 @@
+import { isRecord, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
+import { filledText, wireNumber } from '#shared/read-fields.ts'
+import type { PrivateFileRef } from './types.ts'
+
+export type UserParts = Readonly<{
+  text: string
+  /** Their addresses. */
+  images: readonly string[]
+  files: readonly PrivateFileRef[]
+}>
+
+const PART_TYPES: readonly unknown[] = ['text', 'image_url', 'private_file']
+
+/** Null for a message that is nothing but text. One with parts has a list of them, or its JSON. */
+export const parseUserParts = (content: unknown): UserParts | null => {
+  const parts = typeof content === 'string' ? parseList(content.trim()) : content
+  if (!Array.isArray(parts)) return null
+  const shown = parts
+    .filter(isRecord)
+    .filter(part => part.hide_in_ui !== true && PART_TYPES.includes(part.type))
+  if (shown.length === 0) return null
+
+  const fieldsOf = (type: string) =>
+    shown.filter(part => part.type === type).map(part => (type === 'text' ? part : recordOf(part[type])))
+  return {
+    text: fieldsOf('text')
+      .flatMap(({ text }) => (typeof text === 'string' ? [text] : []))
+      .join('\n')
+      .trim(),
+    images: fieldsOf('image_url').flatMap(({ url }) => filledText(url) ?? []),
+    files: fieldsOf('private_file').flatMap(file => toFile(file) ?? []),
+  }
+}
+
+const parseList = (text: string): unknown => (text.startsWith('[') ? parseJson(text) : null)
+
+const toFile = (file: Readonly<Record<string, unknown>>): PrivateFileRef | null => {
+  const privateStorageUrl = textOf(file.private_storage_url)
+  if (!privateStorageUrl) return null
+  return {
+    privateStorageUrl,
+    name: textOf(file.name),
+    ext: textOf(file.ext),
+    size: wireNumber(file.size),
+  }
+}
