@@ -1,0 +1,74 @@
+// An answer of the agent with tables and code, 50 KB long, that still grows: the work for a piece of it, and how it feels
+// to type meanwhile.
+
+import { join } from 'node:path'
+import { chromium } from 'playwright'
+import { findBrowser } from '#platform/browser/find-browser.ts'
+import { closeAll } from '#tests/support/after-use.ts'
+import { buildPageScript } from '#tests/support/app/page-script.ts'
+import { compare } from './compare.ts'
+
+const BYTES = 50_000
+const SECTION = `## Load tables
+
+The **new tables** name 5.0 kN/m², and the [offer](https://firm.test/offer) has the old value. Both hold for lot 3.
+
+| Question | Answer | Source |
+| --- | --- | --- |
+| 4 | 5.0 kN/m² | \`tables.pdf\` |
+| 7 | open | Mira |
+
+\`\`\`ts
+export const loadOf = (span: number): number => {
+  const perMetre = span > 12 ? 5.0 : 4.0 // kN
+  return Math.round(span * perMetre)
+}
+\`\`\`
+
+1. Ask for the tables
+2. Change the offer
+
+`
+const ANSWER = `${SECTION.repeat(Math.ceil(BYTES / SECTION.length))}The last word`
+const TEXT = JSON.stringify(ANSWER)
+/** The end of the answer, where its pieces cost most. */
+const END_LENGTH = 2 * SECTION.length
+const END_PIECES = 60
+const ALL_PIECES = 200
+
+await using browser = await chromium.launch({ executablePath: findBrowser() })
+try {
+  const page = await browser.newPage()
+  const folder = await buildPageScript('agent-answer.ts')
+  await page.addStyleTag({ path: join(folder, 'vedovud.css') })
+  await page.addScriptTag({ path: join(folder, 'host.js') })
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable')
+  const readTaskMs = async (): Promise<number> => {
+    const { metrics } = await session.send('Performance.getMetrics')
+    return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN)
+  }
+  const measure = async (work: string): Promise<number> => {
+    const start = await readTaskMs()
+    await page.evaluate(work)
+    return (await readTaskMs()) - start
+  }
+  const showWhole = () => measure(`show(${TEXT}, false)`)
+  const showPiece = async (): Promise<number> => {
+    await page.evaluate(`show(${JSON.stringify(ANSWER.slice(0, -END_LENGTH))}, true)`)
+    return (await measure(`streamRest(${TEXT}, ${END_PIECES})`)) / END_PIECES
+  }
+  await showWhole()
+  await compare('A piece at the end of an answer of 50 KB', showPiece, 'the whole answer', showWhole)
+
+  await page.evaluate(`show('', true)`)
+  const [lagMs] = await Promise.all([
+    page.evaluate<number>(`streamRest(${TEXT}, ${ALL_PIECES})`),
+    page.locator('input').pressSequentially('Somebody types while it grows. '.repeat(3), { delay: 100 }),
+  ])
+  const keyMs = await page.evaluate<number>('readSlowestKey()')
+  console.log(`All of it in ${ALL_PIECES} pieces: a piece showed after ${Math.round(lagMs)} ms at most`)
+  console.log(`A key press meanwhile: ${keyMs} ms at most until the next frame`)
+} finally {
+  await closeAll()
+}

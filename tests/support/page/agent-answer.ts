@@ -1,0 +1,52 @@
+// An answer of the agent beside a field, for measuring what its growth costs.
+
+import '#renderer/styles/all.css'
+import { createApp, h, shallowReactive } from 'vue'
+import AssistantAnswer from '#renderer/agent/transcript/assistant-answer.vue'
+
+const PIECES_PER_SECOND = 20
+
+const answer = shallowReactive({ content: '', streaming: false })
+document.body.innerHTML = '<input><div></div>'
+createApp(() => h(AssistantAnswer, answer)).mount('div')
+
+const nextFrame = () => new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
+
+/** Shows the text at once, as the whole answer or as its beginning. */
+const show = async (content: string, streaming: boolean): Promise<void> => {
+  Object.assign(answer, { content: '', streaming })
+  await nextFrame()
+  answer.content = content
+  await nextFrame()
+}
+
+/** Lets the rest of a text follow in pieces. Answers the longest time that a piece waited until it showed. */
+const streamRest = async (content: string, pieceCount: number): Promise<number> => {
+  let [waitingSince, longestMs] = [0, 0]
+  const observer = new MutationObserver(() => {
+    if (waitingSince > 0) longestMs = Math.max(longestMs, performance.now() - waitingSince)
+    waitingSince = 0
+  })
+  observer.observe(document.body, { childList: true, subtree: true })
+  const shownLength = answer.content.length
+  const startedAt = performance.now()
+  for (let piece = 1; piece <= pieceCount; piece++) {
+    const dueAt = startedAt + (piece * 1000) / PIECES_PER_SECOND
+    await new Promise(resolve => setTimeout(resolve, dueAt - performance.now()))
+    answer.content = content.slice(0, shownLength + ((content.length - shownLength) * piece) / pieceCount)
+    waitingSince ||= performance.now()
+  }
+  while (waitingSince > 0) await nextFrame()
+  observer.disconnect()
+  if (!document.body.textContent.includes('The last word')) throw new Error('The answer does not show')
+  return longestMs
+}
+
+/** The longest time from a key press until the next picture; short ones are not counted. */
+let slowestKeyMs = 0
+new PerformanceObserver(list => {
+  for (const { name, duration } of list.getEntries())
+    if (name === 'keydown') slowestKeyMs = Math.max(slowestKeyMs, duration)
+}).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit)
+
+Object.assign(window, { show, streamRest, readSlowestKey: () => slowestKeyMs })
