@@ -217,7 +217,7 @@ const parseMessage = (text: string): VoiceMessage | undefined => {
   try {
     return readVoiceMessage(JSON.parse(text))
   } catch {
-    log.warn(`${TAG} message is no JSON: ${text.slice(0, 60)}`)
+    log.warn(`${TAG} message is no JSON length:${text.length}`)
     return undefined
   }
 }
