@@ -29,4 +29,6 @@ export type CalendarAttachPayload = Readonly<{
   /** "Ben <ben@example.com>", or the address alone. */
   attendees?: readonly string[]
   organizer?: string
+  /** What the user has changed on the event's card and not saved. */
+  pending_edit?: Readonly<Record<string, unknown>>
 }>

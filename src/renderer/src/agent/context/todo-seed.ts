@@ -1,0 +1,10 @@
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+
+/** What a to-do is about, for a conversation that begins with it. Empty when nobody has written it down. */
+export const todoBriefForChatSeed = ({ brief }: Pick<AgentTodo, 'brief'>): string => {
+  if (!brief) return ''
+  const sections = brief.sections
+    .filter(({ body }) => body.trim())
+    .map(({ title, body }) => [title.trim(), body.trim()].filter(Boolean).join('\n'))
+  return [brief.intro.trim(), ...sections].filter(Boolean).join('\n\n')
+}

@@ -1,0 +1,51 @@
+// The agent reads the files of its conversation. A message must therefore wait while a draft that the user has edited is
+// being written back to them.
+
+import { defineStore } from 'pinia'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { CANONICAL_DRAFT_OPENING } from '#shared/agent/prompt-metadata.ts'
+
+type ProjectSaves = Readonly<{
+  /** The latest save while it runs. It never rejects. */
+  pending?: Promise<void>
+  /** Why the latest save has failed. */
+  error?: unknown
+  /** The draft that was saved last. */
+  path?: string
+}>
+
+const useDraftSaves = defineStore('agentDraftSaves', () => {
+  const state = useUserScope().state(() => ({ saves: new Map<string, ProjectSaves>() }))
+
+  const change = (projectId: string, changes: ProjectSaves): void => {
+    state.saves = new Map(state.saves).set(projectId, { ...state.saves.get(projectId), ...changes })
+  }
+
+  return {
+    gateOf: (projectId: string): ProjectSaves => state.saves.get(projectId) ?? {},
+
+    track(projectId: string, path: string, save: Promise<unknown>): void {
+      const settle = (outcome: ProjectSaves): void => {
+        const isLatest = state.saves.get(projectId)?.pending === pending
+        if (isLatest) change(projectId, { ...outcome, pending: undefined })
+      }
+      const pending: Promise<void> = save.then(
+        () => settle({ path, error: undefined }),
+        (error: unknown) => settle({ error: error ?? new Error('The draft was not saved') }),
+      )
+      change(projectId, { pending })
+    },
+  }
+})
+
+/** Tells a message of this conversation what to wait for, and which draft the user means. */
+export const draftSaveGateForTurn = (projectId: string | null): ProjectSaves =>
+  projectId ? useDraftSaves().gateOf(projectId) : {}
+
+export const trackDraftSave = (projectId: string, path: string, save: Promise<unknown>): void => {
+  if (projectId && path) useDraftSaves().track(projectId, path, save)
+}
+
+/** The prompt, with a note for the agent alone. */
+export const withCanonicalDeliverable = (prompt: string, path: string): string =>
+  `${prompt}\n\n${CANONICAL_DRAFT_OPENING} ${JSON.stringify(path)}. The user may have changed it since you wrote it: read it again, and change this file instead of writing another one.`

@@ -1,0 +1,195 @@
+// What the agent's helpers are doing, by the call that has started each. After a broken connection the sandbox tells
+// some of it again.
+
+import { defineStore } from 'pinia'
+import { toRefs } from 'vue'
+import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { isRecord, textOf } from '#shared/outside-values.ts'
+import { filledText, finiteNumber, omitUndefined, type WireRecord, wordOf } from '#shared/read-fields.ts'
+import { capStrings } from '../context/cap-strings.ts'
+
+const KINDS = ['tool', 'term', 'diff', 'text', 'status', 'error', 'deck'] as const
+const STATES = ['pending', 'running', 'completed', 'error'] as const
+
+export type SubagentActivityEntry = Readonly<{
+  /** Of the agent's call. */
+  callId: string
+  childSessionId: string
+  kind: (typeof KINDS)[number]
+  tool: string | null
+  title: string
+  state: (typeof STATES)[number]
+  agent?: string
+  seq?: number
+  stepId?: string
+  detail: WireRecord | null
+}>
+
+export type SubagentActivity = Readonly<{
+  latest: SubagentActivityEntry
+  /** Oldest first. */
+  history: readonly SubagentActivityEntry[]
+  completedSteps: number
+  /** Epoch milliseconds. Null while only repeated activity is known. */
+  lastLiveAt: number | null
+  agentSlug: string
+  /** It has become a conversation of its own. */
+  promoted: boolean
+}>
+
+/** What has been told of a call: either by cursor, or by a number for each step. */
+type Progress = { cursor: string; numbers: Map<string, number> }
+
+/** Each tells the whole again, so the last one is enough. */
+const ROLLING_KINDS: readonly string[] = ['term', 'text', 'status']
+const TERMINAL_STATES: readonly string[] = ['completed', 'error']
+const MAXIMUM_HISTORY = 200
+const MAXIMUM_CALLS = 50
+
+export const useSubagentActivityStore = defineStore('subagentActivity', () => {
+  const user = useUserScope()
+  const state = user.state(() => ({
+    byCallId: new Map<string, SubagentActivity>(),
+    deckByCallId: new Map<string, string>(),
+  }))
+  const progressByCallId = new Map<string, Progress>()
+  user.onSignOut(() => progressByCallId.clear())
+
+  const clearForCallId = (callId: string): void => {
+    progressByCallId.delete(callId)
+    state.byCallId = without(state.byCallId, callId)
+    state.deckByCallId = without(state.deckByCallId, callId)
+  }
+
+  const isRepeated = (entry: SubagentActivityEntry): boolean =>
+    state.byCallId
+      .get(entry.callId)
+      ?.history.some(({ seq, kind, tool, title, state: stepState }) =>
+        keepsAll({ seq, kind, tool, title, state: stepState }, entry),
+      ) ?? false
+
+  const isNew = (entry: SubagentActivityEntry, cursor: string, isReplay: boolean): boolean => {
+    const { callId, seq, stepId, kind } = entry
+    const progress = progressByCallId.get(callId) ?? { cursor: '', numbers: new Map() }
+    progressByCallId.set(callId, progress)
+    if (cursor && !cursorIsNewer(cursor, progress.cursor)) return false
+    if (seq === 1) progress.numbers.clear()
+    if (cursor) {
+      progress.cursor = cursor
+      return true
+    }
+    const step = stepId ?? kind
+    if (seq !== undefined && seq <= (progress.numbers.get(step) ?? 0)) return false
+    if (seq !== undefined) progress.numbers.set(step, seq)
+    return !isReplay || !isRepeated(entry)
+  }
+
+  const recordActivity = (entry: SubagentActivityEntry, { stampFreshness = true } = {}): void => {
+    const { callId, kind, detail } = entry
+    const known = state.byCallId.get(callId)
+    if (known && saysTheSame(known.latest, entry)) return
+    const isStepDone = kind === 'tool' && entry.state === 'completed'
+    const activity: SubagentActivity = {
+      latest: entry,
+      history: addToHistory(known?.history ?? [], entry),
+      completedSteps: (known?.completedSteps ?? 0) + (isStepDone ? 1 : 0),
+      lastLiveAt: stampFreshness ? Date.now() : (known?.lastLiveAt ?? null),
+      agentSlug: known?.agentSlug || (entry.agent ?? ''),
+      promoted: known?.promoted || detail?.promoted === true,
+    }
+    state.byCallId = new Map(state.byCallId).set(callId, activity)
+    if (state.byCallId.size > MAXIMUM_CALLS) clearForCallId(oldestOf(state.byCallId))
+  }
+
+  return {
+    ...toRefs(state),
+    recordActivity,
+    clearForCallId,
+    getActivity: (callId: string): SubagentActivity | undefined => state.byCallId.get(callId),
+    getDeck: (callId: string): string | undefined => state.deckByCallId.get(callId),
+
+    /** Takes what the sandbox tells, each thing once. */
+    apply(frame: unknown, { replay, cursor }: Readonly<{ replay?: boolean; cursor?: string }> = {}): void {
+      const entry = readEntry(frame)
+      if (!entry || !isRecord(frame)) return
+      const isReplay = replay === true || frame.replay === true
+      if (!isNew(entry, cursor || textOf(frame.cursor), isReplay)) return
+      if (entry.kind !== 'deck') return void recordActivity(entry, { stampFreshness: !isReplay })
+      const deck = filledText(entry.detail?.deck) ?? entry.title
+      if (deck) state.deckByCallId = new Map(state.deckByCallId).set(entry.callId, deck)
+    },
+
+    clearAll(): void {
+      progressByCallId.clear()
+      state.byCallId = new Map()
+      state.deckByCallId = new Map()
+    },
+  }
+})
+
+const readEntry = (frame: unknown): SubagentActivityEntry | null => {
+  if (!isRecord(frame)) return null
+  const callId = filledText(frame.call_id)
+  const childSessionId = filledText(frame.child_session_id)
+  const kind = wordOf(KINDS, frame.kind)
+  const state = wordOf(STATES, frame.state)
+  if (!callId || !childSessionId || !kind || !state) return null
+  return omitUndefined({
+    callId,
+    childSessionId,
+    kind,
+    tool: typeof frame.tool === 'string' ? frame.tool : null,
+    title: textOf(frame.title),
+    state,
+    agent: filledText(frame.agent),
+    seq: finiteNumber(frame.seq),
+    stepId: filledText(frame.step_id),
+    detail: isRecord(frame.detail) ? (capStrings(frame.detail) as WireRecord) : null,
+  })
+}
+
+/** Cursors are numbers that grow, written as text. */
+const cursorIsNewer = (cursor: string, than: string): boolean =>
+  cursor.length === than.length ? cursor > than : cursor.length > than.length
+
+const keepsAll = (fields: Partial<SubagentActivityEntry>, entry: SubagentActivityEntry): boolean =>
+  Object.entries(fields).every(([name, value]) => entry[name as keyof SubagentActivityEntry] === value)
+
+const saysTheSame = (one: SubagentActivityEntry, other: SubagentActivityEntry): boolean => {
+  const before = contentOf(one)
+  return keepUnchanged(before, contentOf(other)) === before
+}
+
+const contentOf = ({ kind, tool, title, state, agent = '', stepId = '', detail }: SubagentActivityEntry) => ({
+  kind,
+  tool,
+  title,
+  state,
+  agent,
+  stepId,
+  detail,
+})
+
+const addToHistory = (
+  history: readonly SubagentActivityEntry[],
+  entry: SubagentActivityEntry,
+): readonly SubagentActivityEntry[] => {
+  const last = history.at(-1)
+  const isContinued =
+    ROLLING_KINDS.includes(entry.kind) &&
+    last?.kind === entry.kind &&
+    entry.stepId !== undefined &&
+    last.stepId === entry.stepId
+  return [...(isContinued ? history.slice(0, -1) : history), entry].slice(-MAXIMUM_HISTORY)
+}
+
+/** Of the calls that have ended, if there is one. The last call is the one that has just been told of. */
+const oldestOf = (activities: ReadonlyMap<string, SubagentActivity>): string => {
+  const calls = [...activities].slice(0, -1)
+  const ended = calls.find(([, { latest }]) => TERMINAL_STATES.includes(latest.state))
+  return (ended ?? calls[0])?.[0] ?? ''
+}
+
+const without = <Value>(map: ReadonlyMap<string, Value>, key: string): Map<string, Value> =>
+  new Map([...map].filter(([name]) => name !== key))
