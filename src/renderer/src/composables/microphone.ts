@@ -2,7 +2,7 @@
 
 import sampleBlocksUrl from './sample-blocks.ts?worker&url'
 
-type Block = Readonly<{ samples: Float32Array<ArrayBuffer>; samplesPerSecond: number }>
+export type SampleBlock = Readonly<{ samples: Float32Array<ArrayBuffer>; samplesPerSecond: number }>
 
 const ONE_CLEAR_VOICE = {
   channelCount: 1,
@@ -13,7 +13,7 @@ const ONE_CLEAR_VOICE = {
 
 /** Listens until `ended` fires, also when that happens before the user has allowed it. Rejects without a microphone. */
 export const listenToMicrophone = async (
-  onBlock: (block: Block) => void,
+  onBlock: (block: SampleBlock) => void,
   ended: AbortSignal,
 ): Promise<void> => {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: ONE_CLEAR_VOICE })

@@ -11,7 +11,8 @@ class SampleBlocks extends AudioWorkletProcessor {
   #block = new Float32Array(BLOCK_LENGTH)
   #length = 0
 
-  process([[samples] = []]: readonly (readonly Float32Array[])[]): boolean {
+  process([input]: readonly (readonly Float32Array[])[]): boolean {
+    const samples = input?.[0]
     if (!samples) return true
     this.#block.set(samples, this.#length)
     this.#length += samples.length

@@ -7,7 +7,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import type { VoiceEvent } from '#shared/types/voice.ts'
-import { listenToMicrophone } from './microphone.ts'
+import { listenToMicrophone, type SampleBlock } from './microphone.ts'
 import { resampleForSpeech, toPcm16 } from './pcm.ts'
 
 type RecordingStatus = 'start' | 'connecting' | 'speech' | 'processing'
@@ -98,12 +98,15 @@ export const useVoiceInput = ({
     }
   }
 
+  const sendBlock = async (sessionId: string, { samples, samplesPerSecond }: SampleBlock): Promise<void> => {
+    const pcm = toPcm16(resampleForSpeech(samples, samplesPerSecond))
+    const sent = await callMain(main => main.voice?.audioChunk({ sessionId, pcm }))
+    if (!sent.success) log.warn(`${logTag} audio frame send failed reason:${sent.error.message}`)
+  }
+
   const capture = async ({ sessionId, capture: { signal } }: Dictation): Promise<void> => {
     try {
-      await listenToMicrophone(({ samples, samplesPerSecond }) => {
-        const pcm = toPcm16(resampleForSpeech(samples, samplesPerSecond))
-        void callMain(main => main.voice?.audioChunk({ sessionId, pcm }))
-      }, signal)
+      await listenToMicrophone(block => void sendBlock(sessionId, block), signal)
     } catch (error) {
       // The user may dictate again by now, with a microphone that works.
       if (signal.aborted) return
