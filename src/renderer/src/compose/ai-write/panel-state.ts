@@ -148,7 +148,6 @@ export const createAiWritePanelFields = () =>
     v2SuggestAgentHandoff: false,
     v2SuggestedActions: null as SuggestedActions | null,
     v2DiffSimplified: false,
-    hasV2GenerationError: false,
     v2InteractionHistory: [] as readonly AiWriteInteractionEntry[],
     v2PreviewContainers: [] as readonly AiWritePreviewPair[],
     /** Where the panel stood before a proposal moved it. */

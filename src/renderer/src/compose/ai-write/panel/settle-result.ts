@@ -138,8 +138,13 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
 
     /** Before a send. Synchronous: the message is built right after it. */
     forceCommit(): void {
+      const isAwaitingProposal = panel.isAwaitingProposal()
       if (fields.isGenerating) handleStop()
-      if (fields.hasGeneratedContent || showsPreview()) handleAccept()
+      if (isAwaitingProposal) {
+        // The proposal from before this turn did not show any more.
+        preview.revert()
+        emit('close')
+      } else if (fields.hasGeneratedContent || showsPreview()) handleAccept()
       else if (fields.isReplacementMode && hasMark(AI_WRITE_REPLACED_SELECTOR)) handleDiscard()
       else emit('close')
     },

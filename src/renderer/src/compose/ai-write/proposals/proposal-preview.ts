@@ -242,7 +242,7 @@ export const createProposalPreview = (panel: PanelContext) => {
       const isOvertaken = panel.findGenerated() !== null || fields.hasEnvelopeOnlyResult
       const { snapshot: known } = buildEditorSnapshot({ ...before, textBeforeCursor: null })
       const { snapshot } = buildEditorSnapshot({ ...before, bodyHtml, textBeforeCursor: null })
-      const current = isOvertaken ? null : rebaseProposal(applied, known, snapshot)
+      const current = isOvertaken ? null : rebaseProposal(applied, known, snapshot, editor)
       if (!current) {
         forgetProposal(proposal)
         return

@@ -143,6 +143,24 @@ test('what comes early shows and goes again, and a stop or a send leaves nothing
   expect([session.isOpen, editor.innerHTML]).toEqual([false, BODY])
 })
 
+test('a send takes a proposal that shows, but none that the user has just asked to be changed', async () => {
+  const { ask, propose, editor, session, panel, accepted } = await openPanel()
+  const shorter = { type: 'replace_body', target_id: 'text', html: '<p>Short</p>' } as const
+  await ask('Shorter')
+  propose(shorter)
+  await expect.element(button('Accept')).toBeVisible()
+  await ask('Friendlier')
+  panel.forceCommit()
+  expect([session.isOpen, editor.innerHTML, accepted]).toEqual([false, BODY, []])
+
+  session.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
+  await ask('Shorter')
+  propose(shorter)
+  await expect.element(button('Accept')).toBeVisible()
+  panel.forceCommit()
+  expect(editor.innerHTML).toBe(BODY.replace(TEXT, '<p>Short</p>'))
+})
+
 test('a proposal for a text that has changed is refused, and the wish can be sent again', async () => {
   const { ask, propose, editor, session, requests, tracked } = await openPanel()
   const shorter = { type: 'replace_body', target_id: 'text', html: '<p>Short</p>' } as const
@@ -227,13 +245,19 @@ test('a proposal that waits outlives a question, a refusal and a stop, and gives
   expect(editor.innerHTML).toBe(`<p>Dear</p>${SIGNATURE}${QUOTE}${BELOW.replace('book', 'book!')}`)
 })
 
-const PICTURE = '<img src="data:," class="vdv-inline-image is-uploading" data-pending-id="pending-1">'
+const PICTURE =
+  '<img src="data:," class="vdv-inline-image is-uploading" data-pending-id="pending-1" data-cid="vdv-1">'
 
 test.for<[name: string, change: (editor: Element) => void, stays: boolean]>([
   ['writes below it', editor => editor.lastElementChild?.append('!'), true],
   [
     'gets a picture uploaded in it',
     editor => editor.querySelector('img')?.removeAttribute('data-pending-id'),
+    true,
+  ],
+  [
+    'opens the message again',
+    editor => editor.querySelector('img')?.setAttribute('src', 'data:image/png,'),
     true,
   ],
   ['writes into it', editor => editor.querySelector(':scope > p')?.append('!'), false],

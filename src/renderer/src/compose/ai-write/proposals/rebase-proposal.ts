@@ -1,5 +1,5 @@
 import type { EditorSnapshot } from '#shared/types/ai-write.ts'
-import { withoutImageMarks } from '../../pictures/renew-images.ts'
+import { renewImages, withoutImageMarks } from '../../pictures/renew-images.ts'
 import type { AppliedDraft } from '../panel-state.ts'
 
 /** The proposal for the draft as it is now. Null where the user has changed the same part as the proposal. */
@@ -7,6 +7,7 @@ export const rebaseProposal = (
   applied: AppliedDraft,
   before: EditorSnapshot,
   now: EditorSnapshot,
+  editor: Element,
 ): AppliedDraft | null => {
   if (now.bodyHtml === before.bodyHtml) return applied
   const proposed = new Map(applied.segments.map(({ id, html }) => [id, html]))
@@ -16,7 +17,8 @@ export const rebaseProposal = (
     const latest = current.get(id)
     if (latest === undefined) return null
     if (proposed.get(id) === html) proposed.set(id, latest)
-    else if (withoutImageMarks(latest) !== withoutImageMarks(html)) return null
+    // A message that was opened again shows its pictures from other addresses.
+    else if (withoutImageMarks(latest) !== withoutImageMarks(renewImages(html, editor))) return null
   }
   const segments = applied.segments.map(segment => ({ ...segment, html: proposed.get(segment.id) ?? '' }))
   return { ...applied, segments, bodyHtml: segments.map(({ html }) => html).join('') }
