@@ -1,11 +1,9 @@
 // A composer in the window of the running application.
 
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Page } from 'playwright'
 import type { ComposeDraftSnapshot, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { buildPageScript } from './page-script.ts'
+import { buildPageScript, runPageScript } from './page-script.ts'
 
 type Inputs = Readonly<{ mode: ComposerMode; originMail?: EmailRow } & Record<string, unknown>>
 
@@ -14,12 +12,7 @@ export const buildComposerHost = (): Promise<string> => buildPageScript('compose
 
 /** `page` is signed in. */
 export const openComposerWindow = async (page: Page, hostFolder: string) => {
-  // Playwright's own `evaluate` needs minutes for a script of this size.
-  const session = await page.context().newCDPSession(page)
-  const expression = readFileSync(join(hostFolder, 'host.js'), 'utf8')
-  const { exceptionDetails } = await session.send('Runtime.evaluate', { expression })
-  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-  await session.detach()
+  await runPageScript(page, hostFolder)
   const run = <Answer>(script: string) => page.evaluate<Answer>(`composerHost.${script}`)
   const editor = page.getByRole('textbox', { name: 'Message', exact: true })
 

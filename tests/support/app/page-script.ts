@@ -1,4 +1,6 @@
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Page } from 'playwright'
 import { build } from 'vite'
 import { uiPlugins } from '../../../vite.config.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
@@ -29,4 +31,14 @@ export const buildPageScript = async (name: string): Promise<string> => {
     },
   })
   return outDir
+}
+
+/** Runs the built script in a window of the application. */
+export const runPageScript = async (page: Page, folder: string): Promise<void> => {
+  // Playwright's own `evaluate` needs minutes for a script of this size.
+  const session = await page.context().newCDPSession(page)
+  const expression = readFileSync(join(folder, 'host.js'), 'utf8')
+  const { exceptionDetails } = await session.send('Runtime.evaluate', { expression })
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+  await session.detach()
 }
