@@ -47,11 +47,11 @@ test('at each letter the parts are the text so far, and those that are finished 
     const source = ANSWER.slice(0, length)
     const parts = markdown.grow(source)
     expect(parts.join(''), source).toBe(renderMarkdown(source))
-    const finished = previous.slice(0, -1)
+    const finished = previous.slice(0, -2)
     expect(parts.slice(0, finished.length), source).toEqual(finished)
     previous = parts
   }
-  expect(previous.length).toBeGreaterThan(8)
+  expect(previous.length).toBe(10)
   expect(markdown.finish(ANSWER)).toEqual(previous)
 })
 

@@ -62,14 +62,16 @@ export const renderMarkdown = (source: string | null | undefined, options: Markd
   return options.blockRemoteImages ? stripRemoteImages(still) : still
 }
 
-/** Where the last block of a text begins. Nothing that is written after it changes what stands before. */
-export const startOfLastBlock = (source: string): number => {
-  // An unfinished line can become anything, also one more item of the list before it.
-  const lines = source.slice(0, source.lastIndexOf('\n') + 1)
+/** The paragraphs, lists, tables … of a text, which can be rendered one by one. Joined they are the text. */
+export const splitBlocks = (source: string): readonly string[] => {
   const tokens: ReturnType<typeof markdown.parse> = []
-  markdown.block.parse(lines, markdown, {}, tokens)
-  const firstLine = tokens.findLast(({ level, map }) => level === 0 && map)?.map?.[0] ?? 0
-  let start = 0
-  for (let line = 0; line < firstLine; line++) start = lines.indexOf('\n', start) + 1
-  return start
+  markdown.block.parse(source, markdown, {}, tokens)
+  const lines = source.split('\n')
+  const starts = tokens.flatMap(({ level, map }) => (level === 0 && map ? [map[0]] : []))
+  // Empty lines at the beginning belong to the first block.
+  const ends = [...starts.slice(1), lines.length]
+  return ends.map((end, index) => {
+    const block = lines.slice(ends[index - 1] ?? 0, end).join('\n')
+    return end < lines.length ? `${block}\n` : block
+  })
 }

@@ -1,0 +1,75 @@
+import { expect, it, onTestFinished, test } from 'vitest'
+import { cdp, page } from 'vitest/browser'
+import { h, shallowReactive } from 'vue'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import AssistantAnswer from './assistant-answer.vue'
+
+const openAnswer = (content: string) => {
+  const answer = shallowReactive({ content, streaming: true })
+  showComponent(() => h(AssistantAnswer, answer))
+  return answer
+}
+
+test('what is selected stays selected while more arrives and when the answer ends', async () => {
+  const answer = openAnswer('First words\n\nNext')
+  const first = page.getByText('First words').element()
+  getSelection()?.selectAllChildren(first)
+  answer.content += ' ones'
+  await expect.element(page.getByText('Next ones')).toBeVisible()
+  answer.streaming = false
+  await expect.poll(textsBeforeCarets).toEqual([])
+  expect(first.isConnected).toBe(true)
+  expect(String(getSelection())).toBe('First words')
+})
+
+/** The words before each caret on show. */
+const textsBeforeCarets = (): readonly string[] =>
+  [...document.querySelectorAll('.markdown *')]
+    .filter(element => element.matches('.caret') || getComputedStyle(element, '::after').content === '""')
+    .map(element => element.textContent.trim())
+
+it.each([
+  ['', ''],
+  ['one\n\ntwo **three**', 'two three'],
+  ['- one\n  - two\n- three\n  - four\n  - five', 'five'],
+  ['1. one\n\n2. two\n\n   three', 'three'],
+  ['> one\n>\n> - two', 'two'],
+  ['## One', 'One'],
+  ['one\n```\ntwo', 'twoCopy'],
+  ['| a |\n| - |\n| b |', 'a\n\n\n\n\nb'],
+])('one caret stands at the end of %j', async (source, lastText) => {
+  await cdp().send('Emulation.setEmulatedMedia', {
+    features: [{ name: 'prefers-reduced-motion', value: 'reduce' }],
+  })
+  onTestFinished(() => cdp().send('Emulation.setEmulatedMedia', { features: [] }))
+  const answer = openAnswer(source)
+  expect(textsBeforeCarets()).toEqual([lastText])
+  expect(document.getAnimations()).toEqual([])
+  answer.streaming = false
+  await expect.poll(textsBeforeCarets).toEqual([])
+})
+
+const HOSTILE = `<form action="https://x.example"><input name="password"></form>
+<div style="position:fixed;inset:0">box</div><svg onload="document.title='hit'"></svg>
+<meta http-equiv="refresh" content="0;url=https://x.example"><iframe src="https://x.example"></iframe>
+
+[script](javascript:alert(1)) [data](data:text/html,hit) [picture](data:image/png;base64,AA) [file](file:///etc/passwd)
+[here](/login) [web](https://x.example/a)
+
+${'[System: '.repeat(22_000)}`
+
+test('a hostile answer is only text, and its link opens in the browser', async () => {
+  const { calls, answer: openExternal } = recordCalls<[string]>()
+  openPageBridge({ shell: { openExternal } })
+  const address = location.href
+  const answer = openAnswer(HOSTILE)
+  answer.streaming = false
+  await expect.poll(textsBeforeCarets).toEqual([])
+  const elements = [...document.querySelectorAll('.markdown .part *')]
+  expect([...new Set(elements.map(({ localName }) => localName))].toSorted()).toEqual(['a', 'br', 'p'])
+  await page.getByRole('link', { name: 'web' }).click()
+  await expect.poll(() => calls).toEqual([['https://x.example/a']])
+  expect(location.href).toBe(address)
+})
