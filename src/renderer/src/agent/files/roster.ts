@@ -1,9 +1,6 @@
 import { callMain } from '#renderer/core/bridge.ts'
 import type { AgentFileRecord } from '../session/types.ts'
 
-/** The addresses of an older list may have ended. */
-export const ROSTER_URL_MAX_AGE_MS = 45 * 60_000
-
 export type FileReference = Readonly<{ name: string; path?: string | undefined }>
 
 /** The path counts first, since files in several folders can have one name. */
