@@ -152,7 +152,8 @@ export const createProposalPreview = (panel: PanelContext) => {
     showRegions(applied, base, ({ segmentId, beforeHtml, html }) =>
       buildAiWriteDiff(
         beforeHtml,
-        html,
+        // They may have got other addresses or marks since the proposal was made.
+        renewImages(html, editor),
         document,
         () => {
           fields.v2DiffSimplified = true
