@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { type Locator, page, userEvent } from 'vitest/browser'
 import { h, nextTick, reactive } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -27,6 +27,8 @@ const showGroup = (first: {
 
 const summary = () => page.getByRole('button').first()
 const button = (name: string) => page.getByRole('button', { name, exact: true })
+/** Without the waiting that needs timers. */
+const clickAtOnce = (locator: Locator) => (locator.element() as HTMLElement).click()
 const group = () => document.querySelector('.step-group')?.textContent.replace(/\s+/g, ' ').trim()
 
 test('rows open by click and key, and keep their state while the group is closed and results arrive', async () => {
@@ -51,6 +53,16 @@ test('rows open by click and key, and keep their state while the group is closed
   await expect.element(button('script')).toHaveAttribute('aria-expanded', 'true')
   expect(group()).toContain('a.md b.md')
   expect(group()).toMatch(/Done$/)
+})
+
+test('a group of hundreds of steps shows all of them, also those that come while it is open', async () => {
+  const steps = (count: number) =>
+    Array.from({ length: count }, (_, index) => step(`${index}`, 'read', { filePath: `${index}.md` }, 'x'))
+  const { inputs } = showGroup({ items: steps(200) })
+  await summary().click()
+  await expect.element(button('199.md')).toBeVisible()
+  inputs.items = steps(300)
+  await expect.element(button('299.md')).toBeVisible()
 })
 
 test('the line names the running steps in turn, then sums up', async () => {
@@ -118,26 +130,27 @@ test('a page shows its beginning and copies all of it; “Copied” stays until 
   })
   const text = `${'a'.repeat(200)}b`
   showGroup({ items: [step('a', 'webfetch', { url: 'https://www.example.com/a' }, text)] })
-  summary().element().click()
+  clickAtOnce(summary())
   await nextTick()
-  button('example.com').element().click()
+  clickAtOnce(button('example.com'))
   await nextTick()
   expect(group()).toContain('a'.repeat(200))
   expect(group()).not.toContain('ab')
-  const copy = () => page.getByRole('button', { name: /Cop/ }).last().element()
+  const copy = page.getByRole('button', { name: /Cop/ }).last()
+  const copyText = () => copy.element().textContent.trim()
   const press = async () => {
-    copy().click()
-    await vi.waitFor(() => expect(copy().textContent.trim()).toBe('Copied'))
+    clickAtOnce(copy)
+    await vi.waitFor(() => expect(copyText()).toBe('Copied'))
   }
   await press()
   vi.advanceTimersByTime(1000)
   await press()
   vi.advanceTimersByTime(1499)
   await nextTick()
-  expect(copy().textContent.trim()).toBe('Copied')
+  expect(copyText()).toBe('Copied')
   vi.advanceTimersByTime(1)
   await nextTick()
-  expect(copy().textContent.trim()).toBe('Copy')
+  expect(copyText()).toBe('Copy')
   expect(write.mock.calls).toEqual([[text], [text]])
 })
 
