@@ -1,0 +1,111 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, test } from 'vitest'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { useSubagentActivityStore } from './subagent-activity-store.ts'
+
+let push: ReturnType<typeof openPageBridge>['push']
+beforeEach(() => {
+  ;({ push } = openPageBridge({}))
+  setActivePinia(createPinia())
+})
+
+const frame = (fields: object = {}) => ({
+  call_id: 'c1',
+  child_session_id: 's1',
+  kind: 'tool',
+  state: 'running',
+  title: 'Read',
+  ...fields,
+})
+
+const open = () => {
+  const store = useSubagentActivityStore()
+  return {
+    store,
+    titles: (callId = 'c1') => store.getActivity(callId)?.history.map(({ title }) => title) ?? [],
+  }
+}
+
+test('each step is told once by its number, and a new start begins to count anew', () => {
+  const { store, titles } = open()
+  const tell = (seq: number, title: string, step = 'x') => store.apply(frame({ seq, title, step_id: step }))
+  tell(1, 'a')
+  tell(2, 'b')
+  tell(2, 'again')
+  tell(0, 'never')
+  tell(2, 'c', 'y')
+  tell(1, 'd')
+  tell(2, 'e')
+  expect(titles()).toEqual(['a', 'b', 'c', 'd', 'e'])
+})
+
+test('with cursors each frame counts once, whatever its number', () => {
+  const { store, titles } = open()
+  for (const [cursor, title] of ['9', '10', '9', '10', '11'].map(
+    (cursor, index) => [cursor, `${index}`] as const,
+  ))
+    store.apply(frame({ seq: 5, title }), { cursor })
+  expect(titles()).toEqual(['0', '1', '4'])
+})
+
+test('what the sandbox repeats is known, and makes nothing look alive', () => {
+  const { store, titles } = open()
+  store.apply(frame({ title: 'old' }), { replay: true })
+  expect(store.getActivity('c1')?.lastLiveAt).toBeNull()
+  store.apply(frame({ title: 'new' }))
+  store.apply(frame({ title: 'old', replay: true }))
+  expect(titles()).toEqual(['old', 'new'])
+  expect(store.getActivity('c1')?.lastLiveAt).toEqual(expect.any(Number))
+})
+
+test('steps are counted, a text that grows stays one entry, and a deck is none', () => {
+  const { store, titles } = open()
+  const done = frame({
+    state: 'completed',
+    agent: 'writer',
+    detail: { promoted: true, tail: 'x'.repeat(9000) },
+  })
+  for (const told of [done, done, frame({ title: 'next', state: 'completed' })]) store.apply(told)
+  for (const title of ['W', 'We', 'We are']) store.apply(frame({ kind: 'text', title, step_id: 't' }))
+  store.apply(frame({ kind: 'deck', title: 'Plan' }))
+  expect(titles()).toEqual(['Read', 'next', 'We are'])
+  expect(store.getActivity('c1')).toMatchObject({ completedSteps: 2, agentSlug: 'writer', promoted: true })
+  expect(store.getActivity('c1')?.history[0]?.detail?.tail).toHaveLength(8000)
+  expect(store.getDeck('c1')).toBe('Plan')
+})
+
+test('frames without ids or of unknown kinds are dropped', () => {
+  const { store } = open()
+  const broken = [
+    null,
+    'text',
+    [],
+    frame({ call_id: 7 }),
+    frame({ child_session_id: '' }),
+    frame({ kind: 'x' }),
+  ]
+  for (const told of [...broken, frame({ state: undefined })]) store.apply(told)
+  expect(store.byCallId.size).toBe(0)
+})
+
+test('of too many calls the oldest that has ended goes first, and none stays for the next user', () => {
+  const { store } = open()
+  const start = (call: number, state = 'running') => store.apply(frame({ call_id: `c${call}`, state }))
+  for (let call = 1; call <= 50; call++) start(call, call === 7 ? 'completed' : 'running')
+  start(51, 'completed')
+  start(52)
+  const known = [...store.byCallId.keys()]
+  expect([known.length, known.includes('c7'), known.includes('c51'), known.includes('c1')]).toEqual([
+    50,
+    false,
+    false,
+    true,
+  ])
+  start(53)
+  expect([...store.byCallId.keys()].at(0)).toBe('c2')
+
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  expect(store.byCallId.size).toBe(0)
+  store.apply(frame({ seq: 1 }))
+  expect(store.getActivity('c1')?.history).toHaveLength(1)
+})
