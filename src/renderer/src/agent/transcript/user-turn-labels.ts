@@ -1,0 +1,51 @@
+// The short texts in the bubble of a user's turn.
+
+import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import type { CalendarAttachmentRef, DezarudMentionRef, PrivateFileRef } from '../session/types.ts'
+
+export const isDezarudChannelOnlyMention = ({
+  agentId,
+  displayName,
+  channelName,
+}: DezarudMentionRef): boolean => !agentId && !displayName && Boolean(channelName)
+
+/** "Scout · #design"; a channel alone stands behind a sign of its own. */
+export const dezarudMentionGlyphLabel = (mention: DezarudMentionRef): string => {
+  const channel = (mention.channelName ?? '').replace(/^#+/, '')
+  if (isDezarudChannelOnlyMention(mention)) return channel
+  return [mention.displayName || 'Dezarud', channel && `#${channel}`].filter(Boolean).join(' · ')
+}
+
+/** Empty for a time that cannot be read. */
+export const attachedEventTime = (
+  { startTime, allDay }: Pick<CalendarAttachmentRef, 'startTime' | 'allDay'>,
+  locale: string,
+): string => {
+  // A whole day is the same one everywhere, whatever midnight the text names.
+  const timeZone = allDay ? 'UTC' : systemTimeZone()
+  const timeMs = calendarTimeMs(allDay ? startTime.slice(0, 10) : startTime, timeZone)
+  if (timeMs === null) return ''
+  const shown = allDay
+    ? ({ year: 'numeric', month: 'short', day: 'numeric' } as const)
+    : ({ month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const)
+  return getDateTimeFormat(locale, { ...shown, timeZone }).format(timeMs)
+}
+
+const BADGE_LENGTH = 4
+const BADGE_KINDS: Readonly<Record<string, string>> = {
+  pdf: 'pdf',
+  doc: 'text',
+  docx: 'text',
+  xls: 'sheet',
+  xlsx: 'sheet',
+  csv: 'sheet',
+}
+
+export const fileBadge = ({
+  ext,
+}: Pick<PrivateFileRef, 'ext'>): Readonly<{ label: string; kind: string }> => ({
+  label: (ext || 'file').slice(0, BADGE_LENGTH).toUpperCase(),
+  kind: BADGE_KINDS[ext.toLowerCase()] ?? 'other',
+})

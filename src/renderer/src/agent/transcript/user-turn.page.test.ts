@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
+import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
+import { EMAIL_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import UserTurn from './user-turn.vue'
+import { attachedEventTime } from './user-turn-labels.ts'
+
+const picture = 'https://files.test/plan.png'
+const event = {
+  title: 'Review',
+  startTime: '2026-03-12',
+  endTime: '',
+  allDay: true,
+  location: '',
+  source: '',
+}
+
+test('a turn shows what came along with it, and the text as the user wrote it', async () => {
+  const context = `${EMAIL_CONTEXT_OPENING}\nsubject: Lot 3`
+  const cases: readonly (readonly [Record<string, unknown>, string])[] = [
+    [{ text: `Draft an  answer.\nShort!\n\n${context}` }, 'Draft an answer. Short!'],
+    [{ text: context, skill: { slug: 'prep', displayName: 'Prepare a meeting' } }, 'Prepare a meeting'],
+    [{ emailAttachment: { subject: '', from: '' } }, 'E-mail without a subject'],
+    [{ emailAttachment: { subject: 'Lot 3', from: 'Tender office <t@firm.test>' } }, 'Lot 3·Tender office'],
+    [{ emailAttachment: { subject: 'Lot 3', from: 't@firm.test' } }, 'Lot 3·t@firm.test'],
+    [{ calendarAttachment: { ...event, title: '' } }, 'Event without a title·Mar 12, 2026'],
+    [{ calendarAttachment: { ...event, allDay: false, startTime: 'soon' } }, 'Review'],
+    [
+      { dezarudMention: { agentId: 'a', displayName: 'Scout', pixel: [], channelName: 'ops' } },
+      'Scout · #ops',
+    ],
+    [{ dezarudMention: { agentId: '', displayName: '', pixel: [], channelName: '#ops' } }, '#ops'],
+    [{ images: [], files: [] }, ''],
+    [
+      {
+        files: [
+          { name: 'notes.markdown', ext: 'markdown', size: 1536 },
+          { name: 'prices', ext: '', size: 0 },
+        ],
+      },
+      'MARKnotes.markdown1.5 KBFILEprices',
+    ],
+  ]
+  for (const [props] of cases) showComponent(UserTurn, props)
+  const shown = [...document.querySelectorAll('.turn-user')].map(({ textContent }) =>
+    textContent.replace(/\s+/g, ' ').trim(),
+  )
+  expect(shown).toEqual(cases.map(([, text]) => text))
+  const texts = [...document.querySelectorAll('.turn-user p')].map(({ textContent }) => textContent)
+  expect(texts).toEqual(['Draft an  answer.\nShort!'])
+  expect(document.querySelectorAll('.turn-user .pixel-avatar')).toHaveLength(1)
+})
+
+test('an event of a whole day names the same day in every time zone', async () => {
+  const timed = { startTime: '2026-03-12T23:30:00Z', allDay: false }
+  const shown: string[][] = []
+  try {
+    for (const timezoneId of ['Pacific/Honolulu', 'Pacific/Auckland']) {
+      await cdp().send('Emulation.setTimezoneOverride', { timezoneId })
+      shown.push([event, timed].map(attached => attachedEventTime(attached, 'en-GB')))
+    }
+  } finally {
+    await cdp().send('Emulation.setTimezoneOverride', { timezoneId: '' })
+  }
+  expect(shown).toEqual([
+    ['12 Mar 2026', '12 Mar, 13:30'],
+    ['12 Mar 2026', '13 Mar, 12:30'],
+  ])
+})
+
+test('the keyboard opens a picture and closes it from wherever the focus is', async () => {
+  showComponent(UserTurn, { images: [picture, 'data:text/html,no-picture'] })
+  const thumbnails = page.getByRole('button', { name: 'Show the picture larger' })
+  const dialog = page.getByRole('dialog', { name: 'Preview' })
+  const close = dialog.getByRole('button', { name: 'Close' })
+  const prompt = document.body.appendChild(document.createElement('input'))
+
+  for (const key of ['{Enter}', ' ']) {
+    thumbnails.first().element().focus()
+    await userEvent.keyboard(key)
+    await expect.element(close).toHaveFocus()
+    await userEvent.tab()
+    await expect.element(close).toHaveFocus()
+    prompt.focus()
+    await userEvent.keyboard('{Escape}')
+    await expect.element(dialog).not.toBeInTheDocument()
+    await expect.element(thumbnails.first()).toHaveFocus()
+  }
+  prompt.remove()
+
+  await thumbnails.first().click()
+  const enlarged = dialog.element().querySelector('img')
+  expect(fromAgentFileProxyUrl(enlarged?.src ?? '')).toBe(picture)
+  enlarged?.click()
+  await expect.element(dialog).toBeVisible()
+  await dialog.click({ position: { x: 5, y: 5 } })
+  await expect.element(dialog).not.toBeInTheDocument()
+
+  // It has no address under which a window may load it.
+  await thumbnails.nth(1).click()
+  await expect.element(dialog).not.toBeInTheDocument()
+})
