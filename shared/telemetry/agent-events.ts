@@ -117,7 +117,7 @@ export const buildAgentTodoQuickActionResult = (input: {
     surface: input.surface,
     action: input.action,
     duration_ms: rounded(input.durationMs),
-    reason: givenCode(input.reason),
+    reason: input.result === 'success' ? undefined : givenCode(input.reason),
   })
 
 // Previews of the assistant's files

@@ -76,7 +76,7 @@ test('events of the assistant and the calendar', () => {
   const events = [
     agentEvents.buildAgentFilePreviewUnsupported({ ...preview, ext: 'photoshopdoc' }),
     agentEvents.buildAgentFilePreviewUnsupported({ ...preview, ext: '' }),
-    agentEvents.buildAgentTodoQuickActionResult({ ...quickAction, result: 'success' }),
+    agentEvents.buildAgentTodoQuickActionResult({ ...quickAction, result: 'success', reason: 'ipc' }),
     agentEvents.buildAgentTodoQuickActionResult({ ...quickAction, result: 'failed', reason: 'ipc' }),
     agentEvents.buildAgentDezarudChatOutcome({ outcome: 'started', operation: 'open' }),
     calendarEvents.buildCalendarSearchEvent('calendar_search_started', search),
