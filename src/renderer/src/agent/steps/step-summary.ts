@@ -69,7 +69,7 @@ export const runningLabel = (toolCall: WebToolCall): string => {
     case 'package_skill':
       return textOf(args.skill_name) || textOf(args.name) || friendlyToolName(name)
     default:
-      return friendlyToolName(name)
+      return friendlyToolName(name || 'tool')
   }
 }
 
