@@ -81,20 +81,22 @@ beforeAll(async () => {
 }, 180_000)
 
 test('slides, documents, widgets and pictures show', async () => {
-  const { page, served, id } = files
+  const { page, served, id, requests } = files
   const frames = [
     [served('slide_serve/Design%20review.slides/slides/02.html'), 'The railing', '2'],
+    [served('slide_serve/Design%20review.slides/slides/03.html'), 'The lighting', '3'],
     [served('doc_serve/Bridge%20handbook.doc/index.html'), 'Through the year', '2 / 3'],
   ] as const
   for (const [address, heading, number] of frames) {
     await page.evaluate(`document.body.insertAdjacentHTML('beforeend',
-      '<iframe id="shown" sandbox="allow-scripts" src="${address}"></iframe>')`)
+      '<iframe id="shown" sandbox="allow-scripts allow-same-origin" src="${address}"></iframe>')`)
     const frame = page.frameLocator('#shown')
     await frame.getByRole('heading', { name: heading }).waitFor({ state: 'attached' })
     // Its shared script has run.
     await frame.getByText(number, { exact: true }).waitFor({ state: 'attached' })
     await page.evaluate("document.querySelector('#shown').remove()")
   }
+  expect(requests.to('GET /static/paged/deck.css')).toHaveLength(1)
   const widget = toWidgetDocUrl(`<script>parent.postMessage('widget of ' + origin, '*')</script>`)
   expect(await hearFrame(page, toWebAddress(widget), 'allow-scripts')).toBe('widget of null')
 
