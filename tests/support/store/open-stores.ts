@@ -10,6 +10,7 @@ import type { aiTable } from '#shared/bridge/ai.ts'
 import type { calendarTable } from '#shared/bridge/calendar.ts'
 import type { emailBrainTable } from '#shared/bridge/email-brain.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
+import type { nativeAgentTable } from '#shared/bridge/native-agent.ts'
 import {
   channelOf,
   type EventName,
@@ -27,6 +28,7 @@ import { createMemoryStorage } from '../memory-storage.ts'
 
 type World = Pick<Awaited<ReturnType<typeof createMailbox>>, 'api' | 'service' | 'pushListeners'> &
   Readonly<{
+    agentHandlers?: Partial<HandlersOf<'nativeAgent'>>
     calendarHandlers?: Partial<HandlersOf<'calendar'>>
     brainHandlers?: Partial<HandlersOf<'emailBrain'>>
   }>
@@ -39,6 +41,7 @@ export const openStores = ({
   api,
   service,
   pushListeners,
+  agentHandlers = {},
   calendarHandlers = {},
   brainHandlers = {},
 }: World) => {
@@ -64,6 +67,7 @@ export const openStores = ({
       )
   }
   offer('mail', mailHandlers({ emailApi: api, mailService: service }))
+  offer('nativeAgent', agentHandlers)
   offer('calendar', calendarHandlers)
   offer('emailBrain', brainHandlers)
 
@@ -133,6 +137,7 @@ export const openStores = ({
 
   return {
     ...operationsOf<typeof mailTable>('mail'),
+    agent: operationsOf<typeof nativeAgentTable>('nativeAgent'),
     ai: operationsOf<typeof aiTable>('ai'),
     calendar: operationsOf<typeof calendarTable>('calendar'),
     brain: operationsOf<typeof emailBrainTable>('emailBrain'),

@@ -6,13 +6,16 @@ import type { AgentSendRequest } from '#shared/types/agent-requests.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import type { AgentMessage, LiveDeck, QevBootRecord, SendSnapshot } from './types.ts'
 
-/** A message of the user that the server has not shown to have. */
+/** A message of the user that the server has not repeated yet, so it may never have got it. */
 export type OpenSend = Readonly<{
   /** The client message id, and the id of its bubble. */
   id: string
+  /** As the user has sent it. */
   message: SendSnapshot
-  /** Until the agent is ready for it. */
-  waiting?: Omit<AgentSendRequest, 'reqId'>
+  /** The main process has it. */
+  isHandedOver: boolean
+  /** Goes out when the agent is ready for it. The first message of a connection has none. */
+  request?: Omit<AgentSendRequest, 'reqId'>
 }>
 
 /** A message that the user can send again. */
@@ -29,6 +32,8 @@ const createFirstState = () => ({
   busy: false,
   /** The agent has taken the turn, so it can be answered and added to. */
   isTurnAccepted: false,
+  /** The agent has a message, or is about to get one, and refuses another until it has answered. */
+  isAskOpen: false,
   projectId: null as string | null,
   boot: null as QevBootRecord | null,
   liveDeck: null as LiveDeck | null,
@@ -43,7 +48,7 @@ const createFirstState = () => ({
   disposed: false,
 
   openSends: [] as readonly OpenSend[],
-  /** Without a bubble yet: a draft of the conversation is being saved. */
+  /** They have no bubble yet: a draft of the conversation is being saved. */
   heldSends: [] as readonly SendSnapshot[],
   failedSend: null as FailedSend | null,
 

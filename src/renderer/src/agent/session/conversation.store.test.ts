@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest'
+import type { Scene } from '#local-backend/agent/scene.ts'
+import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+const LONG_ANSWER = 'word after word '.repeat(200)
+
+test('an answer is whole when the connection breaks in it, and after the conversation is opened again', async () => {
+  const { open } = await openConversations()
+  const live = open()
+  live.startNew('lost connection')
+  await live.untilIdle()
+  const said = live.lines()
+  expect(said).toEqual([
+    'user: lost connection',
+    expect.stringContaining('nothing of it is lost.'),
+    expect.stringContaining('This was written while nobody was connected'),
+  ])
+  const projectId = live.projectId.value ?? ''
+  const ids = live.messages.value.map(({ id }) => id)
+  live.dispose()
+
+  const stored = open()
+  await stored.resumeProject(projectId)
+  await waitFor('the agent', () => stored.status.value === 'ready')
+  expect(stored.lines()).toEqual(said)
+  expect(stored.messages.value.map(({ id }) => id)).toEqual(ids)
+})
+
+test('a turn goes on when its view closes, and the next view shows all of it', async () => {
+  const { agent, open } = await openConversations()
+  const halfway = Promise.withResolvers<void>()
+  const [isHalfway, isWritten] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const scene: Scene = {
+    name: 'long',
+    async play(turn) {
+      await turn.say(LONG_ANSWER, {
+        halfway: async () => {
+          isHalfway.resolve()
+          await halfway.promise
+        },
+      })
+      await isWritten.promise
+    },
+  }
+  agent.scenes.push(scene)
+  const first = open()
+  first.startNew('long')
+  await isHalfway.promise
+  const projectId = await waitFor('the project', () => first.projectId.value)
+  await waitFor('half of the answer', () => first.messages.value[1]?.content)
+  first.dispose()
+
+  const second = open()
+  await second.resumeProject(projectId, { knownGenerating: true })
+  await waitFor('the running turn', () => second.canInteract.value)
+  halfway.resolve()
+  const isWhole = () => second.messages.value.at(-1)?.content.split('word after word').length === 201
+  await waitFor('the whole answer', isWhole)
+  isWritten.resolve()
+  await second.untilIdle()
+  expect(second.messages.value.map(({ role }) => role)).toEqual(['user', 'assistant'])
+  expect(isWhole()).toBe(true)
+})
+
+test('what is sent while the agent gets ready goes out in order, each when the one before is answered', async () => {
+  const { main, open } = await openConversations()
+  const conversation = open()
+  conversation.startNew('hello')
+  conversation.send('hello again')
+  conversation.send('hello for the last time')
+  await waitFor('three answers', () => conversation.lines().length === 6 && !conversation.busy.value)
+  expect(conversation.lines().filter(line => line.startsWith('user'))).toEqual([
+    'user: hello',
+    'user: hello again',
+    'user: hello for the last time',
+  ])
+  expect([conversation.error.value, main.callsOf('send').length]).toEqual(['', 2])
+})
+
+test('what is typed during a turn that ends before it takes it becomes one message', async () => {
+  const { agent, open } = await openConversations()
+  const end = Promise.withResolvers<void>()
+  agent.scenes.push({ name: 'short', play: () => end.promise })
+  const conversation = open()
+  conversation.startNew('short')
+  await waitFor('the turn', () => conversation.canQueueInject.value)
+  for (const text of ['hello', 'and', 'more']) conversation.queueInject(text)
+  end.resolve()
+  await waitFor('the answer', () => conversation.lines().length === 3 && !conversation.busy.value)
+  expect(conversation.lines().slice(0, 2)).toEqual(['user: short', 'user: hello\n\nand\n\nmore'])
+  expect(conversation.injectPills.value).toEqual([])
+})
+
+test('older history comes page by page to its beginning, and a page that has failed comes again', async () => {
+  const { agent, main, open } = await openConversations({ isLifelike: true })
+  const projectId = 'sample-boathouse'
+  const { earlierSessions = [] } = agent.projects.get(projectId) ?? {}
+  const sessions = [projectId, ...earlierSessions].reverse()
+  const everything = sessions.flatMap(id => agent.projects.messagesOf(id).map(message => message.id))
+  const conversation = open()
+  await conversation.resumeProject(projectId)
+  const stopFailing = main.intercept('homeChatSession', () => Promise.reject(new Error('offline')))
+  await conversation.loadOlderMessages()
+  expect([conversation.hasOlderMessages.value, conversation.loadingOlder.value]).toEqual([true, false])
+  stopFailing()
+  while (conversation.hasOlderMessages.value) await conversation.loadOlderMessages()
+  expect(main.callsOf('homeChatSession')).toHaveLength(earlierSessions.length + 1)
+  expect(conversation.messages.value.map(({ id }) => id)).toEqual(everything)
+})
+
+test('nothing is sent into a conversation whose history is missing, until it has been read', async () => {
+  const { main, open } = await openConversations({ isLifelike: true })
+  const conversation = open()
+  const stopFailing = main.intercept('homeProjectMessages', () => Promise.reject(new Error('offline')))
+  await conversation.resumeProject('sample-boathouse')
+  conversation.send('hello')
+  expect([conversation.historyLoadFailed.value, conversation.returned]).toEqual([true, ['hello']])
+  stopFailing()
+  await conversation.retryConnection()
+  await waitFor('the agent', () => conversation.status.value === 'ready')
+  conversation.send('hello')
+  await conversation.untilIdle()
+  expect(conversation.messages.value.at(-2)?.content).toBe('hello')
+  expect([main.callsOf('start').length, main.callsOf('send').length]).toEqual([0, 1])
+})

@@ -1,0 +1,105 @@
+// Finds the e-mail drafts and calendar actions that the agent has written and handed over, with the text that it wrote.
+// A draft is known only when it was written before it is delivered, so calls come here in their order.
+
+import { isRecord, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
+import { filledText, type WireRecord, wireList, wordOf } from '#shared/read-fields.ts'
+import { previewType } from '../files/file-kind.ts'
+import { lastPathSegment } from '../steps/tool-call.ts'
+import type { Conversation } from './state.ts'
+import type {
+  AgentMessage,
+  AgentToolCall,
+  DeliveredDraft,
+  DeliveredFileKind,
+  DeliveredFileRef,
+} from './types.ts'
+
+type Delivery = Readonly<{ descriptions: ReadonlyMap<string, string>; written: readonly DeliveredDraft[] }>
+
+const WRITE_TOOL = 'write'
+const DELIVER_TOOL = 'deliver_files'
+
+export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
+  /** By path, of drafts and actions only. */
+  const writtenTexts = new Map<string, string>()
+  /** By the call that delivers, then by file name. */
+  const descriptionsByCall = new Map<string, ReadonlyMap<string, string>>()
+
+  const readDelivery = (files: readonly unknown[]): Delivery => {
+    const descriptions = new Map<string, string>()
+    const written: DeliveredDraft[] = []
+    for (const file of files.filter(isRecord)) {
+      const source = textOf(file.source)
+      if (!source) continue
+      const description = textOf(file.description).trim()
+      if (description) descriptions.set(fileNameOf(source), description)
+      const content = writtenTexts.get(source)
+      if (content) written.push({ filePath: source, content, description })
+    }
+    return { descriptions, written }
+  }
+
+  const toReceipt = (result: WireRecord, descriptions?: ReadonlyMap<string, string>): DeliveredFileRef => {
+    const path = textOf(result.dest_path)
+    const name = fileNameOf(path)
+    const description = descriptions?.get(name)
+    const kind = kindOf(path)
+    return {
+      name,
+      path: path.replace(/^\/+/, ''),
+      openUrl: filledText(result.open_url) ?? pageOf(filledText(result.project_id) ?? state.projectId, path),
+      ...(description && { description }),
+      ...(kind && { kind }),
+    }
+  }
+
+  return {
+    indexToolCall(messageId: string, call: AgentToolCall): void {
+      if (call.name !== WRITE_TOOL && call.name !== DELIVER_TOOL) return
+      const args = recordOf(parseJson(call.args))
+      if (call.name === WRITE_TOOL) {
+        const path = typeof args.filePath === 'string' ? args.filePath : textOf(args.file_path)
+        const content = textOf(args.content)
+        if (content && kindOf(path)) writtenTexts.set(path, content)
+        return
+      }
+      const { descriptions, written } = readDelivery(wireList(args.files))
+      if (descriptions.size > 0) descriptionsByCall.set(call.id, descriptions)
+      if (written.length > 0) patchMessage(messageId, message => withDelivered(message, written))
+    },
+
+    indexDeliverResult(messageId: string, content: string, callId: string): void {
+      // Results can be megabytes long: only one that may be a receipt is parsed.
+      if (!content.includes('"dest_path"')) return
+      const results = wireList(recordOf(parseJson(content)).results).filter(isRecord)
+      const delivered = results.filter(({ dest_path: path }) => textOf(path) !== '')
+      if (delivered.length === 0) return
+      const descriptions = descriptionsByCall.get(callId)
+      const files = delivered.map(result => toReceipt(result, descriptions))
+      patchMessage(messageId, message => ({ ...message, files }))
+    },
+  }
+}
+
+/** A repeated call adds nothing. */
+const withDelivered = (message: AgentMessage, written: readonly DeliveredDraft[]): AgentMessage => {
+  const addTo = (known: readonly DeliveredDraft[] | undefined, kind: DeliveredFileKind) => {
+    const added = written.filter(
+      ({ filePath }) => kindOf(filePath) === kind && !known?.some(draft => draft.filePath === filePath),
+    )
+    return added.length > 0 ? [...(known ?? []), ...added] : known
+  }
+  const drafts = addTo(message.drafts, 'vedovud')
+  const calendarItems = addTo(message.calendarItems, 'qorcal')
+  if (drafts === message.drafts && calendarItems === message.calendarItems) return message
+  return { ...message, ...(drafts && { drafts }), ...(calendarItems && { calendarItems }) }
+}
+
+const kindOf = (path: string): DeliveredFileKind | undefined =>
+  wordOf<DeliveredFileKind>(['vedovud', 'qorcal'], previewType(path))
+
+const fileNameOf = (path: string): string => lastPathSegment(path) || path
+
+/** Where the browser shows the file. */
+const pageOf = (projectId: string | null, path: string): string =>
+  `/agents?${new URLSearchParams({ id: projectId ?? '', tab: 'files', path })}`

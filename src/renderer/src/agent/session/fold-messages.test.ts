@@ -1,0 +1,176 @@
+import { expect, test } from 'vitest'
+import type { WireRecord } from '#shared/read-fields.ts'
+import type { AgentMessageEventType } from '#shared/types/agent-event.ts'
+import { createDeliveredFiles } from './delivered-files.ts'
+import { createMessageFolding } from './fold-messages.ts'
+import { createConversation } from './state.ts'
+
+const DRAFT = '<subject>Railing</subject>'
+
+const openFolding = () => {
+  const conversation = createConversation()
+  const inject = { ids: new Set<string>(), isInFlight: false }
+  const folding = createMessageFolding({
+    conversation,
+    deliveredFiles: createDeliveredFiles(conversation),
+    injectQueue: { claimEcho: id => inject.ids.has(id), hasInFlight: () => inject.isInFlight },
+  })
+  const { state } = conversation
+  const tell = (messageType: AgentMessageEventType, payload: WireRecord, replay?: boolean): void =>
+    folding.applyMessage({ reqId: '', kind: 'message', messageType, payload, replay })
+  return {
+    ...folding,
+    state,
+    inject,
+    tell,
+    messages: () => state.messages,
+    /** As a send leaves it. */
+    showBubble(id: string): void {
+      const emailAttachment = {
+        subject: 'S',
+        from: '',
+        messageId: 'm',
+        threadId: '',
+        platform: '',
+        accountEmail: '',
+      }
+      const message = { prompt: id, images: [], files: [], extras: {} }
+      state.messages = [...state.messages, { id, role: 'user', content: id, toolCalls: [], emailAttachment }]
+      state.openSends = [...state.openSends, { id, message, isHandedOver: true }]
+    },
+  }
+}
+
+/** What the agent says, calls and gets, in the order of the server. */
+const RECORDS: readonly WireRecord[] = [
+  {
+    id: 'u',
+    role: 'user',
+    content: [{ type: 'text', text: 'Write to Ann' }],
+    session_state: { commandName: 'Write' },
+  },
+  {
+    id: 'a1',
+    role: 'assistant',
+    content: 'I write.',
+    tool_calls: [callOf('w', 'write', { filePath: 'out/ann.vedovud', content: DRAFT })],
+  },
+  { id: 't1', role: 'tool', tool_call_id: 'w', content: 'Written' },
+  {
+    id: 'a2',
+    role: 'assistant',
+    content: '',
+    tool_calls: [
+      callOf('d', 'deliver_files', {
+        files: [{ source: 'out/ann.vedovud', description: ' For Ann ' }, { source: 'plan.pdf' }],
+      }),
+    ],
+  },
+  {
+    id: 't2',
+    role: 'tool',
+    tool_call_id: 'd',
+    content: JSON.stringify({
+      results: [
+        { dest_path: '/out/ann.vedovud', project_id: 'p' },
+        { dest_path: 'plan.pdf', open_url: 'https://x.example/plan' },
+        7,
+      ],
+    }),
+  },
+]
+
+function callOf(id: string, name: string, parameters: object) {
+  return { id, function: { name, arguments: JSON.stringify(parameters) } }
+}
+
+test('what streams in and what was stored make the same messages, with drafts and receipts', () => {
+  const live = openFolding()
+  for (const record of RECORDS) {
+    const message_id = record.id
+    live.tell('message_start', { message_id, role: record.role, tool_call_id: record.tool_call_id })
+    if (typeof record.content === 'string')
+      for (const delta of record.content)
+        live.tell('message_field_delta', { message_id, field_name: 'content', delta })
+    for (const call of (record.tool_calls ?? []) as unknown[])
+      live.tell('message_tool_call', { message_id, tool_call: call })
+    live.tell('message_result', { message_id, message: record })
+  }
+  const stored = openFolding()
+  stored.seedFromHistory(RECORDS)
+  expect(live.messages()).toEqual(stored.messages())
+  expect(live.messages()).toMatchObject([
+    { content: 'Write to Ann', displayText: 'Write' },
+    { content: 'I write.' },
+    {},
+    { drafts: [{ filePath: 'out/ann.vedovud', content: DRAFT, description: 'For Ann' }] },
+    {
+      files: [
+        { name: 'ann.vedovud', path: 'out/ann.vedovud', kind: 'vedovud', description: 'For Ann' },
+        { name: 'plan.pdf', openUrl: 'https://x.example/plan' },
+      ],
+    },
+  ])
+
+  // The server repeats them when the conversation is opened, and again when a connection was lost.
+  const before = stored.messages()
+  stored.tell('message_field', { message_id: 'a1', field_name: 'content', field_value: 'I' }, true)
+  live.tell('message_result', { message_id: 'a2', message: RECORDS[3] }, true)
+  expect([stored.messages() === before, live.messages()]).toEqual([true, before])
+})
+
+test("the server's word of a message names its bubble, and leaves what the bubble shows", () => {
+  const { tell, messages, inject, showBubble, state } = openFolding()
+  showBubble('one')
+  showBubble('two')
+  tell('message_start', { message_id: 's1', role: 'user' })
+  tell('message_result', { message: { id: 's1', role: 'user', content: 'one' } })
+  inject.isInFlight = true
+  tell('message_start', { message_id: 'other', role: 'user' })
+  tell('message_start', { message_id: 's2', role: 'user', client_message_id: 'two' })
+  expect(messages().map(({ id }) => id)).toEqual(['s1', 's2', 'other'])
+  expect(messages()[0]).toMatchObject({ content: 'one', emailAttachment: { subject: 'S' } })
+  expect(state.openSends).toEqual([])
+})
+
+test('a word changes its own message only, and a finished call stays the same object', () => {
+  const { tell, messages, seedFromHistory } = openFolding()
+  seedFromHistory(RECORDS)
+  const before = messages()
+  const call = callOf('c', 'bash', { command: 'ls' })
+  tell('message_tool_call', { message_id: 'new', tool_call: call })
+  tell('message_tool_call', { message_id: 'new', tool_call: call })
+  const calls = messages().at(-1)?.toolCalls
+  tell('message_field_delta', { message_id: 'new', field_name: 'content', delta: 'Hi' })
+  tell('message_result', { message: { id: 'new', role: 'assistant', content: '', tool_calls: [call] } })
+  expect(before.every((message, index) => message === messages()[index])).toBe(true)
+  expect(messages().at(-1)).toEqual({
+    id: 'new',
+    role: 'assistant',
+    content: 'Hi',
+    toolCalls: [{ id: 'c', name: 'bash', args: '{"command":"ls"}' }],
+  })
+  expect(messages().at(-1)?.toolCalls).toBe(calls)
+})
+
+test('events without ids, with wrong types and with arguments that are no JSON are harmless', () => {
+  const { tell, messages, seedFromHistory } = openFolding()
+  const wrong = [undefined, null, 7, {}, [null], '{"results":']
+  for (const value of wrong) {
+    const fields = {
+      message_id: value,
+      role: value,
+      content: value,
+      tool_calls: value,
+      message: value,
+      tool_call: value,
+    }
+    for (const type of ['message_start', 'message_field', 'message_tool_call', 'message_result'] as const)
+      tell(type, fields)
+    tell('message_result', { message: { ...fields, id: 'kept', session_state: value, tool_call_id: value } })
+    seedFromHistory([{ ...fields, id: value }])
+  }
+  const broken = { id: 'b', name: 'deliver_files', arguments: '{"files":' }
+  tell('message_tool_call', { message_id: 'kept', tool_call: broken })
+  expect(messages().filter(({ id }) => id === 'kept')).toHaveLength(1)
+})

@@ -1,0 +1,143 @@
+// Opens a stored conversation: first what the server has stored of it, then its connection, which tells the rest.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { ProjectHistory } from '#shared/types/agent-home.ts'
+import type { DezarudTarget } from '#shared/types/dezarud.ts'
+import { effectiveAgentModel } from '../models.ts'
+import type { createMessageFolding } from './fold-messages.ts'
+import type { Conversation } from './state.ts'
+
+type Neighbours = Readonly<{
+  conversation: Conversation
+  folding: ReturnType<typeof createMessageFolding>
+  onExecutionTarget: (target: DezarudTarget | null) => void
+}>
+
+export const createHistory = ({ conversation, folding, onExecutionTarget }: Neighbours) => {
+  const { state } = conversation
+
+  /** Until it has worked, nobody knows what a message would answer, or who would get it. */
+  const blockUntilRetried = (): void => {
+    state.busy = false
+    state.executionBlocked = true
+    state.historyLoadFailed = true
+    state.error = { key: 'agent.chat.error.generic' }
+  }
+
+  const adopt = (history: ProjectHistory, isShown: boolean): void => {
+    state.chatHistoryIds = history.history
+    state.compactSessionId = history.compactSessionId
+    if (isShown) folding.appendHistory(history.messages)
+    else folding.seedFromHistory(history.messages)
+    if (history.dezarudTargetInvalid) {
+      state.busy = false
+      state.error = { key: 'agent.dezarudChat.invalidTarget' }
+      return
+    }
+    state.executionBlocked = false
+    state.executionTarget = history.dezarudTarget ?? null
+    state.isTargetFrozen = true
+    onExecutionTarget(state.executionTarget)
+  }
+
+  const attach = async (projectId: string): Promise<void> => {
+    const { reqId, executionTarget: target } = state
+    const isCurrent = conversation.fence()
+    if (target) {
+      state.attachingReqId = reqId
+      state.executionBlocked = true
+    }
+    const useModel = await effectiveAgentModel()
+    if (!isCurrent()) return
+    const request = { reqId, projectId, ...omitUndefined({ useModel, dezarudTarget: target ?? undefined }) }
+    const { success } = await callMain(main => main.nativeAgent?.resume(request))
+    if (!target) return
+    if (!isCurrent()) {
+      // It has been connected for nobody.
+      if (success && state.disposed && state.busy) void callMain(main => main.nativeAgent?.detach(reqId))
+      else if (success) void callMain(main => main.nativeAgent?.cancel(reqId))
+      return
+    }
+    state.attachingReqId = null
+    if (success) {
+      state.executionBlocked = false
+      return
+    }
+    state.isTurnAccepted = false
+    state.attached = false
+    state.historyProjectId = projectId
+    blockUntilRetried()
+  }
+
+  const resumeProject = async (
+    id: string,
+    { knownGenerating = false }: Readonly<{ knownGenerating?: boolean }> = {},
+  ): Promise<void> => {
+    const isShown = state.executionTarget !== null && state.historyLoadFailed && state.historyProjectId === id
+    state.isTurnAccepted = false
+    state.loadingHistory = true
+    state.historyLoadFailed = false
+    state.executionBlocked = true
+    state.error = null
+    state.started = true
+    if (knownGenerating) state.busy = true
+    state.historyProjectId = id
+    const answer = await callMain(main => main.nativeAgent?.homeProjectMessages({ projectId: id }))
+    if (state.disposed) return
+    state.loadingHistory = false
+    if (answer.success) adopt(answer.data, isShown)
+    else blockUntilRetried()
+    if (state.executionBlocked || (state.executionTarget && state.observationPaused)) return
+    state.started = true
+    await attach(id)
+  }
+
+  const retryConnection = async (): Promise<void> => {
+    if (state.historyLoadFailed && state.historyProjectId !== null && !state.loadingHistory)
+      return resumeProject(state.historyProjectId)
+    if (state.executionBlocked) return
+    const projectId = state.projectId ?? (state.executionTarget && state.historyProjectId)
+    if (projectId === null) {
+      state.interrupted = false
+      return
+    }
+    state.error = null
+    state.started = true
+    state.attached = false
+    await attach(projectId)
+  }
+
+  /** A session that the shown messages sum up comes first: the list of the server may not have it. */
+  const nextOlderId = (): string | undefined => {
+    const { compactSessionId, loadedOlderIds, chatHistoryIds } = state
+    if (compactSessionId !== null && !loadedOlderIds.includes(compactSessionId)) return compactSessionId
+    return chatHistoryIds.slice(1).find(id => !loadedOlderIds.includes(id))
+  }
+
+  return {
+    resumeProject,
+    retryConnection,
+    hasOlder: (): boolean => nextOlderId() !== undefined,
+
+    async loadOlderMessages(): Promise<void> {
+      const { historyProjectId: projectId, loadingOlder } = state
+      const chatSessionId = nextOlderId()
+      if (loadingOlder || projectId === null || chatSessionId === undefined) return
+      state.loadingOlder = true
+      const answer = await callMain(main => main.nativeAgent?.homeChatSession({ projectId, chatSessionId }))
+      state.loadingOlder = false
+      if (state.disposed || !answer.success) return
+      state.loadedOlderIds = [chatSessionId, ...state.loadedOlderIds]
+      state.compactSessionId = answer.data.compactSessionId
+      folding.prependHistory(answer.data.messages)
+    },
+
+    /** Looks again at a conversation whose agent works on by itself. */
+    async resumeObservation(): Promise<void> {
+      state.observationPaused = false
+      const { executionTarget, disposed, started, busy, loadingHistory } = state
+      if (executionTarget && !disposed && !started && !busy && !loadingHistory) await retryConnection()
+    },
+  }
+}

@@ -1,0 +1,136 @@
+import { expect, test } from 'vitest'
+import type { Scene } from '#local-backend/agent/scene.ts'
+import { json } from '#local-backend/answers.ts'
+import { type OpenConversation, openConversations } from '#tests/support/store/open-conversations.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { trackDraftSave } from '../drafts/draft-saves.ts'
+
+type World = Awaited<ReturnType<typeof openConversations>>
+type Places = Readonly<{ bubbles?: readonly string[]; retry?: string; returned?: string }>
+
+const CREATE = 'POST /api/project/create'
+
+const until = (what: string, condition: () => unknown) => waitFor(what, () => Boolean(condition()))
+
+/** The agent has taken the message and says nothing yet. */
+const openTurn = async ({ agent }: World, conversation: OpenConversation): Promise<void> => {
+  const scene: Scene = { name: 'at work', play: turn => turn.waitForAddition(0) }
+  agent.scenes.push(scene)
+  agent.conduct.refusesInjections = true
+  conversation.startNew('at work')
+  await until('the turn', () => conversation.canQueueInject.value)
+  const [stored] = agent.projects.messagesOf(conversation.projectId.value ?? '')
+  await until('the echo', () => stored && conversation.messages.value[0]?.id === stored.id)
+}
+
+/** Each does something to a conversation that loses what is not kept. Answers what `cancel` gives back. */
+const ways: readonly (readonly [
+  name: string,
+  lose: (world: World, conversation: OpenConversation) => Promise<unknown>,
+  kept: Places,
+])[] = [
+  [
+    'stopped before the agent has got it',
+    async ({ relay }, conversation) => {
+      relay.freeze()
+      conversation.startNew('hello')
+      await until('the project', () => conversation.projectId.value)
+      return conversation.cancel()
+    },
+    { returned: 'hello' },
+  ],
+  [
+    'stopped before the first word of the answer',
+    async (world, conversation) => {
+      await openTurn(world, conversation)
+      return conversation.cancel()
+    },
+    { bubbles: ['at work'] },
+  ],
+  [
+    'stopped with more typed during the turn',
+    async (world, conversation) => {
+      await openTurn(world, conversation)
+      conversation.queueInject('one')
+      conversation.queueInject('two')
+      return conversation.cancel()
+    },
+    { bubbles: ['at work'], returned: 'one\n\ntwo' },
+  ],
+  [
+    'the connection is given up before the agent has got it',
+    async ({ relay }, conversation) => {
+      relay.takeDown()
+      conversation.startNew('hello')
+    },
+    { bubbles: ['hello'], retry: 'hello' },
+  ],
+  [
+    'the connection is given up during the turn',
+    async (world, conversation) => {
+      await openTurn(world, conversation)
+      conversation.queueInject('one')
+      world.relay.takeDown()
+    },
+    { bubbles: ['at work'], returned: 'one' },
+  ],
+  [
+    'the conversation cannot be created, and more waits for it',
+    async ({ backend }, conversation) => {
+      backend.faults.plan(CREATE, { answer: json({}, 500) }, Infinity)
+      conversation.startNew('hello')
+      conversation.send('one')
+      conversation.send('two')
+    },
+    { bubbles: ['hello'], retry: 'hello', returned: 'one\n\ntwo' },
+  ],
+  [
+    'the agent refuses it',
+    async (_, conversation) => conversation.startNew('refusal'),
+    { bubbles: ['refusal'], retry: 'refusal' },
+  ],
+  [
+    'the sandbox says goodbye',
+    async (_, conversation) => conversation.startNew('goodbye'),
+    { bubbles: ['goodbye'] },
+  ],
+  [
+    'stopped while a draft is saved that it has to wait for',
+    async (_, conversation) => {
+      conversation.startNew('hello')
+      await until('the project', () => conversation.projectId.value)
+      await conversation.untilIdle()
+      trackDraftSave(conversation.projectId.value ?? '', 'mail.vedovud', new Promise(() => undefined))
+      conversation.send('and the draft?')
+      return conversation.cancel()
+    },
+    { bubbles: ['hello'], returned: 'and the draft?' },
+  ],
+]
+
+test.each(ways)('what the user has typed is kept once: %s', async (_, lose, kept) => {
+  const world = await openConversations()
+  const conversation = world.open()
+  const stopped = await lose(world, conversation)
+  await conversation.untilIdle()
+  const bubbles = conversation.messages.value.flatMap(({ role, content }) =>
+    role === 'user' ? [content] : [],
+  )
+  const returned = stopped || conversation.returned.join('|')
+  expect({ bubbles, returned, canRetry: conversation.canRetry.value }).toEqual({
+    bubbles: kept.bubbles ?? [],
+    returned: kept.returned ?? '',
+    canRetry: kept.retry !== undefined,
+  })
+})
+
+test('what waits for the agent goes back to the composer when the view closes, and what the agent gets does not', async () => {
+  const { open, relay } = await openConversations()
+  const conversation = open()
+  relay.freeze()
+  conversation.startNew('hello')
+  conversation.send('one')
+  await until('the project', () => conversation.projectId.value)
+  conversation.dispose()
+  expect(conversation.returned).toEqual(['one'])
+})

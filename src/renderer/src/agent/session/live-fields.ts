@@ -1,0 +1,58 @@
+// Fields of the conversation that change while the agent works: the slides that it makes, and how its sandbox starts.
+
+import { isRecord, textOf } from '#shared/outside-values.ts'
+import type { AgentEvent } from '#shared/types/agent-event.ts'
+import { applyLiveField, extractLiveDeck } from '../decks/live-deck.ts'
+import { createProjectFieldDeltaBuffer } from './field-buffer.ts'
+import type { Conversation } from './state.ts'
+import type { QevBootRecord } from './types.ts'
+
+type ProjectEvent = Extract<AgentEvent, { kind: 'project-event' }>
+
+const BOOT_FIELD = 'session_state.qev_boot'
+/** The agent writes the text of a slide in many small pieces, and each would draw the deck anew. */
+const SLIDE_TEXT = /^session_state\.file_contents\[\d+\]\.content$/
+
+export const createLiveFields = ({ state }: Conversation) => {
+  let fields: Parameters<typeof applyLiveField>[0] = {}
+
+  const refreshDeck = (): void => {
+    state.liveDeck = extractLiveDeck(fields, state.busy)
+  }
+  const change = (name: string, value: unknown, mode: 'set' | 'append'): void => {
+    fields = applyLiveField(fields, name, value, mode)
+    refreshDeck()
+  }
+  const texts = createProjectFieldDeltaBuffer((name, text) => change(name, text, 'append'))
+
+  return {
+    applyProjectEvent({ eventType, payload }: ProjectEvent): void {
+      const name = textOf(payload.field_name)
+      if (name === BOOT_FIELD) {
+        if (isRecord(payload.field_value)) state.boot = payload.field_value as QevBootRecord
+        return
+      }
+      if (eventType === 'project_field_delta') {
+        const delta = textOf(payload.delta)
+        if (!name || !delta) return
+        if (SLIDE_TEXT.test(name)) texts.push(name, delta)
+        else change(name, delta, 'append')
+        return
+      }
+      texts.flushAll()
+      if (name) change(name, payload.field_value, 'set')
+    },
+
+    /** At the end of a turn. */
+    settle(): void {
+      texts.flushAll()
+      refreshDeck()
+    },
+
+    reset(): void {
+      texts.dispose()
+      fields = {}
+      state.liveDeck = null
+    },
+  }
+}

@@ -1,0 +1,232 @@
+// How a message of the user gets to the agent. The agent refuses a message while it works on another one, so what is
+// sent too early waits here.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { CALENDAR_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { DezarudTarget } from '#shared/types/dezarud.ts'
+import { observeClientUi } from '../context/ui-observations.ts'
+import { draftSaveGateForTurn, withCanonicalDeliverable } from '../drafts/draft-saves.ts'
+import { effectiveAgentModel } from '../models.ts'
+import type { createLiveFields } from './live-fields.ts'
+import type { createRecovery } from './recovery.ts'
+import { parseCalendarAttachment, plainExtras, wireSessionState } from './session-state.ts'
+import type { Conversation, OpenSend } from './state.ts'
+import type { AgentMessage, PrivateFileRef, SendExtras, SendSnapshot } from './types.ts'
+
+type Neighbours = Readonly<{
+  conversation: Conversation
+  liveFields: ReturnType<typeof createLiveFields>
+  recovery: ReturnType<typeof createRecovery>
+  /** More for the agent alone. */
+  conversationContext: () => string | null | undefined
+  chosenTarget: () => DezarudTarget | null | undefined
+  onExecutionTarget: (target: DezarudTarget | null) => void
+  returnText: (text: string) => void
+}>
+
+/** `message` is what the user has sent; the agent gets `prompt` and `extras`. */
+type Outgoing = Readonly<{ message: SendSnapshot; prompt: string; extras: SendExtras }>
+
+export const createSending = (neighbours: Neighbours) => {
+  const { conversation, liveFields, recovery, returnText } = neighbours
+  const { state } = conversation
+
+  /** Who runs a conversation is settled with its first message. */
+  const freezeTarget = (): void => {
+    if (state.isTargetFrozen) return
+    const target = neighbours.chosenTarget()
+    state.executionTarget = target ? { ...target } : null
+    state.isTargetFrozen = true
+    neighbours.onExecutionTarget(state.executionTarget)
+  }
+
+  const describeSurroundings = (prompt: string, { sessionState }: SendExtras): string | null => {
+    const hasCalendar =
+      Boolean(sessionState?.calendar_attachment) || prompt.includes(CALENDAR_CONTEXT_OPENING)
+    return (
+      [observeClientUi(hasCalendar), neighbours.conversationContext()].filter(Boolean).join('\n\n') || null
+    )
+  }
+
+  const prepare = (
+    prompt: string,
+    images: readonly string[],
+    files: readonly PrivateFileRef[],
+    given: SendExtras,
+  ): Outgoing => {
+    freezeTarget()
+    const { clientContext = describeSurroundings(prompt, given) } = given
+    const dezarudMessageId = state.executionTarget
+      ? (given.dezarudMessageId ?? crypto.randomUUID())
+      : given.dezarudMessageId
+    const extras = { ...given, clientContext, dezarudMessageId }
+    // The composer empties its lists, and nothing reactive can cross the bridge.
+    const copies = { images: [...images], files: files.map(file => ({ ...file })) }
+    return { message: { prompt, ...copies, extras: plainExtras(extras) }, prompt, extras }
+  }
+
+  const showBubble = (id: string, { message, prompt, extras }: Outgoing): void => {
+    const { images, files } = message
+    const bubble: AgentMessage = {
+      id,
+      role: 'user',
+      content: prompt,
+      toolCalls: [],
+      ...omitUndefined({
+        displayText: extras.displayText || undefined,
+        userImages: images.length > 0 ? images : undefined,
+        userFiles: files.length > 0 ? files : undefined,
+        emailAttachment: extras.emailAttachment,
+        calendarAttachment: parseCalendarAttachment(prompt) ?? undefined,
+        skill: extras.skill,
+        dezarudMention: extras.dezarudMention,
+      }),
+    }
+    state.messages = [...state.messages, bubble]
+  }
+
+  const open = (send: OpenSend, outgoing: Outgoing): void => {
+    showBubble(send.id, outgoing)
+    state.openSends = [...state.openSends, send]
+  }
+
+  const markHandedOver = (id: string): void => {
+    state.isAskOpen = true
+    state.openSends = state.openSends.map(send => (send.id === id ? { ...send, isHandedOver: true } : send))
+  }
+
+  const begin = async (outgoing: Outgoing): Promise<void> => {
+    const { message, prompt, extras } = outgoing
+    state.started = true
+    state.isTurnAccepted = false
+    state.busy = true
+    state.error = null
+    state.interrupted = false
+    liveFields.reset()
+    const id = extras.dezarudMessageId ?? crypto.randomUUID()
+    open({ id, message, isHandedOver: false }, outgoing)
+    const sessionState = wireSessionState(extras)
+    const isCurrent = conversation.fence()
+    const useModel = await effectiveAgentModel()
+    if (!isCurrent()) return
+    markHandedOver(id)
+    const { reqId, projectId, executionTarget } = state
+    const result = await callMain(main =>
+      main.nativeAgent?.start({
+        reqId,
+        prompt,
+        clientMessageId: id,
+        images: message.images,
+        files: message.files,
+        sessionState,
+        ...omitUndefined({
+          useModel,
+          createSessionState: message.extras.createSessionState,
+          displayText: extras.displayText,
+          projectId: projectId ?? undefined,
+          dezarudTarget: executionTarget ?? undefined,
+        }),
+      }),
+    )
+    if (result.success || !isCurrent()) return
+    state.error = { key: 'agent.chat.error.startFailed' }
+    recovery.endConnection()
+  }
+
+  /** As if it were typed when the draft has been saved: the agent shall see what the user sees. */
+  const hold = async ({ message, extras }: Outgoing, saved: Promise<unknown>): Promise<void> => {
+    state.heldSends = [...state.heldSends, message]
+    state.busy = true
+    const isCurrent = conversation.fence()
+    await saved
+    if (!isCurrent()) return
+    state.heldSends = state.heldSends.filter(held => held !== message)
+    state.busy = state.isAskOpen
+    send(message.prompt, message.images, message.files, extras)
+  }
+
+  const offerRetry = (outgoing: Outgoing): void => {
+    const bubbleId = outgoing.extras.dezarudMessageId ?? crypto.randomUUID()
+    showBubble(bubbleId, outgoing)
+    state.error = { key: 'agent.chat.error.generic' }
+    state.failedSend = { bubbleId, message: outgoing.message }
+  }
+
+  /** An agent of a team takes messages at any time. */
+  const canAsk = (): boolean => state.attached && (state.executionTarget !== null || !state.isAskOpen)
+
+  const sendWaiting = (): void => {
+    for (const { id, request, isHandedOver } of state.openSends) {
+      if (!request || isHandedOver) continue
+      if (!canAsk()) return
+      markHandedOver(id)
+      state.busy = true
+      state.isTurnAccepted = false
+      liveFields.reset()
+      void callMain(main => main.nativeAgent?.send({ reqId: state.reqId, ...request }))
+    }
+  }
+
+  const send = (
+    text: string,
+    images: readonly string[] = [],
+    files: readonly PrivateFileRef[] = [],
+    given: SendExtras = {},
+  ): void => {
+    if (state.executionBlocked) return void returnText(text)
+    const typed = prepare(text, images, files, given)
+    const draft = draftSaveGateForTurn(state.projectId)
+    if (draft.pending) return void hold(typed, draft.pending)
+    if (draft.error) return void offerRetry(typed)
+    const outgoing =
+      draft.path && given.draftContext !== 'current-editor' ? aboutDraft(typed, draft.path) : typed
+    if (!state.started) return void begin(outgoing)
+
+    const { message, prompt, extras } = outgoing
+    const id = extras.dezarudMessageId ?? extras.clientMessageId ?? crypto.randomUUID()
+    const { images: pictures, files: attached } = message
+    const request = {
+      prompt,
+      clientMessageId: id,
+      images: pictures,
+      files: attached,
+      sessionState: wireSessionState(extras),
+    }
+    state.busy = true
+    open({ id, message, isHandedOver: false, request }, outgoing)
+    sendWaiting()
+  }
+
+  return {
+    send,
+    sendWaiting,
+
+    startNew(
+      text: string,
+      images: readonly string[] = [],
+      files: readonly PrivateFileRef[] = [],
+      extras: SendExtras = {},
+    ): void {
+      if (state.executionBlocked) return void returnText(text)
+      void begin(prepare(text, images, files, extras))
+    },
+
+    retryFailedSend(): void {
+      const { failedSend, executionBlocked, busy, projectId } = state
+      if (!failedSend || executionBlocked || busy || draftSaveGateForTurn(projectId).error) return
+      const { prompt, images, files, extras } = failedSend.message
+      state.failedSend = null
+      state.error = null
+      conversation.removeMessages([failedSend.bubbleId])
+      send(prompt, images, files, extras)
+    },
+  }
+}
+
+/** The user speaks of the draft that the conversation has saved last. */
+const aboutDraft = ({ message, prompt, extras }: Outgoing, path: string): Outgoing => ({
+  message,
+  prompt: withCanonicalDeliverable(prompt, path),
+  extras: { ...extras, displayText: extras.displayText || prompt },
+})

@@ -1,0 +1,263 @@
+// One conversation with the agent, as a view shows it. The conversation itself runs in the main process and goes on
+// when the view closes.
+
+import { computed } from 'vue'
+import { callMain, readFromMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { AgentEvent } from '#shared/types/agent-event.ts'
+import type { AgentPermissionReply, AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
+import type { DezarudTarget } from '#shared/types/dezarud.ts'
+import { createDeliveredFiles } from './delivered-files.ts'
+import { createMessageFolding } from './fold-messages.ts'
+import { createHistory } from './history.ts'
+import { useInjectQueue } from './inject-queue.ts'
+import { createLiveFields } from './live-fields.ts'
+import { createRecovery } from './recovery.ts'
+import { createSending } from './sending.ts'
+import { type ConversationState, createConversation } from './state.ts'
+import { useSubagentActivityStore } from './subagent-activity-store.ts'
+import { createTurnReport } from './turn-report.ts'
+
+export type ConversationOptions = Readonly<{
+  /** More that the agent shall know of a message, and the user need not see. */
+  conversationContext?: () => string | null | undefined
+  /** The agent of a team that the composer names. */
+  dezarudTarget?: () => DezarudTarget | null | undefined
+  /** Hears once who runs the conversation; null is the user's own agent. */
+  onExecutionTarget?: (target: DezarudTarget | null) => void
+  /** Gets for the composer what the user has typed and nobody has got. */
+  onUnsentText?: (text: string) => void
+}>
+
+export const useConversation = (options: ConversationOptions = {}) => {
+  const conversation = createConversation()
+  const { state } = conversation
+  const returnText = (text: string): void => options.onUnsentText?.(text)
+  const onExecutionTarget = (target: DezarudTarget | null): void => options.onExecutionTarget?.(target)
+
+  const injectQueue = useInjectQueue({
+    inject: async (injectId, prompt, clientMessageId, images, files) => {
+      const { reqId } = state
+      const request = { reqId, injectId, prompt, clientMessageId, images, files }
+      const result = await callMain(main => main.nativeAgent?.inject(request))
+      return result.success && result.data
+    },
+    isTurnLive: () => state.busy && state.isTurnAccepted,
+    isIdle: () => !state.busy,
+    isAttached: () => state.attached,
+    sendAsAsk: (prompt, images, files, clientMessageId) =>
+      sending.send(prompt, images, files, { clientMessageId }),
+    hasMessage: conversation.hasMessage,
+    markInjected(id) {
+      conversation.ensureMessage(id, 'user')
+      conversation.patchMessage(id, message => ({ ...message, injected: true }))
+    },
+    track: sendEvent,
+  })
+  const liveFields = createLiveFields(conversation)
+  const turnReport = createTurnReport()
+  const folding = createMessageFolding({
+    conversation,
+    deliveredFiles: createDeliveredFiles(conversation),
+    injectQueue,
+  })
+  const recovery = createRecovery({ conversation, injectQueue, liveFields, turnReport, returnText })
+  const sending = createSending({
+    conversation,
+    liveFields,
+    recovery,
+    returnText,
+    onExecutionTarget,
+    conversationContext: () => options.conversationContext?.(),
+    chosenTarget: () => options.dezarudTarget?.(),
+  })
+  const history = createHistory({ conversation, folding, onExecutionTarget })
+
+  const becomeReady = (): void => {
+    state.error = null
+    state.attached = true
+    state.interrupted = false
+    // A turn that still ran was told before.
+    if (!state.isAskOpen && state.openSends.length + state.heldSends.length === 0) state.busy = false
+    sending.sendWaiting()
+    injectQueue.onReady()
+  }
+
+  const onAck = ({ accepted, askId, message }: Extract<AgentEvent, { kind: 'ack' }>): void => {
+    state.isTurnAccepted = accepted
+    state.busy = accepted
+    state.isAskOpen = accepted
+    if (accepted) {
+      turnReport.accepted()
+      injectQueue.onTurnStarted(askId)
+      return
+    }
+    turnReport.refused()
+    state.error = message
+      ? { key: 'agent.chat.error.serverReason', params: { message } }
+      : { key: 'agent.chat.error.askRejected' }
+  }
+
+  const onAskEnded = (reason: string | undefined): void => {
+    state.isTurnAccepted = false
+    state.busy = false
+    state.isAskOpen = false
+    liveFields.settle()
+    turnReport.ended(reason)
+    sending.sendWaiting()
+    queueMicrotask(injectQueue.onTurnEnded)
+  }
+
+  const onEvent = (event: AgentEvent): void => {
+    if (event.reqId !== state.reqId) return
+    switch (event.kind) {
+      case 'status':
+        state.status = event.state
+        if (event.state === 'ready') becomeReady()
+        if (event.state === 'recovering') {
+          state.attached = false
+          state.interrupted ||= state.busy
+        }
+        return
+      case 'project':
+        state.projectId = event.projectId
+        return
+      case 'message':
+        folding.applyMessage(event)
+        return
+      case 'project-event':
+        liveFields.applyProjectEvent(event)
+        return
+      case 'subagent-activity':
+        useSubagentActivityStore().apply(event.payload, event)
+        return
+      case 'ack':
+        onAck(event)
+        return
+      case 'inject-ack':
+        injectQueue.onAck(event)
+        return
+      case 'ask-ended':
+        onAskEnded(event.reason)
+        return
+      case 'error':
+        state.error = { key: event.errorKey ?? 'agent.chat.error.generic', params: event.errorParams }
+        return
+      case 'done':
+        recovery.endConnection()
+        return
+      case 'cursor':
+        return
+    }
+  }
+
+  const canInteract = computed(
+    () =>
+      state.isTurnAccepted &&
+      state.busy &&
+      state.heldSends.length === 0 &&
+      !state.loadingHistory &&
+      !state.executionBlocked,
+  )
+  const show = <Name extends keyof ConversationState>(name: Name) => computed(() => state[name])
+  let stopListening: (() => void) | undefined
+
+  return {
+    messages: show('messages'),
+    status: show('status'),
+    error: computed(() => (state.error ? i18n.global.t(state.error.key, state.error.params ?? {}) : '')),
+    busy: show('busy'),
+    canInteract,
+    projectId: show('projectId'),
+    connFatal: computed(() => state.status === 'error'),
+    showReconnecting: computed(
+      () => state.interrupted && state.status !== 'error' && state.status !== 'ready',
+    ),
+    showConnLost: computed(() => state.interrupted && state.status === 'error'),
+    boot: show('boot'),
+    liveDeck: show('liveDeck'),
+    hasOlderMessages: computed(history.hasOlder),
+    loadingOlder: show('loadingOlder'),
+    loadingHistory: show('loadingHistory'),
+    historyLoadFailed: show('historyLoadFailed'),
+    executionBlocked: show('executionBlocked'),
+    canRetry: computed(() => state.failedSend !== null),
+    canQueueInject: computed(
+      () =>
+        canInteract.value &&
+        state.projectId !== null &&
+        state.executionTarget === null &&
+        readFromMain(main => main.nativeAgent?.inject) !== undefined,
+    ),
+    injectPills: injectQueue.pills,
+
+    /** Before anything else. */
+    subscribe(): void {
+      state.reqId = crypto.randomUUID()
+      liveFields.reset()
+      stopListening = readFromMain(main => main.nativeAgent?.onEvent(onEvent))
+    },
+    startNew: sending.startNew,
+    send: sending.send,
+    retryFailedSend: sending.retryFailedSend,
+    resumeProject: history.resumeProject,
+    retryConnection: history.retryConnection,
+    resumeObservation: history.resumeObservation,
+    loadOlderMessages: history.loadOlderMessages,
+    queueInject: injectQueue.enqueue,
+    dismissInject: injectQueue.dismiss,
+    takeInjectForEdit: injectQueue.takeForEdit,
+
+    answerQuestion(id: string, answer: AgentQuestionAnswers): void {
+      const plain = answer.map(choices => [...choices])
+      if (!canInteract.value) return
+      void callMain(main =>
+        main.nativeAgent?.answer({ reqId: state.reqId, kind: 'question', id, answer: plain }),
+      )
+    },
+
+    answerPermission(id: string, reply: AgentPermissionReply, message?: string): void {
+      if (!canInteract.value) return
+      void callMain(main =>
+        main.nativeAgent?.answer({ reqId: state.reqId, kind: 'permission', id, reply, message }),
+      )
+    },
+
+    /** Shows another deck while it is made. False when nobody was asked. */
+    async deckWatch(deck: string): Promise<boolean> {
+      const { reqId } = state
+      if (!reqId || !deck) return false
+      const result = await callMain(main => main.nativeAgent?.deckWatch({ reqId, deck }))
+      return result.success && result.data
+    },
+
+    /** Stops the turn. Answers what the user has typed and nobody has got, for the composer. */
+    cancel({ observeAfterStop = true }: Readonly<{ observeAfterStop?: boolean }> = {}): string {
+      const { reqId, projectId, executionTarget } = state
+      if (!observeAfterStop) state.observationPaused = true
+      const stopped = callMain(main => main.nativeAgent?.cancel(reqId))
+      state.interrupted = false
+      const text = recovery.stopTurn()
+      // An agent of a team goes on with what it has begun.
+      if (executionTarget && projectId !== null && observeAfterStop) {
+        const isCurrent = conversation.fence()
+        void stopped.then(async () => {
+          if (isCurrent() && !state.started && state.projectId === projectId) await history.retryConnection()
+        })
+      }
+      return text
+    },
+
+    /** When the view closes. A turn that runs goes on. */
+    dispose(): void {
+      const { reqId, busy } = state
+      state.disposed = true
+      state.isTurnAccepted = false
+      if (reqId)
+        void callMain(main => (busy ? main.nativeAgent?.detach(reqId) : main.nativeAgent?.cancel(reqId)))
+      stopListening?.()
+      recovery.leave()
+    },
+  }
+}

@@ -1,0 +1,100 @@
+// Conversations of a window in Node, over the service that runs them, its socket and the scripted agent.
+
+import { effectScope } from 'vue'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
+import { createNativeAgentHomeService } from '#main/agent/home/home-service.ts'
+import { QevSession } from '#main/agent/sandbox/session.ts'
+import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
+import { agentConversationHandlers } from '#main/app/bridge/agent-conversation-handlers.ts'
+import { nativeAgentHandlers } from '#main/app/bridge/native-agent-handlers.ts'
+import { type ConversationOptions, useConversation } from '#renderer/agent/session/use-conversation.ts'
+import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import { afterUse } from '../after-use.ts'
+import { openWithoutStream } from '../mailbox/listed-mail.ts'
+import { createMailbox } from '../mailbox/open-mailbox.ts'
+import { openRelay } from '../relay.ts'
+import { temporaryFolder } from '../temporary-folder.ts'
+import { waitFor } from '../wait-for.ts'
+import { openStores } from './open-stores.ts'
+
+export type OpenConversation = ReturnType<typeof useConversation> &
+  Readonly<{
+    /** What went back to the composer. */
+    returned: readonly string[]
+    untilIdle(): Promise<void>
+    /** Who says what, a line each. Calls and results stand by the name of their tool. */
+    lines(): readonly string[]
+  }>
+
+/** A lifelike sample has conversations of the past. */
+export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'> = {}) => {
+  const world = await createMailbox({ messagesPerMailbox: 1, ...sample })
+  await openWithoutStream(world)
+  const relay = await openRelay(world.backend)
+  const auth = { ...world.auth, getSession: () => null }
+  const access = { auth, environment: { ...world.environment, httpDomain: relay.origin }, clientId: 'client' }
+  const sendToAllWindows: SendToAllWindows = (_, name, payload) =>
+    main.agent.push(name as 'onEvent', payload as never)
+  const nativeAgentService = new NativeAgentService({
+    ...access,
+    sendToAllWindows,
+    prewarm: { arm() {}, claim: async () => undefined, abort() {} },
+    createSession: told => new QevSession({ ...access, ...told, timings: { reconnectBackoffMs: [1] } }),
+  })
+  afterUse(() => nativeAgentService.cancelAll())
+  const nativeAgentHomeService = createNativeAgentHomeService({
+    auth,
+    environment: world.environment,
+    userDataPath: temporaryFolder(),
+    sendToAllWindows,
+    agentRecentsStore: () => undefined,
+  })
+  afterUse(nativeAgentHomeService.stop)
+  const unused = async () => undefined
+  const main = openStores({
+    ...world,
+    agentHandlers: {
+      ...nativeAgentHandlers({ nativeAgentService, nativeAgentHomeService, auth }),
+      ...agentConversationHandlers({
+        nativeAgentHomeService,
+        mailService: world.service,
+        fileDialogs: { downloadsFolder: temporaryFolder },
+        shell: { openAddress: unused, showInFolder: unused },
+      }),
+    },
+  })
+
+  return {
+    main: main.agent,
+    backend: world.backend,
+    agent: world.backend.store.of(scriptedAgent),
+    /** The line to the agent. */
+    relay,
+
+    /** As a view does it that opens. */
+    open(options: ConversationOptions = {}): OpenConversation {
+      const returned: string[] = []
+      const scope = effectScope()
+      const conversation = scope.run(() =>
+        useConversation({ onUnsentText: text => void returned.push(text), ...options }),
+      )
+      if (!conversation) throw new Error('The scope has ended')
+      afterUse(() => {
+        conversation.dispose()
+        scope.stop()
+      })
+      conversation.subscribe()
+      return {
+        ...conversation,
+        returned,
+        untilIdle: async () => void (await waitFor('the turn to end', () => !conversation.busy.value)),
+        lines: () =>
+          conversation.messages.value.map(({ role, content, toolCalls }) => {
+            const calls = toolCalls.map(({ name }) => `[${name}]`)
+            return [`${role}:`, ...calls, content].filter(Boolean).join(' ')
+          }),
+      }
+    },
+  }
+}
