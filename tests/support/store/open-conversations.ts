@@ -59,6 +59,7 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
       ...agentConversationHandlers({
         nativeAgentHomeService,
         mailService: world.service,
+        environment: access.environment,
         fileDialogs: { downloadsFolder: temporaryFolder },
         shell: { openAddress: unused, showInFolder: unused },
       }),
@@ -67,6 +68,7 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
 
   return {
     main: main.agent,
+    usageEvents: main.usageEvents,
     backend: world.backend,
     agent: world.backend.store.of(scriptedAgent),
     /** The line to the agent. */

@@ -13,6 +13,7 @@ const openPage = () => {
   const opened: string[] = []
   const note = async (target: string) => void opened.push(target)
   const handlers = agentFileHandlers({
+    environment: { httpDomain: 'https://www.viriroro.example' },
     fileDialogs: { downloadsFolder: () => downloads },
     shell: { openAddress: note, showInFolder: note },
   })
@@ -53,3 +54,9 @@ test.each(['file:///etc/passwd', 'mailto:a@b.c', 'msteams:/l', 'javascript:alert
     expect(opened).toHaveLength(1)
   },
 )
+
+test("the page of a delivered file opens on the platform's address", async () => {
+  const { opened, agent } = openPage()
+  await agent.openFile({ url: '/agents?id=p&tab=files&path=a.pdf' })
+  expect(opened).toEqual(['https://www.viriroro.example/agents?id=p&tab=files&path=a.pdf'])
+})

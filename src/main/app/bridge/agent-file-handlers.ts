@@ -2,6 +2,7 @@
 
 import { access } from 'node:fs/promises'
 import { saveAgentFileToDir } from '#main/agent/files/save-agent-file.ts'
+import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import type { FileDialogs } from '#platform/system/file-dialogs.ts'
 import type { Shell } from '#platform/system/shell.ts'
 import { textOf } from '#shared/outside-values.ts'
@@ -9,11 +10,12 @@ import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
 
 export type AgentFileServices = Readonly<{
+  environment: Pick<EnvProvider, 'httpDomain'>
   fileDialogs: Pick<FileDialogs, 'downloadsFolder'>
   shell: Pick<Shell, 'openAddress' | 'showInFolder'>
 }>
 
-export const agentFileHandlers = ({ fileDialogs, shell }: AgentFileServices) => {
+export const agentFileHandlers = ({ environment, fileDialogs, shell }: AgentFileServices) => {
   /** A window may show no other file of the user's. */
   const savedPaths = new Set<string>()
   return {
@@ -34,7 +36,9 @@ export const agentFileHandlers = ({ fileDialogs, shell }: AgentFileServices) => 
       }),
     openFile: (_window, file) =>
       answer(async () => {
-        const address = textOf(file?.url)
+        const url = textOf(file?.url)
+        // A window names a page about the file by its path alone.
+        const address = url.startsWith('/agents?') ? environment.httpDomain + url : url
         // The agent has written it, and it may have read it in a stranger's mail.
         if (!/^https?:/i.test(address)) throw new Error('invalid_args')
         await shell.openAddress(address)
