@@ -124,3 +124,69 @@ test('nothing is sent into a conversation whose history is missing, until it has
   expect(conversation.messages.value.at(-2)?.content).toBe('hello')
   expect([main.callsOf('start').length, main.callsOf('send').length]).toEqual([0, 1])
 })
+
+test('a message that was dismissed on its way to the agent shows once, as one that the turn has taken', async () => {
+  const { agent, main, open } = await openConversations()
+  agent.scenes.push({ name: 'waiting', play: turn => turn.waitForAddition(0) })
+  const conversation = open()
+  conversation.startNew('waiting')
+  await waitFor('the turn', () => conversation.canQueueInject.value)
+  main.intercept('inject', answer => {
+    for (const { key } of conversation.injectPills.value) conversation.dismissInject(key)
+    return answer()
+  })
+  conversation.queueInject('hello')
+  await waitFor('the end', () => conversation.lines().length === 3 && !conversation.busy.value)
+  expect(conversation.lines().slice(0, 2)).toEqual(['user: waiting', 'user: hello'])
+  expect(conversation.messages.value[1]?.injected).toBe(true)
+})
+
+test('each turn is reported once, with its end', async () => {
+  const { open, usageEvents } = await openConversations()
+  const conversation = open()
+  conversation.startNew('hello')
+  await conversation.untilIdle()
+  conversation.send('refusal')
+  await waitFor('the refusal', () => conversation.canRetry.value)
+  expect(conversation.error.value).toContain('always refused')
+  const completed = usageEvents().filter(([name]) => name === 'agent_turn_completed')
+  expect(completed.map(([, properties]) => properties)).toMatchObject([
+    { result: 'success', turn_index: 1 },
+    { result: 'error', error_type: 'client', duration_ms: 0, turn_index: 2 },
+  ])
+})
+
+test("a team's agent runs the whole conversation, and is watched again after a stop", async () => {
+  const { main, open } = await openConversations()
+  const target = { ownerId: 'o', agentId: 'a', serverId: 's', serverSlug: 'team' }
+  const done = { success: true, data: true } as const
+  for (const operation of ['start', 'send', 'cancel', 'detach'] as const)
+    main.intercept(operation, () => done)
+  const attached = Promise.withResolvers<typeof done>()
+  main.intercept('resume', () => attached.promise)
+  let chosen: typeof target | null = target
+  const fixed: unknown[] = []
+  const conversation = open({ dezarudTarget: () => chosen, onExecutionTarget: one => void fixed.push(one) })
+  conversation.startNew('one')
+  await waitFor('the start', () => main.callsOf('start').length === 1)
+  const [started] = main.callsOf('start') as [{ reqId: string; clientMessageId: string }]
+  expect(started).toMatchObject({ prompt: 'one', dezarudTarget: target })
+  const { reqId } = started
+  main.push('onEvent', { reqId, kind: 'project', projectId: 'p' })
+  main.push('onEvent', { reqId, kind: 'status', state: 'ready' })
+  chosen = null
+  // Such an agent takes more while it is at work.
+  conversation.send('two')
+  expect([main.callsOf('send').length, fixed]).toEqual([1, [target]])
+  const named = { message_id: 's1', role: 'user', client_message_id: started.clientMessageId }
+  main.push('onEvent', { reqId, kind: 'message', messageType: 'message_start', payload: named })
+
+  expect(conversation.cancel()).toBe('two')
+  expect(conversation.lines()).toEqual(['user: one'])
+  await waitFor('the agent to be watched', () => main.callsOf('resume').length === 1)
+  expect(main.callsOf('resume')[0]).toMatchObject({ projectId: 'p', dezarudTarget: target })
+  conversation.send('three')
+  expect([conversation.executionBlocked.value, conversation.returned]).toEqual([true, ['three']])
+  attached.resolve(done)
+  await waitFor('the connection', () => !conversation.executionBlocked.value)
+})
