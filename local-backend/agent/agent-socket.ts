@@ -11,9 +11,9 @@ import { scriptedAgent } from './scripted-agent.ts'
 
 const MAX_FRAME_BYTES = 32 * 2 ** 20
 
-const serve = (socket: WebSocket, store: UserStore): void => {
+const serve = (socket: WebSocket, store: UserStore, origin: string): void => {
   const agent = store.of(scriptedAgent)
-  const connection = new AgentConnection(socket, () => agent.conduct.isSilent)
+  const connection = new AgentConnection(socket, origin, () => agent.conduct.isSilent)
   let conversation: Conversation | undefined
   const receive = async (text: string) => {
     const frame = readFrame(text, connection)

@@ -8,9 +8,12 @@ const PING_INTERVAL_MS = 20_000
 export class AgentConnection {
   readonly #socket: WebSocket
   readonly #isSilent: () => boolean
+  /** Where the application has found this backend. */
+  readonly origin: string
 
-  constructor(socket: WebSocket, isSilent: () => boolean) {
+  constructor(socket: WebSocket, origin: string, isSilent: () => boolean) {
     this.#socket = socket
+    this.origin = origin
     this.#isSilent = isSilent
     const timer = setInterval(() => this.send('sys.ping'), PING_INTERVAL_MS).unref()
     socket.once('close', () => clearInterval(timer))

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { scriptedText } from '../assistant/scripted-text.ts'
+import type { UserStore } from '../store/user-store.ts'
 import {
   type AskPayload,
   type AttachPayload,
@@ -22,6 +23,7 @@ const DRAINING_CLOSE_CODE = 1011
 
 type Given = Readonly<{
   projectId: string
+  store: UserStore
   projects: ReturnType<typeof agentProjects>
   files: ReturnType<typeof projectFiles>
   conduct: AgentConduct
@@ -42,6 +44,8 @@ export class Conversation {
   readonly #given: Given
   readonly #log = new EventLog()
   readonly #connections = new Set<AgentConnection>()
+  /** The ids of this run's messages, in the order in which they were begun. */
+  readonly #begun = new Set<string>()
   #turn: Turn | undefined
   #isClosed = false
 
@@ -70,6 +74,7 @@ export class Conversation {
     if (frame.type === 'qev.ask') this.#ask(frame.payload, connection)
     if (frame.type === 'qev.inject') this.#inject(frame.payload, connection)
     if (frame.type === 'qev.abort' && frame.payload.ask_id === this.#turn?.askId) this.#turn.stop()
+    if (frame.type === 'qev.deck_watch') this.#turn?.showDeck(frame.payload.deck)
     if (frame.type === 'qev.answer_question') {
       const { question_id, answers } = frame.payload
       const isAwaited = this.#turn?.answer('question', question_id, { answers })
@@ -116,10 +121,14 @@ export class Conversation {
     const refuse = (rejected: { code: string; message: string }) =>
       connection.send('qev.ack', { ask_id: ask.ask_id, rejected })
     if (this.#turn) return void refuse({ code: 'ask_running', message: 'The agent is still at work' })
+    const { projectId, store } = this.#given
     const turn = new Turn(ask, {
+      projectId,
+      store,
+      origin: connection.origin,
       emit: event => this.#emit(event),
       keep: message => this.#keep(message),
-      deliver: files => this.#deliver(files),
+      save: files => this.#save(files),
       isLifelike: () => this.#given.conduct.isLifelike,
       cutConnections: () => this.cutConnections(),
       sayGoodbye: reason => this.#sayGoodbye(reason),
@@ -163,18 +172,22 @@ export class Conversation {
     this.#emit({ type: 'message_result', message_id: id, message })
   }
 
+  /** What was added while the agent wrote an answer comes after that answer. */
   #keep(message: StoredMessage): void {
-    if (!this.#isClosed) this.#given.projects.addMessage(this.#given.projectId, message)
+    if (this.#isClosed) return
+    this.#begun.add(message.id)
+    const begun = [...this.#begun]
+    const later = new Set(begun.slice(begun.indexOf(message.id) + 1))
+    this.#given.projects.addMessage(this.#given.projectId, message, later)
   }
 
-  /** Answers the receipts, as the agent gets them. */
-  #deliver(files: readonly Delivery[]): string {
-    const { projectId } = this.#given
-    if (!this.#isClosed) for (const file of files) this.#given.files.put(projectId, file)
-    return JSON.stringify({ results: files.map(({ path }) => ({ dest_path: path, project_id: projectId })) })
+  #save(files: readonly Delivery[]): void {
+    if (this.#isClosed) return
+    for (const file of files) this.#given.files.put(this.#given.projectId, file)
   }
 
   #emit(event: AgentWireEvent): void {
+    if (typeof event.message_id === 'string') this.#begun.add(event.message_id)
     const cursor = String(this.#log.add(event))
     this.#broadcast(event, cursor)
     // The pieces of a text need none: after a broken connection the text comes again as a whole.

@@ -59,11 +59,13 @@ export const agentProjects = (store: UserStore) => {
     /** Takes a project for what is said now, or the id of an earlier chat session. */
     messagesOf: (id: string): readonly StoredMessage[] => messages.get(id) ?? [],
 
-    /** Nothing for a project that was deleted meanwhile. */
-    addMessage(id: string, message: StoredMessage): void {
+    /** Nothing for a project that was deleted meanwhile. It goes in front of the messages with the later ids. */
+    addMessage(id: string, message: StoredMessage, laterIds: ReadonlySet<string> = new Set()): void {
       const project = get(id)
       if (!project) return
-      messages.set(id, [...(messages.get(id) ?? []), message])
+      const before = messages.get(id) ?? []
+      const next = before.findIndex(other => laterIds.has(other.id))
+      messages.set(id, before.toSpliced(next < 0 ? before.length : next, 0, message))
       projects.set(id, { ...project, updatedAt: message.created_at })
     },
   }

@@ -1,5 +1,6 @@
 // What the files in `sample/scenes/` are written with.
 
+import type { UserStore } from '../store/user-store.ts'
 import type { PermissionReply } from './client-frames.ts'
 import type { Delivery } from './delivery.ts'
 
@@ -12,11 +13,38 @@ export type Question = Readonly<{
 
 export type Halfway = () => void | Promise<void>
 
+/** A deck of slides that grows on the user's canvas. */
+export type SceneDeck = Readonly<{ writeSlide(index: number, html: string): Promise<void> }>
+
+export type HelperActivity = Readonly<{
+  kind: 'tool' | 'term' | 'diff' | 'text' | 'status' | 'error' | 'deck'
+  title: string
+  /** "running" when absent. */
+  state?: 'pending' | 'completed' | 'error'
+  tool?: string
+  /** What is told of one step has the same. */
+  step?: string
+  detail?: Readonly<Record<string, unknown>>
+}>
+
+/** Who does a part of the agent's work. Each step ends with an exception when the user stops the helper or the turn. */
+export type SceneHelper = Readonly<{
+  tell(activity: HelperActivity): void
+  wait(ms: number): Promise<void>
+  /** It shows once the user asks to see it. */
+  openDeck(name: string): SceneDeck
+}>
+
 /** What a scene can let the agent do. Each step ends at once, with an exception, when the user stops the turn. */
 export type SceneAgent = Readonly<{
   /** The user's text that began the turn. */
   prompt: string
   askId: string
+  projectId: string
+  /** The user's mail, calendars and files. */
+  store: UserStore
+  /** Where the application reaches this backend. */
+  origin: string
   /** Streams one message of Markdown. In its middle something can happen. */
   say(text: string, happenings?: Readonly<{ halfway: Halfway }>): Promise<void>
   /** Shows a call and, when `work` is done, its result. */
@@ -25,6 +53,13 @@ export type SceneAgent = Readonly<{
     parameters: object,
     work?: (signal: AbortSignal) => string | Promise<string>,
   ): Promise<string>
+  /** Answers the result of the call, which is an error when the user has stopped the helper. */
+  delegate(
+    task: Readonly<{ description: string; prompt: string; helper: string }>,
+    work: (helper: SceneHelper) => Promise<string>,
+  ): Promise<string>
+  /** Puts files into the conversation, without a word about it. */
+  save(files: readonly Delivery[]): void
   /** Writes files and hands them over to the user. */
   deliver(files: readonly Delivery[]): Promise<void>
   /** One list of answers for each question. */
@@ -36,6 +71,7 @@ export type SceneAgent = Readonly<{
   waitForAddition(ms: number): Promise<void>
   /** Changes a live field of the conversation. */
   setField(name: string, value: unknown): void
+  openDeck(name: string): SceneDeck
   /** Ends the turn with an error. */
   fail(message: string, code?: string): never
   /** Breaks every connection to this conversation. The turn goes on. */

@@ -17,13 +17,13 @@ export class ScriptedAgent {
   readonly scenes: Scene[] = [...sampleScenes]
   readonly projects: ReturnType<typeof agentProjects>
   readonly #files: ReturnType<typeof projectFiles>
-  readonly #isAvailable: boolean
+  readonly #store: UserStore
   readonly #conversations = new Map<string, Conversation>()
 
   constructor(store: UserStore) {
     this.projects = agentProjects(store)
     this.#files = store.of(projectFiles)
-    this.#isAvailable = store.sample !== undefined
+    this.#store = store
     store.onClose(() => {
       for (const conversation of this.#conversations.values()) conversation.close()
     })
@@ -33,7 +33,7 @@ export class ScriptedAgent {
   async attach(connection: AgentConnection, payload: AttachPayload): Promise<Conversation | undefined> {
     const refuse = (code: string, message: string) =>
       void connection.send('sys.error', { code, message, fatal: true })
-    if (!this.#isAvailable)
+    if (!this.#store.sample)
       return refuse(payload.prewarm ? 'prewarm_disabled' : 'agent_unavailable', 'Your own mail has no agent')
     if (!payload.project_id) {
       if (payload.init) return this.#createSandbox(connection, payload, payload.init)
@@ -59,6 +59,7 @@ export class ScriptedAgent {
     if (open || !this.projects.get(projectId)) return open
     const conversation = new Conversation({
       projectId,
+      store: this.#store,
       projects: this.projects,
       files: this.#files,
       conduct: this.conduct,

@@ -3,17 +3,22 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
 import { scriptedText } from '../assistant/scripted-text.ts'
+import type { UserStore } from '../store/user-store.ts'
 import { type AskPayload, type InjectionPayload, type PermissionReply, textOf } from './client-frames.ts'
 import type { Delivery } from './delivery.ts'
 import type { AgentWireEvent } from './event-log.ts'
+import { LiveDeck } from './live-deck.ts'
 import type { StoredMessage } from './project-records.ts'
-import type { Halfway, PlayedScene, Question, SceneAgent } from './scene.ts'
+import type { Halfway, PlayedScene, Question, SceneAgent, SceneHelper } from './scene.ts'
 
 /** Where a turn plays. */
 export type Stage = Readonly<{
+  projectId: string
+  store: UserStore
+  origin: string
   emit(event: AgentWireEvent): void
   keep(message: StoredMessage): void
-  deliver(files: readonly Delivery[]): string
+  save(files: readonly Delivery[]): void
   /** Whether a person watches: then it takes the time that an agent would take. */
   isLifelike(): boolean
   cutConnections(): void
@@ -37,6 +42,7 @@ class TurnEnd extends Error {
 }
 
 type Waiting = Readonly<{ kind: 'question' | 'permission'; answer(result: string): void }>
+type Work = (signal: AbortSignal, callId: string) => string | Promise<string>
 
 export class Turn {
   readonly askId: string
@@ -46,6 +52,7 @@ export class Turn {
   /** By the id to which the user's answer is addressed. */
   readonly #waiting = new Map<string, Waiting>()
   readonly #tasks = new Map<string, AbortController>()
+  readonly #decks: LiveDeck[] = []
   #additions: string[] = []
   #onAddition = Promise.withResolvers<void>()
 
@@ -96,16 +103,30 @@ export class Turn {
     return task !== undefined
   }
 
+  /** Nothing for a deck that nobody writes. */
+  showDeck(name: string): void {
+    this.#decks.find(deck => deck.name === name)?.show()
+  }
+
   #createSceneAgent(): SceneAgent {
     const stage = this.#stage
+    const { projectId, store, origin, save } = stage
     return {
       prompt: textOf(this.#ask.parts),
       askId: this.askId,
+      projectId,
+      store,
+      origin,
+      save,
       say: async (text, happenings) => {
         await this.#say(text, happenings?.halfway)
         await this.#answerAdditions()
       },
       callTool: (name, parameters, work = () => 'Done.') => this.#callTool(name, parameters, work),
+      delegate: ({ helper, ...task }, work) =>
+        this.#callTool('task', { ...task, subagent_type: helper }, (signal, callId) =>
+          work(this.#createHelper(helper, callId, signal)),
+        ),
       deliver: files => this.#deliver(files),
       ask: async questions => this.#askQuestions(questions),
       askPermission: async (permission, patterns) =>
@@ -120,6 +141,11 @@ export class Turn {
         await this.#answerAdditions()
       },
       setField: (name, value) => stage.emit({ type: 'project_field', field_name: name, field_value: value }),
+      openDeck: name => {
+        const deck = this.#openDeck(name)
+        deck.show()
+        return deck
+      },
       fail: (message, code = 'agent_failed') => {
         stage.emit({ type: 'sys.error', code, message: scriptedText(message), fatal: true })
         throw new TurnEnd('error')
@@ -132,21 +158,67 @@ export class Turn {
     }
   }
 
+  #createHelper(agent: string, callId: string, signal: AbortSignal): SceneHelper {
+    const sessionId = randomUUID()
+    let count = 0
+    return {
+      tell: ({ step, ...activity }) => {
+        signal.throwIfAborted()
+        count += 1
+        this.#stage.emit({
+          type: 'subagent_activity',
+          call_id: callId,
+          child_session_id: sessionId,
+          agent,
+          seq: count,
+          step_id: step,
+          state: 'running',
+          ...activity,
+        })
+      },
+      wait: ms => this.#pause(ms, signal),
+      openDeck: name => this.#openDeck(name, signal),
+    }
+  }
+
+  #openDeck(name: string, signal?: AbortSignal): LiveDeck {
+    const deck = new LiveDeck(name, {
+      emit: this.#stage.emit,
+      stream: (text, write) => this.#stream(text, write, signal),
+    })
+    this.#decks.push(deck)
+    return deck
+  }
+
   async #say(text: string, halfway?: Halfway): Promise<void> {
     const id = randomUUID()
     this.#stage.emit({ type: 'message_start', message_id: id, role: 'assistant' })
+    const whole = scriptedText(text)
     let said = ''
+    let isPastHalf = false
     try {
-      const words = scriptedText(text).split(/(?<=\s)(?=\S)/)
-      for (const [index, word] of words.entries()) {
-        this.#stopped.signal.throwIfAborted()
-        if (index === Math.floor(words.length / 2)) await halfway?.()
+      await this.#stream(whole, async word => {
+        if (!isPastHalf && said.length + word.length > whole.length / 2) {
+          isPastHalf = true
+          await halfway?.()
+        }
         said += word
         this.#stage.emit({ type: 'message_field_delta', message_id: id, field_name: 'content', delta: word })
-        if (this.#stage.isLifelike() || index % WORDS_AT_ONCE === 0) await this.#pause(WORD_MS)
-      }
+      })
     } finally {
       this.#finish({ id, role: 'assistant', content: said })
+    }
+  }
+
+  async #stream(
+    text: string,
+    write: (word: string) => void | Promise<void>,
+    signal = this.#stopped.signal,
+  ): Promise<void> {
+    for (const [index, word] of text.split(/(?<=\s)(?=\S)/).entries()) {
+      signal.throwIfAborted()
+      await write(word)
+      if (this.#stage.isLifelike() || index % WORDS_AT_ONCE === 0) await this.#pause(WORD_MS, signal)
     }
   }
 
@@ -159,11 +231,7 @@ export class Turn {
     }
   }
 
-  async #callTool(
-    name: string,
-    parameters: object,
-    work: (signal: AbortSignal) => string | Promise<string>,
-  ): Promise<string> {
+  async #callTool(name: string, parameters: object, work: Work): Promise<string> {
     const [id, callId] = [randomUUID(), randomUUID()]
     const call = {
       id: callId,
@@ -179,7 +247,7 @@ export class Turn {
     const result = { id: randomUUID(), role: 'tool', tool_call_id: callId } as const
     try {
       const content = await Promise.race([
-        work(AbortSignal.any([task.signal, this.#stopped.signal])),
+        work(AbortSignal.any([task.signal, this.#stopped.signal]), callId),
         this.#untilStopped(task.signal),
       ])
       this.#finish({ ...result, content })
@@ -200,7 +268,13 @@ export class Turn {
       if (typeof content === 'string')
         await this.#callTool('write', { filePath: path, content }, () => 'Wrote the file.')
     const named = files.map(({ path, description }) => ({ source: path, description }))
-    await this.#callTool('deliver_files', { files: named }, () => this.#stage.deliver(files))
+    await this.#callTool('deliver_files', { files: named }, () => {
+      const { save, projectId } = this.#stage
+      save(files)
+      return JSON.stringify({
+        results: files.map(({ path }) => ({ dest_path: path, project_id: projectId })),
+      })
+    })
   }
 
   async #askQuestions(questions: readonly Question[]): Promise<readonly (readonly string[])[]> {
@@ -223,8 +297,7 @@ export class Turn {
     this.#stage.emit({ type: 'message_result', message_id: message.id, message: stored })
   }
 
-  async #pause(ms: number): Promise<void> {
-    const { signal } = this.#stopped
+  async #pause(ms: number, signal = this.#stopped.signal): Promise<void> {
     if (this.#stage.isLifelike()) await pause(ms, undefined, { signal })
     else await nextRound(undefined, { signal })
   }

@@ -15,7 +15,8 @@ export type SocketRoute = Readonly<{
   options?: Pick<ServerOptions, 'autoPong' | 'maxPayload'>
   /** Why a signed-in user gets no socket. */
   refuse?: (store: UserStore) => Answer | undefined
-  serve(socket: WebSocket, store: UserStore): void
+  /** `origin` is the backend's own, as the caller knows it. */
+  serve(socket: WebSocket, store: UserStore, origin: string): void
 }>
 
 type Served = Readonly<{
@@ -53,7 +54,10 @@ export const serveSockets = (
       const { route, sockets, store } = admit(message, loginEndpoint)
       const answer = route.refuse?.(store)
       if (answer) refuseUpgrade(stream, answer)
-      else sockets.handleUpgrade(message, stream, head, socket => route.serve(socket, store))
+      else
+        sockets.handleUpgrade(message, stream, head, socket =>
+          route.serve(socket, store, `http://${message.headers.host}`),
+        )
     } catch (error) {
       if (!(error instanceof Refusal)) console.error('[Local backend] An upgrade has failed', error)
       refuseUpgrade(stream, error instanceof Refusal ? error.answer : refusal(500, 'internal_error'))

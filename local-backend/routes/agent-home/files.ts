@@ -5,12 +5,11 @@ import { kindOf, nameOf } from '../../agent/delivery.ts'
 import { projectFiles } from '../../agent/project-files.ts'
 import { signedFiles } from '../../agent/signed-files.ts'
 import { json, ok, refusal } from '../../answers.ts'
+import { SLIDE_SIZE } from '../../sample/slides.ts'
 
 /** The pages of a deck or document are no files of their own. */
 const isServedPage = (path: string): boolean =>
   isRouteScopedPath('slide_serve', path) || isRouteScopedPath('doc_serve', path)
-
-const SLIDE_SIZE = { width: 1280, height: 720 }
 
 export default [
   agentRoute('GET /api/v1/skills/me/projects/{id}/files', ({ parameters }, agent, { store, fileOrigin }) => {

@@ -1,0 +1,41 @@
+import type { Delivery } from '../agent/delivery.ts'
+
+/** As `paged/deck.css` has it. */
+export const SLIDE_SIZE = { width: 1280, height: 720 }
+
+export type SampleDeck = Readonly<{
+  name: string
+  /** The text is HTML. */
+  slides: readonly (readonly [title: string, text: string])[]
+}>
+
+type SlideFile = Delivery & Readonly<{ content: string; slide: NonNullable<Delivery['slide']> }>
+
+const folderOf = (deck: string): string => `${deck}.slides`
+
+/** One page for each slide. It also looks right while it is being written, when nothing beside it can be loaded. */
+export const slideFiles = ({ name, slides }: SampleDeck): readonly SlideFile[] =>
+  slides.map(([title, text], index) => ({
+    path: `${folderOf(name)}/slides/0${index + 1}.html`,
+    slide: { deck: name, index },
+    content: `<!doctype html>
+<html lang="en"><meta charset="utf-8"><title>${title}</title>
+<link rel="stylesheet" href="/static/paged/deck.css"><script src="/static/paged/deck.js"></script>
+<style>
+  body { display: grid; align-content: center; box-sizing: border-box; width: 1280px; height: 720px; margin: 0; padding: 96px; background: #f4efe6; color: #1f3347; font-family: Georgia, serif }
+  h1 { margin: 0 0 24px; font-size: 84px } p, li { margin: 0; font-size: 36px } img { height: 400px; border-radius: 12px }
+</style>
+<h1>${title}</h1><p>${text}</p></html>
+`,
+  }))
+
+/** What the tool answers that shows a deck. */
+export const renderedSlides = (projectId: string, deck: SampleDeck, rev: number): string =>
+  JSON.stringify({
+    project_id: projectId,
+    deck: deck.name,
+    title: deck.name,
+    slides: slideFiles(deck).map(({ path }) => path),
+    rev: String(rev),
+    ...SLIDE_SIZE,
+  })
