@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { isTextType, previewType } from './file-kind.ts'
 import { isStale, newOpenAttempt, stillOwnsSurface, withOpenTimeout } from './open-attempt.ts'
 import { findRosterFile } from './roster.ts'
@@ -35,6 +35,7 @@ test('a file is found by its path, also beside another one of its name', () => {
 
 test('opening gives up in time, and never over what the user has opened since', async () => {
   vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const work = Promise.withResolvers<string>()
   const late = withOpenTimeout(work.promise, 'late', 50)
   vi.advanceTimersByTime(50)
@@ -43,7 +44,6 @@ test('opening gives up in time, and never over what the user has opened since', 
   expect(await withOpenTimeout(work.promise, 'late', 50)).toBe('file')
   await expect(withOpenTimeout(Promise.reject(new Error('gone')), 'late')).rejects.toThrow('gone')
   expect(vi.getTimerCount()).toBe(0)
-  vi.useRealTimers()
 
   const attempt = newOpenAttempt()
   expect([isStale(attempt, 1), stillOwnsSurface(attempt, 1)]).toEqual([true, false])
