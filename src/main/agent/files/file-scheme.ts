@@ -110,7 +110,7 @@ const readFile = async (
       return { status: status === 206 ? 206 : 200, headers: { ...headers, ...describe(given) }, body }
     await body?.cancel()
     log.warn(`${words.refused} status:${status}`)
-    return emptyAnswer(ok ? 502 : status)
+    return emptyAnswer(status)
   } catch (error) {
     if (!signal.aborted) log.warn(words.failed, error)
     return emptyAnswer(502)
