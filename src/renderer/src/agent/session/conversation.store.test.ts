@@ -141,6 +141,20 @@ test('a message that was dismissed on its way to the agent shows once, as one th
   expect(conversation.messages.value[1]?.injected).toBe(true)
 })
 
+test('an answer that the agent refuses leaves the turn running, and the right one ends it', async () => {
+  const { open } = await openConversations()
+  const conversation = open()
+  conversation.startNew('question')
+  const findCall = () => conversation.messages.value.flatMap(({ toolCalls }) => toolCalls)[0]
+  const { args } = await waitFor('the question', findCall)
+  conversation.answerQuestion('another one', [['Short']])
+  await waitFor('the refusal', () => conversation.error.value !== '')
+  expect(conversation.canInteract.value).toBe(true)
+  conversation.answerQuestion(JSON.parse(args).request_id, [['Short']])
+  await conversation.untilIdle()
+  expect(conversation.lines().at(-1)).toContain('You answered: Short.')
+})
+
 test('each turn is reported once, with its end', async () => {
   const { open, usageEvents } = await openConversations()
   const conversation = open()

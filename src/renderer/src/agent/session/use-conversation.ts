@@ -85,18 +85,18 @@ export const useConversation = (options: ConversationOptions = {}) => {
   }
 
   const onAck = ({ accepted, askId, message }: Extract<AgentEvent, { kind: 'ack' }>): void => {
+    if (!accepted)
+      state.error = message
+        ? { key: 'agent.chat.error.serverReason', params: { message } }
+        : { key: 'agent.chat.error.askRejected' }
+    // Only an answer to the agent's question was refused. The turn goes on.
+    if (!accepted && askId === undefined && state.isTurnAccepted) return
     state.isTurnAccepted = accepted
     state.busy = accepted
     state.isAskOpen = accepted
-    if (accepted) {
-      turnReport.accepted()
-      injectQueue.onTurnStarted(askId)
-      return
-    }
-    turnReport.refused()
-    state.error = message
-      ? { key: 'agent.chat.error.serverReason', params: { message } }
-      : { key: 'agent.chat.error.askRejected' }
+    if (!accepted) return void turnReport.refused()
+    turnReport.accepted()
+    injectQueue.onTurnStarted(askId)
   }
 
   const onAskEnded = (reason: string | undefined): void => {
