@@ -6,7 +6,7 @@ afterEach(() => void vi.useRealTimers())
 
 /** A turn that runs, and takes what it gets as soon as the test says so. */
 const openTurn = () => {
-  const turn = { isLive: true, isAttached: true, leaves: true }
+  const turn = { isLive: true, isNextBeginning: false, isAttached: true, leaves: true }
   const sent: { injectId: string; prompt: string; key: string }[] = []
   const asks: { prompt: string; images: readonly string[]; key: string }[] = []
   const events: string[] = []
@@ -18,7 +18,7 @@ const openTurn = () => {
       return turn.leaves
     },
     isTurnLive: () => turn.isLive,
-    isIdle: () => !turn.isLive,
+    isIdle: () => !turn.isLive && !turn.isNextBeginning,
     isAttached: () => turn.isAttached,
     sendAsAsk: (prompt, images, _, key) => void asks.push({ prompt, images, key }),
     hasMessage: id => messages.has(id),
@@ -121,20 +121,28 @@ test('a message that fails is tried four times, then in the next turn, once for 
 
   queue.onTurnStarted('a2')
   await pass(0)
+  ack({ accepted: false })
+  expect(phases()).toEqual(['unsent'])
+  await pass()
   ack({ accepted: false, code: 'inject_disabled' })
   queue.onTurnStarted('a2')
   await pass()
-  expect([sent.length, phases()]).toEqual([5, ['parked']])
+  expect([sent.length, phases()]).toEqual([6, ['parked']])
 })
 
-test('a turn that ends while a message is on its way waits for what comes of it', async () => {
-  const { queue, sent, asks, ack, pass, end } = openTurn()
+test('a turn that ends while a message is on its way waits for what comes of it, and for a turn that begins', async () => {
+  const { turn, queue, sent, asks, ack, pass, end } = openTurn()
   queue.enqueue('on its way')
   await pass()
   queue.enqueue('later')
   end()
   expect(asks).toEqual([])
+  turn.isNextBeginning = true
   ack({ accepted: false })
+  expect(asks).toEqual([])
+  // That one has ended too.
+  turn.isNextBeginning = false
+  queue.onTurnEnded()
   expect(asks).toMatchObject([{ prompt: 'on its way\n\nlater' }])
   expect(sent).toHaveLength(1)
 })

@@ -64,7 +64,6 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
   /** Leaves its timer running. */
   const hide = (key: string): void => {
     pills.value = pills.value.filter(pill => pill.key !== key)
-    if (!pills.value.some(isReady)) clearTimeout(flushTimer)
   }
 
   const remove = ({ key, injectId }: InjectPill): void => {

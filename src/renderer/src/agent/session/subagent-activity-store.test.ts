@@ -67,8 +67,9 @@ test('steps are counted, a text that grows stays one entry, and a deck is none',
   })
   for (const told of [done, done, frame({ title: 'next', state: 'completed' })]) store.apply(told)
   for (const title of ['W', 'We', 'We are']) store.apply(frame({ kind: 'text', title, step_id: 't' }))
+  for (const title of ['one', 'other']) store.apply(frame({ kind: 'status', title }))
   store.apply(frame({ kind: 'deck', title: 'Plan' }))
-  expect(titles()).toEqual(['Read', 'next', 'We are'])
+  expect(titles()).toEqual(['Read', 'next', 'We are', 'one', 'other'])
   expect(store.getActivity('c1')).toMatchObject({ completedSteps: 2, agentSlug: 'writer', promoted: true })
   expect(store.getActivity('c1')?.history[0]?.detail?.tail).toHaveLength(8000)
   expect(store.getDeck('c1')).toBe('Plan')
@@ -90,22 +91,18 @@ test('frames without ids or of unknown kinds are dropped', () => {
 
 test('of too many calls the oldest that has ended goes first, and none stays for the next user', () => {
   const { store } = open()
-  const start = (call: number, state = 'running') => store.apply(frame({ call_id: `c${call}`, state }))
-  for (let call = 1; call <= 50; call++) start(call, call === 7 ? 'completed' : 'running')
+  const start = (call: number, state = 'running') =>
+    store.apply(frame({ call_id: `c${call}`, state, seq: 5 }))
+  const missing = (): readonly number[] =>
+    Array.from({ length: 52 }, (_, index) => index + 1).filter(call => !store.getActivity(`c${call}`))
+  for (let call = 1; call <= 50; call++) start(call)
   start(51, 'completed')
+  expect(missing()).toEqual([1, 52])
   start(52)
-  const known = [...store.byCallId.keys()]
-  expect([known.length, known.includes('c7'), known.includes('c51'), known.includes('c1')]).toEqual([
-    50,
-    false,
-    false,
-    true,
-  ])
-  start(53)
-  expect([...store.byCallId.keys()].at(0)).toBe('c2')
+  expect(missing()).toEqual([1, 51])
 
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })
   expect(store.byCallId.size).toBe(0)
-  store.apply(frame({ seq: 1 }))
-  expect(store.getActivity('c1')?.history).toHaveLength(1)
+  start(2)
+  expect(store.getActivity('c2')?.history).toHaveLength(1)
 })

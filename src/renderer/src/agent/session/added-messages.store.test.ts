@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+test.for([true, false])(
+  'a message that was dismissed too late shows once, as a part of the turn; its echo has our id: %s',
+  async echoesClientIds => {
+    const { agent, main, open } = await openConversations()
+    agent.conduct.echoesClientIds = echoesClientIds
+    agent.scenes.push({ name: 'at work', play: turn => turn.waitForAddition(1) })
+    const conversation = open()
+    conversation.startNew('at work')
+    await waitFor('the turn', () => conversation.canQueueInject.value)
+    main.intercept('inject', answer => {
+      conversation.dismissInject(conversation.injectPills.value[0]?.key ?? '')
+      return answer()
+    })
+    conversation.queueInject('never mind')
+    await conversation.untilIdle()
+    expect(conversation.messages.value.filter(({ role }) => role === 'user')).toMatchObject([
+      { content: 'at work' },
+      { content: 'never mind', injected: true },
+    ])
+    expect([conversation.injectPills.value, main.callsOf('inject').length]).toEqual([[], 1])
+  },
+)
