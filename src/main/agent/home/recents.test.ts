@@ -3,6 +3,7 @@ import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { json, ok } from '#local-backend/answers.ts'
 import { startDatabaseThread } from '#tests/support/database-thread.ts'
 import { openAgentHome } from '#tests/support/open-agent-home.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 
 const LIST = 'GET /api/project/my'
 const UPDATE = 'POST /api/project/update'
@@ -53,6 +54,10 @@ test('scrolling through a long history lists each conversation once, also when s
     serverHasMore = (await home.syncRecentsMore()).serverHasMore
   }
   await home.syncRecentsHead()
+  await waitFor('the pinned conversations', async () => {
+    const listed = (await list()).map(({ id }) => id)
+    return ids.filter(isPinned).every(id => listed.includes(id))
+  })
   const listed = (await list()).map(({ id }) => id)
   expect(new Set(listed).size).toBe(listed.length)
   const newest = projects.list().filter(project => !project.isPinned)

@@ -3,10 +3,9 @@
 
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
-import { filledText, finiteNumber, type WireRecord, wireList } from '#shared/read-fields.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { filledText, finiteNumber } from '#shared/read-fields.ts'
 import {
-  type AgentRecent,
   type AgentRecentsPage,
   RECENTS_PAGE_SIZE,
   RECENTS_SERVER_CAP,
@@ -14,20 +13,18 @@ import {
 } from '#shared/types/agent-home.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { AgentRecentsStore, HomeContext, HomeUser } from './home-context.ts'
+import { type RecentsPage, readRecentsPage } from './recents-page.ts'
 
 /** How far down the server's list the device has read. Pinned conversations do not count. */
 type Frontier = Readonly<{ serverOffset: number; serverHasMore: boolean }>
 
-type ServerPage = Readonly<{
-  agentItems: readonly Omit<AgentRecent, 'unread'>[]
-  /** These were deleted, or never belonged into the list. */
-  deletedAgentIds: readonly string[]
-  /** Both also count projects of other kinds. */
-  rawUnpinnedCount: number
-  rawCount: number
-}>
+/** How far down it has read the same list for what is pinned, and how many other conversations it has passed there. */
+type PinnedFrontier = Readonly<{ offset: number; unpinned: number; hasMore: boolean }>
 
 const FIRST_FRONTIER: Frontier = { serverOffset: 0, serverHasMore: true }
+const FIRST_PINNED_FRONTIER: PinnedFrontier = { offset: 0, unpinned: 0, hasMore: true }
+/** Deeper than the list that is shown, because hidden projects lie between. */
+const PINNED_DEPTH = 1000
 const NOTHING_CACHED: AgentRecentsPage = { items: [], total: 0, unreadTotal: 0, hasMore: false }
 
 const log = taggedLog('[AgentHome]')
@@ -35,8 +32,10 @@ const log = taggedLog('[AgentHome]')
 export const recentOperations = (home: HomeContext) => {
   const { agentRecentsStore, clock, events, requests, sendToAllWindows } = home
   let frontier = FIRST_FRONTIER
+  let pinnedFrontier = FIRST_PINNED_FRONTIER
   events.on('userChanged', () => {
     frontier = FIRST_FRONTIER
+    pinnedFrontier = FIRST_PINNED_FRONTIER
   })
 
   // An older page that is written after a rename would bring the old name back.
@@ -51,25 +50,41 @@ export const recentOperations = (home: HomeContext) => {
 
   const tellWindows = (): void => sendToAllWindows('nativeAgent', 'onRecentsUpdated', undefined)
 
-  const readPage = async (offset: number, skipsPinned: boolean): Promise<ServerPage> => {
-    const answer = await requests.getRecord('/api/project/my', {
-      from: 'agents',
-      offset,
-      limit: RECENTS_PAGE_SIZE,
-      skip_cache: true,
-      skip_pinned: skipsPinned || undefined,
-    })
-    const { data } = checkAgentEnvelope(answer)
-    return pageOf(wireList((isRecord(data) ? data : answer).projects).filter(isRecord), offset)
-  }
-
-  const keepPage = async (user: HomeUser, { agentItems, deletedAgentIds }: ServerPage): Promise<void> => {
+  const keepPage = async (user: HomeUser, { agentItems, deletedAgentIds }: RecentsPage): Promise<void> => {
     refuseEnded(user)
     const store = agentRecentsStore(user.id)
     if (!store) throw new Error('The list of conversations is not open')
     await store.upsertAgentRecents(agentItems, clock.now())
     await store.deleteAgentRecents(deletedAgentIds)
     refuseEnded(user)
+  }
+
+  /** False when what is pinned is listed as far down as everything else. */
+  const readPinnedPage = (): Promise<boolean> =>
+    takeTurn(async user => {
+      const isBehind = pinnedFrontier.unpinned < frontier.serverOffset || !frontier.serverHasMore
+      if (!isBehind || !pinnedFrontier.hasMore) return false
+      const page = await readRecentsPage(requests, { offset: pinnedFrontier.offset, skipsPinned: false })
+      await keepPage(user, { ...page, agentItems: page.pinnedItems })
+      pinnedFrontier = passPage(pinnedFrontier, page)
+      if (page.pinnedItems.length > 0) tellWindows()
+      return true
+    })
+
+  /** Older pages come without what is pinned. It follows here, and after a failure with the next sync. */
+  const readPinned = async (): Promise<void> => {
+    try {
+      let goesOn = true
+      while (goesOn) goesOn = await readPinnedPage()
+    } catch (error) {
+      log.info(`older pinned recents not read err:${messageOf(error)}`)
+    }
+  }
+
+  const sync = async (work: (user: HomeUser) => Promise<RecentsSyncResult>): Promise<RecentsSyncResult> => {
+    const result = await takeTurn(work)
+    void readPinned()
+    return result
   }
 
   /** Nobody waits for it, so a failure is only logged. */
@@ -101,15 +116,16 @@ export const recentOperations = (home: HomeContext) => {
       }
     },
 
-    syncRecentsHead: (): Promise<RecentsSyncResult> =>
-      takeTurn(async user => {
-        const page = await readPage(0, false)
+    syncRecentsHead: () =>
+      sync(async user => {
+        const page = await readRecentsPage(requests, { offset: 0, skipsPinned: false })
         await keepPage(user, page)
         const { rawUnpinnedCount: unpinned, rawCount, agentItems } = page
         // Pinned conversations take places of the page.
         const isFull = Math.max(unpinned, rawCount) >= RECENTS_PAGE_SIZE
         if (frontier.serverOffset <= unpinned)
           frontier = { serverOffset: unpinned, serverHasMore: isFull && unpinned < RECENTS_SERVER_CAP }
+        if (pinnedFrontier.offset === 0) pinnedFrontier = passPage(pinnedFrontier, page)
         tellWindows()
         const { serverHasMore } = frontier
         const fetched = agentItems.length
@@ -119,10 +135,10 @@ export const recentOperations = (home: HomeContext) => {
         return { serverHasMore, fetched }
       }),
 
-    syncRecentsMore: (): Promise<RecentsSyncResult> =>
-      takeTurn(async user => {
+    syncRecentsMore: () =>
+      sync(async user => {
         if (!frontier.serverHasMore) return { serverHasMore: false, fetched: 0 }
-        const page = await readPage(frontier.serverOffset, true)
+        const page = await readRecentsPage(requests, { offset: frontier.serverOffset, skipsPinned: true })
         await keepPage(user, page)
         const { rawUnpinnedCount: unpinned, agentItems } = page
         const serverOffset = frontier.serverOffset + unpinned
@@ -185,27 +201,14 @@ const refuseEnded = ({ over }: HomeUser): void => {
   if (over.aborted) throw new Error('session_ended')
 }
 
-const pageOf = (projects: readonly WireRecord[], offset: number): ServerPage => {
-  const agentItems: Omit<AgentRecent, 'unread'>[] = []
-  const deletedAgentIds: string[] = []
-  let automationRuns = 0
-  for (const project of projects) {
-    const id = filledText(project.id)
-    if (!id || project.type !== 'vedovud_agent') continue
-    const isAutomationRun = project.origin === 'scheduled_run'
-    if (project.is_delete === true || isAutomationRun) deletedAgentIds.push(id)
-    else
-      agentItems.push({ id, name: filledText(project.name) ?? 'Untitled', updateTime: changeTimeOf(project) })
-    if (isAutomationRun) automationRuns++
-  }
-  if (automationRuns > 0) log.info(`recents hid automation runs count:${automationRuns} offset:${offset}`)
+const passPage = (
+  { offset, unpinned }: PinnedFrontier,
+  { rawCount, rawUnpinnedCount }: RecentsPage,
+): PinnedFrontier => {
+  const nextOffset = offset + rawCount
   return {
-    agentItems,
-    deletedAgentIds,
-    rawUnpinnedCount: projects.filter(project => project.is_pinned !== true).length,
-    rawCount: projects.length,
+    offset: nextOffset,
+    unpinned: unpinned + rawUnpinnedCount,
+    hasMore: rawCount >= RECENTS_PAGE_SIZE && nextOffset < PINNED_DEPTH,
   }
 }
-
-const changeTimeOf = ({ mtime, ctime, update_time, create_time }: WireRecord): string | null =>
-  [mtime, ctime, update_time, create_time].map(filledText).find(Boolean) ?? null

@@ -1,0 +1,66 @@
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import { filledText, type WireRecord, wireList } from '#shared/read-fields.ts'
+import { type AgentRecent, RECENTS_PAGE_SIZE } from '#shared/types/agent-home.ts'
+import { checkAgentEnvelope } from '../api-envelope.ts'
+import type { HomeRequests } from './home-requests.ts'
+
+type Item = Omit<AgentRecent, 'unread'>
+
+export type RecentsPage = Readonly<{
+  agentItems: readonly Item[]
+  pinnedItems: readonly Item[]
+  /** These were deleted, or never belonged into the list. */
+  deletedAgentIds: readonly string[]
+  /** Both also count projects of other kinds. */
+  rawUnpinnedCount: number
+  rawCount: number
+}>
+
+const log = taggedLog('[AgentHome]')
+
+/** One page of the conversations that the server has, the last changed first. */
+export const readRecentsPage = async (
+  requests: HomeRequests,
+  { offset, skipsPinned }: Readonly<{ offset: number; skipsPinned: boolean }>,
+): Promise<RecentsPage> => {
+  const answer = await requests.getRecord('/api/project/my', {
+    from: 'agents',
+    offset,
+    limit: RECENTS_PAGE_SIZE,
+    skip_cache: true,
+    skip_pinned: skipsPinned || undefined,
+  })
+  const { data } = checkAgentEnvelope(answer)
+  return pageOf(wireList((isRecord(data) ? data : answer).projects).filter(isRecord), offset)
+}
+
+const pageOf = (projects: readonly WireRecord[], offset: number): RecentsPage => {
+  const agentItems: Item[] = []
+  const pinnedItems: Item[] = []
+  const deletedAgentIds: string[] = []
+  let automationRuns = 0
+  for (const project of projects) {
+    const id = filledText(project.id)
+    if (!id || project.type !== 'vedovud_agent') continue
+    const isAutomationRun = project.origin === 'scheduled_run'
+    if (project.is_delete === true || isAutomationRun) deletedAgentIds.push(id)
+    else {
+      const item = { id, name: filledText(project.name) ?? 'Untitled', updateTime: changeTimeOf(project) }
+      agentItems.push(item)
+      if (project.is_pinned === true) pinnedItems.push(item)
+    }
+    if (isAutomationRun) automationRuns++
+  }
+  if (automationRuns > 0) log.info(`recents hid automation runs count:${automationRuns} offset:${offset}`)
+  return {
+    agentItems,
+    pinnedItems,
+    deletedAgentIds,
+    rawUnpinnedCount: projects.filter(project => project.is_pinned !== true).length,
+    rawCount: projects.length,
+  }
+}
+
+const changeTimeOf = ({ mtime, ctime, update_time, create_time }: WireRecord): string | null =>
+  [mtime, ctime, update_time, create_time].map(filledText).find(Boolean) ?? null
