@@ -165,7 +165,7 @@ test('no broken answer looks like a clean message', async () => {
   ]
   for (const [answer, failure] of cases) {
     const stop = fail(answer, 2)
-    expect(await review().catch(error => error)).toMatchObject({ ...failure, name: /./ })
+    await expect(review()).rejects.toMatchObject(failure)
     stop()
   }
   backend.faults.plan(REVIEW, { drop: 'before-effect' })
