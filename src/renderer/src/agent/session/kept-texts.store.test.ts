@@ -90,6 +90,15 @@ const ways: readonly (readonly [
     { bubbles: ['refusal'], retry: 'refusal' },
   ],
   [
+    'the agent refuses one after the other',
+    async (_, conversation) => {
+      conversation.startNew('refusal')
+      await until('the refusal', () => conversation.canRetry.value)
+      conversation.send('refusal, again')
+    },
+    { bubbles: ['refusal, again'], retry: 'refusal, again', returned: 'refusal' },
+  ],
+  [
     'the sandbox says goodbye',
     async (_, conversation) => conversation.startNew('goodbye'),
     { bubbles: ['goodbye'] },

@@ -4,7 +4,7 @@
 import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { createLiveFields } from './live-fields.ts'
-import type { Conversation, OpenSend } from './state.ts'
+import type { Conversation, FailedSend, OpenSend } from './state.ts'
 import type { createTurnReport } from './turn-report.ts'
 import type { InjectPill, InjectQueue, SendSnapshot } from './types.ts'
 
@@ -36,12 +36,11 @@ export const createRecovery = (neighbours: Neighbours) => {
   const takeBack = (sends: readonly OpenSend[], takeInjections: () => string): string => {
     conversation.removeMessages(sends.map(({ id }) => id))
     injectQueue.pills.value.forEach(showDelivered)
-    const texts = [
+    return joinTexts([
       ...sends.map(({ message }) => typedTextOf(message)),
       takeInjections(),
       ...state.heldSends.map(typedTextOf),
-    ]
-    return texts.filter(Boolean).join('\n\n')
+    ])
   }
 
   const reset = (): void => {
@@ -61,17 +60,29 @@ export const createRecovery = (neighbours: Neighbours) => {
     liveFields.reset()
   }
 
+  /** One at a time: answers the text of the message that could be sent again until now. */
+  const offerRetry = (failed: FailedSend): string => {
+    const earlier = state.failedSend
+    state.failedSend = failed
+    if (!earlier) return ''
+    conversation.removeMessages([earlier.bubbleId])
+    return typedTextOf(earlier.message)
+  }
+
   return {
+    offerRetry,
+
     /** The main process has let go of the conversation. What it may not have sent can be sent again. */
     endConnection(): void {
       const [failed, ...others] = state.openSends
+      let earlier = ''
       if (failed) {
-        state.failedSend = { bubbleId: failed.id, message: failed.message }
+        earlier = offerRetry({ bubbleId: failed.id, message: failed.message })
         state.interrupted = false
         // Lost for good: nothing else says so.
         if (state.status === 'error') state.error ??= { key: 'agent.chat.error.generic' }
       }
-      const text = takeBack(others, injectQueue.reset)
+      const text = joinTexts([earlier, takeBack(others, injectQueue.reset)])
       reset()
       if (text) returnText(text)
     },
@@ -96,3 +107,5 @@ export const createRecovery = (neighbours: Neighbours) => {
 }
 
 const typedTextOf = ({ prompt }: SendSnapshot): string => stripAgentPromptMetadata(prompt)
+
+const joinTexts = (texts: readonly string[]): string => texts.filter(Boolean).join('\n\n')

@@ -66,15 +66,15 @@ export const createSending = (neighbours: Neighbours) => {
     return { message: { prompt, ...copies, extras: plainExtras(extras) }, prompt, extras }
   }
 
-  const showBubble = (id: string, { message, prompt, extras }: Outgoing): void => {
-    const { images, files } = message
+  const showBubble = (id: string, { message, prompt, extras: { displayText } }: Outgoing): void => {
+    const { images, files, extras } = message
     const bubble: AgentMessage = {
       id,
       role: 'user',
       content: prompt,
       toolCalls: [],
       ...omitUndefined({
-        displayText: extras.displayText || undefined,
+        displayText: displayText || undefined,
         userImages: images.length > 0 ? images : undefined,
         userFiles: files.length > 0 ? files : undefined,
         emailAttachment: extras.emailAttachment,
@@ -146,11 +146,12 @@ export const createSending = (neighbours: Neighbours) => {
     send(message.prompt, message.images, message.files, extras)
   }
 
-  const offerRetry = (outgoing: Outgoing): void => {
+  const refuse = (outgoing: Outgoing): void => {
     const bubbleId = outgoing.extras.dezarudMessageId ?? crypto.randomUUID()
     showBubble(bubbleId, outgoing)
     state.error = { key: 'agent.chat.error.generic' }
-    state.failedSend = { bubbleId, message: outgoing.message }
+    const earlier = recovery.offerRetry({ bubbleId, message: outgoing.message })
+    if (earlier) returnText(earlier)
   }
 
   /** An agent of a team takes messages at any time. */
@@ -178,7 +179,7 @@ export const createSending = (neighbours: Neighbours) => {
     const typed = prepare(text, images, files, given)
     const draft = draftSaveGateForTurn(state.projectId)
     if (draft.pending) return void hold(typed, draft.pending)
-    if (draft.error) return void offerRetry(typed)
+    if (draft.error) return void refuse(typed)
     const outgoing =
       draft.path && given.draftContext !== 'current-editor' ? aboutDraft(typed, draft.path) : typed
     if (!state.started) return void begin(outgoing)
