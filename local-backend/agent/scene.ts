@@ -80,8 +80,13 @@ export type SceneAgent = Readonly<{
   sayGoodbye(reason: string): never
 }>
 
-export type PlayedScene = Readonly<{ name: string; play(agent: SceneAgent): Promise<void>; refusal?: never }>
-type RefusedPrompt = Readonly<{ name: string; refusal: Readonly<{ code: string; message: string }> }>
+type Named = Readonly<{
+  name: string
+  /** Likewise the beginning of a prompt that the application words itself. */
+  opening?: string
+}>
+export type PlayedScene = Named & Readonly<{ play(agent: SceneAgent): Promise<void>; refusal?: never }>
+type RefusedPrompt = Named & Readonly<{ refusal: Readonly<{ code: string; message: string }> }>
 
 /** A prompt that begins with the name plays it, or is refused. */
 export type Scene = PlayedScene | RefusedPrompt

@@ -21,7 +21,7 @@ const beginsWith = (prompt: string, name: string): boolean =>
 /** The longest name wins. Any other prompt is answered with the list of scenes. */
 export const findScene = (prompt: string, scenes: readonly Scene[]): Scene => {
   const [scene] = scenes
-    .filter(({ name }) => beginsWith(prompt, name))
+    .filter(({ name, opening = name }) => beginsWith(prompt, name) || beginsWith(prompt, opening))
     .sort((one, other) => other.name.length - one.name.length)
   return scene ?? listOf(scenes)
 }
