@@ -45,8 +45,8 @@ export const createHomeRequests = ({ auth, environment }: BackendAccess) => {
       return { body: recordOf(data), size: responseSize }
     },
     /** These also throw for a body that is no record, such as a gateway's page. */
-    getRecord: async (path: string, query?: QueryParameters): Promise<WireRecord> =>
-      requireRecord(await read(path, query), path),
+    getRecord: async (path: string, query?: QueryParameters, options?: Options): Promise<WireRecord> =>
+      requireRecord(await read(path, query, options), path),
     postRecord: async (path: string, body: WireRecord): Promise<WireRecord> =>
       requireRecord(await write('post', path, body), path),
   }

@@ -162,6 +162,9 @@ test('cards of own skills may leave out most, and a refused list is no empty one
   ])
   backend.faults.plan(OWN, { answer: json({}, 503) })
   await expect(home.getSkills()).rejects.toMatchObject({ status: 503 })
+  const page = { status: 200, headers: { 'content-type': 'text/html' }, body: '<html></html>' }
+  backend.faults.plan(OWN, { answer: page })
+  await expect(home.getSkills()).rejects.toThrow('JSON')
 })
 
 test('the settings of the sorting change only where they are named, and a refusal is no answer', async () => {

@@ -64,7 +64,8 @@ export const skillOperations = ({ requests }: HomeContext) => {
     /** The user's own. */
     async getSkills(): Promise<readonly NativeAgentSkill[]> {
       try {
-        const { skills } = await requests.get(`${OWN_SKILLS}/list`, { source: 'made_by_me' }, { headers })
+        const path = `${OWN_SKILLS}/list`
+        const { skills } = await requests.getRecord(path, { source: 'made_by_me' }, { headers })
         return wireList(skills).flatMap(card => _customCardToSkill(card) ?? [])
       } catch (error) {
         log.warn(`skills list failed err:${messageOf(error)}`)
