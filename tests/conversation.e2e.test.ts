@@ -24,9 +24,9 @@ test('a conversation looks the same while it is played and when it is opened aga
   const scenes = agent.scenes.filter(({ refusal, name }) => !refusal && name !== 'slow')
   for (const { name } of scenes) {
     const projectId = await conversation.play(name)
-    const live = await conversation.messages()
+    const live = await conversation.blocks()
     await conversation.reopen(projectId)
-    expect(await conversation.messages(), name).toEqual(live)
+    expect(await conversation.blocks(), name).toEqual(live)
     expect(live.length, name).toBeGreaterThan(1)
   }
 })
@@ -50,8 +50,7 @@ test('a turn goes on when its view closes, and the next view hears the end of it
   isClosed.resolve()
   await waitFor('the end', () => agent.projects.messagesOf(projectId).length === 3)
   await conversation.reopen(projectId)
-  const contents = (await conversation.messages()).map(({ content }) => content)
-  expect(contents).toEqual([
+  expect(await conversation.read('messages.value.map(message => message.content)')).toEqual([
     'unseen',
     expect.stringContaining('One sentence.'),
     expect.stringContaining('And another one.'),

@@ -3,7 +3,7 @@
 import type { Page } from 'playwright'
 import { buildPageScript, runPageScript } from './page-script.ts'
 
-type ShownMessage = Readonly<{ id: string; role: string; content: string }>
+type ShownBlock = Readonly<{ type: string; key: string }>
 
 /** `page` is signed in. */
 export const openConversationWindow = async (page: Page) => {
@@ -19,6 +19,6 @@ export const openConversationWindow = async (page: Page) => {
     /** Closes the view before. */
     start: (prompt: string) => run<void>(`open().startNew(${JSON.stringify(prompt)})`),
     close: () => run<void>('shown().dispose()'),
-    messages: () => run<readonly ShownMessage[]>('messages()'),
+    blocks: () => run<readonly ShownBlock[]>('blocks()'),
   }
 }

@@ -4,13 +4,20 @@
 import { until } from '@vueuse/core'
 import { createPinia, setActivePinia } from 'pinia'
 import { watch } from 'vue'
-import type { AgentMessage } from '#renderer/agent/session/types.ts'
+import { aggregateBlocks } from '#renderer/agent/blocks/aggregate.ts'
+import { attachVedovudSourcesToTurns } from '#renderer/agent/blocks/turn-sources.ts'
 import { useConversation } from '#renderer/agent/session/use-conversation.ts'
 import { initI18n } from '#renderer/core/i18n/i18n.ts'
 
 type Conversation = ReturnType<typeof useConversation>
 
-let shown: Conversation | undefined
+let opened: Conversation | undefined
+
+/** The one that was opened last. */
+const shown = (): Conversation => {
+  if (!opened) throw new Error('No conversation is open')
+  return opened
+}
 
 const isAnswered = ({ messages }: Conversation, callId: string): boolean =>
   messages.value.some(({ toolCallId }) => toolCallId === callId)
@@ -35,17 +42,16 @@ const answerQuestions = (conversation: Conversation): void => {
 }
 
 const open = (): Conversation => {
-  shown?.dispose()
-  shown = useConversation()
-  shown.subscribe()
-  answerQuestions(shown)
-  return shown
+  opened?.dispose()
+  opened = useConversation()
+  opened.subscribe()
+  answerQuestions(opened)
+  return opened
 }
 
 const host = {
   open,
-  /** The one that was opened last. */
-  shown: () => shown,
+  shown,
 
   /** Begins a conversation. Settles at the end of its first turn with the id of its project. */
   async play(prompt: string): Promise<string | null> {
@@ -62,12 +68,13 @@ const host = {
     await until(conversation.status).toBe('ready')
   },
 
-  /** Stored messages do not say whether a call has failed. */
-  messages: (): readonly AgentMessage[] =>
-    shown?.messages.value.map(({ messageType: _, ...message }) => message) ?? [],
+  /** As a screen draws them. Stored messages do not say whether a call has failed, so that is left out. */
+  blocks(): unknown {
+    const { messages, busy } = shown()
+    const blocks = attachVedovudSourcesToTurns(aggregateBlocks(messages.value), busy.value)
+    return JSON.parse(JSON.stringify(blocks, (key, value) => (key === 'messageType' ? undefined : value)))
+  },
 }
-
-export type ConversationHost = typeof host
 
 setActivePinia(createPinia())
 void initI18n()
