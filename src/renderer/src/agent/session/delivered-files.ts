@@ -3,6 +3,7 @@
 
 import { isRecord, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
 import { filledText, type WireRecord, wireList, wordOf } from '#shared/read-fields.ts'
+import { matchesTool } from '../blocks/render-kinds.ts'
 import { previewType } from '../files/file-kind.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
 import type { Conversation } from './state.ts'
@@ -55,7 +56,7 @@ export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
 
   return {
     indexToolCall(messageId: string, call: AgentToolCall): void {
-      if (call.name !== WRITE_TOOL && call.name !== DELIVER_TOOL) return
+      if (call.name !== WRITE_TOOL && !matchesTool(call.name, DELIVER_TOOL)) return
       const args = recordOf(parseJson(call.args))
       if (call.name === WRITE_TOOL) {
         const path = typeof args.filePath === 'string' ? args.filePath : textOf(args.file_path)

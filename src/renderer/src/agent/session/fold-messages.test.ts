@@ -61,7 +61,7 @@ const RECORDS: readonly WireRecord[] = [
     role: 'assistant',
     content: '',
     tool_calls: [
-      callOf('d', 'deliver_files', {
+      callOf('d', 'mcp_1234abcd_deliver_files', {
         files: [{ source: 'out/ann.vedovud', description: ' For Ann ' }, { source: 'plan.pdf' }],
       }),
     ],
