@@ -20,6 +20,7 @@ export const isOverview = (body: unknown): body is ReferralOverview => {
   if (!isQuota(quota) || !isSettlement(settlement, quota)) return false
   return (
     isRoster(recordOf(roster), quota) &&
+    Array.isArray(access.blocking_reasons) &&
     isCount(recordOf(selection).max_selected, 0, quota.remaining) &&
     (access.can_invite !== true || (quota.remaining > 0 && hasSendablePreview(content)))
   )
@@ -85,15 +86,14 @@ const isSettlement = (settlement: unknown, { used, remaining }: ReferralQuota): 
   )
 }
 
+const isPerson = (person: unknown): boolean => {
+  const { recipient_id: id, name, email } = recordOf(person)
+  return typeof name === 'string' && [id, email].every(filledText)
+}
+
 const isPeople = (people: unknown): people is readonly unknown[] =>
   Array.isArray(people) &&
-  people
-    .map(recordOf)
-    .every(
-      person =>
-        typeof person.name === 'string' &&
-        [person.recipient_id, person.email, person.accepted_at].every(filledText),
-    )
+  people.every(person => isPerson(person) && filledText(recordOf(person).accepted_at))
 
 const isRoster = (roster: WireRecord, { remaining }: ReferralQuota): boolean => {
   const { total, recipients, generation_id: generationId } = roster
@@ -101,6 +101,7 @@ const isRoster = (roster: WireRecord, { remaining }: ReferralQuota): boolean => 
     isCount(total, 0, remaining) &&
     Array.isArray(recipients) &&
     recipients.length === total &&
+    recipients.every(isPerson) &&
     isCount(roster.eligible_total, total) &&
     roster.ranking_strategy === 'balanced_correspondence_v1' &&
     typeof generationId === 'string' &&

@@ -2,8 +2,10 @@ import { expect, test } from 'vitest'
 import { type Answer, json } from '#local-backend/answers.ts'
 import { startCampaigns } from '#local-backend/campaigns/campaigns.ts'
 import { referrals } from '#local-backend/campaigns/referrals.ts'
+import { sessions } from '#local-backend/sessions.ts'
 import type { ReferralSendRequest } from '#shared/types/referral.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import { ReferralService } from './referral-service.ts'
 
 const OVERVIEW = 'GET /api/vu-zodar/referral/v1/overview'
@@ -82,6 +84,20 @@ test('a selection leaves in batches, and its repeat after a lost answer invites 
         `${sent.headers['idempotency-key']}: ${(sent.json() as ReferralSendRequest).recipient_ids.length}`,
     )
   expect(batches).toEqual(['send-0: 100', 'send-1: 100', 'send-0: 100', 'send-1: 100', 'send-2: 50'])
+})
+
+test('whoever signs in while invitations go out invites none of the rest', async () => {
+  const { backend, books, environment, request, auth } = await openReferral()
+  let sessionId = auth.getSessionId()
+  const referral = new ReferralService({ environment, auth: { getSessionId: () => sessionId } })
+  const signedIn = Promise.withResolvers<void>()
+  backend.faults.plan(SEND, { heldUntil: signedIn.promise })
+  const refused = expect(referral.send(request)).rejects.toThrow('session_ended')
+  await waitFor('the first batch', () => backend.requests.to(SEND).length === 1)
+  sessionId = backend.store.of(sessions).open()
+  signedIn.resolve()
+  await refused
+  expect(books.invited).toHaveLength(100)
 })
 
 test('the second batch decides how a send ends', async () => {
@@ -164,7 +180,9 @@ test('an answer whose numbers do not add up is refused', async () => {
   ]
   const brokenOverviews = [
     { campaign: null },
+    { access: { blocking_reasons: null } },
     { roster: { total: 237 } },
+    { roster: { recipients: overview.roster.recipients.map(person => ({ ...person, name: null })) } },
     { roster: { eligible_total: 237 } },
     { roster: { generation_id: ' ' } },
     { roster: { ranking_strategy: 'random' } },

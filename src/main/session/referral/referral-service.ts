@@ -46,9 +46,13 @@ export class ReferralService {
   /** After a final refusal of a later batch it answers what went through. Any other failure asks for a repeat. */
   async send(request: ReferralSendRequest): Promise<ReferralSendAnswer> {
     const plan = planSend(request)
+    const { auth } = this.#backend
+    const sessionId = auth.getSessionId()
     const answers: ReferralSendAnswer[] = []
     try {
       for (const batch of plan.batches) {
+        // Nobody is invited in the name of whoever has signed in meanwhile.
+        if (auth.getSessionId() !== sessionId) throw new Error('session_ended')
         const answer = await this.#sendBatch(batch)
         answers.push(answer)
         if (answer.state === 'processing') break
