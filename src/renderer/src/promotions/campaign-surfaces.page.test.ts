@@ -1,10 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { cdp, page, userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { PublicSession } from '#shared/types/session.ts'
 import { exampleOverview, exampleStatus } from '#tests/support/example-campaign.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { preferMotion } from '#tests/support/page/prefer-motion.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import AugustBenefitModal from './benefit-modal.vue'
 import AugustPromoBanner from './campaign-banner.vue'
@@ -86,9 +87,6 @@ const showCampaign = async (part: 'banner' | 'dialog') => {
   }
 }
 
-const preferMotion = (value: 'reduce' | 'no-preference') =>
-  cdp().send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-reduced-motion', value }] })
-
 test('a banner is viewed once somebody can see it, and not again when it is drawn anew', async () => {
   let state: DocumentVisibilityState = 'hidden'
   Object.defineProperty(document, 'visibilityState', { get: () => state, configurable: true })
@@ -117,7 +115,6 @@ test('a banner is viewed once somebody can see it, and not again when it is draw
 })
 
 test('the button breathes once a day for whoever has never invited anybody, and not where motion is unwanted', async () => {
-  onTestFinished(() => void preferMotion('no-preference'))
   const { eventsOf } = openCampaign('breather', { overview: { accepted: 0, copyVariant: 'quota_v2' } })
   const button = page.getByRole('button', { name: 'Choose people' })
   const animations = () =>
@@ -150,7 +147,6 @@ test('the button breathes once a day for whoever has never invited anybody, and 
 })
 
 test('the credits to earn run up once a day, and stand at once where motion is unwanted', async () => {
-  onTestFinished(() => void preferMotion('no-preference'))
   openCampaign('claimer', { status: { entitlement: 'paid' }, overview: { people: 1200, accepted: 0 } })
   const readAmount = () => Number(document.querySelector('.amount')?.textContent.replace(/\D/g, ''))
   /** Answers with which amount the dialog was drawn first. */

@@ -1,7 +1,8 @@
-import { expect, it, onTestFinished, test } from 'vitest'
-import { cdp, page } from 'vitest/browser'
+import { expect, it, test } from 'vitest'
+import { page } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { preferMotion } from '#tests/support/page/prefer-motion.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import AssistantAnswer from './assistant-answer.vue'
@@ -40,10 +41,7 @@ it.each([
   ['one\n```\ntwo', 'twoCopy'],
   ['| a |\n| - |\n| b |', 'a\n\n\n\n\nb'],
 ])('one caret stands at the end of %j', async (source, lastText) => {
-  await cdp().send('Emulation.setEmulatedMedia', {
-    features: [{ name: 'prefers-reduced-motion', value: 'reduce' }],
-  })
-  onTestFinished(() => cdp().send('Emulation.setEmulatedMedia', { features: [] }))
+  await preferMotion('reduce')
   const answer = openAnswer(source)
   expect(textsBeforeCarets()).toEqual([lastText])
   expect(document.getAnimations()).toEqual([])

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { cdp, page, userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowReactive } from 'vue'
+import { preferMotion } from '#tests/support/page/prefer-motion.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { QevBootRecord } from '../session/types.ts'
 import BootCard from './boot-card.vue'
@@ -71,10 +72,7 @@ test('a sandbox that ran before is one line, and a failure is never called ready
 
 test('old news never shows, and nothing moves for those who asked for that', async () => {
   expect(openCard({ completed_at_ms: NOW - 61_000 }).lines()).toEqual([])
-  await cdp().send('Emulation.setEmulatedMedia', {
-    features: [{ name: 'prefers-reduced-motion', value: 'reduce' }],
-  })
-  onTestFinished(() => cdp().send('Emulation.setEmulatedMedia', { features: [] }))
+  await preferMotion('reduce')
   expect(openCard({}).lines()).toHaveLength(3)
   expect(document.getAnimations()).toEqual([])
 })

@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { cdp, page } from 'vitest/browser'
+import { page } from 'vitest/browser'
 import { h, ref } from 'vue'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { preferMotion } from '#tests/support/page/prefer-motion.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ConnectMailboxHero from './hero-player.vue'
@@ -34,9 +35,6 @@ const holdFrames = () => {
     },
   }
 }
-
-const preferStillness = (value: 'reduce' | '') =>
-  cdp().send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-reduced-motion', value }] })
 
 const setVisibility = (state: DocumentVisibilityState): void => {
   Object.defineProperty(document, 'visibilityState', { value: state, configurable: true })
@@ -73,8 +71,7 @@ test('whoever prefers stillness sees one picture of each scene, and no frame is 
   const events = recordCalls<[name: string, properties: object]>()
   openPageBridge({ tracking: { event: events.answer } })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
-  onTestFinished(() => void preferStillness(''))
-  await preferStillness('reduce')
+  await preferMotion('reduce')
   const frames = holdFrames()
   showComponent(ConnectMailboxHero)
   await scene(SORT).click()
@@ -84,7 +81,7 @@ test('whoever prefers stillness sees one picture of each scene, and no frame is 
     ['onboarding_hero_scene_selected', { domain: 'onboarding', event_version: 1, scene: 'sort' }],
   ])
 
-  await preferStillness('')
+  await preferMotion('no-preference')
   await expect.poll(() => frames.waiting.size).toBe(1)
   expect(sceneOnStage()).toBe(SORT)
   frames.draw(1 + 4, 100)
