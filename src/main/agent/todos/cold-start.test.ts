@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { ColdStartSnapshot } from '#shared/types/agent-todo.ts'
+import { openAgentHome } from '#tests/support/open-agent-home.ts'
 import { _normalizeColdStart } from './cold-start.ts'
 
 const NOTHING: ColdStartSnapshot = {
@@ -52,4 +53,14 @@ test.each<[answer: WireRecord, snapshot: Partial<ColdStartSnapshot>]>([
   [{ accounts: ['ada@example.com', '', 5] }, { accounts: ['ada@example.com'] }],
 ])('%j', (answer, snapshot) => {
   expect(_normalizeColdStart(answer)).toEqual({ ...NOTHING, ...snapshot })
+})
+
+test('a window can follow how the assistant learns anew, to its end', async () => {
+  const { start } = await openAgentHome()
+  const home = start()
+  expect(await home.getColdStart()).toMatchObject({ step: 'done', percent: 100 })
+  const seen = [await home.retryColdStart()]
+  while (seen.at(-1)?.step !== 'done') seen.push(await home.getColdStart())
+  expect(seen.map(({ percent }) => percent)).toEqual([0, 30, 60, 90, 100])
+  expect(seen[0]).toMatchObject({ personaState: 'generating', backfillAllReady: false })
 })

@@ -36,7 +36,7 @@ export const _normalizeColdStart = (raw: WireRecord): ColdStartSnapshot => {
   const percents = numbersIn(progress.map(({ percent }) => percent))
   const state = {
     status: filledText(raw.status) ?? 'unknown',
-    personaState: coldStartPhase(persona.state),
+    personaState: _coldStartPhase(persona.state),
     backfillAllReady: backfill.all_ready === true,
     percent: percents.length > 0 ? Math.round(sum(percents) / percents.length) : 0,
   }
@@ -47,14 +47,14 @@ export const _normalizeColdStart = (raw: WireRecord): ColdStartSnapshot => {
     personaError: filledText(persona.error) ?? null,
     stageLabel: progress.map(({ stage_label: label }) => filledText(label)).find(Boolean) ?? null,
     accounts: wireList(raw.accounts).flatMap(account => filledText(account) ?? []),
-    step: coldStartStep(state),
+    step: _coldStartStep(state),
     messagesWritten: sum(numbersIn(progress.map(({ written }) => written)).filter(isPositive)),
     messagesTotal: sum(numbersIn(progress.map(({ total }) => total)).filter(isPositive)),
   }
 }
 
 /** A mailbox at 100 percent does not end it: another one may still be read. */
-const coldStartStep = ({
+const _coldStartStep = ({
   status,
   personaState,
   backfillAllReady,
@@ -66,7 +66,7 @@ const coldStartStep = ({
   return percent >= TRIED_PERCENT ? 'organizing' : 'replay'
 }
 
-const coldStartPhase = (state: unknown): ColdStartPersonaState => wordOf(PERSONA_STATES, state) ?? 'unknown'
+const _coldStartPhase = (state: unknown): ColdStartPersonaState => wordOf(PERSONA_STATES, state) ?? 'unknown'
 
 const numbersIn = (values: readonly unknown[]): readonly number[] =>
   values.flatMap(value => finiteNumber(value) ?? [])
