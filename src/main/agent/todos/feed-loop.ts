@@ -7,7 +7,7 @@ import type { TodoRefreshState, TodoSnapshot } from '#shared/types/agent-todo.ts
 import { describeTodoCategoryDistribution } from './category-distribution.ts'
 import { fetchTaxonomy, storeTaxonomy } from './todo-categories.ts'
 import { todoLog as log, type TodoContext, type TodoUser } from './todo-context.ts'
-import { fetchTodos, waitForTodos } from './todo-requests.ts'
+import { getTodos, waitTodos } from './todo-requests.ts'
 
 type FeedLoopOptions = Readonly<{
   user: TodoUser
@@ -95,8 +95,8 @@ export class FeedLoop {
     const given = { taxonomy: user.taxonomy, signal }
     const request = ++user.todoRequests
     const answer = this.#cursor
-      ? await waitForTodos(requests, this.#cursor, given)
-      : await fetchTodos(requests, given)
+      ? await waitTodos(requests, this.#cursor, given)
+      : await getTodos(requests, given)
     return answer.changed ? this.#takeTodos(answer, request) : this.#noteIdleAnswer(answer)
   }
 
@@ -139,12 +139,12 @@ export class FeedLoop {
   async #commit(answer: TodoSnapshot, request: number): Promise<boolean> {
     const { user, mayCommit, setRefreshState } = this.#options
     if (user.over.aborted) return false
-    const { todos, patched } = user.statusIntents.applyTo(answer.todos, request)
-    const { snapshotVersion, source, todoCount } = answer
+    const { todos, snapshotVersion, source, todoCount } = answer
     const isAbnormal = snapshotVersion === '' && todos.length === 0
     const isCommitted = await this.#context.changeTodos(user, cached => {
       // To-dos that are there must not give way to a broken answer.
       if ((isAbnormal && cached.todos.length > 0) || !mayCommit()) return undefined
+      user.statusIntents.settle(todos, request)
       if (this.#isLive) setRefreshState(snapshotVersion ? 'ready' : 'unavailable', 'quietly')
       return {
         todos,
@@ -155,7 +155,6 @@ export class FeedLoop {
         fetchedAt: this.#context.clock.now(),
       }
     })
-    if (patched > 0) log.info(`todos snapshot intent_patched count:${patched}`)
     if (isCommitted) log.info(`todos ${describeTodoCategoryDistribution(todos, user.taxonomy)}`)
     return isCommitted
   }

@@ -7,7 +7,7 @@ export type StatusIntent = {
   readonly recordedAtMs: number
   /** The last request for to-dos that had begun by then. */
   readonly afterRequest: number
-  /** It has changed an answer. */
+  /** The cached to-dos show it. */
   isApplied: boolean
 }
 
@@ -36,32 +36,25 @@ export class StatusIntents {
     return this.#byTodo.get(todoId) === intent && this.#byTodo.delete(todoId)
   }
 
-  /** Gives the to-dos of an answer their statuses, and forgets what the server has caught up with. */
-  applyTo(
-    todos: readonly AgentTodo[],
-    request: number,
-  ): Readonly<{ todos: readonly AgentTodo[]; patched: number }> {
-    this.#forgetEnded(new Set(todos.map(({ id }) => id)), request)
+  /** Forgets what the server has caught up with, as its answer to a request shows. */
+  settle(todos: readonly AgentTodo[], request: number): void {
+    const statuses = new Map(todos.map(({ id, status }) => [id, status]))
+    const oldestMs = this.#clock.now() - LIFETIME_MS
+    for (const [todoId, { status, recordedAtMs, afterRequest }] of this.#byTodo) {
+      const hasLeft = !statuses.has(todoId) && FINAL_STATUSES.has(status) && afterRequest < request
+      if (recordedAtMs < oldestMs || hasLeft || statuses.get(todoId) === status) this.#byTodo.delete(todoId)
+    }
+  }
+
+  applyTo(todos: readonly AgentTodo[]): Readonly<{ todos: readonly AgentTodo[]; patched: number }> {
     let patched = 0
     const applied = todos.map(todo => {
       const intent = this.#byTodo.get(todo.id)
-      if (!intent) return todo
-      if (todo.status === intent.status) {
-        this.#byTodo.delete(todo.id)
-        return todo
-      }
+      if (!intent || todo.status === intent.status) return todo
       intent.isApplied = true
       patched += 1
       return { ...todo, status: intent.status }
     })
     return { todos: applied, patched }
-  }
-
-  #forgetEnded(listed: ReadonlySet<string>, request: number): void {
-    const oldestMs = this.#clock.now() - LIFETIME_MS
-    for (const [todoId, { status, recordedAtMs, afterRequest }] of this.#byTodo) {
-      const hasLeft = !listed.has(todoId) && FINAL_STATUSES.has(status) && afterRequest < request
-      if (recordedAtMs < oldestMs || hasLeft) this.#byTodo.delete(todoId)
-    }
   }
 }

@@ -14,6 +14,9 @@ test('what the user has done to a to-do stays while the server still tells the o
   await untilWaiting()
   backend.faults.plan(UPDATE, { answer: ok() })
   await home.updateTodo(todo.id, 'completed')
+  backend.faults.plan(CATEGORIES, { answer: ok({ categories: [{ id: 'Bills' }] }) })
+  await home.refreshTaxonomy()
+  expect(await readStatus()).toBe('completed')
   for (let round = 0; round < 5; round++) {
     todos.put({ ...todo, text: `Round ${round}` })
     await waitFor('the snapshot', async () => (await home.getTodoById(todo.id))?.text === `Round ${round}`)
@@ -27,14 +30,16 @@ test('what the user has done to a to-do stays while the server still tells the o
   todos.answer(todo.id, 'active')
   await waitFor('the newer state of the server', async () => (await readStatus()) === 'active')
 
-  const held = Promise.withResolvers<void>()
-  backend.faults.plan(UPDATE, { heldUntil: held.promise, answer: json({}, 500) })
-  const refused = expect(home.updateTodo(todo.id, 'completed')).rejects.toMatchObject({ status: 500 })
-  todos.put({ ...todo, text: 'Meanwhile' })
-  await waitFor('the snapshot', async () => (await readStatus()) === 'completed')
-  held.resolve()
-  await refused
-  await waitFor('the to-do to be active again', async () => (await readStatus()) === 'active')
+  for (const answer of [json({}, 500), json({ status: 7, message: 'No' })]) {
+    const held = Promise.withResolvers<void>()
+    backend.faults.plan(UPDATE, { heldUntil: held.promise, answer })
+    const refused = expect(home.updateTodo(todo.id, 'completed')).rejects.toThrow()
+    todos.put({ ...todo, text: 'Meanwhile' })
+    await waitFor('the snapshot', async () => (await readStatus()) === 'completed')
+    held.resolve()
+    await refused
+    await waitFor('the to-do to be active again', async () => (await readStatus()) === 'active')
+  }
 })
 
 test('changed categories reach the cached to-dos, and nothing else does', async () => {

@@ -1,6 +1,7 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { TodoFeed } from './feed.ts'
 import { rekeyTodoAnchors } from './rekey-todos.ts'
 import { todoLog as log, type TodoContext } from './todo-context.ts'
@@ -12,7 +13,8 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => ({
     if (!user) throw new Error('not_authenticated')
     const intent = user.statusIntents.record(todoId, status, user.todoRequests)
     try {
-      await context.requests.post('/api/velmora-agent/update-todo', { todo_id: todoId, status })
+      const change = { todo_id: todoId, status }
+      checkAgentEnvelope(await context.requests.post('/api/velmora-agent/update-todo', change))
     } catch (error) {
       const isGone = error instanceof VURaziError && error.status === 404
       const isWithdrawn = !isGone && user.statusIntents.withdraw(todoId, intent)

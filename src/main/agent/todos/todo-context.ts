@@ -30,8 +30,8 @@ export type TodoContext = Pick<HomeContext, 'clock' | 'requests' | 'sendToAllWin
     /** Nothing but `changeTodos` writes it. */
     cache: Pick<NativeAgentTodosCache, 'read'>
     /**
-     * Reads, changes and writes the cached to-dos before anybody else does, then tells the windows. Changes nothing for a
-     * user who has signed out. Answers whether something was written.
+     * Reads, changes and writes the cached to-dos before anybody else does, with what the user has done to them, then
+     * tells the windows. Changes nothing for a user who has signed out. Answers whether something was written.
      */
     changeTodos: (user: TodoUser, change: TodoChange) => Promise<boolean>
   }>
@@ -54,7 +54,9 @@ export const createTodoContext = (home: HomeContext) => {
         // The cache is that of whoever is signed in now.
         const changed = user.over.aborted ? undefined : change(cached)
         if (!changed) return false
-        await cache.write(changed, changed.fetchedAt ?? clock.now())
+        const { todos, patched } = user.statusIntents.applyTo(changed.todos)
+        await cache.write({ ...changed, todos }, changed.fetchedAt ?? clock.now())
+        if (patched > 0) todoLog.info(`todos snapshot intent_patched count:${patched}`)
         if (!user.over.aborted) sendToAllWindows('nativeAgent', 'onTodosUpdated', null)
         return true
       }),

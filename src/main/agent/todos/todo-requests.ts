@@ -14,7 +14,7 @@ const WAIT_TIMEOUT_MS = 35_000
 type Given = Readonly<{ taxonomy: TodoTaxonomy | null; signal?: AbortSignal }>
 
 /** Those that the server suggests now. */
-export const fetchTodos = async (
+export const getTodos = async (
   requests: HomeRequests,
   { taxonomy, signal, allArrivals }: Given & Readonly<{ allArrivals?: boolean }>,
 ): Promise<TodoSnapshot> => {
@@ -24,7 +24,7 @@ export const fetchTodos = async (
 }
 
 /** Answered as soon as the server has another version than that of the cursor, or after a while without one. */
-export const waitForTodos = async (
+export const waitTodos = async (
   requests: HomeRequests,
   cursor: string,
   { taxonomy, signal }: Given,
