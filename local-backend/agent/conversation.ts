@@ -12,7 +12,7 @@ import {
 import type { AgentConduct } from './conduct.ts'
 import type { AgentConnection } from './connection.ts'
 import type { Delivery } from './delivery.ts'
-import { type AgentWireEvent, EventLog } from './event-log.ts'
+import { type AgentWireEvent, EventLog, type LoggedEvent } from './event-log.ts'
 import type { projectFiles } from './project-files.ts'
 import type { StoredMessage } from './project-records.ts'
 import type { agentProjects } from './projects.ts'
@@ -60,8 +60,12 @@ export class Conversation {
     // It can go while its sandbox boots.
     if (!connection.isOpen) return
     if (this.#turn) connection.send('qev.ack', { ask_id: this.#turn.askId })
-    for (const event of this.#missedEvents(cursor, intent))
-      connection.sendEvent(event, { ask_id: this.#turn?.askId, replay: true })
+    for (const missed of this.#missedEvents(cursor, intent))
+      connection.sendEvent(missed.event, {
+        cursor: String(missed.cursor),
+        ask_id: this.#turn?.askId,
+        replay: true,
+      })
     connection.send('sys.cursor', { cursor: String(this.#log.cursor) })
     this.#connections.add(connection)
   }
@@ -111,10 +115,10 @@ export class Conversation {
   }
 
   /** Whoever comes to act sees the earlier messages already. Ended asks and errors matter only to who was there. */
-  #missedEvents(cursor: string | undefined, intent: AttachPayload['intent']): AgentWireEvent[] {
+  #missedEvents(cursor: string | undefined, intent: AttachPayload['intent']): readonly LoggedEvent[] {
     if (cursor !== undefined) return this.#log.after(Number(cursor))
     if (intent === 'user_action') return []
-    return this.#log.after(0).filter(({ type }) => !/^(sys|qev)\./.test(type))
+    return this.#log.after(0).filter(({ event }) => !/^(sys|qev)\./.test(event.type))
   }
 
   #ask(ask: AskPayload, connection: AgentConnection): void {

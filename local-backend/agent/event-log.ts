@@ -1,7 +1,7 @@
 /** One change of a conversation, by its wire names. */
 export type AgentWireEvent = Readonly<{ type: string } & Record<string, unknown>>
 
-type LoggedEvent = { cursor: number; event: AgentWireEvent }
+export type LoggedEvent = { cursor: number; event: AgentWireEvent }
 
 /** Which text or value an event changes: its latest state is all that a replay needs. */
 const changedField = ({ type, message_id: messageId, field_name: field }: AgentWireEvent) =>
@@ -37,8 +37,8 @@ export class EventLog {
     return this.#cursor
   }
 
-  after(cursor: number): AgentWireEvent[] {
-    return this.#events.filter(logged => logged.cursor > cursor).map(({ event }) => event)
+  after(cursor: number): readonly Readonly<LoggedEvent>[] {
+    return this.#events.filter(logged => logged.cursor > cursor)
   }
 }
 

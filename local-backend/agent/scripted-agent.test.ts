@@ -230,6 +230,57 @@ test('a single task can be stopped while its turn goes on, and a deleted project
   expect(agent.projects.messagesOf(projectId)).toEqual([])
 })
 
+test('the slides of a helper show once the user asks for them, with all that was written before', async () => {
+  const { agent, attachReady } = await openAgent()
+  const isWatched = Promise.withResolvers<void>()
+  agent.scenes.push({
+    name: 'delegate',
+    play: async ({ delegate }) =>
+      void (await delegate({ description: 'Slides', prompt: '', helper: 'writer' }, async helper => {
+        const deck = helper.openDeck('Plan')
+        await deck.writeSlide(0, 'The first slide')
+        helper.tell({ kind: 'deck', title: 'Plan' })
+        await isWatched.promise
+        await deck.writeSlide(1, 'The second slide')
+        return 'Written.'
+      })),
+  })
+  const app = await attachReady()
+  const eventsOf = (type: string) => app.events.filter(event => event.type === type)
+  app.ask('delegate')
+  await waitFor('the deck', () => eventsOf('subagent_activity').length > 0)
+  expect(eventsOf('project_field')).toEqual([])
+  app.send('qev.deck_watch', { deck: 'Plan' })
+  const content = (index: number) => `session_state.file_contents[${index}].content`
+  const first = { field_name: content(0), field_value: 'The first slide' }
+  await waitFor('the first slide', () => eventsOf('project_field').length > 0)
+  expect(eventsOf('project_field')).toContainEqual(expect.objectContaining(first))
+  isWatched.resolve()
+  await app.next('qev.ask.ended')
+  const pieces = app.events.flatMap(event => (event.field_name === content(1) ? [event.delta] : []))
+  expect(pieces.join('')).toBe('The second slide')
+})
+
+test('an answer that began before the user added something stays before it in the history', async () => {
+  const { agent, projectId, attachReady } = await openAgent()
+  const app = await attachReady()
+  agent.scenes.push({
+    name: 'long',
+    play: ({ say }) =>
+      say('A long answer', {
+        halfway: async () => {
+          app.send('qev.inject', { inject_id: 'tea', parts: [{ type: 'text', text: 'And tea' }] })
+          await app.next('qev.ack', { inject_id: 'tea' })
+        },
+      }),
+  })
+  app.ask('long')
+  await app.next('qev.ask.ended')
+  const begun = app.events.flatMap(event => (event.type === 'message_start' ? [event.message_id] : []))
+  expect(agent.projects.messagesOf(projectId).map(({ id }) => id)).toEqual(begun)
+  expect(begun).toHaveLength(4)
+})
+
 test('an invented session, a web page and the own user get no scene', async () => {
   const { backend, projectId } = await openAgent()
   const { origins, users } = backend

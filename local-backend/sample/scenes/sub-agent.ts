@@ -1,7 +1,7 @@
 import type { HelperActivity, Scene, SceneAgent, SceneHelper } from '../../agent/scene.ts'
 import { renderedSlides, type SampleDeck, slideFiles } from '../slides.ts'
 
-const STEP_MS = 1500
+const STEP_MS = 900
 
 const DECK: SampleDeck = {
   name: 'Care of the deck',

@@ -11,6 +11,7 @@ type TranscriptEvent = Readonly<{
   role?: string
   client_message_id?: string
   delta?: string
+  field_name?: string
   field_value?: unknown
   tool_call?: Readonly<{ id: string; function: Readonly<{ name: string; arguments: string }> }>
   message?: Readonly<{ role: string; content: unknown; message_type?: string; session_state?: object }>
