@@ -6,7 +6,7 @@ import { chromium } from 'playwright'
 import { findBrowser } from '#platform/browser/find-browser.ts'
 import { closeAll } from '#tests/support/after-use.ts'
 import { buildPageScript } from '#tests/support/app/page-script.ts'
-import { compare } from './compare.ts'
+import { compare, median } from './compare.ts'
 
 const BYTES = 50_000
 const SECTION = `## Load tables
@@ -62,12 +62,13 @@ try {
   await compare('A piece at the end of an answer of 50 KB', showPiece, 'the whole answer', showWhole)
 
   await page.evaluate(`show('', true)`)
-  const [lagMs] = await Promise.all([
-    page.evaluate<number>(`streamRest(${TEXT}, ${ALL_PIECES})`),
+  const [lags] = await Promise.all([
+    page.evaluate<readonly number[]>(`streamRest(${TEXT}, ${ALL_PIECES})`),
     page.locator('input').pressSequentially('Somebody types while it grows. '.repeat(3), { delay: 100 }),
   ])
   const keyMs = await page.evaluate<number>('readSlowestKey()')
-  console.log(`All of it in ${ALL_PIECES} pieces: a piece showed after ${Math.round(lagMs)} ms at most`)
+  const [lagMs, longestMs] = [median(lags), Math.max(...lags)].map(Math.round)
+  console.log(`All of it in ${ALL_PIECES} pieces: they showed after ${lagMs} ms, and ${longestMs} ms at most`)
   console.log(`A key press meanwhile: ${keyMs} ms at most until the next frame`)
 } finally {
   await closeAll()

@@ -20,11 +20,12 @@ const show = async (content: string, streaming: boolean): Promise<void> => {
   await nextFrame()
 }
 
-/** Lets the rest of a text follow in pieces. Answers the longest time that a piece waited until it showed. */
-const streamRest = async (content: string, pieceCount: number): Promise<number> => {
-  let [waitingSince, longestMs] = [0, 0]
+/** Lets the rest of a text follow in pieces. Answers how long the pieces waited until they showed. */
+const streamRest = async (content: string, pieceCount: number): Promise<readonly number[]> => {
+  const lags: number[] = []
+  let waitingSince = 0
   const observer = new MutationObserver(() => {
-    if (waitingSince > 0) longestMs = Math.max(longestMs, performance.now() - waitingSince)
+    if (waitingSince > 0) lags.push(performance.now() - waitingSince)
     waitingSince = 0
   })
   observer.observe(document.body, { childList: true, subtree: true })
@@ -39,7 +40,7 @@ const streamRest = async (content: string, pieceCount: number): Promise<number> 
   while (waitingSince > 0) await nextFrame()
   observer.disconnect()
   if (!document.body.textContent.includes('The last word')) throw new Error('The answer does not show')
-  return longestMs
+  return lags
 }
 
 /** The longest time from a key press until the next picture; short ones are not counted. */
