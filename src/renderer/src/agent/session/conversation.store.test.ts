@@ -114,6 +114,7 @@ test('what is typed during a turn that ends before it takes it becomes one messa
   const { agent, open } = await openConversations()
   const end = Promise.withResolvers<void>()
   agent.scenes.push({ name: 'short', play: () => end.promise })
+  agent.conduct.refusesInjections = true
   const conversation = open()
   conversation.startNew('short')
   await waitFor('the turn', () => conversation.canQueueInject.value)

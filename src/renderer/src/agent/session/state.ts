@@ -79,7 +79,9 @@ export type Conversation = ReturnType<typeof createConversation>
 export const createConversation = () => {
   const state: ConversationState = shallowReactive(createFirstState())
 
-  const hasMessage = (id: string): boolean => state.messages.some(message => message.id === id)
+  /** From the end, where an answer grows. */
+  const indexOf = (id: string): number => state.messages.findLastIndex(message => message.id === id)
+  const hasMessage = (id: string): boolean => indexOf(id) >= 0
 
   return {
     state,
@@ -92,7 +94,7 @@ export const createConversation = () => {
 
     /** The other messages stay the same objects, and so does this one when `change` answers it unchanged. */
     patchMessage(id: string, change: (message: AgentMessage) => AgentMessage): void {
-      const index = state.messages.findLastIndex(message => message.id === id)
+      const index = indexOf(id)
       const message = state.messages[index]
       const changed = message && change(message)
       if (changed && changed !== message) state.messages = state.messages.with(index, changed)
