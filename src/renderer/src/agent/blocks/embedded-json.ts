@@ -8,6 +8,8 @@ const STARTS = /\{(?=\s*["}])|\[(?=\s*(?:[[{"\]]|-?\d[\d.eE+-]*\s*[,\]]|true|fal
 /** Each bracket may begin a value that only the end of the text refutes, so a long text could take minutes. */
 const STEPS_FOR_EACH_CHARACTER = 8
 const LEAST_STEPS = 1_000_000
+/** No program answers with more records in each other. */
+const DEEPEST = 1000
 
 /** The first record or list in a text. Null when there is none, or when the search takes too long. */
 export const findJsonValue = (text: string): unknown => {
@@ -28,8 +30,7 @@ const findClosingMark = (
   start: number,
   limit: number,
 ): Readonly<{ end: number; isClosed: boolean }> => {
-  /** Positions, which are quicker to keep than marks. */
-  const open: number[] = []
+  const open: string[] = []
   const last = Math.min(text.length, limit)
   let isInString = false
   for (let position = start; position < last; position++) {
@@ -38,9 +39,10 @@ const findClosingMark = (
       if (mark === '\\') position++
       else if (mark === '"') isInString = false
     } else if (mark === '"') isInString = true
-    else if (mark === '{' || mark === '[') open.push(position)
-    else if (mark === '}' || mark === ']') {
-      const isExpected = text[open.pop() ?? -1] === (mark === '}' ? '{' : '[')
+    else if (mark === '{' || mark === '[') {
+      if (open.push(mark) > DEEPEST) return { end: position, isClosed: false }
+    } else if (mark === '}' || mark === ']') {
+      const isExpected = open.pop() === (mark === '}' ? '{' : '[')
       if (!isExpected || open.length === 0) return { end: position + 1, isClosed: isExpected }
     }
   }
