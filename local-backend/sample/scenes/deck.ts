@@ -2,7 +2,7 @@ import type { Scene } from '../../agent/scene.ts'
 import { renderedSlides, type SampleDeck, slideFiles } from '../slides.ts'
 
 const TIDE_CURVE =
-  '<svg viewBox="0 0 1000 300" width="1000"><path d="M0 150 C 125 -50 125 -50 250 150 S 375 350 500 150 S 625 -50 750 150 S 875 350 1000 150" fill="none" stroke="#2a7f9e" stroke-width="12"/></svg>'
+  '<svg viewBox="0 -10 1000 320" width="1000"><path d="M0 150 C 125 -50 125 -50 250 150 S 375 350 500 150 S 625 -50 750 150 S 875 350 1000 150" fill="none" stroke="#2a7f9e" stroke-width="12"/></svg>'
 
 const DECK: SampleDeck = {
   name: 'Opening evening',

@@ -1,12 +1,21 @@
-import { handleOf, inboxOf, printEmail, printList, printRefusal } from '../../agent/mail-program.ts'
+import {
+  handleOf,
+  inboxOf,
+  printEmail,
+  printList,
+  printRefusal,
+  printRelevant,
+} from '../../agent/mail-program.ts'
 import type { Scene } from '../../agent/scene.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 
+const SCANNED = 60
+const QUESTION = 'footbridge'
 const LISTED = 12
 const READ = 2
 const COMMAND_MS = 900
 
-/** Looks through the inbox, reads two letters in full, and asks for a mailbox that is closed to it. */
+/** Looks through the inbox in two ways, reads two letters in full, and asks for a mailbox that is closed to it. */
 const mailSearch: Scene = {
   name: 'mail search',
   async play(agent) {
@@ -23,6 +32,10 @@ const mailSearch: Scene = {
     await run(
       `zub gmail list --account ${address} --folder inbox --limit ${LISTED}`,
       printList(mailbox, messages),
+    )
+    await run(
+      `zub gmail filter --account ${address} --folder inbox --about ${QUESTION}`,
+      printRelevant(mailbox, inboxOf(mailbox, SCANNED), QUESTION),
     )
     const closed = agent.store.of(mailboxes).of('outlook')
     await run(
