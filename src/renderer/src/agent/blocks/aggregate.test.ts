@@ -127,12 +127,13 @@ test('a turn shows its newest plan, below the words with which it began', () => 
 
 test('a draft and its delivery are one file, two deliveries to different folders are two', () => {
   const draft = { filePath: '/work/Reply.vedovud', content: 'Hello', description: 'To Ann' }
+  const reports = ['north/report.pdf', 'south/report.pdf']
   const delivered = (path: string) => ({ name: path.split('/').at(-1) ?? '', path, openUrl: `/open/${path}` })
   const messages = [
     userMessage('1'),
     { ...answer('a', '', toolCall('c1', 'deliver_files')), drafts: [draft] },
     toolResult('c1', 'Delivered.', {
-      files: ['Reply.vedovud', 'north/report.pdf', 'south/report.pdf', 'north/report.pdf'].map(delivered),
+      files: ['Reply.vedovud', ...reports, ...reports].map(delivered),
     }),
   ]
   expect(blockOf(aggregateBlocks(messages), 'turn-files')?.files).toEqual([
@@ -144,7 +145,7 @@ test('a draft and its delivery are one file, two deliveries to different folders
       description: 'To Ann',
     },
     delivered('north/report.pdf'),
-    delivered('south/report.pdf'),
+    { ...delivered('south/report.pdf'), name: 'south/report.pdf' },
   ])
 })
 

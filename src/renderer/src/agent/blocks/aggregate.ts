@@ -37,8 +37,9 @@ export const aggregateBlocks = (messages: readonly AgentMessage[]): readonly Tra
   }
 
   const endTurn = (): void => {
-    const { id, files, answers } = turn
-    if (files.length > 0) show({ type: 'turn-files', key: `dc-${id}`, files: foldTurnFiles(files) })
+    const { id, answers } = turn
+    const [file, ...otherFiles] = turn.files
+    if (file) show({ type: 'turn-files', key: `dc-${id}`, files: foldTurnFiles(file, ...otherFiles) })
     const last = answers.at(-1)
     const text = answers.map(({ content }) => content).join('\n\n')
     if (last) show({ type: 'turn-actions', key: `ta-${id}`, text, msgId: last.id })

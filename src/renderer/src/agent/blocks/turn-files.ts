@@ -20,25 +20,25 @@ const toTurnFile = deriveOnce(
   }),
 )
 
-/** Each file once, in the order in which they appear first. */
-export const foldTurnFiles = (files: readonly TurnFile[]): readonly TurnFile[] => {
-  const folded: TurnFile[] = []
-  for (const file of files) {
+/** Each file once, in the order in which they appear first, under a name that no other has. */
+export const foldTurnFiles = deriveOnce((first: TurnFile, ...others: readonly TurnFile[]) => {
+  const folded = [first]
+  for (const file of others) {
     const index = folded.findIndex(known => isSameFile(known, file))
     const known = folded[index]
     if (known) folded[index] = joinFiles(known, file)
-    else folded.push(file)
+    else folded.push(folded.some(({ name }) => name === file.name) ? { ...file, name: file.path } : file)
   }
   return folded
-}
+})
 
-/** Two deliveries to different folders are two files, whatever their names. */
+/** Two deliveries to different folders are two files. A draft is written somewhere else than where it is delivered. */
 const isSameFile = (known: TurnFile, file: TurnFile): boolean =>
-  known.name === file.name && !(known.openUrl && file.openUrl && known.path !== file.path)
+  known.openUrl && file.openUrl ? known.path === file.path : known.name === file.name
 
 /** The text is that of the draft, the path that of the delivery. */
-const joinFiles = deriveOnce((known: TurnFile, file: TurnFile): TurnFile => {
+const joinFiles = (known: TurnFile, file: TurnFile): TurnFile => {
   const kept = !known.content && file.content ? file : known
   const path = [known, file].find(({ content, path }) => !content && path)?.path ?? kept.path
   return path === kept.path ? kept : { ...kept, path }
-})
+}
