@@ -22,9 +22,11 @@ test('whatever the agent does shows once and whole, though the line breaks again
   for (const { name } of agent.scenes.filter(isPlayedAlone)) {
     const live = open()
     let changes = 0
+    const growing = new Set<AgentMessage>()
     watch(
       live.messages,
-      () => {
+      messages => {
+        for (const message of messages) growing.add(message)
         changes += 1
         if (changes % CHANGES_UNTIL_CUT === 0) relay.cut()
       },
@@ -33,6 +35,9 @@ test('whatever the agent does shows once and whole, though the line breaks again
     live.startNew(name)
     await live.untilIdle()
     const shown = blocksOf(live.messages.value)
+    const whole = new Map(live.messages.value.map(({ id, content }) => [id, content]))
+    const isPart = ({ id, content }: AgentMessage) => whole.get(id)?.startsWith(content) ?? true
+    expect([...growing].filter(message => !isPart(message))).toEqual([])
     const projectId = live.projectId.value ?? ''
     live.dispose()
 
