@@ -59,7 +59,7 @@ const openReferralPage = async (overview: ReferralOverview) => {
       h(ReferralPage, { onClose: () => closed.count++ }),
     ),
   )
-  await expect.element(page.getByPlaceholder('Search by name or address')).toBeVisible()
+  await expect.element(page.getByRole('region', { name: 'The invitation' })).toBeVisible()
   return { requests, closed }
 }
 
@@ -85,6 +85,25 @@ test('people are chosen, looked at once more and invited by keyboard alone', asy
   await button('Done').click()
   expect(closed.count).toBe(1)
 })
+
+test.each([
+  ['still grows', 'preparing', true],
+  ['holds only people who were invited', 'ready', false],
+])(
+  'the list and its controls show as long as somebody in it can be chosen: it %s',
+  async (_, state, selectable) => {
+    const overview = overviewWith([{ selectable }])
+    await openReferralPage({ ...overview, roster: { ...overview.roster, state } })
+    const controls = [
+      checkbox('Person 0'),
+      page.getByPlaceholder('Search by name or address'),
+      button(/^Invite/),
+    ]
+    expect(controls.map(control => control.elements().length)).toEqual(selectable ? [1, 1, 1] : [0, 0, 0])
+    const notice = page.getByText('You have invited everybody we could suggest.')
+    expect(notice.elements()).toHaveLength(selectable ? 0 : 1)
+  },
+)
 
 test('markup in a name or in the invitation is text, and loads nothing', async () => {
   const markup = '<img src="https://tracker.example/a.png">'
