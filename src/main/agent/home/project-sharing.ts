@@ -1,3 +1,4 @@
+import { redactText } from '#main/foundation/http/redact-url.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
 import { filledText, recordOf, wireList, wireText } from '#shared/read-fields.ts'
@@ -93,7 +94,7 @@ export const projectSharingOperations = ({ requests }: Pick<HomeContext, 'reques
         const reason =
           filledText(answer.message) ?? errorType ?? `update failed (status:${JSON.stringify(status)})`
         log.warn(
-          `share update rejected project_id:${projectId} status:${JSON.stringify(status)} reason:${reason}`,
+          `share update rejected project_id:${projectId} status:${JSON.stringify(status)} reason:${redactText(reason)}`,
         )
         throw Object.assign(new Error(reason), errorType && { errorType })
       }
