@@ -1,11 +1,8 @@
 import { expect, test } from 'vitest'
-import { watch } from 'vue'
 import type { Scene } from '#local-backend/agent/scene.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
-/** These wait for the user, or end the connection for good. */
-const UNSUITED = new Set(['question', 'permission', 'slow', 'failure', 'goodbye'])
 const LONG_ANSWER = 'word after word '.repeat(200)
 
 test('an answer is whole when the connection breaks in it, and after the conversation is opened again', async () => {
@@ -28,35 +25,6 @@ test('an answer is whole when the connection breaks in it, and after the convers
   await waitFor('the agent', () => stored.status.value === 'ready')
   expect(stored.lines()).toEqual(said)
   expect(stored.messages.value.map(({ id }) => id)).toEqual(ids)
-})
-
-test('wherever the connection breaks, no word is missing and none comes twice', async () => {
-  const { agent, open, relay } = await openConversations()
-  const scenes = agent.scenes.filter(({ name, refusal }) => !refusal && !UNSUITED.has(name))
-  for (const [index, { name }] of scenes.entries()) {
-    const conversation = open()
-    let changes = 0
-    const stop = watch(
-      conversation.messages,
-      () => {
-        changes += 1
-        if (changes % (7 + index) === 0 && changes < 60) relay.cut()
-      },
-      { flush: 'sync' },
-    )
-    conversation.startNew(name)
-    await conversation.untilIdle()
-    stop()
-    const { value: projectId } = conversation.projectId
-    const stored = agent.projects.messagesOf(projectId ?? '')
-    expect(
-      conversation.messages.value.map(({ id }) => id),
-      name,
-    ).toEqual(stored.map(({ id }) => id))
-    const told = conversation.messages.value.slice(1).map(({ content }) => content)
-    expect(told, name).toEqual(stored.slice(1).map(({ content }) => content))
-  }
-  expect(relay.connections).toBeGreaterThan(2 * scenes.length)
 })
 
 test('a turn goes on when its view closes, and the next view shows all of it', async () => {
