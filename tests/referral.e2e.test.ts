@@ -43,6 +43,9 @@ test('the campaign leads to 250 people, who get one invitation each although the
   expect(new Set(books.invited.map(person => person.recipient_id)).size).toBe(250)
   expect(books.invited).toHaveLength(250)
 
+  books.candidates = [{ recipient_id: 'new', name: 'New Person', email: 'new@post.example' }]
   await button('Done').click()
   await screen.lines().first().waitFor()
+  await button('Your gift').click()
+  await dialog.getByText('You can still get up to').waitFor()
 })

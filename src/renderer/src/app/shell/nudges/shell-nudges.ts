@@ -42,6 +42,11 @@ export const useShellNudges = ({ activeMode, emailStore, settings, issues }: Fra
     refreshPromotion: () => refreshCampaign({ isForced: true }),
   })
   watch(hasMailbox, () => refreshCampaign())
+  watch(
+    () => campaign.rosterStale && activeMode.value !== 'referral',
+    // The user has invited people, so fewer are left and less can be earned.
+    isOvertaken => isOvertaken && refreshCampaign({ isForced: true }),
+  )
 
   return {
     isRecovering,
