@@ -8,13 +8,14 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-const openAnswer = () => {
+const openAnswer = (workMs = 0) => {
   const scope = effectScope()
   const content = ref('')
   const isStreaming = ref(true)
   const shown: string[] = []
   scope.run(() =>
     useAnswerPacing({ content: () => content.value, isStreaming: () => isStreaming.value }, () => {
+      vi.advanceTimersByTime(workMs)
       shown.push(content.value)
     }),
   )
@@ -37,6 +38,20 @@ test('a growing answer is rendered once an interval, with all that has come by t
   vi.advanceTimersByTime(STREAM_RENDER_INTERVAL_MS)
   await write('k')
   expect(shown.at(-1)).toBe('abcdefghijk')
+})
+
+test('an answer that takes long to render leaves most of the time to the user', async () => {
+  const { shown, write, isStreaming } = openAnswer(200)
+  await write('a')
+  await write('b')
+  vi.advanceTimersByTime(599)
+  expect(shown.at(-1)).toBe('a')
+  vi.advanceTimersByTime(1)
+  expect(shown.at(-1)).toBe('ab')
+  await write('c')
+  isStreaming.value = false
+  await nextTick()
+  expect(shown.at(-1)).toBe('abc')
 })
 
 test('the end shows at once, later changes too, and nothing is left to render', async () => {

@@ -5,27 +5,31 @@ import { watch } from 'vue'
 
 /** The shortest time between two renderings of an answer that still grows. */
 export const STREAM_RENDER_INTERVAL_MS = 100
+/**
+ * One very long table or piece of code is rendered whole each time. Then the pause is this many times as long as the work:
+ * the browser has to lay the text out too, and the user types meanwhile.
+ */
+const PAUSE_PER_WORK = 3
 
 type Answer = Readonly<{ content: () => string; isStreaming: () => boolean }>
 
-/** Renders now, then with each change: at most once an interval while the answer grows, and at once when it ends. */
+/** Renders now, then with each change: after a pause while the answer grows, and at once when it ends. */
 export const useAnswerPacing = ({ content, isStreaming }: Answer, render: () => void): void => {
-  let renderedAt = 0
-  const msSinceRendering = (): number => performance.now() - renderedAt
+  let nextAt = 0
   const renderNow = (): void => {
     trailing.stop()
+    const startedAt = performance.now()
     render()
-    renderedAt = performance.now()
+    const renderedAt = performance.now()
+    nextAt = renderedAt + Math.max(STREAM_RENDER_INTERVAL_MS, PAUSE_PER_WORK * (renderedAt - startedAt))
   }
-  const trailing = useTimeoutFn(renderNow, () => STREAM_RENDER_INTERVAL_MS - msSinceRendering(), {
-    immediate: false,
-  })
+  const trailing = useTimeoutFn(renderNow, () => nextAt - performance.now(), { immediate: false })
 
   render()
   watch([content, isStreaming], ([text, streaming], [previousText]) => {
     if (!streaming) renderNow()
     else if (text === previousText || trailing.isPending.value) return
-    else if (msSinceRendering() >= STREAM_RENDER_INTERVAL_MS) renderNow()
+    else if (performance.now() >= nextAt) renderNow()
     else trailing.start()
   })
 }
