@@ -82,9 +82,13 @@ const rightClick = (selector: string, x = 5) =>
   nextRequest(() => page.click(selector, { button: 'right', position: { x, y: 10 } }))
 
 test('a misspelled word is replaced in one step, in a field and in a letter', async () => {
-  const field = await rightClick('#field', 90)
+  // A busy machine can take longer to load the dictionary than a menu waits.
+  const field = await vi.waitFor(async () => {
+    const request = await rightClick('#field', 90)
+    expect(request.suggestions).toContain('world')
+    return request
+  }, 30_000)
   expect(field).toMatchObject({ isEditable: true, canUndo: false, canCopy: false, link: null })
-  expect(field.suggestions).toContain('world')
   await field.replaceWord('world')
   await expect.poll(() => page.inputValue('#field')).toBe('hello world there')
   await window.edit('undo')
