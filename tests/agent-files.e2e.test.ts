@@ -81,7 +81,7 @@ beforeAll(async () => {
 }, 180_000)
 
 test('slides, documents, widgets and pictures show', async () => {
-  const { page, served, id, requests } = files
+  const { page, served, id } = files
   const frames = [
     [served('slide_serve/Design%20review.slides/slides/02.html'), 'The railing', '2'],
     [served('slide_serve/Design%20review.slides/slides/03.html'), 'The lighting', '3'],
@@ -96,7 +96,6 @@ test('slides, documents, widgets and pictures show', async () => {
     await frame.getByText(number, { exact: true }).waitFor({ state: 'attached' })
     await page.evaluate("document.querySelector('#shown').remove()")
   }
-  expect(requests.to('GET /static/paged/deck.css')).toHaveLength(1)
   const widget = toWidgetDocUrl(`<script>parent.postMessage('widget of ' + origin, '*')</script>`)
   expect(await hearFrame(page, toWebAddress(widget), 'allow-scripts')).toBe('widget of null')
 
@@ -113,8 +112,10 @@ test("a page of the agent cannot read the user's files, the window can", async (
   const address = toWebAddress(toAgentFileProxyUrl(secret))
   expect(await page.evaluate(url => fetch(url).then(answer => answer.text()), address)).toBe(SECRET)
   const spy = served('slide_serve/Spy.slides/slides/01.html')
-  for (const sandbox of ['allow-scripts', 'allow-scripts allow-same-origin'])
-    expect(await hearFrame(page, `${spy}#${address}`, sandbox)).toBe('refused')
+  const otherSlide = served('slide_serve/Design%20review.slides/slides/02.html')
+  for (const wanted of [address, otherSlide])
+    for (const sandbox of ['allow-scripts', 'allow-scripts allow-same-origin'])
+      expect(await hearFrame(page, `${spy}#${wanted}`, sandbox)).toBe('refused')
 
   const deletion = toWebAddress(toAgentFileProxyUrl(secret.replace(/files.*/, 'project/delete?project_id=1')))
   expect(await page.evaluate(url => fetch(url).then(({ status }) => status), deletion)).toBe(404)

@@ -42,6 +42,11 @@ const WIDGET_DOC_CSP = [
 ].join('; ')
 
 const NO_GUESSING = { 'X-Content-Type-Options': 'nosniff' }
+/** For what may be a page that the agent has written. Without an origin it cannot read what else is served here. */
+const WITHOUT_ORIGIN = {
+  ...NO_GUESSING,
+  'Content-Security-Policy': 'sandbox allow-scripts allow-forms allow-modals allow-popups',
+}
 
 const log = taggedLog('[AgentFileScheme]')
 
@@ -78,7 +83,7 @@ const findReading = (address: string, environment: FileEnvironment): Reading | u
     return {
       source: onBackend(page.apiPath),
       accept: 'text/html,image/*,*/*',
-      headers: NO_GUESSING,
+      headers: WITHOUT_ORIGIN,
       words: {
         refused: `qev upstream not ok route:${page.route}`,
         failed: `qev 502 reason:fetch_failed route:${page.route}`,
@@ -90,8 +95,7 @@ const findReading = (address: string, environment: FileEnvironment): Reading | u
     source && {
       source,
       accept: 'image/*,*/*',
-      // A file may be a page that the agent has written. Without an origin it cannot read the other files here.
-      headers: { ...NO_GUESSING, 'Content-Security-Policy': 'sandbox allow-scripts' },
+      headers: WITHOUT_ORIGIN,
       words: { refused: 'upstream not ok', failed: '502 reason:fetch_failed' },
     }
   )
