@@ -64,4 +64,4 @@ test('an event leads to its people and its e-mail, and its menu colours and dele
   await app.page().getByRole('dialog').getByRole('button', { name: 'Cancel meeting' }).click()
   await chip('Survey').waitFor({ state: 'detached' })
   await expect.poll(() => listEvents().some(({ id }) => id === event_id)).toBe(false)
-}, 120_000)
+})

@@ -43,4 +43,4 @@ test('a click on a reminder, and a link, lead from the mail to their event, also
   })
   await openLink(app, `vedovud://open_local_page?${words}`)
   await located('Concert').waitFor()
-}, 120_000)
+})

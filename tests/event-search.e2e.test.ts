@@ -69,4 +69,4 @@ test('an event far away is found and opened, wherever the calendar hides it, and
   await page.keyboard.press('Backspace')
   await dialog.getByText(/^This device has events from/).waitFor()
   await expect.poll(() => dialog.getByRole('listitem').count()).toBe(2)
-}, 120_000)
+})

@@ -73,4 +73,4 @@ test('a new user connects Gmail and an IMAP mailbox, puts a conversation off, an
   await readingPane().getByRole('heading', { name: 'Regatta on Sunday' }).waitFor()
   await waitFor('the window', async () => !(await page().evaluate('document.hidden')))
   await line('Lunch at noon?').filter({ hasText: 'Reminder' }).waitFor()
-}, 120_000)
+})

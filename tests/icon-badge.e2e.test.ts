@@ -48,4 +48,4 @@ test('the number on the icon follows what is read, the chosen mode and the serve
   await app.page().getByRole('button', { name: 'Sign out' }).click()
   await waitForBadge(0, 'the sign-out')
   expect(await dataOf(app.page().evaluate(() => vedovudBridge.mail.getNotificationBadgeCount()))).toBe(0)
-}, 120_000)
+})
