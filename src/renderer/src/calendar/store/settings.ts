@@ -1,9 +1,8 @@
 // How the user wants the calendar shown. The device keeps it, also across a sign-out: whoever sets a field has stored it.
 
 import { shallowReactive, watch } from 'vue'
-import { canonicalTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
-import { isValidTimeZone, systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { recordOf } from '#shared/outside-values.ts'
+import { CHOSEN_ZONE, isZone, systemZone, useCalendarZone } from '../calendar-zone.ts'
 import { DEFAULT_HOURS_VISIBLE, MAX_HOURS_VISIBLE, MIN_HOURS_VISIBLE } from '../grid/geometry.ts'
 import { readStoredValue, storeValue } from '../stored-values.ts'
 
@@ -45,11 +44,6 @@ const choice = <Value>(name: string, first: Value, others: readonly Value[]): St
 
 const switchedOff = (name: string): Stored<boolean> => ({ name, first: false, read: stored => stored === 1 })
 
-/** By its present name, as the pickers have it: some computers still use an old one. */
-export const systemZone = (): string => canonicalTimeZoneId(systemTimeZone())
-
-const isZone = (value: unknown): value is string => typeof value === 'string' && isValidTimeZone(value)
-
 const zone = (name: string): Stored<string> => ({
   name,
   first: systemZone(),
@@ -86,7 +80,7 @@ const STORED: Readonly<{ [Name in keyof CalendarSettings]: Stored<CalendarSettin
   daysShown: choice<DaysShown>('daysShown', 7, [1, 3]),
   weekStart: choice<WeekStart>('weekStart', 0, [1]),
   hideWeekends: switchedOff('hideWeekends'),
-  referenceTz: zone('referenceTimezone'),
+  referenceTz: zone(CHOSEN_ZONE),
   acknowledgedSystemTz: zone('acknowledgedTimezone'),
   pinnedTimezones: pinnedZones,
   timezoneLayout: choice<TimezoneLayout>('timezoneLayout', 'planner', ['gutter']),
@@ -115,5 +109,13 @@ export const openSettings = (): CalendarSettings => {
     )
   if (!settings.pinnedTimezones.includes(settings.referenceTz))
     settings.pinnedTimezones = [...settings.pinnedTimezones, settings.referenceTz]
+  const calendarZone = useCalendarZone()
+  watch(
+    () => settings.referenceTz,
+    referenceTz => {
+      calendarZone.opened = referenceTz
+    },
+    { flush: 'sync', immediate: true },
+  )
   return settings
 }

@@ -2,8 +2,9 @@
 // into another one. The views begin on days, not on instants, so a change of zone leaves them where they are.
 
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { systemZone } from '../calendar-zone.ts'
 import type { CalendarContext } from './context.ts'
-import { storeSetting, systemZone, type TimezoneLayout } from './settings.ts'
+import { storeSetting, type TimezoneLayout } from './settings.ts'
 import type { SessionState } from './state.ts'
 
 export const timeZones = ({

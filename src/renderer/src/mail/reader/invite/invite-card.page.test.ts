@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
+import { useCalendarZone } from '#renderer/calendar/calendar-zone.ts'
 import type { CalendarMutationResult, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import type {
   CalendarInvitation,
@@ -126,6 +127,22 @@ test('an answer shows at once; a failed one says so and leaves the old one', asy
   await expect.element(card.getByText('No connection.', { exact: false })).toBeVisible()
   await expect.element(button('Accept')).toHaveAttribute('aria-pressed', 'true')
   await expect.element(button('Decline')).toHaveAttribute('aria-pressed', 'false')
+})
+
+test('the time is that of the calendar, and named by its zone when the computer has another one', async () => {
+  const times = { startTime: '2031-01-02T03:30:00Z', endTime: '2031-01-02T04:30:00Z' }
+  localStorage.setItem('vedovud.calendar.referenceTimezone', '"America/New_York"')
+  onTestFinished(() => localStorage.removeItem('vedovud.calendar.referenceTimezone'))
+  openInvitation(times)
+  await expect.element(card.getByText('10:30 PM – 11:30 PM EST')).toBeVisible()
+  const leaf = () => document.querySelector('.day-leaf')
+  expect([leaf()?.textContent.trim(), leaf()?.getAttribute('title')]).toEqual([
+    'Wed1Jan 2031',
+    'Wed, Jan 1, 2031, 10:30 PM – 11:30 PM EST',
+  ])
+  useCalendarZone().opened = 'Asia/Kathmandu'
+  await expect.element(card.getByText('9:15 AM – 10:15 AM GMT+5:45')).toBeVisible()
+  expect(leaf()?.textContent).toContain('Thu')
 })
 
 test('one date and the series are answered apart, also by keyboard', async () => {
@@ -278,4 +295,15 @@ test('the description shows once: for the body, below the card, or not at all', 
   await expect.poll(bodyTexts).toEqual(['Hello\nBring the\nsamples'])
   show({ textBody: '', calendarInvitation: invitation({ description, method: 'REPLY' }) })
   await expect.poll(() => bodyTexts().join('')).toBe('')
+})
+
+test('an invitation that nobody can read says so above the message', async () => {
+  const { props } = openInvitation()
+  const notice = page.getByText('The details of this invitation cannot be shown.', { exact: false })
+  await expect.element(card).toBeVisible()
+  expect(notice.query()).toBeNull()
+  const { calendarInvitation: _, ...plain } = props.detail
+  props.detail = { ...plain, calendarData: 'BEGIN:VCAL' } as typeof props.detail
+  await expect.element(notice).toBeVisible()
+  expect(card.query()).toBeNull()
 })
