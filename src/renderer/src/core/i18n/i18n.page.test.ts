@@ -1,4 +1,5 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { cdp } from 'vitest/browser'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { dismissAllToasts, useAppToast } from '../toasts.ts'
@@ -69,4 +70,15 @@ test('a formatter is made once for equal arguments', () => {
   expect(getNumberFormat('de-DE')).toBe(getNumberFormat('de-DE'))
   expect(getNumberFormat('de-DE').format(1234.5)).toBe('1.234,5')
   expect(getNumberFormat('de-DE', { useGrouping: false }).format(1234.5)).toBe('1234,5')
+})
+
+test('times are those of the zone in which the computer is by now', async () => {
+  const travelTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId })
+  onTestFinished(() => travelTo(''))
+  const seen: string[] = []
+  for (const zone of ['Asia/Tokyo', 'Asia/Kathmandu']) {
+    await travelTo(zone)
+    seen.push(getDateTimeFormat('en-GB', { timeStyle: 'short' }).format(0))
+  }
+  expect(seen).toEqual(['09:00', '05:30'])
 })

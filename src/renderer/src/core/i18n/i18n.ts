@@ -68,12 +68,17 @@ const getOrCreateFormat = <Format>(
   return format
 }
 
-/** Made once for equal arguments: making one takes far longer than using it. */
+/**
+ * Made once for equal arguments: making one takes far longer than using it. It keeps its zone for ever, so a computer
+ * that travels needs new ones.
+ */
 export const getDateTimeFormat = (
   locale: string,
   options: Intl.DateTimeFormatOptions = {},
-): Intl.DateTimeFormat =>
-  getOrCreateFormat(dateFormats, [locale, options], () => new Intl.DateTimeFormat(locale, options))
+): Intl.DateTimeFormat => {
+  const zoned = { timeZone: Temporal.Now.timeZoneId(), ...options }
+  return getOrCreateFormat(dateFormats, [locale, zoned], () => new Intl.DateTimeFormat(locale, zoned))
+}
 
 export const getNumberFormat = (locale: string, options: Intl.NumberFormatOptions = {}): Intl.NumberFormat =>
   getOrCreateFormat(numberFormats, [locale, options], () => new Intl.NumberFormat(locale, options))
