@@ -34,13 +34,13 @@ const dayLabel = (stored: string | null): string | undefined => {
 }
 
 /** Such as "8 Sept 2026, 14:00 – 14:30". A time that cannot be read is shown as it came. */
-export const formatRange = ({
-  startTime,
-  endTime,
-}: Pick<SchedulingBooking, 'startTime' | 'endTime'>): string => {
+export const formatRange = (
+  { startTime, endTime }: Pick<SchedulingBooking, 'startTime' | 'endTime'>,
+  timeZone: string,
+): string => {
   const [start, end] = [new Date(startTime), new Date(endTime)]
   if (Number.isNaN(start.getTime())) return startTime
-  const from = getDateTimeFormat(uiLocale(), { dateStyle: 'medium', timeStyle: 'short' }).format(start)
-  if (Number.isNaN(end.getTime())) return from
-  return `${from} – ${getDateTimeFormat(uiLocale(), { timeStyle: 'short' }).format(end)}`
+  const clock = { timeStyle: 'short', timeZone } as const
+  const from = getDateTimeFormat(uiLocale(), { dateStyle: 'medium', ...clock }).format(start)
+  return Number.isNaN(end.getTime()) ? from : `${from} – ${getDateTimeFormat(uiLocale(), clock).format(end)}`
 }
