@@ -29,12 +29,67 @@ test.each([
     false,
   ],
   [['DTSTART;VALUE=DATE:20270705'], '07-05T00:00', '07-06T00:00', true],
+  [
+    [
+      'X-MICROSOFT-CDO-ALLDAYEVENT:TRUE',
+      'DTSTART;TZID=Office Time:20270705T000000',
+      'DTEND;TZID=Office Time:20270706T000000',
+    ],
+    '07-05T00:00',
+    '07-06T00:00',
+    true,
+  ],
 ])('times are instants: %j', (lines, start, end, isAllDay) => {
   expect(read(...lines).record).toMatchObject({
     start_time: `2027-${start}:00.000Z`,
     end_time: `2027-${end}:00.000Z`,
     is_all_day: isAllDay,
   })
+})
+
+/** Clocks of the American east, under a name of its own. */
+const definedZone = (name: string): readonly string[] => [
+  'BEGIN:VTIMEZONE',
+  `TZID:${name}`,
+  'BEGIN:STANDARD',
+  'DTSTART:16010101T020000',
+  'TZOFFSETFROM:-0400',
+  'TZOFFSETTO:-0500',
+  'RRULE:FREQ=YEARLY;INTERVAL=1;BYDAY=1SU;BYMONTH=11',
+  'END:STANDARD',
+  'BEGIN:DAYLIGHT',
+  'DTSTART:16010101T020000',
+  'TZOFFSETFROM:-0500',
+  'TZOFFSETTO:-0400',
+  'RRULE:FREQ=YEARLY;INTERVAL=1;BYDAY=2SU;BYMONTH=3',
+  'END:DAYLIGHT',
+  'END:VTIMEZONE',
+]
+
+test.each<[zone: string, isDefined: boolean, instant: string]>([
+  ['Eastern Standard Time', true, '2027-03-14T13:00'],
+  ['Eastern Standard Time', false, '2027-03-14T13:00'],
+  ['Nepal Standard Time', false, '2027-03-14T03:15'],
+  ['America/New_York', true, '2027-03-14T13:00'],
+  ['/calendar.example/20270101_1/America/New_York', false, '2027-03-14T13:00'],
+  ['(UTC-05:00) Eastern Time', true, '2027-03-14T13:00'],
+])('nine o’clock in "%s" (defined in the file: %s) is %s', (name, isDefined, instant) => {
+  const file = readInvitationFile(
+    [
+      'BEGIN:VCALENDAR',
+      ...(isDefined ? definedZone(name) : []),
+      'BEGIN:VEVENT',
+      `DTSTART;TZID="${name}":20270314T090000`,
+      `DTEND;TZID="${name}":20270314T100000`,
+      'END:VEVENT',
+      'END:VCALENDAR',
+    ].join('\r\n'),
+  )
+  const { start_time: start, timezone = '' } = file?.record ?? {}
+  expect(start?.slice(0, 16)).toBe(instant)
+  // A series keeps its hour by this zone, also when the clocks have changed.
+  const inSummer = Temporal.Instant.from('2027-07-01T13:00Z').toZonedDateTimeISO(timezone)
+  expect(inSummer.hour).toBe(name.startsWith('Nepal') ? 18 : 9)
 })
 
 test('the reply to one occurrence names it, with the definition of its zone', () => {

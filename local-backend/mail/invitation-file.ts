@@ -2,6 +2,8 @@
 
 import { randomUUID } from 'node:crypto'
 import ICAL from 'ical.js'
+import { findIana } from 'windows-iana'
+import { isValidTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { SampleAttachment, SampleInvitation } from '../sample/records.ts'
@@ -11,6 +13,8 @@ type Property = InstanceType<typeof ICAL.Property>
 
 export type InvitationFile = NonNullable<ReturnType<typeof readInvitationFile>>
 
+/** In days from a start. */
+const QUARTERS = [0, 91, 182, 273]
 const PLAIN_FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
 const ECHOED_IN_REPLY = [
   'uid',
@@ -152,11 +156,17 @@ const timeFields = (event: Component) => {
   const start = event.getFirstProperty('dtstart')
   if (!start) return {}
   const { startDate, endDate } = new ICAL.Event(event, { exceptions: [] })
+  const timezone = knownZoneOf(start) ?? zoneLike(startDate) ?? 'UTC'
+  // Outlook can write whole days as times from midnight to midnight.
+  if (startDate.isDate || event.getFirstPropertyValue('x-microsoft-cdo-alldayevent') === 'TRUE') {
+    const [first, end] = [startDate, endDate].map(time => `${time.toString().slice(0, 10)}T00:00:00.000Z`)
+    return { start_time: first, end_time: end, timezone, is_all_day: true }
+  }
   return {
     start_time: instantOf(start),
     end_time: instantOf(event.getFirstProperty('dtend') ?? start, endDate),
-    timezone: knownZoneOf(start) ?? 'UTC',
-    is_all_day: startDate.isDate,
+    timezone,
+    is_all_day: false,
   }
 }
 
@@ -179,11 +189,23 @@ const instantOf = (property: Property, time: unknown = property.getFirstValue())
   return new Date(epochMs).toISOString()
 }
 
+/** Some programs write a path of their own before the name, and those of Microsoft have other names. */
 const knownZoneOf = (property: Property): string | undefined => {
-  const zone = textOf(property.getParameter('tzid'))
-  try {
-    return Temporal.Now.zonedDateTimeISO(zone).timeZoneId
-  } catch {
+  const name = textOf(property.getParameter('tzid'))
+  const paths = name.split('/').map((_, index, parts) => parts.slice(index).join('/'))
+  return [...paths, ...findIana(name)].find(isValidTimeZone)
+}
+
+/** Of a zone that only the file defines: one with the same clock throughout the year, so that a series keeps its hour. */
+const zoneLike = (start: ICAL.Time): string | undefined => {
+  if (start.isDate || start.zone === ICAL.Timezone.utcTimezone || start.zone === ICAL.Timezone.localTimezone)
     return undefined
-  }
+  const clocks = QUARTERS.map(days => {
+    const time = start.clone()
+    time.adjust(days, 0, 0, 0)
+    return { epochMs: time.toUnixTime() * 1000, clockTime: time.toString() }
+  })
+  return Intl.supportedValuesOf('timeZone').find(zone =>
+    clocks.every(({ epochMs, clockTime }) => zonedWallClockISO(new Date(epochMs), zone) === clockTime),
+  )
 }
