@@ -14,11 +14,11 @@ import type { Occurrence } from './records.ts'
 
 const REPLY_RESPONSES = { accepted: 'ACCEPTED', tentative: 'TENTATIVE', declined: 'DECLINED' } as const
 
-const SUBJECTS: Readonly<Record<MeetingMethod, string>> = {
+const SUBJECTS = {
   REQUEST: 'Invitation',
   CANCEL: 'Cancelled',
   COUNTER: 'New time proposed',
-}
+} as const satisfies Record<MeetingMethod, string>
 
 type Letter = Readonly<{
   to: readonly SampleContact[]
@@ -64,9 +64,10 @@ export const tellGuests = (
 ): void => {
   const others = to.filter(({ address }) => !context.calendars.isOwn(occurrence.event, address))
   if (others.length === 0) return
+  const isChange = method === 'REQUEST' && occurrence.event.sequence > 0
   send(context, occurrence, {
     to: others,
-    subject: `${SUBJECTS[method]}: ${occurrence.title}`,
+    subject: `${isChange ? 'Changed invitation' : SUBJECTS[method]}: ${occurrence.title}`,
     text: text || occurrence.description,
     ics: writeMeetingFile(occurrence, organizerOf(context, occurrence), method),
   })

@@ -52,8 +52,11 @@ export const deliver = async (
   mail: TravellingMail,
   recipients: readonly string[],
 ): Promise<void> => {
-  if (!store.of(delivery).options) return
-  const outside = recipients.filter(address => !emailDomain(address).endsWith('.example'))
+  const { options } = store.of(delivery)
+  if (!options) return
+  const outside = recipients.filter(
+    address => !emailDomain(address).endsWith('.example') && !sameEmail(address, options.imapInbox?.address),
+  )
   if (mail.attachments.some(({ mimeType }) => mimeType === 'text/calendar'))
     await planGuestAnswers(store, mail, recipients)
   planAnswer(store, mail, recipients)
