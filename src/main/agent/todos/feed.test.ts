@@ -54,7 +54,9 @@ test('nothing is asked while the window is away, the machine sleeps or its scree
     expect(backend.requests.to(TODOS)).toHaveLength(before + 1)
   }
 
+  const waitsBefore = backend.requests.to(WAIT).length
   for (let change = 0; change < 10; change++) home.setWindowVisible(change % 2 === 1, 'focus')
+  await backend.requests.waitFor(WAIT, waitsBefore + 1)
   await untilWaiting()
   home.setSystemActive('suspend', false)
   home.setSystemActive('lock', false)
