@@ -1,0 +1,115 @@
+// What other calendar programs make of the files that a meeting sends out.
+
+import ICAL from 'ical.js'
+import { expect, test } from 'vitest'
+import type { CreateEventParams } from '#shared/types/calendar-event.ts'
+import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import type { Mailbox } from '../mail/mailbox.ts'
+import { mailboxes } from '../mail/mailboxes.ts'
+import { startDelivery } from '../mail/sending/delivery.ts'
+
+const NEW_YORK = 'America/New_York'
+const TITLE = `Tea, cake; and \\ 🍰 for ${'everybody '.repeat(9)}`
+const [MARCH, MAY] = ['2027-03-01T00:00:00Z', '2027-05-01T00:00:00Z']
+
+const open = async () => {
+  const { api, backend } = await openCalendarApi({ messagesPerMailbox: 0 })
+  startDelivery(backend.store)
+  const mail = backend.store.of(mailboxes)
+  const [organizer, guest] = [mail.of('gmail'), mail.of('outlook')]
+  return {
+    api,
+    organizer,
+    guest,
+    create: (event: Partial<CreateEventParams>) =>
+      api.createEvent({ platform: 'google', title: TITLE, attendees: [guest.owner.address], ...event }),
+    async listDates() {
+      const { events } = await api.listEvents({ start: MARCH, end: MAY, timezone: 'UTC' })
+      return events.filter(({ source }) => source === 'google')
+    },
+    /** That of the newest message about the meeting, once there are as many. */
+    readFile: async (mailbox: Mailbox, count: number) => {
+      const file = await waitFor('the file', () => {
+        const messages = mailbox.messages.filter(({ subject }) => subject.endsWith(TITLE))
+        return messages.length === count && messages[0]?.attachments[0]?.text
+      })
+      const calendar = new ICAL.Component(ICAL.parse(file))
+      const [first, ...exceptions] = calendar.getAllSubcomponents('vevent')
+      if (!first) throw new Error('The file has no event')
+      return {
+        method: calendar.getFirstPropertyValue('method'),
+        event: new ICAL.Event(first, { exceptions }),
+      }
+    },
+  }
+}
+
+const datesOf = (event: ICAL.Event): readonly string[] => {
+  const dates: string[] = []
+  const iterator = event.iterator()
+  for (let next = iterator.next(); next && dates.length < 10; next = iterator.next()) {
+    const { startDate, endDate } = event.getOccurrenceDetails(next)
+    dates.push([startDate, endDate].map(time => time.toJSDate().toISOString()).join(' to '))
+  }
+  return dates
+}
+
+test('a series has the same dates in its file, across a clock change, with one moved and one left out', async () => {
+  const { api, create, listDates, guest, organizer, readFile } = await open()
+  await create({
+    startTime: '2027-03-02T09:00:00',
+    endTime: '2027-03-02T09:45:00',
+    timezone: NEW_YORK,
+    recurrence: { frequency: 'weekly', interval: 1, count: 5 },
+    description: 'One\nTwo',
+  })
+  const [, second, , fourth] = await listDates()
+  if (!second || !fourth) throw new Error('No series')
+  const moved = { startTime: '2027-03-10T15:00:00', endTime: '2027-03-10T16:00:00', timezone: NEW_YORK }
+  await api.updateEvent({ eventId: second.id, platform: 'google', ...moved })
+  await api.deleteEvent({ eventId: fourth.id, platform: 'google' })
+  await api.updateEvent({ eventId: second.id, platform: 'google', location: 'Pier 4', editScope: 'all' })
+
+  const { method, event } = await readFile(guest, 3)
+  const { summary, description, location, uid } = event
+  expect({ method, summary, description, location }).toEqual({
+    method: 'REQUEST',
+    summary: TITLE,
+    description: 'One\nTwo',
+    location: 'Pier 4',
+  })
+  const dates = (await listDates()).map(({ startTime, endTime }) => `${startTime} to ${endTime}`)
+  expect(dates).toHaveLength(4)
+  expect(datesOf(event)).toEqual(dates)
+  expect(dates).toContain('2027-03-16T13:00:00.000Z to 2027-03-16T13:45:00.000Z')
+
+  const copies = await api.listEvents({ start: MARCH, end: MAY, timezone: 'UTC' })
+  const copy = copies.events.findLast(({ source }) => source === 'outlook')
+  await api.respondEvent({
+    eventId: `${copy?.id}`,
+    platform: 'outlook',
+    response: 'declined',
+    scope: 'single',
+  })
+  const reply = await readFile(organizer, 1)
+  const [attendee] = reply.event.attendees
+  expect([reply.method, reply.event.uid, attendee?.getParameter('partstat')]).toEqual([
+    'REPLY',
+    uid,
+    'DECLINED',
+  ])
+  expect(reply.event.recurrenceId.toJSDate().toISOString()).toBe(copy?.startTime)
+})
+
+test('whole days are days in the file', async () => {
+  const { create, guest, readFile } = await open()
+  await create({
+    startTime: '2027-03-13',
+    endTime: '2027-03-15',
+    isAllDay: true,
+    timezone: 'Pacific/Kiritimati',
+  })
+  const { startDate, endDate } = (await readFile(guest, 1)).event
+  expect([startDate, endDate].map(String)).toEqual(['2027-03-13', '2027-03-16'])
+})
