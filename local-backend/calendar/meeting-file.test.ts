@@ -1,10 +1,11 @@
-// What other calendar programs make of the files that a meeting sends out.
+// The files in which calendar programs tell each other of a meeting: what ours says to others, and theirs to us.
 
 import ICAL from 'ical.js'
 import { expect, test } from 'vitest'
 import type { CreateEventParams } from '#shared/types/calendar-event.ts'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { attachCalendarFile, readAttachedInvitation } from '../mail/invitation-file.ts'
 import type { Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { startDelivery } from '../mail/sending/delivery.ts'
@@ -112,4 +113,48 @@ test('whole days are days in the file', async () => {
   })
   const { startDate, endDate } = (await readFile(guest, 1)).event
   expect([startDate, endDate].map(String)).toEqual(['2027-03-13', '2027-03-16'])
+})
+
+const ZONE = 'TZID="Eastern Standard Time"'
+const ZONE_RULES = [
+  'BEGIN:VTIMEZONE',
+  'TZID:Eastern Standard Time',
+  'BEGIN:STANDARD',
+  'DTSTART:16010101T020000',
+  'TZOFFSETFROM:-0400',
+  'TZOFFSETTO:-0500',
+  'RRULE:FREQ=YEARLY;BYDAY=1SU;BYMONTH=11',
+  'END:STANDARD',
+  'BEGIN:DAYLIGHT',
+  'DTSTART:16010101T020000',
+  'TZOFFSETFROM:-0500',
+  'TZOFFSETTO:-0400',
+  'RRULE:FREQ=YEARLY;BYDAY=2SU;BYMONTH=3',
+  'END:DAYLIGHT',
+  'END:VTIMEZONE',
+]
+
+test('a series of another program keeps its hour and its exceptions, and one date of it is cancelled', async () => {
+  const { listDates, organizer: mailbox } = await open()
+  const receive = (method: string, ...events: readonly (readonly string[])[]): void => {
+    const common = ['UID:theirs', 'SUMMARY:Theirs', `ATTENDEE:mailto:${mailbox.owner.address}`]
+    const lines = events.flatMap(event => ['BEGIN:VEVENT', ...common, ...event, 'END:VEVENT'])
+    const file = ['BEGIN:VCALENDAR', `METHOD:${method}`, ...ZONE_RULES, ...lines, 'END:VCALENDAR']
+    const attachments = [attachCalendarFile(file.join('\r\n'))]
+    const invitation = readAttachedInvitation(attachments)
+    mailbox.deliver({ to: [mailbox.owner], attachments, ...(invitation && { invitation }) })
+  }
+  const at = (name: string, clock: string) => `${name};${ZONE}:202703${clock}00`
+  receive(
+    'REQUEST',
+    [at('DTSTART', '02T0900'), 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=5', at('EXDATE', '09T0900')],
+    [at('RECURRENCE-ID', '16T0900'), at('DTSTART', '17T1500'), at('DTEND', '17T1600')],
+  )
+  receive('CANCEL', [at('RECURRENCE-ID', '23T0900'), at('DTSTART', '23T0900'), 'STATUS:CANCELLED'])
+  expect((await listDates()).map(({ startTime, status }) => [startTime.slice(5, 16), status])).toEqual([
+    ['03-02T14:00', 'confirmed'],
+    ['03-17T19:00', 'confirmed'],
+    ['03-23T13:00', 'cancelled'],
+    ['03-30T13:00', 'confirmed'],
+  ])
 })
