@@ -42,7 +42,7 @@ test('steps share a group until something else shows, and a turn ends with its f
     'dc-a',
     'ta-a',
     'u-3',
-    'sg-e-2',
+    'sg-e-0',
   ])
   const steps = blockOf(blocks, 'step-group')?.items.map(({ id, resultMessage }) => [id, resultMessage?.id])
   expect(steps).toEqual([
@@ -51,6 +51,16 @@ test('steps share a group until something else shows, and a turn ends with its f
     ['c3', undefined],
   ])
   expect(blockOf(blocks, 'turn-actions')).toMatchObject({ text: 'I look.\n\nHere it is.', msgId: 'd' })
+})
+
+test('what the user has opened stays the same block when older messages are loaded above it', () => {
+  const turn = (id: string) => [
+    userMessage(id),
+    answer(`a${id}`, '', toolCall(`c${id}`, 'read')),
+    answer(`b${id}`, 'Here it is.', toolCall(`d${id}`, 'read')),
+  ]
+  const shown = showKeys(...turn('2'))
+  expect(showKeys(...turn('1'), ...turn('2')).slice(-shown.length)).toEqual(shown)
 })
 
 test('a message of the user shows with anything that it carries, under its short label', () => {
@@ -149,6 +159,22 @@ test('a draft and its delivery are one file, two deliveries to different folders
   ])
 })
 
+test('a draft that the agent has written anew in the same turn has its newest text', () => {
+  const path = 'out/Reply.vedovud'
+  const deliver = (id: string, content: string): readonly AgentMessage[] => [
+    {
+      ...answer(`a${id}`, '', toolCall(id, 'deliver_files')),
+      drafts: [{ filePath: '/work/Reply.vedovud', content, description: '' }],
+    },
+    toolResult(id, 'Delivered.', { files: [{ name: 'Reply.vedovud', path, openUrl: '/open' }] }),
+  ]
+  const messages = [...deliver('c1', 'Hello'), ...deliver('c2', 'Dear Ann')]
+  const files = (count: number) => blockOf(aggregateBlocks(messages.slice(0, count)), 'turn-files')?.files
+  expect(files(4)).toEqual([expect.objectContaining({ content: 'Dear Ann', path })])
+  // It is delivered already, though its new receipt has not come yet.
+  expect(files(3)).toEqual(files(4))
+})
+
 test.for<readonly [states: string, shown: string]>([
   ['success error pending', 'success 0'],
   ['error success pending', 'success 1'],
@@ -232,7 +258,7 @@ test('a streamed word and an arriving result change the blocks that show them, a
   const longer = [...messages.slice(0, -1), { ...answerSoFar, content: 'It is' }]
   expect(changedAfter(...longer)).toEqual(['p-b', 'ta-b'])
   longer.push(toolResult('c5'))
-  expect(changedAfter(...longer)).toEqual(['sg-b-2'])
+  expect(changedAfter(...longer)).toEqual(['sg-b-0'])
   longer.push(toolResult('c6'))
   expect(changedAfter(...longer)).toEqual(['int-c6'])
 })

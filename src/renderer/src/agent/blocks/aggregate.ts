@@ -22,7 +22,6 @@ export const aggregateBlocks = (messages: readonly AgentMessage[]): readonly Tra
   let turn = startTurn()
   /** Of the group that still takes steps. */
   let steps: StepItem[] | null = null
-  let groupCount = 0
 
   const show = (block: TranscriptBlock): void => {
     steps = null
@@ -32,7 +31,7 @@ export const aggregateBlocks = (messages: readonly AgentMessage[]): readonly Tra
   const addStep = (step: StepItem): void => {
     if (steps) return void steps.push(step)
     const items = [step]
-    show({ type: 'step-group', key: `sg-${turn.id}-${groupCount++}`, turnId: turn.id, items })
+    show({ type: 'step-group', key: `sg-${turn.id}-${turn.groupCount++}`, turnId: turn.id, items })
     steps = items
   }
 
@@ -91,6 +90,8 @@ const startTurn = () => ({
   /** That of the agent's first message. */
   id: '',
   files: [] as TurnFile[],
+  /** Of this turn alone: groups keep their keys, and stay open, when older messages are loaded above them. */
+  groupCount: 0,
   /** The messages in which it has written something. */
   answers: [] as AgentMessage[],
 })

@@ -36,9 +36,8 @@ export const foldTurnFiles = deriveOnce((first: TurnFile, ...others: readonly Tu
 const isSameFile = (known: TurnFile, file: TurnFile): boolean =>
   known.openUrl && file.openUrl ? known.path === file.path : known.name === file.name
 
-/** The text is that of the draft, the path that of the delivery. */
+/** The text is that of the newest draft, the path that of the delivery. */
 const joinFiles = (known: TurnFile, file: TurnFile): TurnFile => {
-  const kept = !known.content && file.content ? file : known
-  const path = [known, file].find(({ content, path }) => !content && path)?.path ?? kept.path
-  return path === kept.path ? kept : { ...kept, path }
+  if (file.content) return { ...file, path: known.path }
+  return known.content ? { ...known, path: file.path } : known
 }
