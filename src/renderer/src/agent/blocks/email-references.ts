@@ -73,7 +73,8 @@ const emailRowsIn = (answer: WireRecord): readonly WireRecord[] => {
   if (list) return list.filter(isRecord)
   const email = [state.email, answer.email].find(isRecord)
   if (email) return [email]
-  return answer.id || answer.message_id ? [answer] : []
+  // An answer that lists e-mails can have an id, and is none of them.
+  return !answer.emails && (answer.id || answer.message_id) ? [answer] : []
 }
 
 const normalizeReference = (row: WireRecord, command: MailToolCommand): AgentEmailReference => {
@@ -153,7 +154,8 @@ const parseVedovudReadFallbackReferences = (
   return getVedovudReadMessageIds(toolCall).map(id => normalizeReference({ id }, command))
 }
 
-const JQ_LABELED_LINE_RE = /^["']?[\w .-]+["']?\s*:(.*?),?$/
+/** Text of a stranger: nothing here may be tried twice at the same place, or a long line stops the window. */
+const JQ_LABELED_LINE_RE = /^[^:]+:(.*)$/
 const EMPTY_JQ_VALUES: ReadonlySet<string> = new Set([
   '',
   'null',
@@ -177,6 +179,7 @@ const isEmptyJqRender = (output: string): boolean =>
       /^[-=_*#]*$/.test(text) ||
       EMPTY_JQ_VALUES.has(
         value
+          .replace(/,$/, '')
           .trim()
           .replace(/^["']|["']$/g, '')
           .toLowerCase(),

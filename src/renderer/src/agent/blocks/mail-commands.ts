@@ -26,14 +26,17 @@ export const getVedovudEmailCommand = (toolCall: WebToolCall): MailToolCommand |
   return { platform: family === 'email' ? '' : family, action, account: optionIn(FROM_ACCOUNT_RE, command) }
 }
 
-/** The message that a command reads. None when only the shell knows its id. */
+/** The message that a command reads. None when its id cannot be one. */
 export const getVedovudReadMessageIds = (toolCall: WebToolCall): readonly string[] => {
   if (getVedovudEmailCommand(toolCall)?.action !== 'read') return []
   const id = optionIn(READ_ID_RE, commandOf(toolCall)).trim()
-  return id && !/[\s$`\\]/.test(id) ? [id] : []
+  return id && !/\s/.test(id) ? [id] : []
 }
 
 const commandOf = (toolCall: WebToolCall): string => textOf(parseArgs(toolCall).command)
 
-const optionIn = (option: RegExp, command: string): string =>
-  (option.exec(command)?.[1] ?? '').replace(/^["']|["']$/g, '')
+/** Empty also for a value that only the shell knows, such as "$ACCOUNT". */
+const optionIn = (option: RegExp, command: string): string => {
+  const value = (option.exec(command)?.[1] ?? '').replace(/^["']|["']$/g, '')
+  return /[$`\\]/.test(value) ? '' : value
+}

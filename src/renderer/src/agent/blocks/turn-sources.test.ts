@@ -123,15 +123,21 @@ test.for<readonly [command: string, output: unknown, ids: readonly string[]]>([
   ['zub email read --id m1', { data: { status: 'error' } }, []],
   ['zub email read --id m1 | jq', '{\n  "subject": null,\n  "from": null\n}', []],
   ['zub email read --id m1 | jq', '-----\nSubject: null\nFrom: ""\n=====', []],
+  ['zub email read --id m1 | jq', '{\n  "from": {\n    "name": null\n  },\n  "Größe": null\n}', []],
   ['zub email read --id "$ID"', 'Dear Ann', []],
   ['zub email read --id `cat id`', 'Dear Ann', []],
   ['zub email archive --id m1', 'Archived.', []],
   ['zub dezarud send --id m1', { emails: [{ id: 'm1' }] }, []],
   ['cat zub-email.json', { emails: [{ id: 'm1' }] }, []],
   [LIST, { status: 'error', emails: [{ id: 'm1' }] }, []],
-  [LIST, { emails: [] }, []],
+  [LIST, { id: 'request-1', emails: [] }, []],
 ])('%s that prints %j has shown the agent %j', ([command, output, ids]) => {
   expect(sourcesOf([command, output])?.references.map(({ message_id: id }) => id) ?? []).toEqual(ids)
+})
+
+test('a stranger cannot stop the window with a long line in their e-mail', { timeout: 5000 }, () => {
+  const sources = sourcesOf(['zub email read --id m1 | jq -r .body', `a${' '.repeat(500_000)}b`])
+  expect(sources?.references).toHaveLength(1)
 })
 
 test('a refused command says why, unless the turn has found something after all', () => {
@@ -174,16 +180,17 @@ test('the card of a turn keeps its objects while the next turn is written', () =
 })
 
 test('references without an account get that of their turn when there is only one', () => {
-  const accountsOf = (...accounts: readonly string[]) =>
-    sourcesOf(
-      ...accounts.map(
-        (account, index): Run => [
-          'zub email list',
-          { emails: [{ id: `m${index}`, account_id: account, platform: 'gmail' }] },
-        ],
-      ),
-      ['zub gmail read --id m9', 'Dear Ann'],
-    )?.references.map(({ account_id: id, account_email: address }) => id || address)
-  expect(accountsOf('gmail-ann')).toEqual(['gmail-ann'])
-  expect(accountsOf('gmail-ann', 'gmail-bo')).toEqual([''])
+  const list = (name: string): Run => {
+    const address = `${name}@harbour.example`
+    const row = { id: `of-${name}`, account_id: `gmail-${address}`, account_email: address }
+    // Only the shell knew which account the command named.
+    return ['zub gmail list --account "$ACCOUNT"', { emails: [row, { id: `other-of-${name}` }] }]
+  }
+  const accountsOf = (...runs: readonly Run[]) =>
+    sourcesOf(...runs)?.references.map(({ account_id: id, account_email: address }) => [id, address])
+  const ann = ['gmail-ann@harbour.example', 'ann@harbour.example']
+  expect(accountsOf(list('ann'))).toEqual([ann, ann])
+  const read = ['zub gmail read --id m9', 'Dear Ann'] as const
+  expect(accountsOf(list('ann'), read)).toEqual([ann])
+  expect(accountsOf(list('ann'), list('bo'), read)).toEqual([['', '']])
 })

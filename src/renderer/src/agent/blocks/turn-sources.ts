@@ -111,20 +111,20 @@ const withTurnEnvelopes = (
     const known = byName.get(nameOf(envelope))
     byName.set(nameOf(envelope), known ? mergeReference(known, envelope) : envelope)
   }
-  const accountsOf = (platform: string): ReadonlySet<string> =>
-    new Set(
+  /** For each account one of its e-mails. */
+  const accountsOf = (platform: string): ReadonlyMap<string, AgentEmailReference> =>
+    new Map(
       envelopes
-        .filter(envelope => envelope.platform.toLowerCase() === platform.toLowerCase())
-        .map(accountOf)
-        .filter(Boolean),
+        .filter(envelope => accountOf(envelope) && envelope.platform.toLowerCase() === platform.toLowerCase())
+        .map(envelope => [accountOf(envelope), envelope]),
     )
   return references.map(reference => {
     if (!reference.message_id) return reference
     const envelope = byName.get(nameOf(reference))
     const whole = envelope ? mergeReference(reference, envelope) : reference
-    const [account, ...others] = accountOf(whole) ? [] : accountsOf(whole.platform)
-    if (!account || others.length > 0) return whole
-    return { ...whole, [account.includes('@') ? 'account_email' : 'account_id']: account }
+    const [known, ...others] = accountOf(whole) ? [] : accountsOf(whole.platform).values()
+    if (!known || others.length > 0) return whole
+    return { ...whole, account_id: known.account_id, account_email: known.account_email }
   })
 }
 
