@@ -2,11 +2,11 @@
 
 import { textOf } from '#shared/outside-values.ts'
 import type { AgentMessage, AgentPaneFile, WebToolCall } from '../session/types.ts'
-import { parseArgs, TOOL_DONE_MARKER } from './tool-call.ts'
+import { argumentText, parseArgs, TOOL_DONE_MARKER } from './tool-call.ts'
 
 export const filePathOf = (toolCall: WebToolCall): string => {
   const { filePath, file_path: otherPath } = parseArgs(toolCall)
-  return pathText(filePath) || pathText(otherPath)
+  return argumentText(filePath) || argumentText(otherPath)
 }
 
 /** Without a content the viewer loads the stored file. */
@@ -16,8 +16,6 @@ export const openedFileOf = (toolCall: WebToolCall, message?: AgentMessage | nul
   const content = contentOf(toolCall, message)
   return content === null ? { name, kind: 'file' } : { name, kind: 'file', content }
 }
-
-const pathText = (value: unknown): string => String(value ?? '')
 
 const contentOf = (toolCall: WebToolCall, message?: AgentMessage | null): string | null => {
   const { content, oldString, newString } = parseArgs(toolCall)

@@ -2,8 +2,9 @@
 // Markdown.
 
 import type { IconName } from '#renderer/core/icons.ts'
+import { cutText } from '#shared/text/cut.ts'
 import { type StepInputs, type StepState, stepState } from './step-state.ts'
-import { lastPathSegment, parseArgs, TOOL_DONE_MARKER } from './tool-call.ts'
+import { argumentText, lastPathSegment, parseArgs, TOOL_DONE_MARKER } from './tool-call.ts'
 
 export type SkillStep = Readonly<{
   icon: IconName
@@ -75,7 +76,7 @@ const readExample: Reader = ({ inputs, args, content, t }) => {
         ? failure('agent.steps.failed', content, t)
         : {
             label: t('agent.steps.skillMdExcerpt', {}),
-            text: skill.length > EXCERPT_LIMIT ? `${skill.slice(0, EXCERPT_LIMIT)}…` : skill,
+            text: skill.length > EXCERPT_LIMIT ? `${cutText(skill, EXCERPT_LIMIT)}…` : skill,
             copyText: skill,
           },
   }
@@ -175,8 +176,7 @@ const failure = (labelKey: string, content: string, t: Translate): SkillDetail =
 const countText = (key: string, count: number, t: Translate): string =>
   t(count === 1 ? key : `${key}Plural`, { count }, count)
 
-const firstText = (...values: readonly unknown[]): string =>
-  values.map(value => String(value ?? '')).find(Boolean) ?? ''
+const firstText = (...values: readonly unknown[]): string => values.map(argumentText).find(Boolean) ?? ''
 
 const pathChip = (args: Readonly<Record<string, unknown>>, t: Translate) => {
   const path = firstText(args.skill_path, args.path)

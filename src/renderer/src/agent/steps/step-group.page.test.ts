@@ -103,11 +103,15 @@ test('a group that opens by itself leaves the user’s choice alone', async () =
   await expect.element(summary()).toHaveAttribute('aria-expanded', 'true')
 })
 
-test('arguments that are no JSON break no row, and a file without a name does not open', async () => {
+test('arguments that nobody can read break no row, and a file without a name does not open', async () => {
   const tools = ['bash', 'read', 'glob', 'webfetch', 'validate_skill', 'package_skill', 'skill', 'Write']
+  const argumentNames = ['command', 'filePath', 'pattern', 'url', 'skill_path', 'name']
+  // Not even `String` can make a text of these.
+  const noTexts = Object.fromEntries(argumentNames.map(name => [name, { toString: 0 }]))
   const { onOpenFile } = showGroup({
     items: [
       ...tools.map(name => step(name, name, '{"command":', 'Error: no')),
+      ...tools.map(name => step(`${name} odd`, name, noTexts, 'Error: no')),
       step('page', 'write', { filePath: '/a/b.html', content: '<p>' }, 'Written'),
     ],
   })
@@ -115,7 +119,7 @@ test('arguments that are no JSON break no row, and a file without a name does no
   for (const row of page.getByRole('button').elements().slice(1)) (row as HTMLElement).click()
   await nextTick()
   expect(group()).toMatch(/Could not read ?\(unknown\)/)
-  expect(group()).toContain('Used “Write”')
+  expect(group()?.match(/Used “Write”/g)).toHaveLength(2)
   // Title and chip.
   const file = { name: '/a/b.html', kind: 'file', content: '<p>' }
   expect(onOpenFile.mock.calls).toEqual([[file], [file]])

@@ -1,6 +1,7 @@
 // One line for a group of steps: what the agent does now, or all that it has done.
 
 import { textOf } from '#shared/outside-values.ts'
+import { cutText } from '#shared/text/cut.ts'
 import type { StepItem, WebToolCall } from '../session/types.ts'
 import { filePathOf } from './opened-file.ts'
 import { siteNameOf } from './short-names.ts'
@@ -74,4 +75,4 @@ export const runningLabel = (toolCall: WebToolCall): string => {
 }
 
 const shortCommand = (command: string): string =>
-  command.length > COMMAND_LIMIT ? `${command.slice(0, COMMAND_LIMIT)}…` : command
+  command.length > COMMAND_LIMIT ? `${cutText(command, COMMAND_LIMIT)}…` : command

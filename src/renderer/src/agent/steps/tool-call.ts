@@ -18,6 +18,12 @@ export const TOOL_DONE_MARKER: AgentMessage = Object.freeze({
 export const parseArgs = (toolCall: WebToolCall): Readonly<Record<string, unknown>> =>
   recordOf(parseJson(textOf(toolCall.function.arguments)))
 
+/**
+ * An argument that shows as a text, such as a path. Lists and records count as none: making a text of one can throw, and
+ * that would stop the whole window.
+ */
+export const argumentText = (value: unknown): string => (typeof value === 'object' ? '' : String(value ?? ''))
+
 /** Whether a tool's result reports that it failed. */
 export const isErrorMessage = (result: string): boolean => {
   if (/^(?:\s*\n)?(?:Error|error):/.test(result)) return true
