@@ -1,5 +1,6 @@
 // How a step of the agent stands. All rows of steps take the same inputs.
 
+import { TOOL_ERROR_MESSAGE_TYPE } from '../blocks/render-kinds.ts'
 import type { AgentMessage, WebToolCall } from '../session/types.ts'
 import { isErrorMessage, TOOL_DONE_MARKER } from './tool-call.ts'
 
@@ -18,5 +19,6 @@ export const stepState = (
   hasFailed: (result: string) => boolean = isErrorMessage,
 ): StepState => {
   if (!message) return isAsking ? 'running' : 'pending'
-  return message !== TOOL_DONE_MARKER && hasFailed(message.content) ? 'error' : 'done'
+  if (message === TOOL_DONE_MARKER) return 'done'
+  return message.messageType === TOOL_ERROR_MESSAGE_TYPE || hasFailed(message.content) ? 'error' : 'done'
 }
