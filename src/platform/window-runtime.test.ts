@@ -1,5 +1,6 @@
 // Real windows on a screen with a window manager, used with real keys and buttons.
 
+import { once } from 'node:events'
 import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium } from 'playwright'
@@ -69,7 +70,16 @@ const startRuntime = async (options: Partial<WindowRuntimeOptions> = {}) => {
     page.on('dialog', () => undefined)
     return page
   }
-  return { runtime, userDataFolder, open, connect }
+  /** Without Playwright, for which every page has the focus. */
+  const crash = async () => {
+    const answer = await fetch(`http://127.0.0.1:${port}/json/list`)
+    const [target] = (await answer.json()) as { webSocketDebuggerUrl: string }[]
+    const socket = new WebSocket(target?.webSocketDebuggerUrl ?? '')
+    afterUse(() => socket.close())
+    await once(socket, 'open')
+    socket.send(JSON.stringify({ id: 1, method: 'Page.crash' }))
+  }
+  return { runtime, userDataFolder, open, connect, crash }
 }
 
 const findWindow = (title = 'Mail') =>
@@ -161,6 +171,20 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
       return page.evaluate('keys.length > 0')
     }
     await expect.poll(press).toBe(true)
+  })
+
+  test('the page that follows a crashed one has the keys again', async () => {
+    const { open, crash } = await startRuntime()
+    const window = await open()
+    await findWindow()
+    await expect.poll(window.isFocused).toBe(true)
+    const crashed = new Promise(resolve => window.on('crashed', resolve))
+    await crash()
+    await crashed
+    const loaded = new Promise<void>(resolve => window.on('loaded', resolve))
+    await window.reload()
+    await loaded
+    await expect.poll(window.isFocused).toBe(true)
   })
 
   test('a window stays above the one that it belongs to', async () => {

@@ -47,6 +47,7 @@ export const openApplicationWindow = async (
   let hasFocus = false
   let showsPage = false
   let isReplacingPage = false
+  let hadFocusAtCrash = false
 
   /** A window that closes while it is told something is no failure of the one who tells it. */
   const attempt = async (task: Promise<unknown>): Promise<void> => {
@@ -143,9 +144,9 @@ export const openApplicationWindow = async (
   }
 
   const stopHearingCrashes = browser.on('Target.targetCrashed', crash => {
-    if (crash.targetId === targetId && !isReplacingPage) {
-      events.emit('crashed', crash.status, crash.errorCode)
-    }
+    if (crash.targetId !== targetId) return
+    hadFocusAtCrash = hasFocus
+    if (!isReplacingPage) events.emit('crashed', crash.status, crash.errorCode)
   })
   void page.ended.then(() => {
     isClosed = true
@@ -161,6 +162,9 @@ export const openApplicationWindow = async (
     if (!showsPage) return
     void writeTitle()
     void attempt(visibility.showAfterLoad())
+    // The browser does not give the keyboard to the page that follows a crashed one.
+    if (hadFocusAtCrash) void attempt(page.send('Page.bringToFront'))
+    hadFocusAtCrash = false
     if (native) void attempt(sharpenIcon(page, native))
     events.emit('loaded')
   })
