@@ -20,7 +20,7 @@ import { openStores } from './open-stores.ts'
 
 export type OpenConversation = ReturnType<typeof useConversation> &
   Readonly<{
-    /** What went back to the composer. */
+    /** The texts that went back to the composer. */
     returned: readonly string[]
     untilIdle(): Promise<void>
     /** Who says what, a line each. Calls and results stand by the name of their tool. */
@@ -79,7 +79,7 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
       const returned: string[] = []
       const scope = effectScope()
       const conversation = scope.run(() =>
-        useConversation({ onUnsentText: text => void returned.push(text), ...options }),
+        useConversation({ onUnsent: ({ text }) => void returned.push(text), ...options }),
       )
       if (!conversation) throw new Error('The scope has ended')
       afterUse(() => {

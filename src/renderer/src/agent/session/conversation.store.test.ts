@@ -156,6 +156,23 @@ test('an answer that the agent refuses leaves the turn running, and the right on
   expect(conversation.lines().at(-1)).toContain('You answered: Short.')
 })
 
+test('nothing claims to connect again once another view has taken the conversation over', async () => {
+  const { main, open } = await openConversations()
+  main.intercept('start', () => ({ success: true, data: undefined }))
+  const conversation = open()
+  conversation.startNew('hello')
+  await waitFor('the start', () => main.callsOf('start').length === 1)
+  const [{ reqId, clientMessageId }] = main.callsOf('start') as [{ reqId: string; clientMessageId: string }]
+  const payload = { message_id: 's1', role: 'user', client_message_id: clientMessageId }
+  main.push('onEvent', { reqId, kind: 'ack', accepted: true, askId: 'a1' })
+  main.push('onEvent', { reqId, kind: 'message', messageType: 'message_start', payload })
+  main.push('onEvent', { reqId, kind: 'status', state: 'recovering' })
+  expect(conversation.showReconnecting.value).toBe(true)
+  main.push('onEvent', { reqId, kind: 'status', state: 'closed' })
+  main.push('onEvent', { reqId, kind: 'done' })
+  expect([conversation.showReconnecting.value, conversation.showConnLost.value]).toEqual([false, false])
+})
+
 test('each turn is reported once, with its end', async () => {
   const { open, usageEvents } = await openConversations()
   const conversation = open()

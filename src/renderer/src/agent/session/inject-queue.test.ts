@@ -97,6 +97,23 @@ test('the echo of a dismissed message is known, before and after its confirmatio
   expect([phases(), queue.hasInFlight()]).toEqual([['sending'], true])
 })
 
+test.each([true, false])(
+  'a dismissed message of which nothing is heard holds nothing up; it has left: %s',
+  async leaves => {
+    const { turn, queue, asks, pass, end } = openTurn()
+    turn.leaves = leaves
+    const key = queue.enqueue('never mind')
+    vi.advanceTimersByTime(800)
+    queue.dismiss(key)
+    queue.enqueue('later')
+    turn.isNextBeginning = true
+    end()
+    turn.isNextBeginning = false
+    await pass(10_000)
+    expect([queue.hasInFlight(), asks.map(({ prompt }) => prompt)]).toEqual([false, ['later']])
+  },
+)
+
 test('a message that fails is tried four times, then in the next turn, once for each', async () => {
   const { turn, queue, sent, ack, pass, phases, events } = openTurn()
   queue.enqueue('one')
@@ -164,7 +181,7 @@ test('a stop gives back all that the server has not confirmed, and late answers 
   await pass()
   ack({ accepted: true, messageId: 's1' }, sent[0])
   queue.enqueue('unsent')
-  expect(queue.takeForStop()).toBe('on its way\n\nunsent')
+  expect(queue.takeForStop().map(({ prompt }) => prompt)).toEqual(['on its way', 'unsent'])
   ack({ accepted: false })
   await pass(20_000)
   end()

@@ -4,6 +4,7 @@
 import { shallowRef } from 'vue'
 import type { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { InjectPill, InjectQueue, PrivateFileRef } from './types.ts'
+import { joinMessages } from './user-parts.ts'
 
 type Conversation = Readonly<{
   /** Answers whether it has left. */
@@ -95,21 +96,23 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
     change(key, { phase: 'sending', injectId, sentAt: Date.now() })
     track('agent_inject_started', { attempt: retries + 1 })
     const hasLeft = await conversation.inject(injectId, prompt, key, images, files).catch(() => false)
-    const pill = sentAs(injectId)
+    if (!hasLeft) return giveUp(injectId, 'send_failed')
     // The answer can be faster than the word that the message has left.
-    if (pill?.phase !== 'sending') return
-    if (!hasLeft) return fail(pill, 'send_failed')
-    ackTimers.set(
-      injectId,
-      setTimeout(() => giveUpWaiting(injectId), ACK_TIMEOUT_MS),
-    )
+    if (isAwaited(injectId))
+      ackTimers.set(injectId, setTimeout(giveUp, ACK_TIMEOUT_MS, injectId, 'ack_timeout'))
   }
 
-  const giveUpWaiting = (injectId: string): void => {
-    ackTimers.delete(injectId)
+  const isAwaited = (injectId: string): boolean =>
+    sentAs(injectId)?.phase === 'sending' ||
+    ghosts.some(ghost => ghost.injectId === injectId && ghost.mintedId === null)
+
+  /** Also of a dismissed message: while one is on its way, echoes without our ids cannot be told apart. */
+  const giveUp = (injectId: string, code: string): void => {
+    clearAckTimer(injectId)
     ghosts = ghosts.filter(ghost => ghost.injectId !== injectId)
     const pill = sentAs(injectId)
-    if (pill?.phase === 'sending') fail(pill, 'ack_timeout')
+    if (pill?.phase === 'sending') fail(pill, code)
+    else settle()
   }
 
   const fail = ({ key, injectId, retries: earlierRetries }: InjectPill, code: string): void => {
@@ -130,13 +133,9 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
     if (!first) return
     unsent.forEach(remove)
     track('agent_inject_converted', { reason: 'turn_ended', count: unsent.length })
-    conversation.sendAsAsk(
-      joinPrompts(unsent),
-      unsent.flatMap(({ images }) => images),
-      unsent.flatMap(({ files }) => files),
-      // The server may have got a single one after all. By its id it is known to be the same.
-      unsent.length === 1 ? first.key : crypto.randomUUID(),
-    )
+    const { text, images, files } = joinMessages(unsent)
+    // The server may have got a single one after all. By its id it is known to be the same.
+    conversation.sendAsAsk(text, images, files, unsent.length === 1 ? first.key : crypto.randomUUID())
   }
 
   const acceptPill = (pill: InjectPill, mintedId: string): void => {
@@ -158,13 +157,13 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
     dropGhost(ghost)
   }
 
-  const reset = (): string => {
+  const reset = (): readonly InjectPill[] => {
     const unconfirmed = pills.value.filter(({ phase }) => phase !== 'delivered')
     clearTimeout(flushTimer)
     for (const injectId of [...ackTimers.keys()]) clearAckTimer(injectId)
     ghosts = []
     pills.value = []
-    return joinPrompts(unconfirmed)
+    return unconfirmed
   }
 
   return {
@@ -272,5 +271,3 @@ const NEW_PILL = {
 const isUnsent = ({ phase }: InjectPill): boolean => phase === 'unsent'
 
 const isReady = (pill: InjectPill): boolean => isUnsent(pill) && !pill.parked
-
-const joinPrompts = (pills: readonly InjectPill[]): string => pills.map(({ prompt }) => prompt).join('\n\n')

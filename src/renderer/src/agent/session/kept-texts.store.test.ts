@@ -4,6 +4,8 @@ import { json } from '#local-backend/answers.ts'
 import { type OpenConversation, openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { trackDraftSave } from '../drafts/draft-saves.ts'
+import { ensureAgentPromptAnchors } from '../prompt-context.ts'
+import type { UserParts } from './types.ts'
 
 type World = Awaited<ReturnType<typeof openConversations>>
 type Places = Readonly<{ bubbles?: readonly string[]; retry?: string; returned?: string }>
@@ -131,6 +133,41 @@ test.each(ways)('what the user has typed is kept once: %s', async (_, lose, kept
     returned: kept.returned ?? '',
     canRetry: kept.retry !== undefined,
   })
+})
+
+test('pictures and files go back with their texts', async () => {
+  const { open, relay } = await openConversations()
+  const unsent: UserParts[] = []
+  const file = { privateStorageUrl: 'https://files/1', name: 'plan.pdf', ext: 'pdf', size: 9 }
+  const begin = async () => {
+    const conversation = open({ onUnsent: one => void unsent.push(one) })
+    conversation.startNew('hello', ['first'])
+    conversation.send('', ['second'], [file])
+    conversation.send(ensureAgentPromptAnchors('about a mail', { messageId: 'm1' }))
+    await until('the project', () => conversation.projectId.value)
+    return conversation
+  }
+  relay.freeze()
+  expect((await begin()).cancel()).toBe('hello\n\nabout a mail')
+  expect(unsent).toEqual([{ text: '', images: ['first', 'second'], files: [file] }])
+
+  const failing = await begin()
+  relay.takeDown()
+  await until('the failure', () => failing.canRetry.value)
+  expect(unsent[1]).toEqual({ text: 'about a mail', images: ['second'], files: [file] })
+  // Nobody can send it again once its view is gone.
+  failing.dispose()
+  expect(unsent[2]).toEqual({ text: 'hello', images: ['first'], files: [] })
+})
+
+test('a message goes back to the composer when the view closes before there is a conversation', async () => {
+  const { main, open } = await openConversations()
+  main.intercept('start', () => new Promise(() => undefined))
+  const conversation = open()
+  conversation.startNew('hello')
+  await until('the start', () => main.callsOf('start').length === 1)
+  conversation.dispose()
+  expect(conversation.returned).toEqual(['hello'])
 })
 
 test('what waits for the agent goes back to the composer when the view closes, and what the agent gets does not', async () => {

@@ -6,19 +6,22 @@ import { omitUndefined } from '#shared/read-fields.ts'
 import type { createLiveFields } from './live-fields.ts'
 import type { Conversation, FailedSend, OpenSend } from './state.ts'
 import type { createTurnReport } from './turn-report.ts'
-import type { InjectPill, InjectQueue, SendSnapshot } from './types.ts'
+import type { InjectPill, InjectQueue, SendSnapshot, UserParts } from './types.ts'
+import { joinMessages } from './user-parts.ts'
 
 type Neighbours = Readonly<{
   conversation: Conversation
   injectQueue: InjectQueue
   liveFields: ReturnType<typeof createLiveFields>
   turnReport: ReturnType<typeof createTurnReport>
-  /** Puts text back into the composer. */
-  returnText: (text: string) => void
+  /** Puts it back into the composer. */
+  returnUnsent: (unsent: UserParts) => void
 }>
 
+type Message = Omit<SendSnapshot, 'extras'>
+
 export const createRecovery = (neighbours: Neighbours) => {
-  const { conversation, injectQueue, liveFields, turnReport, returnText } = neighbours
+  const { conversation, injectQueue, liveFields, turnReport, returnUnsent } = neighbours
   const { state, ensureMessage, patchMessage } = conversation
 
   /** The server has it, but its own word of it would come over the connection that ends. */
@@ -32,16 +35,21 @@ export const createRecovery = (neighbours: Neighbours) => {
     patchMessage(mintedId, message => ({ ...message, ...attached, content: prompt, injected: true }))
   }
 
-  /** Answers what the user has typed and the server has not got. */
-  const takeBack = (sends: readonly OpenSend[], takeInjections: () => string): string => {
+  /** Answers what the server has not got. */
+  const takeBack = (
+    sends: readonly OpenSend[],
+    takeInjections: () => readonly InjectPill[],
+  ): readonly Message[] => {
     conversation.removeMessages(sends.map(({ id }) => id))
     injectQueue.pills.value.forEach(showDelivered)
-    return joinTexts([
-      ...sends.map(({ message }) => typedTextOf(message)),
-      takeInjections(),
-      ...state.heldSends.map(typedTextOf),
-    ])
+    return [
+      ...sends.map(({ message }) => asTyped(message)),
+      ...takeInjections(),
+      ...state.heldSends.map(asTyped),
+    ]
   }
+
+  const handBack = (messages: readonly Message[]): void => returnUnsent(joinMessages(messages))
 
   const reset = (): void => {
     if (state.attachingReqId === state.reqId) {
@@ -60,52 +68,60 @@ export const createRecovery = (neighbours: Neighbours) => {
     liveFields.reset()
   }
 
-  /** One at a time: answers the text of the message that could be sent again until now. */
-  const offerRetry = (failed: FailedSend): string => {
-    const earlier = state.failedSend
-    state.failedSend = failed
-    if (!earlier) return ''
-    conversation.removeMessages([earlier.bubbleId])
-    return typedTextOf(earlier.message)
+  const takeFailed = (): readonly Message[] => {
+    const { failedSend } = state
+    if (!failedSend) return []
+    state.failedSend = null
+    conversation.removeMessages([failedSend.bubbleId])
+    return [asTyped(failedSend.message)]
   }
 
   return {
-    offerRetry,
+    /** Of a message that cannot go out now. */
+    handBack: (message: Message): void => handBack([asTyped(message)]),
+
+    /** One message at a time can be sent again. */
+    offerRetry(failed: FailedSend): void {
+      handBack(takeFailed())
+      state.failedSend = failed
+    },
 
     /** The main process has let go of the conversation. What it may not have sent can be sent again. */
     endConnection(): void {
       const [failed, ...others] = state.openSends
-      let earlier = ''
+      const isLost = state.status === 'error'
+      const earlier = failed ? takeFailed() : []
       if (failed) {
-        earlier = offerRetry({ bubbleId: failed.id, message: failed.message })
-        state.interrupted = false
-        // Lost for good: nothing else says so.
-        if (state.status === 'error') state.error ??= { key: 'agent.chat.error.generic' }
+        state.failedSend = { bubbleId: failed.id, message: failed.message }
+        // Nothing else says so.
+        if (isLost) state.error ??= { key: 'agent.chat.error.generic' }
       }
-      const text = joinTexts([earlier, takeBack(others, injectQueue.reset)])
+      // Nobody connects again.
+      if (failed || !isLost) state.interrupted = false
+      const unsent = [...earlier, ...takeBack(others, injectQueue.reset)]
       reset()
-      if (text) returnText(text)
+      handBack(unsent)
     },
 
     /** Answers what goes back to the composer. */
-    stopTurn(): string {
-      const text = takeBack(state.openSends, injectQueue.takeForStop)
+    stopTurn(): UserParts {
+      const unsent = takeBack(state.openSends, injectQueue.takeForStop)
       reset()
-      return text
+      return joinMessages(unsent)
     },
 
-    /** The view closes. What the main process has goes on there. */
+    /** The view closes. What the main process has goes on there, unless its conversation was not created yet. */
     leave(): void {
-      const text = takeBack(
-        state.openSends.filter(({ isHandedOver }) => !isHandedOver),
-        injectQueue.reset,
-      )
+      const lost = state.openSends.filter(({ isHandedOver }) => !isHandedOver || state.projectId === null)
+      const unsent = [...takeFailed(), ...takeBack(lost, injectQueue.reset)]
       liveFields.reset()
-      if (text) returnText(text)
+      handBack(unsent)
     },
   }
 }
 
-const typedTextOf = ({ prompt }: SendSnapshot): string => stripAgentPromptMetadata(prompt)
-
-const joinTexts = (texts: readonly string[]): string => texts.filter(Boolean).join('\n\n')
+/** Without what the application has added for the agent. */
+const asTyped = (message: Message): Message => ({
+  ...message,
+  prompt: stripAgentPromptMetadata(message.prompt),
+})

@@ -22,14 +22,13 @@ type Neighbours = Readonly<{
   conversationContext: () => string | null | undefined
   chosenTarget: () => DezarudTarget | null | undefined
   onExecutionTarget: (target: DezarudTarget | null) => void
-  returnText: (text: string) => void
 }>
 
 /** `message` is what the user has sent; the agent gets `prompt` and `extras`. */
 type Outgoing = Readonly<{ message: SendSnapshot; prompt: string; extras: SendExtras }>
 
 export const createSending = (neighbours: Neighbours) => {
-  const { conversation, liveFields, recovery, returnText } = neighbours
+  const { conversation, liveFields, recovery } = neighbours
   const { state } = conversation
 
   /** Who runs a conversation is settled with its first message. */
@@ -150,8 +149,7 @@ export const createSending = (neighbours: Neighbours) => {
     const bubbleId = outgoing.extras.dezarudMessageId ?? crypto.randomUUID()
     showBubble(bubbleId, outgoing)
     state.error = { key: 'agent.chat.error.generic' }
-    const earlier = recovery.offerRetry({ bubbleId, message: outgoing.message })
-    if (earlier) returnText(earlier)
+    recovery.offerRetry({ bubbleId, message: outgoing.message })
   }
 
   /** An agent of a team takes messages at any time. */
@@ -175,7 +173,7 @@ export const createSending = (neighbours: Neighbours) => {
     files: readonly PrivateFileRef[] = [],
     given: SendExtras = {},
   ): void => {
-    if (state.executionBlocked) return void returnText(text)
+    if (state.executionBlocked) return void recovery.handBack({ prompt: text, images, files })
     const typed = prepare(text, images, files, given)
     const draft = draftSaveGateForTurn(state.projectId)
     if (draft.pending) return void hold(typed, draft.pending)
@@ -209,7 +207,7 @@ export const createSending = (neighbours: Neighbours) => {
       files: readonly PrivateFileRef[] = [],
       extras: SendExtras = {},
     ): void {
-      if (state.executionBlocked) return void returnText(text)
+      if (state.executionBlocked) return void recovery.handBack({ prompt: text, images, files })
       void begin(prepare(text, images, files, extras))
     },
 

@@ -132,6 +132,14 @@ export type SendExtras = Readonly<{
   clientMessageId?: string
 }>
 
+/** What the user has written and attached. */
+export type UserParts = Readonly<{
+  text: string
+  /** Their addresses. */
+  images: readonly string[]
+  files: readonly PrivateFileRef[]
+}>
+
 /** A message as the user has sent it, for another attempt. Nothing in it is reactive. */
 export type SendSnapshot = Readonly<{
   prompt: string
@@ -173,11 +181,11 @@ export type InjectQueue = Readonly<{
   dismiss(key: string): void
   takeForEdit(key: string): string | null
   /**
-   * Both empty the queue, and answer what the user has typed and the server has not confirmed ("unsent" and "sending"),
-   * joined by blank lines. `takeForStop` is for a user who stops the turn.
+   * Both empty the queue, and answer what the server has not confirmed ("unsent" and "sending"). `takeForStop` is for a
+   * user who stops the turn.
    */
-  takeForStop(): string
-  reset(): string
+  takeForStop(): readonly InjectPill[]
+  reset(): readonly InjectPill[]
 }>
 
 /** The slides that the agent is making, as far as they are written. */
@@ -189,7 +197,7 @@ export type LiveDeck = Readonly<{
   isAsking: boolean
 }>
 
-/** How far the agent's sandbox has started. Kept as the server sends it. */
+/** How far the agent's sandbox has started. */
 export type QevBootRecord = Readonly<{
   /** The turn that the sandbox starts for. */
   ask_id: string

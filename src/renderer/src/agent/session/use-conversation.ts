@@ -18,6 +18,7 @@ import { createSending } from './sending.ts'
 import { type ConversationState, createConversation } from './state.ts'
 import { useSubagentActivityStore } from './subagent-activity-store.ts'
 import { createTurnReport } from './turn-report.ts'
+import type { UserParts } from './types.ts'
 
 export type ConversationOptions = Readonly<{
   /** More that the agent shall know of a message, and the user need not see. */
@@ -26,14 +27,16 @@ export type ConversationOptions = Readonly<{
   dezarudTarget?: () => DezarudTarget | null | undefined
   /** Hears once who runs the conversation; null is the user's own agent. */
   onExecutionTarget?: (target: DezarudTarget | null) => void
-  /** Gets for the composer what the user has typed and nobody has got. */
-  onUnsentText?: (text: string) => void
+  /** Gets for the composer what the user has sent and nobody has got. After a stop, `cancel` answers its text. */
+  onUnsent?: (unsent: UserParts) => void
 }>
 
 export const useConversation = (options: ConversationOptions = {}) => {
   const conversation = createConversation()
   const { state } = conversation
-  const returnText = (text: string): void => options.onUnsentText?.(text)
+  const returnUnsent = (unsent: UserParts): void => {
+    if (unsent.text || unsent.images.length + unsent.files.length > 0) options.onUnsent?.(unsent)
+  }
   const onExecutionTarget = (target: DezarudTarget | null): void => options.onExecutionTarget?.(target)
 
   const injectQueue = useInjectQueue({
@@ -62,12 +65,11 @@ export const useConversation = (options: ConversationOptions = {}) => {
     deliveredFiles: createDeliveredFiles(conversation),
     injectQueue,
   })
-  const recovery = createRecovery({ conversation, injectQueue, liveFields, turnReport, returnText })
+  const recovery = createRecovery({ conversation, injectQueue, liveFields, turnReport, returnUnsent })
   const sending = createSending({
     conversation,
     liveFields,
     recovery,
-    returnText,
     onExecutionTarget,
     conversationContext: () => options.conversationContext?.(),
     chosenTarget: () => options.dezarudTarget?.(),
@@ -232,13 +234,14 @@ export const useConversation = (options: ConversationOptions = {}) => {
       return result.success && result.data
     },
 
-    /** Stops the turn. Answers what the user has typed and nobody has got, for the composer. */
+    /** Stops the turn. Answers the text that nobody has got, for the composer; `onUnsent` gets what was attached to it. */
     cancel({ observeAfterStop = true }: Readonly<{ observeAfterStop?: boolean }> = {}): string {
       const { reqId, projectId, executionTarget } = state
       if (!observeAfterStop) state.observationPaused = true
       const stopped = callMain(main => main.nativeAgent?.cancel(reqId))
       state.interrupted = false
-      const text = recovery.stopTurn()
+      const unsent = recovery.stopTurn()
+      returnUnsent({ ...unsent, text: '' })
       // An agent of a team goes on with what it has begun.
       if (executionTarget && projectId !== null && observeAfterStop) {
         const isCurrent = conversation.fence()
@@ -246,7 +249,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
           if (isCurrent() && !state.started && state.projectId === projectId) await history.retryConnection()
         })
       }
-      return text
+      return unsent.text
     },
 
     /** When the view closes. A turn that runs goes on. */

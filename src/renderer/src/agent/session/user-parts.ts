@@ -1,13 +1,6 @@
 import { isRecord, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
 import { filledText, wireNumber } from '#shared/read-fields.ts'
-import type { PrivateFileRef } from './types.ts'
-
-export type UserParts = Readonly<{
-  text: string
-  /** Their addresses. */
-  images: readonly string[]
-  files: readonly PrivateFileRef[]
-}>
+import type { PrivateFileRef, SendSnapshot, UserParts } from './types.ts'
 
 const PART_TYPES: readonly unknown[] = ['text', 'image_url', 'private_file']
 
@@ -31,6 +24,16 @@ export const parseUserParts = (content: unknown): UserParts | null => {
     files: fieldsOf('private_file').flatMap(file => toFile(file) ?? []),
   }
 }
+
+/** Makes one message of several, in their order. */
+export const joinMessages = (messages: readonly Omit<SendSnapshot, 'extras'>[]): UserParts => ({
+  text: messages
+    .map(({ prompt }) => prompt)
+    .filter(Boolean)
+    .join('\n\n'),
+  images: messages.flatMap(({ images }) => images),
+  files: messages.flatMap(({ files }) => files),
+})
 
 const parseList = (text: string): unknown => (text.startsWith('[') ? parseJson(text) : null)
 
