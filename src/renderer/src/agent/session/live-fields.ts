@@ -1,6 +1,7 @@
 // Fields of the conversation that change while the agent works: the slides that it makes, and how its sandbox starts.
 
 import { isRecord, textOf } from '#shared/outside-values.ts'
+import { finiteNumber, omitUndefined, wireList } from '#shared/read-fields.ts'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import { applyLiveField, extractLiveDeck } from '../decks/live-deck.ts'
 import { createProjectFieldDeltaBuffer } from './field-buffer.ts'
@@ -29,7 +30,7 @@ export const createLiveFields = ({ state }: Conversation) => {
     applyProjectEvent({ eventType, payload }: ProjectEvent): void {
       const name = textOf(payload.field_name)
       if (name === BOOT_FIELD) {
-        if (isRecord(payload.field_value)) state.boot = payload.field_value as QevBootRecord
+        if (isRecord(payload.field_value)) state.boot = toBootRecord(payload.field_value)
         return
       }
       if (eventType === 'project_field_delta') {
@@ -56,3 +57,20 @@ export const createLiveFields = ({ state }: Conversation) => {
     },
   }
 }
+
+const toBootRecord = (boot: Readonly<Record<string, unknown>>): QevBootRecord =>
+  omitUndefined({
+    ask_id: textOf(boot.ask_id),
+    mode: textOf(boot.mode),
+    phases: wireList(boot.phases)
+      .filter(isRecord)
+      .map(phase =>
+        omitUndefined({
+          id: textOf(phase.id),
+          status: textOf(phase.status),
+          started_at_ms: finiteNumber(phase.started_at_ms),
+          ended_at_ms: finiteNumber(phase.ended_at_ms),
+        }),
+      ),
+    completed_at_ms: finiteNumber(boot.completed_at_ms),
+  })

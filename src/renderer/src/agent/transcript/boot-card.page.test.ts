@@ -34,7 +34,6 @@ test('a fresh sandbox shows what it does, then one line that opens, and goes a m
   const { lines, report } = openCard(null)
   expect(lines()).toEqual([])
   await report({ phases: [] })
-  await report({ phases: undefined })
   expect(lines()).toEqual([])
 
   await report({})

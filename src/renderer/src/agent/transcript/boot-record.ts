@@ -17,9 +17,7 @@ const PHASE_LABELS: ReadonlyMap<string, string> = new Map([
 type Translate = (key: string, values?: Record<string, unknown>) => string
 
 export const isBootShown = (boot: QevBootRecord, now: number): boolean =>
-  Array.isArray(boot.phases) &&
-  boot.phases.length > 0 &&
-  (!boot.completed_at_ms || now - boot.completed_at_ms < STALE_TTL_MS)
+  boot.phases.length > 0 && (!boot.completed_at_ms || now - boot.completed_at_ms < STALE_TTL_MS)
 
 export const isColdBootRunning = (boot: QevBootRecord): boolean =>
   boot.mode === 'cold' && !boot.completed_at_ms
