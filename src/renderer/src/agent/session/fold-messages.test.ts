@@ -174,3 +174,10 @@ test('events without ids, with wrong types and with arguments that are no JSON a
   tell('message_tool_call', { message_id: 'kept', tool_call: broken })
   expect(messages().filter(({ id }) => id === 'kept')).toHaveLength(1)
 })
+
+test('a finished message that does not say whose it is stays that of whoever began it', () => {
+  const { tell, messages } = openFolding()
+  tell('message_start', { message_id: 'u', role: 'user' })
+  tell('message_result', { message: { id: 'u', content: 'hello' } })
+  expect(messages()).toMatchObject([{ id: 'u', role: 'user', content: 'hello' }])
+})

@@ -80,6 +80,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
       ...message,
       // An echo that lacks an attachment leaves the one that the bubble shows.
       ...omitUndefined({ ...told, messageType: filledText(record.message_type) }),
+      role: filledText(record.role) ?? message.role,
       content: told.content || message.content,
       toolCalls: withKnownCalls(told.toolCalls, message.toolCalls),
     }))
