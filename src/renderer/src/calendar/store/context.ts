@@ -1,9 +1,10 @@
 // What every file of the calendar store gets.
 
-import { shallowReactive } from 'vue'
+import { shallowReactive, watch } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import { useCalendarZone } from '../calendar-zone.ts'
 import { dayOf, daysBetween, firstDayOfRange, firstOfMonth, nearestShownColumn } from '../days.ts'
 import { openSettings } from './settings.ts'
 import type { SharedActions } from './shared-actions.ts'
@@ -24,6 +25,14 @@ export type CalendarContext<Needed extends keyof SharedActions = never> = Return
 export const createCalendarContext = () => {
   const user = useUserScope()
   const settings = openSettings()
+  const calendarZone = useCalendarZone()
+  watch(
+    () => settings.referenceTz,
+    zone => {
+      calendarZone.opened = zone
+    },
+    { flush: 'sync', immediate: true },
+  )
 
   const today = (): string => dayOf(new Date(), settings.referenceTz)
   const anchorsOfToday = (): Anchors => {

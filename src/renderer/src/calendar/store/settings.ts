@@ -2,7 +2,7 @@
 
 import { shallowReactive, watch } from 'vue'
 import { recordOf } from '#shared/outside-values.ts'
-import { CHOSEN_ZONE, isZone, systemZone, useCalendarZone } from '../calendar-zone.ts'
+import { CHOSEN_ZONE, isZone, systemZone } from '../calendar-zone.ts'
 import { DEFAULT_HOURS_VISIBLE, MAX_HOURS_VISIBLE, MIN_HOURS_VISIBLE } from '../grid/geometry.ts'
 import { readStoredValue, storeValue } from '../stored-values.ts'
 
@@ -109,13 +109,5 @@ export const openSettings = (): CalendarSettings => {
     )
   if (!settings.pinnedTimezones.includes(settings.referenceTz))
     settings.pinnedTimezones = [...settings.pinnedTimezones, settings.referenceTz]
-  const calendarZone = useCalendarZone()
-  watch(
-    () => settings.referenceTz,
-    referenceTz => {
-      calendarZone.opened = referenceTz
-    },
-    { flush: 'sync', immediate: true },
-  )
   return settings
 }
