@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Scene } from '#local-backend/agent/scene.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { trackDraftSave } from '../drafts/draft-saves.ts'
 
 const LONG_ANSWER = 'word after word '.repeat(200)
 
@@ -76,6 +77,23 @@ test('what is sent while the agent gets ready goes out in order, each when the o
     'user: hello for the last time',
   ])
   expect([conversation.error.value, main.callsOf('send').length]).toEqual(['', 2])
+})
+
+test('a conversation stays busy while a message waits for a draft, also when the turn before it ends', async () => {
+  const { agent, open, usageEvents } = await openConversations()
+  const [end, saved] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  agent.scenes.push({ name: 'short', play: () => end.promise })
+  const conversation = open()
+  conversation.startNew('short')
+  await waitFor('the turn', () => conversation.canInteract.value)
+  trackDraftSave(conversation.projectId.value ?? '', 'mail.vedovud', saved.promise)
+  conversation.send('and the draft?')
+  end.resolve()
+  await waitFor('the end', () => usageEvents().some(([name]) => name === 'agent_turn_completed'))
+  expect([conversation.busy.value, conversation.lines()]).toEqual([true, ['user: short']])
+  saved.resolve()
+  await waitFor('the answer', () => conversation.lines().length === 3 && !conversation.busy.value)
+  expect(conversation.lines()[1]).toContain('and the draft?')
 })
 
 test('what is typed during a turn that ends before it takes it becomes one message', async () => {

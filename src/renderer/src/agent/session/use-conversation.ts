@@ -103,7 +103,8 @@ export const useConversation = (options: ConversationOptions = {}) => {
 
   const onAskEnded = (reason: string | undefined): void => {
     state.isTurnAccepted = false
-    state.busy = false
+    // A message that waits for a draft has no bubble yet. This alone shows that it is not lost.
+    state.busy = state.heldSends.length > 0
     state.isAskOpen = false
     liveFields.settle()
     turnReport.ended(reason)
