@@ -12,12 +12,13 @@ createApp(() => h(AssistantAnswer, answer)).mount('div')
 
 const nextFrame = () => new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
 
-/** Shows the text at once, as the whole answer or as its beginning. */
+/** Shows the text, as the whole answer or as its beginning. A growing answer pauses after long work. */
 const show = async (content: string, streaming: boolean): Promise<void> => {
-  Object.assign(answer, { content: '', streaming })
-  await nextFrame()
-  answer.content = content
-  await nextFrame()
+  for (const text of ['', content]) {
+    Object.assign(answer, { content: text, streaming })
+    do await nextFrame()
+    while ((document.querySelector('.part') !== null) !== (text !== ''))
+  }
 }
 
 /** Lets the rest of a text follow in pieces. Answers how long the pieces waited until they showed. */
