@@ -64,6 +64,34 @@ test('a turn goes on when its view closes, and the next view shows all of it', a
   expect(isWhole()).toBe(true)
 })
 
+test('a conversation whose connection was lost for good goes on when the user connects again', async () => {
+  const { agent, open, relay } = await openConversations()
+  const [isHalfway, halfway] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const pause = async () => {
+    isHalfway.resolve()
+    await halfway.promise
+  }
+  agent.scenes.push({ name: 'long', play: turn => turn.say(LONG_ANSWER, { halfway: pause }) })
+  const conversation = open()
+  conversation.startNew('long')
+  await isHalfway.promise
+  await waitFor('half of the answer', () => conversation.messages.value[1]?.content)
+  const bringBack = relay.takeDown()
+  await waitFor('the loss', () => conversation.showConnLost.value)
+  expect([conversation.busy.value, conversation.canRetry.value]).toEqual([false, false])
+  bringBack()
+  await conversation.retryConnection()
+  await waitFor('the running turn', () => conversation.canInteract.value)
+  halfway.resolve()
+  await conversation.untilIdle()
+  const [, answer, ...more] = conversation.messages.value
+  expect([answer?.content.split('word after word').length, more]).toEqual([201, []])
+  expect([conversation.showConnLost.value, conversation.error.value]).toEqual([false, ''])
+  conversation.send('hello')
+  await conversation.untilIdle()
+  expect(conversation.lines()).toHaveLength(4)
+})
+
 test('what is sent while the agent gets ready goes out in order, each when the one before is answered', async () => {
   const { main, open } = await openConversations()
   const conversation = open()
