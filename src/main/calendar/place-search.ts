@@ -1,5 +1,5 @@
 // Places for what the user types as the location of an event. The service that knows them is a stranger: it gets the
-// text, and nothing else that tells of the user.
+// text and, to find near places first, the position of the device. Nothing else tells of the user.
 
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { recordOf } from '#shared/outside-values.ts'
