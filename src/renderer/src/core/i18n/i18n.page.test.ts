@@ -73,7 +73,9 @@ test('a formatter is made once for equal arguments', () => {
 })
 
 test('times are those of the zone in which the computer is by now', async () => {
-  const travelTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId })
+  const travelTo = async (timezoneId: string): Promise<void> => {
+    await cdp().send('Emulation.setTimezoneOverride', { timezoneId })
+  }
   onTestFinished(() => travelTo(''))
   const seen: string[] = []
   for (const zone of ['Asia/Tokyo', 'Asia/Kathmandu']) {
