@@ -77,6 +77,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
 
   return {
     tabStopKey,
+    takeFocus: (): void => void keepPlaceInView(true),
 
     onLineFocus(entry: ListEntry): void {
       keyboardRowId.value = flatEntryKey(entry)

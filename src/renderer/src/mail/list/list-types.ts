@@ -187,6 +187,8 @@ export type MailListApi = Readonly<{
   toggleThreadByKey(threadKey: string): void
   setThreadOpenByKey(threadKey: string, open: boolean): void
   openThread(threadId: string): void
+  /** On the line that had it last, or one in view. */
+  takeFocus(): void
   scrollSelectedIntoView(): void
   scrollEmailIntoView(emailId: string, threadId?: string | null): void
 

@@ -91,4 +91,5 @@ test('what is typed while the first composer still loads runs no shortcut, and s
   await click('Save draft and close')
   await userEvent.keyboard('?')
   expect(openHelp).toHaveBeenCalledOnce()
+  await expect.element(page.getByRole('button', { name: 'New mail' })).toHaveFocus()
 })
