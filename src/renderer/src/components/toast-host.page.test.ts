@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
+import { h } from 'vue'
 import { dismissAllToasts, showToast } from '#renderer/core/toasts.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ToastHost from './toast-host.vue'
@@ -29,4 +30,15 @@ test('an action runs once and closes its toast, also when it fails', async () =>
   showToast({ text: 'Choose', duration: 0, hideClose: true, secondaryAction: action })
   await expect.element(page.getByRole('button', { name: 'Show' })).toBeVisible()
   expect(page.getByRole('button', { name: 'Dismiss' }).elements()).toEqual([])
+})
+
+test('the focus returns to where it was once a toast goes', async () => {
+  showComponent({ render: () => [h('button', 'Archive'), h(ToastHost)] })
+  const archive = page.getByRole('button', { name: 'Archive' })
+  ;(archive.element() as HTMLElement).focus()
+  showToast({ text: 'Archived', duration: 0, action: { label: 'Undo', onClick() {} } })
+  await expect.element(page.getByRole('button', { name: 'Undo' })).toBeVisible()
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(page.getByText('Archived')).not.toBeInTheDocument()
+  await expect.element(archive).toHaveFocus()
 })
