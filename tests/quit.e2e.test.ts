@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { globSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { pageReceivers } from '#main/app/bridge/page-receivers.ts'
@@ -8,7 +8,10 @@ import { contentSecurityPolicy } from '#main/app/security/content-policy.ts'
 import { buildFolder } from '#main/app/windows/build-folder.ts'
 import { openWindowRuntime } from '#platform/window-runtime.ts'
 import { afterUse } from './support/after-use.ts'
+import { composeControls } from './support/app/compose-controls.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
+import { waitFor } from './support/wait-for.ts'
 
 /** The drafts get three seconds. To wait for the page that hangs would take for ever. */
 const QUIT_LIMIT_MS = 20_000
@@ -70,4 +73,48 @@ test('a quit stores what was typed in one window although another one hangs', as
   const second = await openWindows(folder)
   await second.open(`host.send('tell', [localStorage.getItem('draft')])`)
   expect(await second.heard).toBe('typed just now')
+})
+
+/** Of the application and its browser, whose windows show the folder of their data only on their command line. */
+const listProcesses = (folder: string): readonly string[] =>
+  globSync('/proc/[0-9]*').filter(process => {
+    try {
+      return ['environ', 'cmdline'].some(name => readFileSync(join(process, name), 'utf8').includes(folder))
+    } catch {
+      return false
+    }
+  })
+
+test('beside a hanging window, server and upload a quit ends in seconds, and leaves no process, port or file', async () => {
+  const screen = await startMailScreen({ messagesPerMailbox: 3 })
+  const { app, lines } = screen
+  const { button, chips, page } = composeControls(screen)
+  const { faults, requests } = app.backend
+  const temporary = app.environment.TMPDIR as string
+
+  await lines().first().click()
+  await page().keyboard.press('Shift+O')
+  const reader = await waitFor('the second window', () => app.process().windows()[1])
+  await page().bringToFront()
+  await button('New mail').click()
+
+  const heldUntil = new Promise(() => undefined)
+  for (const method of ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'] as const)
+    faults.plan(`${method} /{...path}`, { heldUntil }, Number.POSITIVE_INFINITY)
+  const chooser = page().waitForEvent('filechooser')
+  await button('Attach').click()
+  await page().getByRole('menuitem', { name: 'This computer' }).click()
+  await (await chooser).setFiles({ name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('Plan') })
+  await chips().filter({ hasText: 'Plan.txt' }).waitFor()
+  await requests.waitFor('GET /api/get_upload_url')
+  reader.evaluate('for (;;);').catch(() => undefined)
+
+  expect(listProcesses(app.userDataFolder).length).toBeGreaterThan(4)
+  const start = performance.now()
+  // It settles when the browser's port is closed, and fails if the application had to be killed.
+  await app.process().quit()
+  expect(performance.now() - start).toBeLessThan(QUIT_LIMIT_MS)
+  expect(await app.process().exitCode).toBe(0)
+  await waitFor('the last process to end', () => listProcesses(app.userDataFolder).length === 0)
+  expect(readdirSync(temporary)).toEqual([])
 })
