@@ -136,7 +136,7 @@ test('a turn shows its newest plan, below the words with which it began', () => 
 })
 
 test('a draft and its delivery are one file, two deliveries to different folders are two', () => {
-  const draft = { filePath: '/work/Reply.vedovud', content: 'Hello', description: 'To Ann' }
+  const draft = { filePath: '/agents/Reply.vedovud', content: 'Hello', description: 'To Ann' }
   const reports = ['north/report.pdf', 'south/report.pdf']
   const delivered = (path: string) => ({ name: path.split('/').at(-1) ?? '', path, openUrl: `/open/${path}` })
   const messages = [
@@ -164,7 +164,7 @@ test('a draft that the agent has written anew in the same turn has its newest te
   const deliver = (id: string, content: string): readonly AgentMessage[] => [
     {
       ...answer(`a${id}`, '', toolCall(id, 'deliver_files')),
-      drafts: [{ filePath: '/work/Reply.vedovud', content, description: '' }],
+      drafts: [{ filePath: '/agents/Reply.vedovud', content, description: '' }],
     },
     toolResult(id, 'Delivered.', { files: [{ name: 'Reply.vedovud', path, openUrl: '/open' }] }),
   ]
@@ -231,7 +231,7 @@ test('of failures of one kind in a row only the first shows', () => {
 
 test('a streamed word and an arriving result change the blocks that show them, and no other', () => {
   const files = [{ name: 'plan.md', path: 'plan.md', openUrl: '/open' }]
-  const draft = { filePath: '/work/Reply.vedovud', content: 'Hello', description: '' }
+  const draft = { filePath: '/agents/Reply.vedovud', content: 'Hello', description: '' }
   const answerSoFar = answer('b', 'It', toolCall('c5', 'bash'), toolCall('c6', 'question'))
   const messages: readonly AgentMessage[] = [
     userMessage('1', { userImages: ['https://files.example/1'] }),
