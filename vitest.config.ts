@@ -37,6 +37,7 @@ export default defineConfig({
           ...shared,
           name: 'page',
           include: ['{src,shared}/**/*.page.test.ts'],
+          setupFiles: './tests/support/page/empty-storage.ts',
           browser: {
             enabled: true,
             headless: true,
