@@ -71,8 +71,14 @@ const openScreen = async () => {
         "document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('calendar')"
       const focus = { eventId: '', startTimeIso: start.toString(), title }
       await page().evaluate(`${calendar}.requestEventFocus(${JSON.stringify(focus)})`)
-      // Only once it no longer moves into view.
-      await chip(title).hover()
+      // It glides there, and the hours with it.
+      await expect
+        .poll(async () => {
+          const boxes = [await chip(title).boundingBox(), await page().locator('.week-scroll').boundingBox()]
+          const [middle = 0, wanted = 99] = boxes.flatMap(box => (box ? [box.y + box.height / 2] : []))
+          return Math.abs(middle - wanted)
+        })
+        .toBeLessThan(2)
     },
 
     async drag(...way: readonly [day: number, hour: number][]): Promise<void> {
