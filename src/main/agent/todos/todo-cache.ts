@@ -1,5 +1,4 @@
-import { join } from 'node:path'
-import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
+import { UserCache } from '#main/foundation/user-cache.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
 import type { AgentTodo, TodoSnapshot, TodoTaxonomy } from '#shared/types/agent-todo.ts'
 
@@ -24,34 +23,14 @@ const NOTHING_CACHED: CachedTodos = {
   fetchedAt: null,
 }
 
-/**
- * The to-dos as they were last seen, so the home of the agent paints before any answer. The file outlives the sign-out.
- * Nothing here fails: without the file, the to-dos come from the server.
- */
-export class NativeAgentTodosCache {
-  readonly #folder: string
-  #file: UserJsonFile | undefined
-
+/** The to-dos as they were last seen, so the home of the agent paints before any answer. */
+export class NativeAgentTodosCache extends UserCache {
   constructor(userDataPath: string) {
-    this.#folder = join(userDataPath, CACHE_DIR)
-  }
-
-  openForUser(userId: string): void {
-    this.#file = userJsonFile({
-      folder: this.#folder,
-      userId,
-      schema: CACHE_SCHEMA,
-      tag: '[AgentTodosCache]',
-    })
-  }
-
-  close(): void {
-    this.#file = undefined
+    super({ userDataPath, folder: CACHE_DIR, schema: CACHE_SCHEMA, tag: '[AgentTodosCache]' })
   }
 
   async read(): Promise<CachedTodos> {
-    // The file has logged its failure, here and below.
-    const stored = (await this.#file?.read().catch(() => undefined)) ?? {}
+    const stored = await this.readContent()
     const { todos, taxonomy, fetchedAt } = stored
     if (!Array.isArray(todos) || typeof fetchedAt !== 'number') return NOTHING_CACHED
     return {
@@ -67,7 +46,6 @@ export class NativeAgentTodosCache {
 
   async write(snapshot: Omit<TodoSnapshot, 'changed' | 'bodySize'>, fetchedAt: number): Promise<void> {
     const { source, snapshotVersion, todoCount, taxonomy, todos } = snapshot
-    const content = { fetchedAt, source, snapshotVersion, todoCount, taxonomy, todos }
-    await this.#file?.write(content).catch(() => undefined)
+    await this.writeContent({ fetchedAt, source, snapshotVersion, todoCount, taxonomy, todos })
   }
 }

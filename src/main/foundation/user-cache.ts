@@ -1,0 +1,44 @@
+import { join } from 'node:path'
+import type { WireRecord } from '#shared/read-fields.ts'
+import { type UserJsonFile, userJsonFile } from './user-json-file.ts'
+
+type UserCacheOptions = Readonly<{
+  userDataPath: string
+  folder: string
+  /** Changes with the form of the content. */
+  schema: number
+  /** Begins the log lines. */
+  tag: string
+}>
+
+/**
+ * What a screen shows of a user before the server answers. The file outlives the sign-out. Nothing here fails: without
+ * the file, the screen waits for the server.
+ */
+export class UserCache {
+  readonly #options: UserCacheOptions
+  #file: UserJsonFile | undefined
+
+  constructor(options: UserCacheOptions) {
+    this.#options = options
+  }
+
+  openForUser(userId: string): void {
+    const { userDataPath, folder, schema, tag } = this.#options
+    this.#file = userJsonFile({ folder: join(userDataPath, folder), userId, schema, tag })
+  }
+
+  close(): void {
+    this.#file = undefined
+  }
+
+  /** Empty when nothing is cached. */
+  protected async readContent(): Promise<WireRecord> {
+    // The file has logged its failure, here and below.
+    return (await this.#file?.read().catch(() => undefined)) ?? {}
+  }
+
+  protected async writeContent(content: WireRecord): Promise<void> {
+    await this.#file?.write(content).catch(() => undefined)
+  }
+}
