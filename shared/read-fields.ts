@@ -20,6 +20,9 @@ export const wireText = (value: unknown, fallback = ''): string =>
 export const filledText = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : undefined
 
+/** Without the space around it, and absent when nothing else is there. */
+export const trimmedText = (value: unknown): string | undefined => filledText(wireText(value).trim())
+
 /** For ids and cursors, which some servers send as numbers. */
 export const idText = (value: unknown): string =>
   typeof value === 'number' ? String(value) : wireText(value)

@@ -4,6 +4,12 @@ import type { DezarudTarget } from '#shared/types/dezarud.ts'
 const SERVER_ID = /^srv_[\w-]{1,60}$/
 const AGENT_ID = /^agent_[\w-]{1,58}$/
 
+/** Whether a path may name this agent. */
+export const isAgentIdentity = ({
+  serverId,
+  agentId,
+}: Pick<DezarudTarget, 'serverId' | 'agentId'>): boolean => SERVER_ID.test(serverId) && AGENT_ID.test(agentId)
+
 /** Targets come from stored conversations too. Throws for one that no request may name. */
 export const normalizeDezarudTarget = (given: unknown): DezarudTarget => {
   const record = recordOf(given)
@@ -15,7 +21,6 @@ export const normalizeDezarudTarget = (given: unknown): DezarudTarget => {
     serverSlug: read('serverSlug'),
   }
   const isComplete = target.ownerId !== '' && target.serverSlug !== ''
-  if (!isComplete || !SERVER_ID.test(target.serverId) || !AGENT_ID.test(target.agentId))
-    throw new Error('Invalid Dezarud agent identity')
+  if (!isComplete || !isAgentIdentity(target)) throw new Error('Invalid Dezarud agent identity')
   return target
 }

@@ -2,10 +2,10 @@
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import type { ClientOptions, QueryParameters } from '#main/foundation/http/client-options.ts'
-import { VURaziError } from '#main/foundation/http/errors.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { isRecord, recordOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
+import { checkHttpStatus } from '../http-status.ts'
 
 export type HomeRequests = ReturnType<typeof createHomeRequests>
 
@@ -20,12 +20,12 @@ export const createHomeRequests = ({ auth, environment }: BackendAccess) => {
   const read = async (path: string, query?: QueryParameters, { signal, ...options }: Options = {}) => {
     const client = clientWith(options)
     await client.get(addressOf(path), query, { signal })
-    return checkStatus(client, 'GET', path)
+    return checkHttpStatus(client, 'GET', path)
   }
   const write = async (method: 'post' | 'put', path: string, body: WireRecord) => {
     const client = clientWith()
     await client[method](addressOf(path), body)
-    return checkStatus(client, method.toUpperCase(), path)
+    return checkHttpStatus(client, method.toUpperCase(), path)
   }
 
   return {
@@ -50,13 +50,6 @@ export const createHomeRequests = ({ auth, environment }: BackendAccess) => {
     postRecord: async (path: string, body: WireRecord): Promise<WireRecord> =>
       requireRecord(await write('post', path, body), path),
   }
-}
-
-const checkStatus = (client: VURaziClient, method: string, path: string): VURaziClient => {
-  const { ok, status } = client
-  if (ok) return client
-  const code = 'HttpStatusError'
-  throw new VURaziError(code, `${method} ${path} failed (http ${status})`, { code, method, status })
 }
 
 const requireRecord = ({ data }: VURaziClient, path: string): WireRecord => {

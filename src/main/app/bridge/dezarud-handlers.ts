@@ -1,5 +1,6 @@
 // The group chats of meetings, and who may have agents of a team run their conversations. Both are for internal users.
 
+import { dezarudChannelPath } from '#main/agent/workspace/channel-path.ts'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { UserInfoService } from '#main/session/profile/user-profile.ts'
@@ -13,7 +14,6 @@ import type { GroupInviteOutcome, GroupMeeting, MeetingGroup } from '#shared/typ
 import { isDezarudAgentEnabled } from '../windows/window-policies.ts'
 import { answerLogged } from './answer-logged.ts'
 import { isPlainText, isPlainTextList } from './checked-texts.ts'
-import { dezarudChannelPath } from './dezarud-channel-path.ts'
 import { isDogfoodUser } from './gates.ts'
 
 type UserServices = Readonly<{

@@ -1,10 +1,10 @@
+import { dezarudChannelPath } from '#main/agent/workspace/channel-path.ts'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import type { Shell } from '#platform/system/shell.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { wordOf } from '#shared/read-fields.ts'
 import type { DezarudForward } from '#shared/types/dezarud-forward.ts'
 import { isStrictText } from '../checked-texts.ts'
-import { dezarudChannelPath } from '../dezarud-channel-path.ts'
 import type { HandlersOf } from '../registrar.ts'
 import { answerMail, type MailServices, requireText } from './mail-calls.ts'
 

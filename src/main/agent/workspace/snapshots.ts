@@ -1,0 +1,81 @@
+// What an agent of a team does for one conversation, and how the user steers it.
+
+import { isRecord } from '#shared/outside-values.ts'
+import { filledText, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
+import type { DezarudTarget } from '#shared/types/dezarud.ts'
+import { projectIn } from '../home/project-history.ts'
+import type { DezarudContext } from './dezarud-context.ts'
+
+/** As the server sends it; it has more fields than these. */
+export type DezarudWorkspaceSnapshot = WireRecord &
+  Readonly<{
+    /** The piece of work that this is about. */
+    inbox_id?: unknown
+    /** True: nothing is new since the piece of work that the caller had named as completed. */
+    unchanged?: unknown
+    /** True: `messages` lack some of the history still. */
+    history_pending?: unknown
+    busy?: unknown
+    phase?: unknown
+    failure_code?: unknown
+    messages?: unknown
+  }>
+
+export const snapshotOperations = ({ requests }: DezarudContext) => {
+  const pathOf = (projectId: string, { agentId }: DezarudTarget): string =>
+    `/api/digital-employee/vedovud/projects/${encodeURIComponent(projectId)}/agents/${encodeURIComponent(agentId)}`
+
+  /** When it cannot be read now, the snapshot says so, and the caller comes again. */
+  const withHistory = async (
+    snapshot: DezarudWorkspaceSnapshot,
+    { ownerId }: DezarudTarget,
+    projectId: string,
+  ): Promise<DezarudWorkspaceSnapshot> => {
+    try {
+      const answer = await requests.ofUser(ownerId).get('/api/project', { id: projectId })
+      if (Object.keys(answer).length === 0) throw new Error('The project is no JSON object')
+      const { messages } = recordOf(projectIn(answer).session_state)
+      return { ...snapshot, messages: joinMessages(messages, snapshot.messages), history_pending: false }
+    } catch {
+      requests.chatOwner(ownerId)
+      return { ...snapshot, history_pending: true }
+    }
+  }
+
+  return {
+    /** With `inboxId` it is about that piece of work, otherwise about the latest one. */
+    async workspaceSnapshot(
+      target: DezarudTarget,
+      projectId: string,
+      inboxId?: string,
+      unchangedInboxId?: string,
+    ): Promise<DezarudWorkspaceSnapshot> {
+      const query = { inbox_id: inboxId, unchanged_inbox_id: unchangedInboxId }
+      const snapshot: DezarudWorkspaceSnapshot = await requests
+        .ofUser(target.ownerId)
+        .get(pathOf(projectId, target), query)
+      const hasNewWork =
+        !inboxId &&
+        unchangedInboxId !== undefined &&
+        snapshot.unchanged !== true &&
+        snapshot.history_pending !== true &&
+        snapshot.inbox_id !== unchangedInboxId
+      return hasNewWork ? withHistory(snapshot, target, projectId) : snapshot
+    },
+
+    /** Stops the agent, or answers what it has asked. */
+    async workspaceAction(target: DezarudTarget, projectId: string, body: WireRecord): Promise<void> {
+      await requests.ofUser(target.ownerId).post(`${pathOf(projectId, target)}/actions`, body)
+    },
+  }
+}
+
+/** A message that both hold keeps its place in the history, with the content of the snapshot. */
+const joinMessages = (history: unknown, latest: unknown): readonly WireRecord[] => {
+  const byId = new Map<string, WireRecord>()
+  for (const message of [...wireList(history), ...wireList(latest)].filter(isRecord)) {
+    const id = filledText(message.id)
+    if (id) byId.set(id, message)
+  }
+  return [...byId.values()]
+}
