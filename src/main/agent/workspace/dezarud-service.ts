@@ -4,7 +4,10 @@ import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
 import { chatOperations } from './chat.ts'
 import { chatAgentOperations } from './chat-agents.ts'
+import { destinationOperations } from './destinations.ts'
+import { directoryOperations } from './directory.ts'
 import { DezarudAgentsCache } from './directory-cache.ts'
+import { meetingGroupOperations } from './meeting-groups.ts'
 import { createDezarudRequests } from './requests.ts'
 import { snapshotOperations } from './snapshots.ts'
 
@@ -13,7 +16,14 @@ export type DezarudService = ReturnType<typeof createDezarudService>
 type Options = BackendAccess & Readonly<{ userDataPath: string }>
 
 /** A new file of operations gets a line here. */
-const createOperations = joinOperations({ chatAgentOperations, chatOperations, snapshotOperations })
+const createOperations = joinOperations({
+  chatAgentOperations,
+  chatOperations,
+  destinationOperations,
+  directoryOperations,
+  meetingGroupOperations,
+  snapshotOperations,
+})
 
 /** One for the life of the process. It serves whoever is signed in. */
 export const createDezarudService = ({ auth, environment, userDataPath }: Options) => {
