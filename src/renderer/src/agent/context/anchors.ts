@@ -5,4 +5,5 @@ export const anchorsLine = (anchors: readonly (readonly [name: string, value: st
   `\n[anchors: ${anchors.map(([name, value]) => `${name}=${value}`).join(' ')}]`
 
 /** Senders and calendars write these texts. A line break in one would let it pass for a line of ours. */
-export const onOneLine = (text: string): string => text.replace(/\s*[\r\n\u2028\u2029]\s*/g, ' ')
+export const onOneLine = (text: string): string =>
+  text.replace(/\s+/g, space => (/[\r\n\u2028\u2029]/.test(space) ? ' ' : space))

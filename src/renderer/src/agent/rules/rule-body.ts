@@ -1,0 +1,52 @@
+// The text under which the server stores what a new rule does. It opens with a block that the server itself carries out, or
+// it tells the agent what to do.
+
+import { QUICK_ACTION_FENCE } from '#shared/agent/rule-formats.ts'
+import { onOneLine } from '../context/anchors.ts'
+import type { EmailRuleDraft } from './rule-draft.ts'
+import type { RuleQuickAction, RuleStep } from './rule-steps.ts'
+
+export type RuleActionBody = Readonly<{
+  body: string
+  quickAction?: RuleQuickAction
+  quickSteps?: readonly RuleStep[]
+}>
+
+export const buildRuleActionBody = (draft: EmailRuleDraft): RuleActionBody => {
+  const { actions, quickActions = [], runtime, agentPrompt = '', quickAction, quickSteps = [] } = draft
+  const summary = actions.length > 0 ? actions : quickActions
+  if (runtime !== 'agent' && quickSteps.length > 0)
+    return { body: blockWithSummary(quickSteps, summary), quickSteps }
+  if (runtime !== 'agent' && quickAction)
+    return { body: blockWithSummary([quickAction], summary), quickAction }
+  if (runtime === 'agent' && agentPrompt.trim()) return { body: withoutActionBlocks(agentPrompt.trim()) }
+  return { body: `For the matching email:\n${bulletList(summary)}` }
+}
+
+const blockWithSummary = (steps: readonly RuleStep[], summary: readonly string[]): string =>
+  `${stepListBlock(steps)}\n\n${bulletList(summary.length > 0 ? summary : steps.map(({ action }) => action))}`
+
+/** Also of a single action. */
+export const stepListBlock = (steps: readonly RuleStep[]): string =>
+  [QUICK_ACTION_FENCE, ...steps.flatMap(stepLines), '```'].join('\n')
+
+/** Names and addresses are quoted as in JSON, so none of them can end its line. */
+const stepLines = (step: RuleStep): readonly string[] => [
+  `- action: ${step.action}`,
+  ...('permanent' in step ? ['  permanent: true'] : []),
+  ...('folder' in step ? [`  folder: ${JSON.stringify(step.folder)}`] : []),
+  ...('label' in step ? [`  label: ${JSON.stringify(step.label)}`] : []),
+  ...('to' in step ? ['  to:', ...step.to.map(address => `    - ${JSON.stringify(address)}`)] : []),
+]
+
+const bulletList = (entries: readonly string[]): string =>
+  entries.map(entry => `- ${withoutActionBlocks(onOneLine(entry))}`).join('\n')
+
+/**
+ * The agent has read strangers' mail. Words that it passes on must not open a block that forwards or deletes mail, since the
+ * user would see it neither among the actions nor among the risks. Such a block loses its fence.
+ */
+const withoutActionBlocks = (text: string): string =>
+  text.replace(/(?<![`~\t\p{Zs}])[`~\t\p{Zs}]+(?=quick_action)/giu, before =>
+    /[`~]{3}/.test(before) ? before.replace(/[`~]/g, '') : before,
+  )
