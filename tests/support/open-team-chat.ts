@@ -1,0 +1,20 @@
+import { createDezarudService } from '#main/agent/workspace/dezarud-service.ts'
+import { afterUse } from './after-use.ts'
+import { openMailApi } from './open-mail-api.ts'
+import { temporaryFolder } from './temporary-folder.ts'
+
+/** The team chat of the sample user. `start` is a start of the application. */
+export const openTeamChat = async () => {
+  const { backend, auth, environment } = await openMailApi({ messagesPerMailbox: 1 })
+  const userDataPath = temporaryFolder()
+  return {
+    backend,
+    userDataPath,
+    start(userId = 'ada') {
+      const team = createDezarudService({ auth, environment, userDataPath })
+      afterUse(team.stop)
+      team.startForUser(userId)
+      return team
+    },
+  }
+}
