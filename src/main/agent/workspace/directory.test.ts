@@ -104,15 +104,20 @@ test('incomplete entries are left out, and a channel that cannot be read is offe
   expect(await team.cachedAgents()).toEqual(stored)
 })
 
-test.each([SERVERS, SERVER, AGENTS, MEMBERS] as const)(
+test.each([
+  [SERVERS, 1],
+  [SERVER, 2],
+  [AGENTS, 2],
+  [MEMBERS, 5],
+] as const)(
   'somebody who signs in during %s gets nothing of the last user, and no file changes',
-  async endpoint => {
+  async (endpoint, count) => {
     const { backend, start, userDataPath } = await openTeamChat()
     const team = start()
     const held = Promise.withResolvers<void>()
-    backend.faults.plan(endpoint, { heldUntil: held.promise })
+    backend.faults.plan(endpoint, { heldUntil: held.promise }, count)
     const refreshed = team.refreshAgents()
-    await backend.requests.waitFor(endpoint)
+    await backend.requests.waitFor(endpoint, count)
     team.startForUser('grace')
     held.resolve()
     expect(await refreshed).toEqual(emptyDirectory('grace'))
