@@ -2,7 +2,7 @@
 
 import { z } from 'zod'
 
-const Part = z.discriminatedUnion('type', [
+export const PromptPart = z.discriminatedUnion('type', [
   z.object({ type: z.literal('text'), text: z.string() }),
   z.object({ type: z.literal('image_url'), image_url: z.object({ url: z.string().min(1) }) }),
   z.object({
@@ -16,7 +16,7 @@ const Part = z.discriminatedUnion('type', [
   }),
 ])
 /** The prompt's text comes first, also when it is empty. */
-const Parts = z.array(Part).refine(parts => parts[0]?.type === 'text', 'A prompt begins with its text')
+const Parts = z.array(PromptPart).refine(parts => parts[0]?.type === 'text', 'A prompt begins with its text')
 
 const Attach = z.object({
   tab_id: z.uuid(),

@@ -1,11 +1,17 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { z } from 'zod'
 import { type Answer, json } from '../../answers.ts'
 import { readFileBytes } from '../../mail/files.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
-import { type TeamChatPost, teamChatPosts } from '../../mail/team-chat-posts.ts'
 import { userRoute } from '../../router.ts'
+import type { SampleMessage } from '../../sample/records.ts'
 import type { UserStore } from '../../store/user-store.ts'
+import { teamChat } from '../../team-chat/team-chat.ts'
+
+type Forwarded = Readonly<{ postId: string; channelId: string; caption: string; message: SampleMessage }>
+
+/** By idempotency key. */
+const forwards = (): Map<string, Forwarded> => new Map()
 
 const Forward = z.object({
   message_id: z.string(),
@@ -17,11 +23,11 @@ const Forward = z.object({
 const refuse = (httpStatus: number, code: string, message: string): Answer =>
   json({ detail: { code, message } }, httpStatus)
 
-const describeAttachments = (store: UserStore, { id, message }: TeamChatPost) =>
+const describeAttachments = (store: UserStore, { postId, message }: Forwarded) =>
   Promise.all(
     message.attachments.map(async (file, index) => ({
-      attachment_ref: `${id}/${index}`,
-      comet_message_id: id,
+      attachment_ref: `${postId}/${index}`,
+      comet_message_id: postId,
       index,
       source: 'email_attachment',
       file_name: file.filename,
@@ -33,6 +39,14 @@ const describeAttachments = (store: UserStore, { id, message }: TeamChatPost) =>
         .digest('hex'),
     })),
   )
+
+/** Answers the id of the post. */
+const postEmail = (store: UserStore, channelId: string, caption: string, message: SampleMessage): string => {
+  const chat = store.of(teamChat)
+  const { subject, from, snippet, attachments } = message
+  const text = [caption, `${subject} (${from.name})`, snippet].filter(Boolean).join('\n\n')
+  return chat.post(chat.channel(channelId), { text, attachments: attachments.map(file => file.filename) }).id
+}
 
 export default [
   userRoute('POST /api/vu-zodar/emails/forward-to-dezarud', async (request, store) => {
@@ -49,14 +63,21 @@ export default [
     const mailbox = store.of(mailboxes).find(accountId)
     if (!mailbox) return refuse(403, 'account_not_connected', 'This backend cannot read that mailbox')
 
-    const posts = store.of(teamChatPosts)
-    const earlier = posts.get(key)
+    const earlier = store.of(forwards).get(key)
     const message = earlier?.message ?? mailbox.find(messageId)
     if (!message) return refuse(404, 'email_not_found', 'Email not found')
-    const post = earlier ?? { id: randomUUID(), channelId, caption, accountId, message }
-    if (post.channelId !== channelId || post.caption !== caption || message.id !== messageId)
+    if (
+      earlier &&
+      (earlier.channelId !== channelId || earlier.caption !== caption || message.id !== messageId)
+    )
       return refuse(409, 'idempotency_conflict', 'This key has served another forward')
-    posts.set(key, post)
+    const forward = earlier ?? {
+      postId: postEmail(store, channelId, caption, message),
+      channelId,
+      caption,
+      message,
+    }
+    store.of(forwards).set(key, forward)
     return json({
       status: 'ok',
       source: {
@@ -66,8 +87,8 @@ export default [
         platform: mailbox.provider,
       },
       channel_id: channelId,
-      comet_message_id: post.id,
-      attachments: await describeAttachments(store, post),
+      comet_message_id: forward.postId,
+      attachments: await describeAttachments(store, forward),
       delivery: { status: earlier ? 'already_processed' : 'processed', recipients: [] },
     })
   }),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type Answer, json } from '#local-backend/answers.ts'
-import { teamChatPosts } from '#local-backend/mail/team-chat-posts.ts'
+import { teamChat } from '#local-backend/team-chat/team-chat.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 
 const FORWARD = 'POST /api/vu-zodar/emails/forward-to-dezarud'
@@ -28,7 +28,8 @@ test('a forward that is sent again after a lost answer is posted once', async ()
     delivery: { status: 'already_processed' },
     attachments: [{ fileName: 'plan.txt', sizeBytes: 3, sha256: expect.stringMatching(/^ba7816bf/) }],
   })
-  expect(backend.store.of(teamChatPosts).size).toBe(1)
+  const chat = backend.store.of(teamChat)
+  expect(chat.channel('design').posts.filter(({ sender }) => sender === chat.me)).toHaveLength(1)
   const optionalKeys = backend.requests
     .to(FORWARD)
     .map(request => Object.keys(request.json() as object).filter(key => /caption|group/.test(key)))

@@ -1,0 +1,52 @@
+// The page of a channel, as the browser shows it. It only lists what was said.
+
+import { z } from 'zod'
+import { type Answer, Refusal } from '../../answers.ts'
+import { escapeHtml } from '../../html-text.ts'
+import { htmlDocument, htmlPage } from '../../http/html-page.ts'
+import { route } from '../../router.ts'
+import { type Channel, type Post, type TeamChat, teamChat } from '../../team-chat/team-chat.ts'
+
+const STYLE = `<style>
+  ol { display: grid; gap: 20px; max-width: 44em; padding: 0; list-style: none }
+  li p { margin: 4px 0; white-space: pre-wrap; overflow-wrap: anywhere } time, footer { opacity: .7 }
+</style>`
+
+const TIME = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short' })
+
+const postItem = ({ sender, sentAt, text, attachments = [] }: Post): string => {
+  const files = attachments.length > 0 ? `<footer>${escapeHtml(attachments.join(', '))}</footer>` : ''
+  return `<li><strong>${escapeHtml(sender.name)}</strong> <time>${TIME.format(sentAt)}</time><p>${escapeHtml(text)}</p>${files}</li>`
+}
+
+const channelPage = ({ type, name, workspace, posts }: Channel): Answer => {
+  const title = type === 'group' ? `# ${name}` : name
+  const list =
+    posts.length > 0 ? `<ol>${posts.map(postItem).join('')}</ol>` : '<p>Nobody has written yet.</p>'
+  return htmlDocument(title, workspace.name, STYLE + list)
+}
+
+const findChannel = (chat: TeamChat, slug: string, id: string, threadId: string | undefined) => {
+  try {
+    const channel = chat.channel(id)
+    const thread = threadId === undefined ? channel : chat.channel(threadId)
+    const isHere = channel.workspace.slug === slug && (thread === channel || thread.parentId === id)
+    return isHere ? thread : undefined
+  } catch (error) {
+    if (error instanceof Refusal) return undefined
+    throw error
+  }
+}
+
+export default [
+  /** The browser has no session of the application. Nothing but sample mail ever gets here. */
+  route('GET /dezarud/{slug}/channel/{id}', (request, { reachableUsers }) => {
+    const { slug, id } = request.parameters
+    const { thread } = request.readQuery(z.object({ thread: z.string().optional() }))
+    for (const store of reachableUsers()) {
+      const channel = store.sample && findChannel(store.of(teamChat), slug, id, thread)
+      if (channel) return channelPage(channel)
+    }
+    return { ...htmlPage('No such channel', 'It was deleted, or you are not in it.', []), status: 404 }
+  }),
+]

@@ -1,0 +1,72 @@
+// The group chats of meetings. A meeting is known by the id that all its guests share.
+
+import { Refusal } from '../answers.ts'
+import { type Mailboxes, mailboxes } from '../mail/mailboxes.ts'
+import type { ChatWorkspace } from '../sample/team-chat.ts'
+import type { UserStore } from '../store/user-store.ts'
+import { type Channel, peopleOf, type TeamChat, teamChat } from './team-chat.ts'
+
+export type MeetingChat = Readonly<{
+  channel: Channel
+  /** Addresses, the organizer's too. */
+  guests: readonly string[]
+  /** Those who do not belong to the workspace. */
+  absentGuests: readonly string[]
+}>
+
+const lowerCase = (addresses: readonly string[]): string[] => [
+  ...new Set(addresses.map(address => address.trim().toLowerCase()).filter(Boolean)),
+]
+
+export class MeetingChats {
+  readonly #chat: TeamChat
+  readonly #mailboxes: Mailboxes
+  readonly #groups = new Map<string, MeetingChat>()
+  /** Who was asked to join, by channel and address. No mail is written. */
+  readonly #invited = new Set<string>()
+
+  constructor(chat: TeamChat, mailboxes: Mailboxes) {
+    this.#chat = chat
+    this.#mailboxes = mailboxes
+  }
+
+  find(workspace: ChatWorkspace, icalUid: string): MeetingChat | undefined {
+    const group = this.#groups.get(icalUid)
+    return group?.channel.workspace === workspace ? group : undefined
+  }
+
+  /** A meeting has one group, wherever that is. Guests who belong to the workspace are in it at once. */
+  create(
+    workspace: ChatWorkspace,
+    meeting: Readonly<{ icalUid: string; title: string; guests: readonly string[] }>,
+  ): Readonly<{ group: MeetingChat; isNew: boolean }> {
+    const { icalUid, title } = meeting
+    const earlier = this.#groups.get(icalUid)
+    if (earlier) return { group: earlier, isNew: false }
+    const guests = lowerCase(meeting.guests)
+    const people = peopleOf(workspace).filter(({ address }) => guests.includes(address))
+    const seated = [
+      ...people.map(({ address }) => address),
+      ...this.#mailboxes.all.map(({ owner }) => owner.address),
+    ]
+    const members = [this.#chat.me, ...people]
+    const channel = this.#chat.open({ type: 'group', name: title, workspace, members })
+    this.#chat.announce(channel, `The guests of "${title}" talk here.`)
+    const group = { channel, guests, absentGuests: guests.filter(address => !seated.includes(address)) }
+    this.#groups.set(icalUid, group)
+    return { group, isNew: true }
+  }
+
+  /** Only addresses that exist nowhere else are asked, and each once. */
+  invite(channel: Channel, email: string): void {
+    const [address = ''] = lowerCase([email])
+    if (!address.endsWith('.example'))
+      throw new Refusal(403, 'org_boundary', 'This address is outside the organization')
+    const key = `${channel.id} ${address}`
+    if (this.#invited.has(key)) throw new Refusal(409, 'cooldown', 'Recently invited')
+    this.#invited.add(key)
+  }
+}
+
+export const meetingChats = (store: UserStore): MeetingChats =>
+  new MeetingChats(store.of(teamChat), store.of(mailboxes))
