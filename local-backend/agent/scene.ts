@@ -84,6 +84,8 @@ type Named = Readonly<{
   name: string
   /** Likewise the beginning of a prompt that the application words itself. */
   opening?: string
+  /** Likewise what such a prompt holds anywhere. */
+  markers?: readonly string[]
 }>
 export type PlayedScene = Named & Readonly<{ play(agent: SceneAgent): Promise<void>; refusal?: never }>
 type RefusedPrompt = Named & Readonly<{ refusal: Readonly<{ code: string; message: string }> }>

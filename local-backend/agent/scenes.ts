@@ -18,8 +18,10 @@ export const loadScenes = async (): Promise<Scene[]> => {
 const beginsWith = (prompt: string, name: string): boolean =>
   new RegExp(`^\\s*${RegExp.escape(name)}(?![\\p{L}\\p{N}])`, 'iu').test(prompt)
 
-/** The longest name wins. Any other prompt is answered with the list of scenes. */
+/** A marker wins, and then the longest name. Any other prompt is answered with the list of scenes. */
 export const findScene = (prompt: string, scenes: readonly Scene[]): Scene => {
+  const marked = scenes.find(({ markers = [] }) => markers.some(marker => prompt.includes(marker)))
+  if (marked) return marked
   const [scene] = scenes
     .filter(({ name, opening = name }) => beginsWith(prompt, name) || beginsWith(prompt, opening))
     .sort((one, other) => other.name.length - one.name.length)

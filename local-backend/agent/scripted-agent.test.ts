@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { RULE_AGENT_MARKER, RULE_CATALOG_MARKER, RULE_TARGET_MARKER } from '#shared/agent/rule-formats.ts'
 import { foldAnswers, RawAgentSocket } from '#tests/support/agent/raw-agent-socket.ts'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { openRelay } from '#tests/support/relay.ts'
@@ -54,6 +55,8 @@ test('a prompt that begins with the name of a scene plays it, and any other gets
     ['results', 'still on its way', 'completed'],
     ['widget', 'from the town side', 'completed'],
     ['page', 'Whoever has the address', 'completed'],
+    ['rule', '```email_rule\n', 'completed'],
+    ['inbox rules', '```inbox_rules\n', 'completed'],
     ['sub-agent', 'My helper has finished', 'completed'],
     ['failure', 'I begin to answer', 'error'],
     ['goodbye', 'My sandbox closes now', undefined],
@@ -76,6 +79,41 @@ test('a prompt that begins with the name of a scene plays it, and any other gets
   })
   next.ask('hello')
   await next.next('qev.ask.ended')
+})
+
+test('a rule follows from the words of the request, and a change goes on from the last one', async () => {
+  const { attachReady } = await openAgent()
+  const app = await attachReady()
+  const propose = async (prompt: string) => {
+    await app.next('qev.ask.ended', { ask_id: app.ask(prompt) })
+    return JSON.parse(`${foldAnswers([app]).at(-1)}`.split('```')[1]?.replace('email_rule', '') ?? '')
+  }
+  const seed = (request: string, more = '') => `Plan it.\n${request}\n${RULE_CATALOG_MARKER}\n${more}\n`
+  expect(await propose(seed('“Forward the\ninvoices to a@b.example, c@b.example.”'))).toMatchObject({
+    when: 'the invoices',
+    runtime: 'quick',
+    quick_action: { action: 'forward', params: { to: ['a@b.example', 'c@b.example'] } },
+  })
+  expect(await propose(seed('IF: newsletter\nTHEN: move to "Reading"; mark as read'))).toMatchObject({
+    when: 'newsletter',
+    quick_action: [{ action: 'mark_read' }, { action: 'move_to_folder', params: { folder: 'Reading' } }],
+  })
+  expect(await propose(seed('“Archive newsletters”', `${RULE_AGENT_MARKER}%7B%7D`))).toMatchObject({
+    runtime: 'agent',
+    quick_action: null,
+    agent_prompt: 'Archive newsletters',
+  })
+
+  const target = { name: 'Boats', when: 'boat', actions: ['star'], body: '- star "it" 100%' }
+  const encoded = encodeURIComponent(JSON.stringify(target))
+  const first = await propose(`Change it.\n${RULE_TARGET_MARKER}${encoded}\n${target.body}`)
+  expect(first).toMatchObject({
+    name: 'Boats',
+    when: 'boat',
+    body: expect.stringMatching(/^- star "it" 100%\n- /),
+  })
+  const second = await propose('rule: tell Tom')
+  expect(second.body).toBe(`${first.body}- tell Tom\n`)
 })
 
 test('the agent waits for an answer, says it back, and takes it once', async () => {

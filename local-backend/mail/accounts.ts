@@ -29,7 +29,7 @@ export const accountOrder = keptValue<readonly string[]>('account-order', [])
 /** By account id, like what follows. */
 export const senderSettings = keptRecords<SenderSettings>('sender-settings')
 /** What the user has not allowed Vedovud to do with a Gmail or Outlook mailbox. */
-export const missingPermissions = keptRecords<readonly ('calendar' | 'contacts')[]>(
+export const missingPermissions = keptRecords<readonly ('calendar' | 'contacts' | 'rules')[]>(
   'missing-permissions',
   sample =>
     Object.fromEntries(

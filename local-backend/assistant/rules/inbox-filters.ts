@@ -25,7 +25,10 @@ export const InboxFilter = z.object({
 })
 export type InboxFilter = z.infer<typeof InboxFilter>
 
-const catches = ({ conditions }: InboxFilter, { from, subject }: SampleMessage): boolean => {
+export const catches = (
+  { conditions }: Pick<InboxFilter, 'conditions'>,
+  { from, subject }: Pick<SampleMessage, 'from' | 'subject'>,
+): boolean => {
   const holdsOne = (text: string, words: readonly string[]) =>
     words.length === 0 || words.some(word => text.toLowerCase().includes(word.toLowerCase()))
   return holdsOne(senderText(from), conditions.from) && holdsOne(subject, conditions.subject_contains_any)

@@ -6,6 +6,8 @@ import { assistantRoute } from '../../assistant/assistant-route.ts'
 import { InboxFilter, inboxFilters } from '../../assistant/rules/inbox-filters.ts'
 import { listRuns, previewCondition, senderText } from '../../assistant/rules/rule-matches.ts'
 import { commitRule, readReceipt } from '../../assistant/rules/smart-rules.ts'
+import { missingPermissions } from '../../mail/accounts.ts'
+import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 
 const SKILLS = '/api/inbox-brain/email-skill'
@@ -39,11 +41,17 @@ const Page = z.object({
 
 const FilterBatch = z.object({
   account: z.string(),
-  provider: z.enum(['gmail', 'outlook']),
+  provider: z.string(),
   rules: z.array(z.looseObject({ id: z.string() })),
   apply_to_existing: z.boolean(),
   existing_only: z.boolean().default(false),
 })
+
+/** Where the user allows Vedovud to make rules in a mailbox. */
+const permissionPage = ({ provider }: Mailbox): string =>
+  provider === 'gmail'
+    ? '/api/oauth/google/incremental?scopes=gmail%2Crules'
+    : '/api/oauth/microsoft/incremental?scopes=email%2Crules'
 
 export default [
   assistantRoute(`POST ${SKILLS}/preview`, (request, store) => {
@@ -101,16 +109,19 @@ export default [
 
   assistantRoute('POST /api/vu-zodar/inbox-rules/batch-create', (request, store) => {
     const batch = request.readBody(FilterBatch)
-    const mailbox = store
-      .of(mailboxes)
-      .all.find(
-        ({ owner, provider }) => provider === batch.provider && sameEmail(owner.address, batch.account),
-      )
-    if (!mailbox) return json({ error_code: 'UNKNOWN_MAILBOX' }, 400)
+    const mailbox = store.of(mailboxes).all.find(({ owner }) => sameEmail(owner.address, batch.account))
+    if (!mailbox) return json({ error_code: 'ACCOUNT_NOT_FOUND' }, 400)
+    if (mailbox.provider === 'imap' || mailbox.provider !== batch.provider)
+      return json({ error_code: 'UNSUPPORTED_PROVIDER' }, 400)
     const rules = batch.rules.map(rule => ({ id: rule.id, filter: InboxFilter.safeParse(rule).data }))
     const unusable = rules.find(({ filter }) => !filter)
     if (unusable) return json({ error_code: 'INVALID_RULE', rule_id: unusable.id }, 400)
 
+    if (store.of(missingPermissions).get(mailbox.accountId)?.includes('rules'))
+      return json({
+        results: rules.map(({ id }) => ({ id, status: 'permission_denied' })),
+        reauth: { oauth_url: permissionPage(mailbox) },
+      })
     const filters = store.of(inboxFilters)
     const results = rules.flatMap(({ id, filter }) => {
       if (!filter) return []

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Answer, json } from '#local-backend/answers.ts'
+import { missingPermissions } from '#local-backend/mail/accounts.ts'
+import { connectMailbox } from '#local-backend/oauth/consents.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { createEmailBrainApi } from '../brain/api.ts'
 import { createInboxRules } from './inbox-rules.ts'
@@ -48,6 +50,24 @@ test('a filter files the mail that is there and the mail that comes, and is made
     code: 'INVALID_RULE',
     ruleId: 'r2',
   })
+})
+
+test('a mailbox that lacks the permission gets no filter before the user allows it', async () => {
+  const { create, backend, gmail } = await openRules()
+  const permissions = backend.store.of(missingPermissions)
+  permissions.set(gmail.accountId, ['rules'])
+  expect(await create()).toEqual({
+    kind: 'done',
+    results: [{ id: 'r1', status: 'permission_denied' }],
+    reauth: { platform: 'google', scopes: 'gmail,rules' },
+  })
+  connectMailbox(backend.store, 'google', gmail.owner.address)
+  expect(await create()).toMatchObject({ results: [{ status: 'created' }] })
+  const refused = [{ account: 'nobody@mail.test' }, { provider: 'outlook' }]
+  expect(await Promise.all(refused.map(create))).toEqual([
+    { kind: 'rejected', code: 'ACCOUNT_NOT_FOUND' },
+    { kind: 'rejected', code: 'UNSUPPORTED_PROVIDER' },
+  ])
 })
 
 test('a server that is busy is asked once more, and every other answer is told apart', async () => {
