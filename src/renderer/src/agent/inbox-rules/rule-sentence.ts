@@ -1,0 +1,73 @@
+// Says in one sentence what a rule of the mailbox does.
+
+import { destinationOf, type InboxRule, type Mailbox } from './rule-key.ts'
+
+type Translate = (key: string, values: Record<string, unknown>, plural?: number) => string
+
+export type SentencePart = Readonly<{ text: string; strong: boolean }>
+
+export type RuleSentence = Readonly<{
+  parts: readonly SentencePart[]
+  /** Every sender of a rule that has too many for the sentence. */
+  sources: readonly string[]
+}>
+
+const KEYS = 'emailbrain.inboxRules'
+
+/** With so many senders, the sentence names only one of them. */
+const NAMED_FROM = 4
+
+/** Begins and ends an emphasised part of a message. */
+const EMPHASIS = '**'
+/** A value is put in once the message is cut into its parts, so what a stranger has written cannot emphasise anything. */
+const VALUE_MARK = /\uE000(\d+)\uE000/g
+
+export const describeInboxRule = (
+  t: Translate,
+  provider: Mailbox['provider'],
+  { conditions, actions, name }: InboxRule & Readonly<{ name?: string }>,
+): RuleSentence => {
+  const values: string[] = []
+  const mark = (value: string): string => `\uE000${values.push(value) - 1}\uE000`
+  const text = (key: string, shown: Record<string, unknown> = {}, plural?: number): string =>
+    t(`${KEYS}.${key}`, shown, plural)
+  const list = (texts: readonly string[]): string => texts.map(mark).join(text('listOr'))
+
+  const { from: senders = [], subject_contains_any: words = [] } = conditions
+  const hasManySenders = senders.length >= NAMED_FROM
+  const subject = list(words.map(word => `“${word}”`))
+
+  const describeCondition = (): string => {
+    const [firstSender] = senders
+    if (firstSender === undefined) return text('whenSubject', { subject })
+    const manyForm = name ? 'Named' : 'FromMany'
+    const form = hasManySenders ? manyForm : 'From'
+    const count = senders.length - 1
+    const from = hasManySenders ? mark(firstSender) : list(senders)
+    const shown = { name: mark(name ?? ''), from, count, subject }
+    return text(`when${form}${subject && 'Subject'}`, shown, count)
+  }
+
+  const describeActions = (): readonly string[] => {
+    const destination = destinationOf(provider, actions)
+    const { add_label: label, archive, mark_read: isMarkedRead } = actions
+    return [
+      ...(destination ? [text('thenMove', { name: mark(destination) })] : []),
+      ...(!destination && label ? [text('thenLabel', { name: mark(label) })] : []),
+      ...(!destination && archive ? [text('thenArchive')] : []),
+      ...(isMarkedRead ? [text('thenMarkRead')] : []),
+    ]
+  }
+
+  const sentence = `${describeCondition()}${text('sentenceJoin')}${describeActions().join(text('thenJoin'))}`
+  return { parts: splitParts(sentence, values), sources: hasManySenders ? senders : [] }
+}
+
+const splitParts = (sentence: string, values: readonly string[]): readonly SentencePart[] =>
+  sentence
+    .split(EMPHASIS)
+    .map((part, index) => ({
+      text: part.replace(VALUE_MARK, (_, position) => values[Number(position)] ?? ''),
+      strong: index % 2 === 1,
+    }))
+    .filter(({ text }) => text)
