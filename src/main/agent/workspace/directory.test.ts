@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
+import type { Endpoint } from '#local-backend/http/endpoints.ts'
 import { openTeamChat } from '#tests/support/open-team-chat.ts'
 import { emptyDirectory } from './directory-cache.ts'
 
@@ -47,8 +48,7 @@ test('agents are listed with the channels that they are in, and the next start s
 test('incomplete entries are left out, and a channel that cannot be read is offered for no agent', async () => {
   const { backend, start } = await openTeamChat()
   const team = start()
-  const plan = (endpoint: typeof SERVER, answer: object) =>
-    backend.faults.plan(endpoint, { answer: json(answer) })
+  const plan = (endpoint: Endpoint, answer: object) => backend.faults.plan(endpoint, { answer: json(answer) })
   plan(SERVERS, { servers: [null, { slug: 'no-id' }, { id: 's', slug: 'studio' }] })
   plan(AGENTS, {
     agents: [
