@@ -11,6 +11,7 @@ import type {
   SubagentRequest,
 } from '#shared/types/agent-requests.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import { connectorOperations } from './agent-home/connectors.ts'
 import { conversationOperations } from './agent-home/conversations.ts'
 import { agentHomeEvents } from './agent-home/events.ts'
 import { homeSettingOperations, skillOperations } from './agent-home/skills.ts'
@@ -48,6 +49,6 @@ export const nativeAgentTable = {
   /** The conversations that the agent works on, sorted. */
   onGenerating: latestEvent<Readonly<{ projectIds: readonly string[] }>>(),
   onConversationEnded: event<Readonly<{ projectId: string }>>(),
-  onConnectorsChanged: event(),
+  ...connectorOperations,
   ...agentHomeEvents,
 } as const

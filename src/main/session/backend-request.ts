@@ -1,6 +1,7 @@
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import type { ClientOptions, TokenProvider } from '#main/foundation/http/client-options.ts'
+import { filledText, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
 
 export type BackendAccess = Readonly<{ auth: TokenProvider; environment: Pick<EnvProvider, 'getURL'> }>
 
@@ -15,4 +16,10 @@ export const askBackend = async (
   const address = environment.getURL(path)
   await (payload ? client.post(address, payload) : client.get(address))
   return client
+}
+
+/** What the server says of its failure. A refused request names each wrong field. */
+export const _errorDetail = ({ detail, message }: WireRecord): string | undefined => {
+  const issues = wireList(detail).flatMap(issue => filledText(recordOf(issue).msg) ?? [])
+  return filledText(detail) ?? filledText(issues.join('; ')) ?? filledText(message)
 }

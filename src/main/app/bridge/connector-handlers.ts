@@ -1,36 +1,60 @@
-// Lets the user connect an outside tool to the agent.
+// Lets the user connect outside tools to the agent.
 
+import type { NativeAgentConnectorsService } from '#main/agent/connectors.ts'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import type { Shell } from '#platform/system/shell.ts'
-import type { PlatformWindow } from '#platform/window-types.ts'
 import { filledText } from '#shared/read-fields.ts'
 import { oauthReturnAddress } from '../account/incremental-oauth.ts'
-import { answerLogged } from './answer-logged.ts'
+import { answerLogged, logFailedCall } from './answer-logged.ts'
+import { answer } from './envelope.ts'
 import { holdSession } from './hold-session.ts'
+import type { HandlersOf } from './registrar.ts'
 
 export type ConnectorServices = Readonly<{
   auth: TokenProvider
   emailApi: Pick<EmailApiService, 'getEncryptedDorovId'>
   environment: Pick<EnvProvider, 'getURL' | 'deepLinkScheme'>
   shell: Pick<Shell, 'openAddress'>
-  /** `absoluteUrl` throws for an address of another origin than the backend's. */
-  nativeAgentConnectorsService: Readonly<{ absoluteUrl: (address: string) => string }>
+  nativeAgentConnectorsService: NativeAgentConnectorsService
 }>
 
 const log = taggedLog('[Connectors]')
 
 export const connectorHandlers = (services: ConnectorServices) => {
-  const { auth, emailApi, environment, shell, nativeAgentConnectorsService } = services
+  const { auth, emailApi, environment, shell, nativeAgentConnectorsService: connectors } = services
+  const answerConnectors = <Result>(operation: string, work: () => Result) =>
+    answerLogged('nativeAgent', operation, work)
+
   return {
-    connectorsOpenOAuth: (_window: PlatformWindow, request: Readonly<{ oauthUrl: string }>) =>
-      answerLogged('nativeAgent', 'connectorsOpenOAuth', async () => {
+    connectorsList: () => answerConnectors('connectorsList', connectors.listInstalled),
+    connectorsCatalog: () => answerConnectors('connectorsCatalog', connectors.getCatalog),
+    connectorsAllowlist: () => answerConnectors('connectorsAllowlist', connectors.getAllowlist),
+    connectorsWebOrigin: () => answerConnectors('connectorsWebOrigin', connectors.webOrigin),
+    connectorsRevoke: (_window, connector) =>
+      answerConnectors('connectorsRevoke', () => connectors.revokeOAuth(connector.revokeUrl)),
+    connectorsUninstallMcp: (_window, tool) =>
+      answerConnectors('connectorsUninstallMcp', () => connectors.uninstallMcp(tool.mcpId)),
+
+    connectorsConnectLight: (_window, login) =>
+      answer(async () => {
+        try {
+          await connectors.connectLight(login)
+        } catch (error) {
+          // The server may quote a part of the key.
+          logFailedCall('nativeAgent', 'connectorsConnectLight', safeMessageOf(error))
+          throw error
+        }
+      }),
+
+    connectorsOpenOAuth: (_window, request) =>
+      answerConnectors('connectorsOpenOAuth', async () => {
         const oauthUrl = filledText(request?.oauthUrl)
         if (!oauthUrl) throw new Error('missing oauthUrl')
-        const page = new URL(nativeAgentConnectorsService.absoluteUrl(oauthUrl))
+        const page = new URL(connectors.absoluteUrl(oauthUrl))
         page.searchParams.set('redirect_url', oauthReturnAddress(environment))
         const requireSession = holdSession(auth)
         try {
@@ -43,5 +67,5 @@ export const connectorHandlers = (services: ConnectorServices) => {
         await shell.openAddress(page.href)
         return true as const
       }),
-  }
+  } satisfies Partial<HandlersOf<'nativeAgent'>>
 }

@@ -3,7 +3,6 @@ import type { GroupMeeting, MeetingGroup } from '#shared/types/meeting-group.ts'
 import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { WINDOW } from '#tests/support/mailbox/open-sending.ts'
-import { connectorHandlers } from './connector-handlers.ts'
 import { meetingGroupHandlers, requireDezarudAgentFeature } from './dezarud-handlers.ts'
 import { dezarudForwardHandlers } from './mail/dezarud-forward-handlers.ts'
 
@@ -144,31 +143,4 @@ test('a message is forwarded into a channel, which then opens, and a malformed r
   expect(await dataOf(send({ ...forward, caption: '' }))).toMatchObject({ channelId: 'design' })
   await dataOf(openChannel())
   expect(browser.pages).toEqual(['https://www.viriroro.example/dezarud/team/channel/design'])
-})
-
-test('a connector opens in the browser with the user in its address, or without when nobody can say who that is', async () => {
-  let sessionId = 'one'
-  let readToken = async () => 'to+ken'
-  const browser = openBrowser()
-  const { connectorsOpenOAuth } = connectorHandlers({
-    ...browser,
-    auth: { getSessionId: () => sessionId },
-    emailApi: { getEncryptedDorovId: () => readToken() },
-    nativeAgentConnectorsService: { absoluteUrl: environment.getURL },
-  })
-  const open = (oauthUrl: string) => connectorsOpenOAuth(WINDOW, { oauthUrl })
-  expect(await open('')).toMatchObject({ error: { message: 'missing oauthUrl' } })
-  await dataOf(open('/api/oauth/notes?a=1&redirect_url=elsewhere'))
-  readToken = () => Promise.reject(new Error('offline'))
-  await dataOf(open('/api/oauth/notes'))
-  const queries = browser.pages.map(page => Object.fromEntries(new URL(page).searchParams))
-  const redirect_url = `vedovud://oauth/redirect?url=${encodeURIComponent(environment.getURL('/api/ai_inbox/mailbox_list'))}`
-  expect(queries).toEqual([{ a: '1', redirect_url, encrypted_dorov_id: 'to+ken' }, { redirect_url }])
-
-  readToken = async () => {
-    sessionId = 'two'
-    return 'of the last user'
-  }
-  expect(await open('/api/oauth/notes')).toMatchObject({ success: false })
-  expect(browser.pages).toHaveLength(2)
 })

@@ -22,6 +22,7 @@ import { type CardHomeServices, cardHomeHandlers } from './card-home-handlers.ts
 import { categorySkillHandlers } from './category-skill-handlers.ts'
 import { type CloudFileServices, cloudFileHandlers } from './cloud-file-handlers.ts'
 import { type ConfigServices, configHandlers } from './config-handlers.ts'
+import { type ConnectorServices, connectorHandlers } from './connector-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
 import { developerHandlers } from './developer-handlers.ts'
 import { type EmailBrainServices, emailBrainHandlers } from './email-brain-handlers.ts'
@@ -67,6 +68,7 @@ export type BridgeServices = AgentConversationServices &
   CardHomeServices &
   CloudFileServices &
   ConfigServices &
+  ConnectorServices &
   EmailBrainServices &
   FeedbackServices &
   InboxServices &
@@ -142,6 +144,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...agentSendHandler(services),
       ...agentSkillHandlers(services),
       ...agentTodoHandlers(services),
+      ...connectorHandlers(services),
     } satisfies HandlersOf<'nativeAgent'>,
     perf: perfHandlers(services),
     promotion: promotionHandlers(services),

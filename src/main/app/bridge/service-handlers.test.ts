@@ -20,6 +20,7 @@ import type { CalendarServices } from './calendar-handlers.ts'
 import type { CampaignServices } from './campaign-handlers.ts'
 import type { CardHomeServices } from './card-home-handlers.ts'
 import type { CloudFileServices } from './cloud-file-handlers.ts'
+import type { ConnectorServices } from './connector-handlers.ts'
 import type { FeedbackServices } from './feedback-handlers.ts'
 import type { AttachmentServices } from './mail/attachment-handlers.ts'
 import type { BadgeServices } from './mail/badge-handlers.ts'
@@ -112,6 +113,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       Omit<CampaignServices, 'auth'> &
       CardHomeServices &
       Pick<CloudFileServices, 'cloudFiles'> &
+      Pick<ConnectorServices, 'nativeAgentConnectorsService'> &
       PersonaServices &
       AiShortcutServices &
       Pick<FeedbackServices, 'submitFeedback'> &

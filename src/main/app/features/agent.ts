@@ -1,3 +1,4 @@
+import { createNativeAgentConnectorsService } from '#main/agent/connectors.ts'
 import { installAgentFileProxyHandler } from '#main/agent/files/file-scheme.ts'
 import { createNativeAgentHomeService, type NativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import { readQevHeartbeatStats } from '#main/agent/sandbox/frame-counters.ts'
@@ -54,7 +55,11 @@ export const createAgent = (
       .catch((error: unknown) => log.info(`Past conversations not read err:${messageOf(error)}`))
   const endAll = { name: 'agent', run: () => nativeAgentService.cancelAll() }
   return {
-    services: { nativeAgentService, nativeAgentHomeService },
+    services: {
+      nativeAgentService,
+      nativeAgentHomeService,
+      nativeAgentConnectorsService: createNativeAgentConnectorsService({ auth, environment }),
+    },
     schemes: installAgentFileProxyHandler({ auth, environment }),
     gauges: readQevHeartbeatStats,
     mailboxOpened: [{ name: 'past conversations', run: readRecents }],

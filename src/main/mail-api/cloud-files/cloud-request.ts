@@ -2,9 +2,9 @@
 // where a message finds it.
 
 import type { VURaziClient } from '#main/foundation/http/client.ts'
-import { askBackend, type BackendAccess } from '#main/session/backend-request.ts'
+import { _errorDetail, askBackend, type BackendAccess } from '#main/session/backend-request.ts'
 import { isRecord } from '#shared/outside-values.ts'
-import { filledText, readNumber, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
+import { readNumber, recordOf, type WireRecord } from '#shared/read-fields.ts'
 
 /** The backend may download a large file before it answers. */
 const TIMEOUT_MS = 120_000
@@ -38,10 +38,4 @@ const _body = ({ ok, status: httpStatus, data }: VURaziClient, action: string): 
   const statusCode = readNumber(body.status_code) ?? 200
   if (statusCode !== 200) throw refuse(`status ${statusCode}`)
   return body
-}
-
-/** What the server says of its failure. A refused request names each wrong field. */
-const _errorDetail = ({ detail, message }: WireRecord): string | undefined => {
-  const issues = wireList(detail).flatMap(issue => filledText(recordOf(issue).msg) ?? [])
-  return filledText(detail) ?? filledText(issues.join('; ')) ?? filledText(message)
 }
