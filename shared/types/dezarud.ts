@@ -23,6 +23,9 @@ export type DezarudChatAgent = Readonly<{
   status: string
 }>
 
+/** The user's own, in all of their workspaces. `ownerId` is the user. */
+export type DezarudChatAgents = Readonly<{ ownerId: string; agents: readonly DezarudChatAgent[] }>
+
 export type DezarudChannel = Readonly<{ id: string; name: string; iconUrl?: string | undefined }>
 
 /** One of the user's own agents. Texts are empty, and lists too, where nothing is known. */

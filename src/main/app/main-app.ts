@@ -183,7 +183,7 @@ export class MainApp {
     userInfo.initialize()
     if (userId) {
       ai.services.emailBrain.startForUser(userId)
-      agent.services.nativeAgentHomeService.startForUser(userId)
+      agent.startForUser(userId)
     }
     const begun = this.#userSwitches.open({
       session: signedIn,

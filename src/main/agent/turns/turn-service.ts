@@ -51,6 +51,22 @@ export class NativeAgentService {
     this.#turns = new LiveTurns(needs)
   }
 
+  /**
+   * For a start or a resume that not everybody may make. False: it was cancelled or detached, or the user has signed
+   * out, while `check` ran. Throws when that does.
+   */
+  async isWantedAfter(reqId: string, check: () => Promise<void>): Promise<boolean> {
+    if (this.#isActive(reqId)) return false
+    const wait = new AbortController()
+    this.#starts.set(reqId, wait)
+    try {
+      await check()
+    } finally {
+      if (!wait.signal.aborted) this.#starts.delete(reqId)
+    }
+    return !wait.signal.aborted
+  }
+
   /** Begins a conversation, or goes on with one, and sends the prompt. All that follows comes as events. */
   start(request: AgentStartRequest): void {
     const { reqId } = request

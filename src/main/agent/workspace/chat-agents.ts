@@ -1,6 +1,6 @@
 import { isRecord } from '#shared/outside-values.ts'
 import { recordOf, trimmedText, type WireRecord } from '#shared/read-fields.ts'
-import type { DezarudChatAgent, DezarudTarget } from '#shared/types/dezarud.ts'
+import type { DezarudChatAgent, DezarudChatAgents, DezarudTarget } from '#shared/types/dezarud.ts'
 import { QevError } from '../sandbox/qev-error.ts'
 import type { DezarudContext } from './dezarud-context.ts'
 
@@ -13,8 +13,8 @@ const READY_STATUSES: ReadonlySet<unknown> = new Set([
 ])
 
 export const chatAgentOperations = ({ requests }: DezarudContext) => ({
-  /** Every agent of the user that can run a conversation. `ownerId` is the user. */
-  async listChatAgents(): Promise<Readonly<{ ownerId: string; agents: readonly DezarudChatAgent[] }>> {
+  /** Every agent of the user that can run a conversation. */
+  async listChatAgents(): Promise<DezarudChatAgents> {
     const ownerId = requests.chatOwner()
     const { get } = requests.ofUser(ownerId)
     const { servers } = await get('/api/digital-employee/servers')

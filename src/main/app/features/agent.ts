@@ -5,8 +5,11 @@ import { readQevHeartbeatStats } from '#main/agent/sandbox/frame-counters.ts'
 import { QevPrewarmService } from '#main/agent/sandbox/prewarmed-slot.ts'
 import { QevSession } from '#main/agent/sandbox/session.ts'
 import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
+import { createDezarudService } from '#main/agent/workspace/dezarud-service.ts'
+import { DezarudMailSession } from '#main/agent/workspace/mail-session.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { Power } from '#platform/system/power.ts'
+import { normalizeDezarudTarget } from '#shared/agent/dezarud-target.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { CalendarServices } from '../bridge/calendar-handlers.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
@@ -33,6 +36,11 @@ export const createAgent = (
   })
   followAttention(nativeAgentHomeService, appWindows, power)
   mailService.setOnImapMessagesMoved(moves => void nativeAgentHomeService.rekeyMovedImapMessages(moves))
+  const dezarudService = createDezarudService({
+    auth,
+    environment,
+    userDataPath: environment.userDataPath,
+  })
   const readClientId = () => config.clientId
   const nativeAgentService = new NativeAgentService({
     auth,
@@ -40,8 +48,9 @@ export const createAgent = (
     sendToAllWindows,
     prewarm: new QevPrewarmService({ auth, environment, readClientId }),
     createSession(events, dezarudTarget) {
-      if (dezarudTarget) throw new Error('Dezarud service is unavailable')
-      return new QevSession({ auth, environment, clientId: readClientId(), ...events })
+      if (!dezarudTarget) return new QevSession({ auth, environment, clientId: readClientId(), ...events })
+      const target = normalizeDezarudTarget(dezarudTarget)
+      return new DezarudMailSession({ dezarudService, target, ...events })
     },
     projectCreated: (projectId, title) => void nativeAgentHomeService.addRecent(projectId, title),
     conversationEnded: (projectId, atMs) => void nativeAgentHomeService.markRecentEnded(projectId, atMs),
@@ -58,12 +67,21 @@ export const createAgent = (
     services: {
       nativeAgentService,
       nativeAgentHomeService,
+      dezarudService,
       nativeAgentConnectorsService: createNativeAgentConnectorsService({ auth, environment }),
     },
     schemes: installAgentFileProxyHandler({ auth, environment }),
     gauges: readQevHeartbeatStats,
     mailboxOpened: [{ name: 'past conversations', run: readRecents }],
-    signOut: [endAll, { name: "agent's home", run: () => nativeAgentHomeService.stop() }],
+    startForUser(userId: string): void {
+      nativeAgentHomeService.startForUser(userId)
+      dezarudService.startForUser(userId)
+    },
+    signOut: [
+      endAll,
+      { name: "agent's home", run: () => nativeAgentHomeService.stop() },
+      { name: 'team chat', run: () => dezarudService.stop() },
+    ],
     quit: [endAll],
   }
 }

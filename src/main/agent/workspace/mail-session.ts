@@ -1,0 +1,343 @@
+// One conversation that an agent of a Dezarud team runs. Prompts are messages in its thread, and what the agent does is
+// read from snapshots. The owner hears the same frames and states as from the sandbox.
+
+import { randomUUID } from 'node:crypto'
+import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import { messageOf, recordOf } from '#shared/outside-values.ts'
+import { filledText, type WireRecord } from '#shared/read-fields.ts'
+import type { AgentSessionState } from '#shared/types/agent-event.ts'
+import type { AgentPermissionReply, AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
+import type { DezarudTarget } from '#shared/types/dezarud.ts'
+import type { AgentAsk, AgentSession, AgentSessionEvents } from '../agent-session.ts'
+import type { QevFrame } from '../sandbox/frame.ts'
+import { QevError, type QevErrorReason } from '../sandbox/qev-error.ts'
+import { buildParts } from '../sandbox/write-frames.ts'
+import type { DezarudService } from './dezarud-service.ts'
+import { SnapshotMessages } from './snapshot-messages.ts'
+import type { DezarudWorkspaceSnapshot } from './snapshots.ts'
+
+type Workspace = Pick<
+  DezarudService,
+  'openMailThread' | 'assertChatAgentOnline' | 'sendChat' | 'workspaceSnapshot' | 'workspaceAction'
+>
+
+type Options = AgentSessionEvents &
+  Readonly<{ dezarudService: Workspace; target: DezarudTarget; clock?: Clock }>
+
+/** A prompt on its way, and after that the turn that it has begun. */
+type Sending = {
+  readonly generation: number
+  readonly clientMessageId: string
+  stopRequested: boolean
+  /** Settles when the agent has the prompt, or will not get it. */
+  arrived: Promise<unknown>
+}
+
+const BUSY_POLL_MS = 750
+const IDLE_POLL_MS = 5000
+const EXECUTION_FAILED = 'vedovud_agent_execution_failed'
+const TOOLS_UNAVAILABLE = 'vedovud_agent_tools_unavailable'
+/** The user can do something about these, so they have codes of their own. */
+const CODED_REASONS: ReadonlySet<QevErrorReason> = new Set([
+  'local_update_required',
+  'gateway_setup_required',
+  'agent_offline',
+])
+const TRANSIENT_CODES: ReadonlySet<string> = new Set(['EOFFLINE', 'ENETWORK', 'ETIMEDOUT'])
+
+const log = taggedLog('[DezarudMailSession]')
+
+export class DezarudMailSession implements AgentSession {
+  readonly #service: Workspace
+  readonly #target: DezarudTarget
+  readonly #events: AgentSessionEvents
+  readonly #pollTimer: SingleTimer
+  readonly #inTurn = oneAtATime()
+  readonly #messages = new SnapshotMessages()
+  #projectId = ''
+  #channelId = ''
+  /** Only then the agent can begin to work by itself, and is watched between two turns. */
+  #isThreaded = false
+  #isClosed = false
+  /** Changes with each prompt, failure and the close; what began before that is void. */
+  #generation = 0
+  #askId: string | undefined
+  #sending: Sending | undefined
+  /** The piece of work that is followed. */
+  #inboxId: string | undefined
+  /** The last one whose history is complete. */
+  #completedInboxId: string | undefined
+  #isHistoryPending = false
+  /** Of the running turn. */
+  #workState: 'asking' | 'queued' | undefined
+  #hasLastRunFailed = false
+  #failureCode = EXECUTION_FAILED
+
+  constructor({ dezarudService, target, clock = systemClock, onFrame, onState }: Options) {
+    this.#service = dezarudService
+    this.#target = target
+    this.#events = { onFrame, onState }
+    this.#pollTimer = new SingleTimer(clock)
+  }
+
+  get activeAskId(): string | undefined {
+    return this.#askId
+  }
+
+  async connectAndAttach({ projectId }: Readonly<{ projectId: string }>): Promise<void> {
+    if (!projectId) throw new Error('Vedovud conversation is missing')
+    this.#projectId = projectId
+    this.#report('connecting')
+    const { channelId, threaded } = await this.#service.openMailThread(this.#target, projectId)
+    if (this.#isClosed) return
+    this.#channelId = channelId
+    this.#isThreaded = threaded
+    await this.#read()
+    if (this.#isClosed) return
+    this.#report('ready')
+    this.#tell({ type: 'sys.ready' })
+    if (this.#workState) this.#report(this.#workState)
+    if (this.#hasLastRunFailed) this.#tell({ type: 'sys.error', fatal: false, code: this.#failureCode })
+  }
+
+  ask({ clientMessageId = randomUUID(), ...ask }: AgentAsk): string {
+    if (this.#isClosed) throw new Error('Vedovud conversation is closed')
+    this.#pollTimer.cancel()
+    this.#generation += 1
+    this.#hasLastRunFailed = false
+    this.#inboxId = undefined
+    const askId = randomUUID()
+    this.#askId = askId
+    this.#workState = 'asking'
+    this.#report('asking')
+    const generation = this.#generation
+    const sending: Sending = {
+      generation,
+      clientMessageId,
+      stopRequested: false,
+      arrived: Promise.resolve(),
+    }
+    this.#sending = sending
+    sending.arrived = this.#send(ask, askId, sending).catch((error: unknown) => this.#fail(generation, error))
+    return askId
+  }
+
+  answerQuestion(requestId: string, answers: AgentQuestionAnswers): void {
+    void this.#act({ action: 'question', request_id: requestId, answers })
+  }
+
+  answerPermission(requestId: string, reply: AgentPermissionReply, message?: string): void {
+    void this.#act({ action: 'permission', request_id: requestId, reply, message })
+  }
+
+  abort(): void {
+    void this.#stop()
+  }
+
+  /** Slides are shown when they are finished. */
+  deckWatch(): boolean {
+    return false
+  }
+
+  async abortAndClose(): Promise<void> {
+    const stopped = this.#askId && this.#stop()
+    this.close()
+    await stopped
+  }
+
+  close(): void {
+    this.#isClosed = true
+    this.#generation += 1
+    this.#pollTimer.cancel()
+  }
+
+  async #send(ask: AgentAsk, askId: string, sending: Sending): Promise<void> {
+    const { generation, clientMessageId } = sending
+    const target = this.#target
+    await this.#service.assertChatAgentOnline(target)
+    if (!this.#isCurrent(generation)) return
+    if (sending.stopRequested) {
+      this.#dropAsk(askId)
+      return
+    }
+    const { inboxId } = await this.#service.sendChat({
+      ownerId: target.ownerId,
+      channelId: this.#channelId,
+      text: ask.prompt,
+      muid: clientMessageId,
+      workspace: {
+        projectId: this.#projectId,
+        agentId: target.agentId,
+        sessionState: recordOf(ask.sessionState),
+        inputParts: buildParts(ask).filter(({ type }) => type !== 'text'),
+      },
+    })
+    if (!inboxId) throw new Error('Vedovud agent dispatch acknowledgement is unavailable')
+    // Also after the close: nobody else would stop what has just begun.
+    if (sending.stopRequested)
+      await this.#service.workspaceAction(target, this.#projectId, { inbox_id: inboxId, action: 'stop' })
+    if (!this.#isCurrent(generation)) return
+    this.#inboxId = inboxId
+    this.#tell({ type: 'qev.ack', accepted: true, askId })
+    void this.#poll()
+  }
+
+  /** The user has stopped it before the agent got it. */
+  #dropAsk(askId: string): void {
+    this.#askId = undefined
+    this.#sending = undefined
+    this.#workState = undefined
+    this.#tell({ type: 'qev.ask.ended', askId, reason: 'aborted' })
+    this.#report('ready')
+    if (this.#isThreaded) this.#pollAfter(IDLE_POLL_MS)
+  }
+
+  /** Settles when the agent has heard of it. */
+  async #stop(): Promise<void> {
+    const sending = this.#sending
+    if (sending) sending.stopRequested = true
+    await Promise.all([sending?.arrived, this.#act({ action: 'stop' })])
+  }
+
+  async #act(action: WireRecord): Promise<void> {
+    const inboxId = this.#inboxId
+    if (!inboxId || this.#isClosed) return
+    const generation = this.#generation
+    try {
+      await this.#service.workspaceAction(this.#target, this.#projectId, { inbox_id: inboxId, ...action })
+    } catch (error) {
+      this.#fail(generation, error)
+    }
+  }
+
+  /** A thread in which nothing runs outlives every failure: the next read may succeed. */
+  async #poll(): Promise<void> {
+    const generation = this.#generation
+    const wasIdle = this.#askId === undefined
+    try {
+      await this.#read()
+    } catch (error) {
+      const isIdle = wasIdle && this.#askId === undefined
+      if (this.#isThreaded && (isIdle || isTransientSnapshotError(error))) {
+        if (this.#isCurrent(generation)) this.#pollAfter(IDLE_POLL_MS)
+      } else this.#fail(generation, error)
+    }
+  }
+
+  #pollAfter(delayMs: number): void {
+    const generation = this.#generation
+    if (this.#isClosed) return
+    this.#pollTimer.arm(delayMs, () => {
+      if (this.#isCurrent(generation)) void this.#poll()
+    })
+  }
+
+  #read(): Promise<void> {
+    const generation = this.#generation
+    const inboxId = this.#inboxId
+    const isWanted = () => this.#isCurrent(generation) && this.#inboxId === inboxId
+    return this.#inTurn(async () => {
+      if (!isWanted()) return
+      const known = inboxId ? undefined : this.#completedInboxId
+      const snapshot = await this.#service.workspaceSnapshot(this.#target, this.#projectId, inboxId, known)
+      if (isWanted()) this.#follow(snapshot, inboxId)
+    })
+  }
+
+  #follow(snapshot: DezarudWorkspaceSnapshot, followedId: string | undefined): void {
+    const inboxId = filledText(snapshot.inbox_id)
+    if (followedId && inboxId && inboxId !== followedId)
+      throw new Error('Vedovud agent snapshot does not match this turn')
+    if (snapshot.unchanged === true) {
+      this.#pollAfter(IDLE_POLL_MS)
+      return
+    }
+    const { history_pending: isPending } = snapshot
+    if (typeof isPending === 'boolean' && (isPending || !followedId)) this.#isHistoryPending = isPending
+    this.#inboxId = inboxId ?? this.#inboxId
+    const isBusy = snapshot.busy === true
+    if (isBusy) this.#showWork(snapshot)
+    else this.#workState = undefined
+
+    const sending = followedId && this.#sending?.generation === this.#generation ? this.#sending : undefined
+    const { messages } = snapshot
+    const reading = { messages, projectId: this.#projectId, clientMessageId: sending?.clientMessageId }
+    for (const frame of this.#messages.framesOf(reading)) this.#tell(frame)
+
+    if (isBusy) this.#pollAfter(BUSY_POLL_MS)
+    else this.#endRun(snapshot)
+  }
+
+  #showWork({ phase }: DezarudWorkspaceSnapshot): void {
+    if (!this.#askId) {
+      // The agent works without a prompt of this session.
+      this.#askId = `resume-${this.#inboxId ?? ''}`
+      this.#tell({ type: 'qev.ack', accepted: true, askId: this.#askId })
+    }
+    const state = phase === 'queued' ? 'queued' : 'asking'
+    if (this.#workState === state) return
+    this.#workState = state
+    this.#report(state)
+  }
+
+  #endRun({ phase, failure_code: failureCode }: DezarudWorkspaceSnapshot): void {
+    const generation = this.#generation
+    const hasFailed = phase === 'failed' || phase === 'needs_attention'
+    this.#failureCode = failureCode === 'vedovud_tools_unavailable' ? TOOLS_UNAVAILABLE : EXECUTION_FAILED
+    const askId = this.#askId
+    if (askId === undefined) this.#hasLastRunFailed = hasFailed
+    else {
+      this.#askId = undefined
+      if (hasFailed) this.#tell({ type: 'sys.error', fatal: true, code: this.#failureCode })
+      this.#tell({ type: 'qev.ask.ended', askId, reason: filledText(phase) ?? 'completed' })
+      this.#report(hasFailed ? 'error' : 'ready')
+    }
+    // The owner may have closed the session just now, or sent the next prompt.
+    if (!this.#isThreaded || !this.#isCurrent(generation)) return
+    if (!this.#isHistoryPending) this.#completedInboxId = this.#inboxId ?? this.#completedInboxId
+    this.#inboxId = undefined
+    this.#sending = undefined
+    this.#pollAfter(this.#isHistoryPending ? BUSY_POLL_MS : IDLE_POLL_MS)
+  }
+
+  #fail(generation: number, error: unknown): void {
+    const message = messageOf(error)
+    if (!this.#isCurrent(generation)) {
+      log.info(`late failure project_id:${this.#projectId} err:${message}`)
+      return
+    }
+    this.#generation += 1
+    this.#pollTimer.cancel()
+    log.warn(`failed project_id:${this.#projectId} err:${message}`)
+    const hasCode = error instanceof QevError && CODED_REASONS.has(error.reason)
+    this.#tell({
+      type: 'sys.error',
+      fatal: true,
+      message,
+      ...(hasCode && { code: `vedovud_${error.reason}` }),
+    })
+    this.#report('error')
+  }
+
+  #isCurrent(generation: number): boolean {
+    return !this.#isClosed && this.#generation === generation
+  }
+
+  #tell(frame: QevFrame): void {
+    if (!this.#isClosed) this.#events.onFrame(frame)
+  }
+
+  #report(state: AgentSessionState): void {
+    if (!this.#isClosed) this.#events.onState?.(state)
+  }
+}
+
+/** The Dezarud service may answer the next time. */
+const isTransientSnapshotError = (error: unknown): boolean => {
+  if (!(error instanceof VURaziError)) return false
+  const { code, status = 0 } = error
+  return TRANSIENT_CODES.has(code) || status === 429 || (status >= 500 && status < 600)
+}
