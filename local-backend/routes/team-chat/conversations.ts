@@ -129,9 +129,11 @@ export default [
         origin: `http://${request.headers.host}`,
         onAnswer: answer => chat.post(channel, { sender: agent, text: answer }),
       })
-    const recipients = task ? [{ agent_id: task.agentId, inbox_id: task.id }] : []
-    const status = task ? 'dispatched' : work ? 'failed' : 'not_addressed'
-    const receipt = { comet_message_id: post.id, intercept_status: status, intercept: { recipients } }
+    const receipt = {
+      comet_message_id: post.id,
+      ...(work && { intercept_status: task ? 'dispatched' : 'failed' }),
+      intercept: { recipients: task ? [{ agent_id: task.agentId, inbox_id: task.id }] : [] },
+    }
     store.of(receipts).set(muid, receipt)
     return json(receipt)
   }),
