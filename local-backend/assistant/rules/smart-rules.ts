@@ -1,6 +1,7 @@
 // The rules that the assistant follows. A commit is stored with its receipt in one step, so whoever repeats it, or has lost
 // the answer, finds the same rule.
 
+import { QUICK_ACTION_FENCE } from '#shared/agent/rule-formats.ts'
 import type { RuleRunMode } from '#shared/types/email-rules.ts'
 import { type Answer, json } from '../../answers.ts'
 import { keptRecords } from '../../store/kept.ts'
@@ -17,7 +18,7 @@ export type SmartRule = Readonly<{
   /** Only of a skill that comes from the catalogue. */
   publisherId?: string | undefined
   dezarudAgentId?: string | undefined
-  /** Counts the commits. */
+  /** Goes up with each change of the condition or the body. */
   revision: number
   createdAt: number
 }>
@@ -59,7 +60,8 @@ export const conditionOf = ({ ownCondition, triggerCondition }: SmartRule): stri
 /** By request id, what its commit was answered. */
 const ruleReceipts = keptRecords<object>('rule-receipt')
 
-export const isQuickRule = ({ actionBodyMd }: SmartRule): boolean => /^```quick_/.test(actionBodyMd)
+export const isQuickRule = ({ actionBodyMd }: SmartRule): boolean =>
+  actionBodyMd.startsWith(QUICK_ACTION_FENCE)
 
 export const commitRule = (
   store: UserStore,
@@ -75,6 +77,8 @@ export const commitRule = (
 
   const rule: SmartRule = {
     ...content,
+    // Only a new rule names who carries it out.
+    dezarudAgentId: content.dezarudAgentId ?? before?.dezarudAgentId,
     slug: before?.slug ?? freeSlug(content.title, rules.get),
     revision: (before?.revision ?? 0) + 1,
     createdAt: before?.createdAt ?? Date.now(),

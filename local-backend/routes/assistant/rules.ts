@@ -4,7 +4,8 @@ import { RULE_RUN_MODES } from '#shared/types/email-rules.ts'
 import { json } from '../../answers.ts'
 import { assistantRoute } from '../../assistant/assistant-route.ts'
 import { InboxFilter, inboxFilters } from '../../assistant/rules/inbox-filters.ts'
-import { listRuns, previewCondition, senderText } from '../../assistant/rules/rule-matches.ts'
+import { previewCondition, senderText } from '../../assistant/rules/rule-matches.ts'
+import { RETENTION_DAYS, ruleRuns } from '../../assistant/rules/rule-runs.ts'
 import { commitRule, readReceipt } from '../../assistant/rules/smart-rules.ts'
 import { missingPermissions } from '../../mail/accounts.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
@@ -73,6 +74,7 @@ export default [
 
   assistantRoute(`POST ${SKILLS}/rules/commit`, (request, store) => {
     const commit = request.readBody(Commit)
+    store.of(ruleRuns)
     return commitRule(store, {
       requestId: commit.request_id,
       slug: commit.slug,
@@ -93,16 +95,13 @@ export default [
 
   assistantRoute(`GET ${SKILLS}/activity`, (request, store) => {
     const { limit, offset, rule_slug: slug = '', statuses } = request.readQuery(Page)
-    const { runs, retentionDays } = listRuns(store, {
-      slug,
-      ...(statuses && { statuses: statuses.split(',') }),
-    })
+    const runs = store.of(ruleRuns).list({ slug, ...(statuses && { statuses: statuses.split(',') }) })
     return json({
       runs: runs.slice(offset, offset + limit),
       has_more: runs.length > offset + limit,
       limit,
       offset,
-      retention_days: retentionDays,
+      retention_days: RETENTION_DAYS,
       capabilities: { dezarud_delegation: false },
     })
   }),

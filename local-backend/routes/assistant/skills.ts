@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { type Answer, json } from '../../answers.ts'
 import { assistantRoute } from '../../assistant/assistant-route.ts'
+import { ruleRuns } from '../../assistant/rules/rule-runs.ts'
 import { ruleRefusal, type SmartRule, smartRules } from '../../assistant/rules/smart-rules.ts'
 import {
   conditionStatus,
@@ -30,6 +31,7 @@ const skillRoute = (
   handle: (request: RouteRequest, store: UserStore, skill: SmartRule) => Answer,
 ) =>
   assistantRoute(endpoint, (request, store) => {
+    store.of(ruleRuns)
     const skill = store.of(smartRules).get(String(request.parameters.slug))
     return skill
       ? handle(request, store, skill)
@@ -86,8 +88,9 @@ export default [
     if (isAuto && skill.ownCondition === undefined) startDeriving(store, skill.slug)
     return answerStatus(store, skill.slug)
   }),
-  skillRoute(`POST ${SKILLS}/{slug}/trigger`, (request, store, { ownCondition: _, ...skill }) => {
+  skillRoute(`POST ${SKILLS}/{slug}/trigger`, (request, store, { ownCondition: _, ...before }) => {
     const condition = request.readBody(Trigger).trigger_summary.trim()
+    const skill = { ...before, revision: before.revision + 1 }
     store.of(smartRules).set(skill.slug, condition ? { ...skill, ownCondition: condition } : skill)
     if (!condition) startDeriving(store, skill.slug)
     return answerStatus(store, skill.slug)

@@ -28,6 +28,10 @@ test('the runs of a rule come page by page, with the mail that started them', as
   expect((await list({ limit: 1, offset: 1 })).runs[0]?.emailRef?.messageId).toBe(older?.id)
   expect((await list({ limit: 100 })).runs).toHaveLength(before + 2)
   expect((await list({ statuses: ['CANCELLED'] })).runs).toEqual([])
+
+  await api.deleteSkill('invoices')
+  mail.of('gmail').deliver({ subject: 'Invoice 3' })
+  expect((await list({ ruleSlug: 'invoices', limit: 100 })).runs).toHaveLength(before + 2)
 })
 
 test('what a window asks for stays within bounds, and a page of any form is read', () => {
