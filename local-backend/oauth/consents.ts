@@ -18,7 +18,7 @@ export const OAUTH_PROVIDERS = {
 export type OauthProvider = keyof typeof OAUTH_PROVIDERS
 
 type ConsentRequest = Readonly<{
-  provider: OauthProvider
+  providerName: string
   addresses: readonly string[]
   expiresAt: number
   /** Of a consent that is not for a mailbox. */
@@ -102,8 +102,10 @@ export const incompleteAddresses = (store: UserStore, provider: OauthProvider): 
     .filter(({ accountId }) => store.of(missingPermissions).get(accountId) !== undefined)
     .map(({ owner }) => owner.address)
 
-export const consentPage = (token: string, { provider, addresses, wish }: ConsentRequest): Answer => {
-  const { name } = OAUTH_PROVIDERS[provider]
+export const consentPage = (
+  token: string,
+  { providerName: name, addresses, wish }: ConsentRequest,
+): Answer => {
   const { title, text: aim } = wish ?? {
     title: `Connect a ${name} mailbox`,
     text: 'read, send and sort the mail of a sample mailbox',

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { GOOGLE_FOLDER_TYPE } from '#shared/mail/google-file-types.ts'
+import { connectedTools } from '../../agent/connectors.ts'
 import { json, ok, Refusal } from '../../answers.ts'
 import {
   answerPrivateCopy,
@@ -9,6 +10,7 @@ import {
 } from '../../mail/cloud-drives.ts'
 import { userRoute } from '../../router.ts'
 import { type DriveItem, GOOGLE_ROOT, GOOGLE_SHARED } from '../../sample/cloud-drives.ts'
+import type { UserStore } from '../../store/user-store.ts'
 
 const Listing = z.object({
   limit: z.coerce.number().int().positive(),
@@ -19,6 +21,8 @@ const Listing = z.object({
   page_token: z.string().optional(),
 })
 const Picked = z.object({ fileId: z.string(), name: z.string(), mimeType: z.string(), url: z.string() })
+
+const isConnected = (store: UserStore): boolean => store.of(connectedTools).services.has('google_drive')
 
 const notConnected = connectorRefusal('Google Drive is not connected')
 
@@ -41,7 +45,7 @@ const afterToken = (files: readonly DriveItem[], token: string | undefined): rea
 
 export default [
   userRoute('GET /api/google-drive/files', (request, store) => {
-    if (!store.sample) return notConnected
+    if (!isConnected(store)) return notConnected
     if (store.of(googleDriveGrant).hasExpired)
       return json({
         status: 'AUTH_EXPIRED',
@@ -73,6 +77,6 @@ export default [
 
   userRoute('POST /api/get_gdrive_uploaded_url', (request, store) => {
     const { fileId } = request.readBody(Picked)
-    return store.sample ? answerPrivateCopy(store, store.of(cloudDrives).google, fileId) : notConnected
+    return isConnected(store) ? answerPrivateCopy(store, store.of(cloudDrives).google, fileId) : notConnected
   }),
 ]

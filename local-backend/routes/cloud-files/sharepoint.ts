@@ -1,7 +1,9 @@
 import { z } from 'zod'
+import { connectedTools } from '../../agent/connectors.ts'
 import { ok, refusal } from '../../answers.ts'
 import { answerPrivateCopy, cloudDrives, connectorRefusal } from '../../mail/cloud-drives.ts'
 import { userRoute } from '../../router.ts'
+import type { UserStore } from '../../store/user-store.ts'
 
 const PATH = '/api/microsoft/sharepoint'
 
@@ -10,13 +12,15 @@ const OfSite = z.object({ site_id: z.string() })
 const OfDrive = z.object({ drive_id: z.string(), item_id: z.string().optional() })
 const Picked = z.object({ driveId: z.string(), itemId: z.string(), mimeType: z.string() })
 
+const isConnected = (store: UserStore): boolean => store.of(connectedTools).services.has('sharepoint')
+
 const notConnected = connectorRefusal('SharePoint is not connected')
 
 const webUrlOf = (id: string): string => `https://ellison-partner.sharepoint.example/${id}`
 
 export default [
   userRoute(`GET ${PATH}/search_sites`, (request, store) => {
-    if (!store.sample) return notConnected
+    if (!isConnected(store)) return notConnected
     const keyword = request.readQuery(Search).keyword.toLowerCase()
     const found = store
       .of(cloudDrives)
@@ -25,7 +29,7 @@ export default [
   }),
 
   userRoute(`GET ${PATH}/list_drives`, (request, store) => {
-    if (!store.sample) return notConnected
+    if (!isConnected(store)) return notConnected
     const { site_id: siteId } = request.readQuery(OfSite)
     const site = store.of(cloudDrives).sites.find(({ id }) => id === siteId)
     if (!site) return refusal(404, 'site_not_found', 'There is no such site')
@@ -33,7 +37,7 @@ export default [
   }),
 
   userRoute(`GET ${PATH}/list_items`, (request, store) => {
-    if (!store.sample) return notConnected
+    if (!isConnected(store)) return notConnected
     const { drive_id: driveId, item_id: folderId = driveId } = request.readQuery(OfDrive)
     const items = store.of(cloudDrives).sharePoint.filter(({ parentId }) => parentId === folderId)
     return ok({
@@ -50,6 +54,8 @@ export default [
 
   userRoute(`POST ${PATH}/get_file_url`, (request, store) => {
     const { itemId } = request.readBody(Picked)
-    return store.sample ? answerPrivateCopy(store, store.of(cloudDrives).sharePoint, itemId) : notConnected
+    return isConnected(store)
+      ? answerPrivateCopy(store, store.of(cloudDrives).sharePoint, itemId)
+      : notConnected
   }),
 ]

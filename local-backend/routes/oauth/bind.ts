@@ -74,9 +74,12 @@ export default [
     const flow: Flow = { provider, challenge: asked.code_challenge, expiresAt, state: { stage: 'pending' } }
     const flowRef = randomText()
     flows.set(flowRef, flow)
-    const token = store
-      .of(consents)
-      .ask({ provider, addresses, expiresAt, decide: address => decide(flow, address, asked.client_ref) })
+    const token = store.of(consents).ask({
+      providerName: OAUTH_PROVIDERS[provider].name,
+      addresses,
+      expiresAt,
+      decide: address => decide(flow, address, asked.client_ref),
+    })
     return ok({
       bind_token: token,
       authorize_url: `http://${request.headers.host}${CONSENT_PATH}/${token}`,
