@@ -3,17 +3,16 @@
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { selectAll } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
 import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
 import { sanitizeQuotedContent } from '#renderer/core/html/quoted-html.ts'
 import { REFERENCE_MESSAGE_CLASS } from '#renderer/core/html/scoped-styles.ts'
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
+import { escapeHtml, plainToHtml } from '#shared/mail/plain-html.ts'
 import { OWN_QUOTE_ID } from '#shared/mail/quote-markers.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { EMPTY_LINE } from './empty-lines.ts'
 import { isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
-import { plainToHtml } from './plain-to-html.ts'
 import { findQuoteBoundary, isNestedInQuoteRoot, isQuotedNode } from './quote-boundary.ts'
 
 export type QuotedMessage = Partial<

@@ -1,7 +1,6 @@
 // What the editor of a description gets to show. A provider's HTML comes from strangers, so it is copied node by node,
 // and only the formatting that an event needs goes along: no picture, no colour, no script, no other link.
 
-import { plainToHtml } from '#renderer/compose/plain-to-html.ts'
 import {
   getAttribute,
   getChildNodes,
@@ -9,6 +8,7 @@ import {
   getInlineStyle,
   getLocalName,
 } from '#renderer/core/html/dom-access.ts'
+import { plainToHtml } from '#shared/mail/plain-html.ts'
 
 const toSet = (words: string): ReadonlySet<string> => new Set(words.split(/\s+/))
 

@@ -1,9 +1,9 @@
 // An e-mail to the people of an event, as the composer takes it over.
 
-import { plainToHtml } from '#renderer/compose/plain-to-html.ts'
 import { buildSimpleQuoteBlock } from '#renderer/compose/quote-block.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
+import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { buildReplySubject } from '#shared/mail/reply-subject.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { describeWhen } from './event-when.ts'

@@ -2,9 +2,9 @@
 
 import { useEventListener } from '@vueuse/core'
 import { computed, shallowRef } from 'vue'
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
 import { normalizeMentionAddress } from '#renderer/core/html/mentions.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { recipientFromSuggestion } from '../recipients/recipient-text.ts'

@@ -4,10 +4,10 @@ import { parseCanonicalHtml, parseCanonicalInert } from '#renderer/core/html/can
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import { rewritePtToPx } from '#renderer/core/html/scrub-html.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { AI_WRITE_ANCHOR_SELECTOR } from '../ai-write/marks.ts'
 import { type ColorScrubCounts, sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { plainToHtml } from '../plain-to-html.ts'
 
 type Needed = 'bodyHasContent' | 'onBodyInput' | 'syncBody'
 

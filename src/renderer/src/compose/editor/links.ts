@@ -1,7 +1,7 @@
 // Finds and writes links in a text that is being edited. Every change is one editing command, and so one step of undo.
 
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
 import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { nameFontAt } from './inserted-font.ts'
 
 /** The range covers the link, if there is one. */

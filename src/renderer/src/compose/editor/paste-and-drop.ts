@@ -8,12 +8,12 @@ import { linkifyContainer, linkifyForPaste, singlePasteUrl } from '#renderer/cor
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { textFlavorShouldWin } from '#renderer/core/paste-flavour.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { removeAiWriteMarks } from '../ai-write/session/join-halves.ts'
 import { sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { insertHtmlAtCaret } from '../pictures/inline-images.ts'
-import { plainToHtml } from '../plain-to-html.ts'
 import { nameFontIn } from './inserted-font.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit } from './links.ts'
 

@@ -2,6 +2,7 @@
 
 import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { buildForwardSubject, buildReplySubject } from '#shared/mail/reply-subject.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -9,7 +10,6 @@ import { entryOfAgentFile, entryOfStoredFile } from '../attachments/attachment-l
 import type { AgentDraft, ComposerContext } from '../composer-context.ts'
 import { hasHtmlContent } from '../editor/body-content-test.ts'
 import { unwrapBodyFontFamily } from '../editor/fonts.ts'
-import { plainToHtml } from '../plain-to-html.ts'
 import { buildForwardHtml, buildQuoteBlock, buildReplyHtml, containsReferenceQuote } from '../quote-block.ts'
 import { classifyQuoteBoundary } from '../quote-boundary.ts'
 import { buildReplyRecipients, type RecipientSet } from '../reply-recipients.ts'

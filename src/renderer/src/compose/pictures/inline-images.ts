@@ -1,9 +1,9 @@
 // How a picture enters the body: as a placeholder while it uploads, or with HTML that is pasted or inserted.
 
 import { parseCanonicalHtml } from '#renderer/core/html/canonical-parse.ts'
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
 import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { newClientId } from '../client-id.ts'
 import {

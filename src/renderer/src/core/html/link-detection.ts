@@ -2,8 +2,8 @@
 // that is being read, bare host names count too.
 
 import { LinkifyIt, REBuilder } from 'linkify-it'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { getLocalName, isHtmlElement, listAncestors, listTextNodes } from './dom-access.ts'
-import { escapeHtml } from './escape-html.ts'
 
 export type LinkMatch = Readonly<{ index: number; length: number; text: string; href: string }>
 

@@ -1,7 +1,7 @@
 // A mention is a link to a "mailto:" address with an at sign in front of it or at the start of its text.
 
 import { findAttribute, findTags, type HtmlTag, replaceTags } from '#shared/mail/html-tags.ts'
-import { escapeHtml } from './escape-html.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 
 export const OWN_MENTION_ATTRIBUTE = 'data-vdv-mention-me'
 

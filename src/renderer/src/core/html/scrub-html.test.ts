@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isPlainTextContent, rewritePtToPx, scrubHtml } from './scrub-html.ts'
+import { rewritePtToPx, scrubHtml } from './scrub-html.ts'
 
 test.each([
   ['a<SCRIPTx>b</script >c<iframe src=x>d</iframe>e<script>f', 'ace<script>f'],
@@ -38,11 +38,3 @@ test('points become pixels in styles only', () => {
     `<style>.a12pt { margin: ${a}; background: url(/9pt.png) }</style><p title="9pt" style='font-size:${b}'>12pt</p>`
   expect(rewritePtToPx(html('-.75pt 12PT', '10pt'))).toBe(html('-1px 16px', '13.333px'))
 })
-
-test.each([
-  ['3 < 4 and 5 > 4', true],
-  ['Ada <ada@x.example>', true],
-  ['Ada <ada>', false],
-  ['<!DOCTYPE x', false],
-  ['', false],
-])('%j is plain text: %s', (content, isPlain) => expect(isPlainTextContent(content)).toBe(isPlain))

@@ -15,10 +15,6 @@ const ADDRESS_ATTRIBUTES: readonly string[] = ['href', 'src', 'action', 'formact
 const SCRIPT_PREFIX = /^\s*(?:javascript:|vbscript:|data:text\/html(?:[:;,]|$))/i
 const POINTS_OR_ADDRESS = /url\([^)]*|(?<![\w.#-])(-?(?:\d+(?:\.\d+)?|\.\d+))pt\b/gi
 
-/** Whether a body that arrived as HTML holds no markup at all. */
-export const isPlainTextContent = (content: string): boolean =>
-  content !== '' && !/<[a-z][a-z0-9]*[\s>/]|<!doctype|<html/i.test(content)
-
 /** Deletes scripts, frames and event handlers, and lets an address that would run something begin with "blocked:". */
 export const scrubHtml = (html: string): string => {
   const withoutScripts = replaceSpans(html, /<script/gi, /<\/script\s*>/gi, () => '')

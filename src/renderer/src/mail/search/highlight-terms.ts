@@ -1,7 +1,7 @@
 // Marks in a found text what was searched for. The index finds "Muller" for "Müller", so letters are compared without
 // case and accents.
 
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 
 /** A letter stays together with the accents that follow it. */
 const CHARACTERS = /\P{M}\p{M}*|\p{M}+/gu

@@ -1,6 +1,6 @@
 // Shows an answer in the message while it arrives. What waited there before comes back if nothing takes its place.
 
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import type { AiWriteTurnMetadata } from '../panel-state.ts'
 import { showsSomething } from '../session/join-halves.ts'
 import type { AiWriteStreamHandle } from '../session/session-state.ts'

@@ -1,6 +1,6 @@
 // One wish that is answered with a proposal: what the draft was when it was asked, and what came of it.
 
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type {
   AiWriteProposalRequest,

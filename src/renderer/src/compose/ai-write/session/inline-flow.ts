@@ -1,7 +1,7 @@
 // Lets a text of several paragraphs continue a line: breaks stand in place of the paragraphs.
 
 import { parseCanonicalTemplate } from '#renderer/core/html/editor-html.ts'
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { AI_WRITE_LINE_CONTENT_SELECTOR } from '../marks.ts'
 
 export const flattenBlocksForInline = (html: string): string => {

@@ -1,10 +1,10 @@
 // Turns the stored bodies of a message into the HTML of the reading frame. These passes are not its only wall: the
 // frame runs no script and carries the content policy below.
 
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
-import { isPlainTextContent, rewritePtToPx, scrubHtml } from '#renderer/core/html/scrub-html.ts'
+import { rewritePtToPx, scrubHtml } from '#renderer/core/html/scrub-html.ts'
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { findAttribute, type HtmlTag, replaceTags } from '#shared/mail/html-tags.ts'
+import { escapeHtml, isPlainTextContent } from '#shared/mail/plain-html.ts'
 import { type BodyImageOptions, stripCidImages, stripRemoteImages } from './body-images.ts'
 
 export type EmailBodyOptions = BodyImageOptions &

@@ -1,9 +1,9 @@
 // What takes the place of a body's pictures: the message's own parts, download chips and placeholders.
 
 import { formatBytesCompact } from '#renderer/core/byte-size.ts'
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
 import { buildAttachmentChipUrl, normaliseCid } from '#shared/mail/attachment-url.ts'
 import { findAttribute, replaceTags } from '#shared/mail/html-tags.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import type { InlineDownload } from '../../useEmailBodyInteractions.ts'
 
 export type BodyImageOptions = Readonly<{

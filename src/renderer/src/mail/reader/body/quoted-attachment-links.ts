@@ -1,8 +1,7 @@
 // The quoted header of an earlier message lists its attachments by name. Where such a name fits exactly one file of
 // the conversation, it becomes a link to that file. The rest of the HTML stays byte for byte.
 
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
-import { isPlainTextContent } from '#renderer/core/html/scrub-html.ts'
+import { escapeHtml, isPlainTextContent } from '#shared/mail/plain-html.ts'
 import { ATTACHMENT_LABEL } from './attachment-labels.ts'
 import { type DecodedRun, decodeRun, textRunsOf } from './text-runs.ts'
 

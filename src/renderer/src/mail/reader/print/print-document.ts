@@ -1,7 +1,7 @@
 // The message as it goes to paper: the document that the reading frame shows, with a header and styles for the sheet.
 
 import { parseColor } from '#renderer/core/html/email-colors.ts'
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { FRAME_LAYER } from '../body/frame-document.ts'
 
 export type PageSize = 'A4' | 'Letter'

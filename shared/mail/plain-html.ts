@@ -1,0 +1,19 @@
+// Plain text where HTML is expected.
+
+const ENTITIES: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
+
+/** Safe as text and as the quoted value of an attribute. */
+export const escapeHtml = (text: string): string =>
+  text.replace(/[&<>"']/g, character => ENTITIES[character] ?? character)
+
+export const plainToHtml = (text: string): string => escapeHtml(text).replace(/\r\n?|\n/g, '<br>')
+
+/** Whether a body that arrived as HTML holds no markup at all. */
+export const isPlainTextContent = (content: string): boolean =>
+  content !== '' && !/<[a-z][a-z0-9]*[\s>/]|<!doctype|<html/i.test(content)

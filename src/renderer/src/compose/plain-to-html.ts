@@ -1,3 +1,0 @@
-import { escapeHtml } from '#renderer/core/html/escape-html.ts'
-
-export const plainToHtml = (text: string): string => escapeHtml(text).replace(/\r\n?|\n/g, '<br>')
