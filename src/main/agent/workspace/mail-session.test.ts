@@ -1,0 +1,240 @@
+import { expect, test } from 'vitest'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { json } from '#local-backend/answers.ts'
+import { teamAgents } from '#local-backend/team-chat/team-agents.ts'
+import { type Clock, systemClock } from '#main/foundation/clock.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openTeamChat } from '#tests/support/open-team-chat.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import type { QevFrame } from '../sandbox/frame.ts'
+import { DezarudMailSession } from './mail-session.ts'
+
+const AGENT = 'GET /api/digital-employee/agents/{id}'
+const SEND = 'POST /api/digital-employee/messages/send'
+const SNAPSHOT = 'GET /api/digital-employee/vedovud/projects/{project}/agents/{agent}'
+const THREAD = `POST ${SNAPSHOT.slice(4)}/thread` as const
+const ACTION = `POST ${SNAPSHOT.slice(4)}/actions` as const
+
+const target = {
+  ownerId: 'ada',
+  agentId: 'agent_studio_computer',
+  serverId: 'srv_ellison',
+  serverSlug: 'ellison-partner',
+}
+const SPEED = 50
+
+/** A conversation of the user with an agent of their team. The session's time runs fifty times as fast. */
+const openConversation = async () => {
+  const { backend, start } = await openTeamChat()
+  const { projects } = backend.store.of(scriptedAgent)
+  const { id: projectId } = projects.create({ type: 'vedovud_agent', name: 'Lunch', sessionState: {} })
+  const dezarudService = start()
+  const delays: number[] = []
+  const clock: Clock = {
+    ...systemClock,
+    startTimer(delayMs, fire) {
+      delays.push(delayMs)
+      return systemClock.startTimer(delayMs / SPEED, fire)
+    },
+  }
+  return {
+    backend,
+    projectId,
+    /** How long the sessions have waited between two reads. */
+    delays,
+    agents: backend.store.of(teamAgents),
+    open() {
+      const heard: string[] = []
+      const messages = new Map<unknown, unknown>()
+      const session = new DezarudMailSession({
+        dezarudService,
+        target,
+        clock,
+        onFrame(frame) {
+          const words = describe(frame)
+          if (words) heard.push(words)
+          if (frame.type === 'message') messages.set(frame.payload.message_id, frame.payload.message)
+        },
+        onState: state => void heard.push(state),
+      })
+      afterUse(() => session.close())
+      return {
+        session,
+        heard,
+        messages,
+        attach: () => session.connectAndAttach({ projectId }),
+        until: (words: string) => waitFor(words, () => heard.includes(words)),
+      }
+    },
+  }
+}
+
+const describe = (frame: QevFrame): string | undefined => {
+  switch (frame.type) {
+    case 'qev.ack':
+      return `ack ${frame.askId}`
+    case 'qev.ask.ended':
+      return `ended ${frame.reason}`
+    case 'sys.error':
+      return `${frame.fatal ? 'fatal ' : ''}error ${frame.code}`
+    case 'message':
+      return frame.messageType === 'message_start' ? `start ${frame.payload.client_message_id}` : undefined
+    default:
+      return frame.type
+  }
+}
+
+test('an agent of the team takes a prompt, asks, and goes on with the answer', async () => {
+  const { backend, open, delays, agents } = await openConversation()
+  const { session, heard, attach, until, messages } = open()
+  await attach()
+  expect(heard.splice(0)).toEqual(['connecting', 'ready', 'sys.ready'])
+
+  delays.length = 0
+  const begin = Promise.withResolvers<void>()
+  agents.startHeldUntil = begin.promise
+  // One answer in between fails.
+  backend.faults.plan(SNAPSHOT, { answer: json({}, 503) })
+  const askId = session.ask({ prompt: 'question', clientMessageId: 'message-1' })
+  await until('queued')
+  expect([session.activeAskId, delays.includes(5000)]).toEqual([askId, true])
+  begin.resolve()
+  type Asking = { tool_calls?: { function: { arguments: string } }[] }
+  const call = await waitFor('the question', () =>
+    [...messages.values()].map(message => (message as Asking | undefined)?.tool_calls?.[0]).find(Boolean),
+  )
+  session.answerQuestion(JSON.parse(call.function.arguments).request_id, [['Short']])
+  await until('ready')
+  expect(heard).toEqual([
+    'asking',
+    `ack ${askId}`,
+    'queued',
+    'start message-1',
+    'asking',
+    'ended completed',
+    'ready',
+  ])
+  expect([...messages.values()].at(-1)).toMatchObject({ content: expect.stringContaining('Short') })
+
+  // Between two turns it looks more rarely, and tells nothing twice.
+  delays.length = 0
+  await waitFor('two more reads', () => delays.length >= 2)
+  expect([session.activeAskId, new Set(delays), heard.length]).toEqual([undefined, new Set([5000]), 7])
+})
+
+test('a stop before the prompt has left posts nothing, and one while it leaves stops the new run', async () => {
+  const { backend, open } = await openConversation()
+  const { session, heard, attach, until } = open()
+  await attach()
+  const [online, posted] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  backend.faults.plan(AGENT, { heldUntil: online.promise })
+  session.ask({ prompt: 'slow' })
+  await backend.requests.waitFor(AGENT)
+  session.abort()
+  online.resolve()
+  await until('ended aborted')
+  expect([backend.requests.to(SEND), session.activeAskId]).toEqual([[], undefined])
+  heard.length = 0
+
+  backend.faults.plan(SEND, { heldUntil: posted.promise })
+  session.ask({ prompt: 'question' })
+  await backend.requests.waitFor(SEND)
+  session.abort()
+  posted.resolve()
+  await until('ended aborted')
+  const { body } = await backend.requests.waitFor(ACTION)
+  expect(JSON.parse(String(body))).toMatchObject({ action: 'stop' })
+  await until('ready')
+})
+
+test('who cancels and leaves while the prompt is on its way still stops the agent, and hears nothing more', async () => {
+  const { backend, open, agents, projectId } = await openConversation()
+  const { session, heard, attach } = open()
+  await attach()
+  const posted = Promise.withResolvers<void>()
+  backend.faults.plan(SEND, { heldUntil: posted.promise })
+  session.ask({ prompt: 'question' })
+  await backend.requests.waitFor(SEND)
+  heard.length = 0
+  const stopped = session.abortAndClose()
+  posted.resolve()
+  await stopped
+  const isBusy = () => agents.find(projectId, target.agentId)?.isBusy
+  expect([backend.requests.to(ACTION).length, isBusy(), heard]).toEqual([1, false, []])
+  expect(() => session.ask({ prompt: 'more' })).toThrow('Vedovud conversation is closed')
+})
+
+test('a conversation that is opened again joins the run, and tells when the last one has failed', async () => {
+  const { open, agents, projectId } = await openConversation()
+  const first = open()
+  await first.attach()
+  first.session.ask({ prompt: 'permission' })
+  const { id } = await waitFor('the work', () => {
+    const task = agents.find(projectId, target.agentId)
+    return task && Object.entries(task.snapshot).flat().includes('working') && task
+  })
+  first.session.close()
+
+  const second = open()
+  await second.attach()
+  const resumed = `resume-${id}`
+  expect(second.heard).toEqual(['connecting', `ack ${resumed}`, 'asking', 'ready', 'sys.ready', 'asking'])
+  expect(second.session.activeAskId).toBe(resumed)
+  second.session.abort()
+  await second.until('ended aborted')
+
+  second.heard.length = 0
+  second.session.ask({ prompt: 'failure' })
+  await second.until('error')
+  const failed = 'error vedovud_agent_execution_failed'
+  expect(second.heard.slice(-3)).toEqual([`fatal ${failed}`, 'ended failed', 'error'])
+  const third = open()
+  await third.attach()
+  expect(third.heard).toEqual(['connecting', 'ready', 'sys.ready', failed])
+})
+
+test.each<[string, string | undefined, (opened: Awaited<ReturnType<typeof openConversation>>) => void]>([
+  ['is away', 'vedovud_agent_offline', ({ agents }) => void agents.statuses.set(target.agentId, 'offline')],
+  ['is not ready', undefined, ({ agents }) => void agents.statuses.set(target.agentId, 'updating')],
+  [
+    'needs a newer program',
+    'vedovud_local_update_required',
+    ({ backend }) =>
+      void backend.faults.plan(SNAPSHOT, {
+        answer: json({ detail: 'vedovud_local_update_required' }, 409),
+      }),
+  ],
+  [
+    'does not take the message',
+    undefined,
+    ({ backend }) => void backend.faults.plan(SEND, { answer: json({ comet_message_id: '1' }) }),
+  ],
+  [
+    'works on something else',
+    undefined,
+    ({ backend }) => void backend.faults.plan(SNAPSHOT, { answer: json({ inbox_id: 'another' }) }),
+  ],
+])('a turn ends with an error when the agent %s', async (_, code, spoil) => {
+  const opened = await openConversation()
+  const { session, heard, attach, until } = opened.open()
+  await attach()
+  spoil(opened)
+  session.ask({ prompt: 'question' })
+  await until('error')
+  expect(heard.slice(-2)).toEqual([`fatal error ${code}`, 'error'])
+})
+
+test('where the server has no threads, the agent is followed only while it works', async () => {
+  const { backend, open, delays } = await openConversation()
+  backend.faults.plan(THREAD, { answer: json({}, 404) })
+  const { session, heard, attach, until } = open()
+  await attach()
+  session.ask({ prompt: 'anything' })
+  await until('ended completed')
+  expect(delays.filter(delay => delay !== 750)).toEqual([])
+
+  heard.length = 0
+  backend.faults.plan(SNAPSHOT, { answer: json({}, 503) })
+  session.ask({ prompt: 'question' })
+  await until('error')
+})
