@@ -1,0 +1,97 @@
+// Rules for the user's own mailbox, from the agent's proposal to the filters that the mail provider runs.
+
+import { expect, test } from 'vitest'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { json } from '#local-backend/answers.ts'
+import { missingPermissions } from '#local-backend/mail/accounts.ts'
+import { buildInboxRulesHost, openInboxRulesWindow } from './support/app/inbox-rules-window.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+
+const CREATE = 'POST /api/vu-zodar/inbox-rules/batch-create'
+
+test('the ticked rules are created once, and the agent hears of it, also after a kill', async () => {
+  const [{ app, signIn }, host] = await Promise.all([
+    createMailScreen({ messagesPerMailbox: 1, isLifelike: true }),
+    buildInboxRulesHost(),
+  ])
+  const agent = app.backend.store.of(scriptedAgent)
+  agent.conduct.isLifelike = false
+  await signIn()
+  const openWindow = () => openInboxRulesWindow(app.page(), host)
+
+  const first = await openWindow()
+  const projectId = await first.play('inbox rules')
+  const ticks = first.card.getByRole('checkbox', { name: 'Create this rule' })
+  // The last one warns, so the user would have to choose it.
+  await expect
+    .poll(() => ticks.evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).checked)))
+    .toEqual([true, true, true, true, false])
+  await ticks.nth(1).uncheck()
+  const answered = Promise.withResolvers<void>()
+  app.backend.faults.plan(CREATE, { heldUntil: answered.promise })
+  const create = first.card.getByRole('button', { name: 'Create 3 rules' })
+  await create.press('Enter')
+  await app.backend.requests.waitFor(CREATE)
+  await create.press('Enter')
+  answered.resolve()
+  const receipt = first.receipts.getByText('3 rules created in Gmail')
+  await receipt.waitFor()
+  expect(app.backend.requests.to(CREATE)).toHaveLength(1)
+
+  await app.process().kill()
+  await app.startAgain()
+  const second = await openWindow()
+  await second.reopen(projectId)
+  await second.receipts.getByText('3 rules created in Gmail').waitFor()
+  await second.receipts.getByText('2 rules left out').waitFor()
+  expect(await second.receipts.count()).toBe(1)
+  await second.say('hello')
+  const told = agent.projects.messagesOf(projectId).findLast(({ role }) => role === 'user')?.session_state
+  const rules = String(told?.extension_prompt)
+    .split('\n')
+    .filter(line => line.startsWith('- {'))
+  expect(rules).toHaveLength(5)
+  expect(rules[2]).toContain('Deliveries')
+  expect(rules[3]).toContain('Invoices')
+})
+
+test('a press that fails says why, and the browser opens where a permission is missing', async () => {
+  const [{ app, browser, signIn, gmail }, host] = await Promise.all([
+    createMailScreen({ messagesPerMailbox: 1, isLifelike: true }),
+    buildInboxRulesHost(),
+  ])
+  app.backend.store.of(scriptedAgent).conduct.isLifelike = false
+  await signIn()
+  const { card, play, receipts } = await openInboxRulesWindow(app.page(), host)
+  await play('inbox rules')
+  const create = card.getByRole('button', { name: 'Create 4 rules' })
+  const refuse = (status: number, body: object) => ({ answer: json(body, status) })
+  for (const [fault, times, text] of [
+    [refuse(409, {}), 1, 'Other rules are still being created in this mailbox.'],
+    [refuse(503, {}), 2, 'Rules cannot be created right now.'],
+    [refuse(400, { error_code: 'INVALID_RULE', rule_id: 'r2' }), 1, 'These rules were not accepted.'],
+    [refuse(400, { error_code: 'UNSUPPORTED_PROVIDER' }), 1, 'This mailbox cannot have rules like these.'],
+    [refuse(200, { results: [{ id: 'r1' }] }), 1, 'It is not clear whether that worked.'],
+  ] as const) {
+    app.backend.faults.plan(CREATE, fault, times)
+    await create.click()
+    await card.getByRole('alert').getByText(text).waitFor()
+    expect(await card.getByText('Your mailbox does not accept this rule.').count()).toBe(
+      text.startsWith('These') ? 1 : 0,
+    )
+  }
+  expect(await receipts.count()).toBe(0)
+
+  app.backend.store.of(missingPermissions).set(gmail.accountId, ['rules'])
+  await create.click()
+  await card.getByRole('button', { name: 'Allow in browser' }).click()
+  const consentPage = new URL(await browser.nextPage())
+  expect([consentPage.pathname, consentPage.searchParams.get('scopes')]).toEqual([
+    '/api/oauth/google/incremental',
+    'gmail,rules',
+  ])
+  expect(await card.getByText('Your mailbox has not allowed this rule.').count()).toBe(4)
+  app.backend.store.of(missingPermissions).set(gmail.accountId, [])
+  await create.click()
+  await receipts.getByText('4 rules created in Gmail').waitFor()
+})
