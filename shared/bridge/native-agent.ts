@@ -15,6 +15,7 @@ import { connectorOperations } from './agent-home/connectors.ts'
 import { conversationOperations } from './agent-home/conversations.ts'
 import { agentHomeEvents } from './agent-home/events.ts'
 import { homeSettingOperations, skillOperations } from './agent-home/skills.ts'
+import { meetingGroupOperations, teamDirectoryOperations } from './agent-home/team-chat.ts'
 import { todoChangeOperations, todoOperations } from './agent-home/todos.ts'
 import { event, latestEvent, operation } from './table.ts'
 
@@ -45,6 +46,8 @@ export const nativeAgentTable = {
   ...todoOperations,
   ...todoChangeOperations,
   ...conversationOperations,
+  ...teamDirectoryOperations,
+  ...meetingGroupOperations,
   onEvent: event<AgentEvent>(),
   /** The conversations that the agent works on, sorted. */
   onGenerating: latestEvent<Readonly<{ projectIds: readonly string[] }>>(),

@@ -87,9 +87,9 @@ test('the group chat of a meeting opens only where it is, and odd requests never
     organizerEmail: undefined,
     attendeeEmails: ['a@b.example'],
   }
-  const create = (given: unknown) => handlers.dezarudCalendarGroupCreate(WINDOW, given)
+  const create = (given: unknown) => handlers.dezarudCalendarGroupCreate(WINDOW, given as never)
   const invite = (emails: unknown) =>
-    handlers.dezarudCalendarGroupInvite(WINDOW, { serverId: 's', channelId: 'c', emails })
+    handlers.dezarudCalendarGroupInvite(WINDOW, { serverId: 's', channelId: 'c', emails: emails as string[] })
   const odd = [
     create([]),
     create({ serverId: 's' }),
@@ -99,11 +99,13 @@ test('the group chat of a meeting opens only where it is, and odd requests never
     invite([]),
     invite(Array.from({ length: 501 }, () => 'a@b.example')),
     invite(['a@b.example', ' ']),
+    handlers.dezarudCalendarGroup(WINDOW, ' '),
   ]
   expect(await Promise.all(odd)).toEqual(odd.map(() => refusedWith('invalid_args')))
-  expect(await handlersFor({ isWanted: false }).dezarudCalendarGroupCreate(WINDOW, {})).toEqual(
-    refusedWith('calendar_group_not_enabled'),
-  )
+  for (const closedTo of [{ isWanted: false }, { isDogfood: false }])
+    expect(await handlersFor(closedTo).dezarudCalendarGroup(WINDOW, 'u')).toEqual(
+      refusedWith('calendar_group_not_enabled'),
+    )
   expect(asked).toEqual([])
   await dataOf(create({ serverId: 's', event }))
   await dataOf(invite(['a@b.example']))

@@ -1,20 +1,21 @@
 // The group chats of meetings, and who may have agents of a team run their conversations. Both are for internal users.
 
 import { dezarudChannelPath } from '#main/agent/workspace/channel-path.ts'
+import type { DezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { UserInfoService } from '#main/session/profile/user-profile.ts'
 import type { Shell } from '#platform/system/shell.ts'
-import type { PlatformWindow } from '#platform/window-types.ts'
 import { resolveDogfoodPref } from '#shared/config/preference-keys.ts'
-import { isRecord } from '#shared/outside-values.ts'
+import { isRecord, recordOf } from '#shared/outside-values.ts'
 import { filledText, type WireRecord } from '#shared/read-fields.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
-import type { GroupInviteOutcome, GroupMeeting, MeetingGroup } from '#shared/types/meeting-group.ts'
+import type { GroupMeeting } from '#shared/types/meeting-group.ts'
 import { isDezarudAgentEnabled } from '../windows/window-policies.ts'
 import { answerLogged } from './answer-logged.ts'
 import { isPlainText, isPlainTextList } from './checked-texts.ts'
 import { isDogfoodUser } from './gates.ts'
+import type { HandlersOf } from './registrar.ts'
 
 type UserServices = Readonly<{
   userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'refresh'>
@@ -32,15 +33,10 @@ export type MeetingGroupServices = UserServices &
   Readonly<{
     environment: Pick<EnvProvider, 'getURL'>
     shell: Pick<Shell, 'openAddress'>
-    dezarudService: Readonly<{
-      getCalendarGroup: (icalUid: string) => Promise<MeetingGroup>
-      createCalendarGroup: (serverId: string, event: GroupMeeting) => Promise<MeetingGroup>
-      inviteCalendarGroupAttendees: (
-        serverId: string,
-        channelId: string,
-        emails: readonly string[],
-      ) => Promise<GroupInviteOutcome>
-    }>
+    dezarudService: Pick<
+      DezarudService,
+      'getCalendarGroup' | 'createCalendarGroup' | 'inviteCalendarGroupAttendees'
+    >
   }>
 
 type Conversation = Readonly<{ projectId?: string; dezarudTarget?: DezarudTarget }>
@@ -66,29 +62,31 @@ export const requireDezarudAgentFeature = async (
 export const meetingGroupHandlers = (services: MeetingGroupServices) => {
   const { userInfo, config, dezarudService, environment, shell } = services
 
-  /** `work` gets arguments that are a record, whatever is in it. */
-  const answer = <Result>(
-    operation: string,
-    given: unknown,
-    work: (request: WireRecord) => Promise<Result>,
-  ) =>
+  const answer = <Result>(operation: string, work: () => Promise<Result>) =>
     answerLogged('nativeAgent', operation, async () => {
       if (!(await isDogfoodUser(userInfo)) || !config.getCalendarDezarudGroupChatEnabled())
         throw new Error('calendar_group_not_enabled')
-      if (!isRecord(given)) throw new Error('invalid_args')
-      return work(given)
+      return work()
     })
 
   return {
-    dezarudCalendarGroupCreate: (_window: PlatformWindow, given: unknown) =>
-      answer('dezarudCalendarGroupCreate', given, async ({ serverId, event }) => {
+    dezarudCalendarGroup: (_window, icalUid) =>
+      answer('dezarudCalendarGroup', async () => {
+        if (!isPlainText(icalUid, MAXIMUM_UID_LENGTH)) throw new Error('invalid_args')
+        return dezarudService.getCalendarGroup(icalUid)
+      }),
+
+    dezarudCalendarGroupCreate: (_window, given) =>
+      answer('dezarudCalendarGroupCreate', async () => {
+        const { serverId, event } = recordOf(given)
         if (!isPlainText(serverId, MAXIMUM_ID_LENGTH) || !isGroupMeeting(event))
           throw new Error('invalid_args')
         return dezarudService.createCalendarGroup(serverId, event)
       }),
 
-    dezarudCalendarGroupOpen: (_window: PlatformWindow, given: unknown) =>
-      answer('dezarudCalendarGroupOpen', given, async ({ serverId, icalUid }) => {
+    dezarudCalendarGroupOpen: (_window, given) =>
+      answer('dezarudCalendarGroupOpen', async () => {
+        const { serverId, icalUid } = recordOf(given)
         if (!isPlainText(serverId, MAXIMUM_ID_LENGTH) || !isPlainText(icalUid, MAXIMUM_UID_LENGTH))
           throw new Error('invalid_args')
         const group = await dezarudService.getCalendarGroup(icalUid)
@@ -99,8 +97,9 @@ export const meetingGroupHandlers = (services: MeetingGroupServices) => {
         return true as const
       }),
 
-    dezarudCalendarGroupInvite: (_window: PlatformWindow, given: unknown) =>
-      answer('dezarudCalendarGroupInvite', given, async ({ serverId, channelId, emails }) => {
+    dezarudCalendarGroupInvite: (_window, given) =>
+      answer('dezarudCalendarGroupInvite', async () => {
+        const { serverId, channelId, emails } = recordOf(given)
         const isValid =
           isPlainText(serverId, MAXIMUM_ID_LENGTH) &&
           isPlainText(channelId, MAXIMUM_ID_LENGTH) &&
@@ -109,7 +108,7 @@ export const meetingGroupHandlers = (services: MeetingGroupServices) => {
         if (!isValid) throw new Error('invalid_args')
         return dezarudService.inviteCalendarGroupAttendees(serverId, channelId, emails)
       }),
-  }
+  } satisfies Partial<HandlersOf<'nativeAgent'>>
 }
 
 const isGroupMeeting = (value: unknown): value is GroupMeeting =>

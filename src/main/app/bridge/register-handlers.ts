@@ -25,6 +25,8 @@ import { type ConfigServices, configHandlers } from './config-handlers.ts'
 import { type ConnectorServices, connectorHandlers } from './connector-handlers.ts'
 import { crashHandlers } from './crash-handlers.ts'
 import { developerHandlers } from './developer-handlers.ts'
+import { type DezarudDirectoryServices, dezarudDirectoryHandlers } from './dezarud-directory-handlers.ts'
+import { type MeetingGroupServices, meetingGroupHandlers } from './dezarud-handlers.ts'
 import { type EmailBrainServices, emailBrainHandlers } from './email-brain-handlers.ts'
 import { type FeedbackServices, feedbackHandlers } from './feedback-handlers.ts'
 import { type InboxServices, inboxHandlers } from './inbox-handlers.ts'
@@ -69,9 +71,11 @@ export type BridgeServices = AgentConversationServices &
   CloudFileServices &
   ConfigServices &
   ConnectorServices &
+  DezarudDirectoryServices &
   EmailBrainServices &
   FeedbackServices &
   InboxServices &
+  MeetingGroupServices &
   MeetingNoteServices &
   MenuServices &
   NativeAgentServices &
@@ -145,6 +149,8 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...agentSkillHandlers(services),
       ...agentTodoHandlers(services),
       ...connectorHandlers(services),
+      ...dezarudDirectoryHandlers(services),
+      ...meetingGroupHandlers(services),
     } satisfies HandlersOf<'nativeAgent'>,
     perf: perfHandlers(services),
     promotion: promotionHandlers(services),

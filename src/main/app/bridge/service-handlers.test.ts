@@ -1,6 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { createPageApi } from '#bridge/page-api.ts'
+import type { DezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { getMainLocale } from '#main/foundation/translations.ts'
 import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
@@ -114,6 +115,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       CardHomeServices &
       Pick<CloudFileServices, 'cloudFiles'> &
       Pick<ConnectorServices, 'nativeAgentConnectorsService'> &
+      Readonly<{ dezarudService: DezarudService }> &
       PersonaServices &
       AiShortcutServices &
       Pick<FeedbackServices, 'submitFeedback'> &

@@ -1,12 +1,14 @@
-// What the screens of the calendar ask of the mailboxes. Answers come in their envelope.
+// What the screens of the calendar ask of mailboxes and of the team chat. Answers come in their envelope.
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import type { inboxTable } from '#shared/bridge/inbox.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
+import type { nativeAgentTable } from '#shared/bridge/native-agent.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 
 type MailApi = NamespaceApi<typeof mailTable>
 type InboxApi = NamespaceApi<typeof inboxTable>
+type AgentApi = NamespaceApi<typeof nativeAgentTable>
 type Provider = Parameters<MailApi['addAccount']>[0]
 
 export const calendarHostApi = {
@@ -26,6 +28,16 @@ export const calendarHostApi = {
       await callMain(main => main.mail?.clearAuthFailures(accountId))
       return callMain(main => main.mail?.addAccount(provider, { reconnectAccountId: accountId }))
     },
+  },
+  nativeAgent: {
+    dezarudCalendarGroup: (...meeting: Parameters<AgentApi['dezarudCalendarGroup']>) =>
+      callMain(main => main.nativeAgent?.dezarudCalendarGroup(...meeting)),
+    dezarudCalendarGroupCreate: (...meeting: Parameters<AgentApi['dezarudCalendarGroupCreate']>) =>
+      callMain(main => main.nativeAgent?.dezarudCalendarGroupCreate(...meeting)),
+    dezarudCalendarGroupOpen: (...group: Parameters<AgentApi['dezarudCalendarGroupOpen']>) =>
+      callMain(main => main.nativeAgent?.dezarudCalendarGroupOpen(...group)),
+    dezarudCalendarGroupInvite: (...guests: Parameters<AgentApi['dezarudCalendarGroupInvite']>) =>
+      callMain(main => main.nativeAgent?.dezarudCalendarGroupInvite(...guests)),
   },
   inbox: {
     onAction: (...listener: Parameters<InboxApi['onAction']>) =>

@@ -1,8 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { type App, h, shallowReactive } from 'vue'
+import { h, shallowReactive } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
-import { MEETING_GROUP_PORT_KEY, type MeetingGroupPort } from '#renderer/core/ports/meeting-group-port.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
@@ -16,6 +15,8 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import EventDetails from './event-details.vue'
 
+type TeamChat = NonNullable<Parameters<typeof openPageBridge>[0]['nativeAgent']>
+
 const { toasts } = useAppToast()
 const toastTexts = () => toasts.value.map(({ text }) => text)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -25,13 +26,14 @@ const GUESTS = [
   { email: 'cleo@example.com', name: 'Cleo', optional: true },
 ]
 
-const openDetails = (fields: Partial<CalendarEvent> = {}, group?: Partial<MeetingGroupPort>) => {
+const openDetails = (fields: Partial<CalendarEvent> = {}, teamChat: TeamChat = {}) => {
   dismissAllToasts()
   const writes: UpdateEventParams[] = []
   const server = { refusal: '', wait: Promise.resolve() }
   const usage = recordCalls<[name: string, properties: object]>()
   openPageBridge({
     tracking: { event: usage.answer },
+    nativeAgent: teamChat,
     calendar: {
       getEvent: async () => ({ success: true, data: null }),
       async updateEvent(change) {
@@ -55,10 +57,7 @@ const openDetails = (fields: Partial<CalendarEvent> = {}, group?: Partial<Meetin
     onComposeEventReply: raise('composeEventReply'),
     onDuplicate: raise('duplicate'),
   }
-  const provideGroups = (app: App) => {
-    if (group) app.provide(MEETING_GROUP_PORT_KEY, group as MeetingGroupPort)
-  }
-  showComponent({ render: () => h(EventDetails, { ...shown, ...listeners }) }, {}, provideGroups)
+  showComponent({ render: () => h(EventDetails, { ...shown, ...listeners }) })
   return { shown, writes, server, raised, usage: usage.calls }
 }
 
@@ -192,9 +191,9 @@ test('a mailbox that cannot be connected again is named', async () => {
 const MEETING = { icalUid: 'planning', organizerEmail: 'mira@example.com', attendees: GUESTS }
 const SERVER: MeetingGroup = { available: true, serverId: 'studio' }
 
-const openGroup = (port: Partial<MeetingGroupPort>, fields: Partial<CalendarEvent> = MEETING) => {
+const openGroup = (teamChat: TeamChat, fields: Partial<CalendarEvent> = MEETING) => {
   applyConfirmed({ calendarDezarudGroupChatEffective: true })
-  const opened = openDetails(fields, port)
+  const opened = openDetails(fields, teamChat)
   const pick = async (name: string) => {
     await button('More').click()
     await page.getByRole('menuitem', { name }).click()
@@ -217,7 +216,7 @@ test('a group chat is made for a meeting, and whoever is missing can be invited'
         },
       }) as const,
   )
-  const create = vi.fn<MeetingGroupPort['dezarudCalendarGroupCreate']>(async () => ({
+  const create = vi.fn<NonNullable<TeamChat['dezarudCalendarGroupCreate']>>(async () => ({
     success: true,
     data: { ...SERVER, channelId: 'c1', unresolvedAttendees: ['ben@example.com', 'cleo@example.com'] },
   }))

@@ -2,13 +2,15 @@
 
 import { type ComputedRef, computed, shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { useMeetingGroupPort } from '#renderer/core/ports/meeting-group-port.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { GroupInviteOutcome, MeetingGroup } from '#shared/types/meeting-group.ts'
+import { calendarHostApi } from '../../host-api.ts'
 import { useEventMemories } from '../event-memories.ts'
 import { useEventNotices } from '../event-notices.ts'
+
+const { nativeAgent: teamChat } = calendarHostApi
 
 /** Long enough to reach the button: the pointer does not hold a toast. */
 const CREATED_TOAST_MS = 8000
@@ -27,7 +29,6 @@ type GroupChat = Readonly<{
 
 export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
   const { t } = useI18n()
-  const port = useMeetingGroupPort()
   const { meetingGroups } = useEventMemories()
   const notices = useEventNotices()
 
@@ -53,13 +54,13 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     const ownLookUp = Symbol()
     latestLookUp = ownLookUp
     Object.assign(state, createState())
-    if (!port || !icalUid || !appPreferences.calendarDezarudGroupChatEffective) return
+    if (!icalUid || !appPreferences.calendarDezarudGroupChatEffective) return
     const known = meetingGroups.get(icalUid)
     if (known) state.group = known
     if (known?.channelId) return
     state.isLoading = !known
     const isSameUser = notices.fence()
-    const answer = await port.dezarudCalendarGroup(icalUid)
+    const answer = await teamChat.dezarudCalendarGroup(icalUid)
     if (latestLookUp !== ownLookUp || !isSameUser()) return
     state.isLoading = false
     if (!answer.success) return
@@ -77,8 +78,8 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
   }
 
   const open = async (serverId: string, icalUid: string): Promise<boolean> => {
-    const answer = await port?.dezarudCalendarGroupOpen({ serverId, icalUid })
-    if (answer?.success) return true
+    const answer = await teamChat.dezarudCalendarGroupOpen({ serverId, icalUid })
+    if (answer.success) return true
     meetingGroups.delete(icalUid)
     return false
   }
@@ -93,7 +94,6 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
   }
 
   const create = async (serverId: string): Promise<void> => {
-    if (!port) return
     const {
       id: eventId,
       source,
@@ -109,7 +109,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     const creatingKey = 'calendar.popover.groupChatCreating'
     const creatingToast = notices.showToast({ text: t(creatingKey), duration: 0, logKey: creatingKey })
     const meeting = { icalUid, eventId, source, accountId, title, startTime, endTime, organizerEmail }
-    const answer = await port.dezarudCalendarGroupCreate({
+    const answer = await teamChat.dezarudCalendarGroupCreate({
       serverId,
       event: { ...meeting, attendeeEmails: attendees.map(({ email }) => email) },
     })
@@ -159,7 +159,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
 
   const sendInvites = async (): Promise<void> => {
     const { pendingInvites: emails, group } = state
-    if (!port || state.isInviting || emails.length === 0) return
+    if (state.isInviting || emails.length === 0) return
     if (!group?.serverId || !group.channelId) {
       state.pendingInvites = []
       return
@@ -167,7 +167,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     state.isInviting = true
     const isShown = fenceMeeting()
     const { serverId, channelId } = group
-    const answer = await port.dezarudCalendarGroupInvite({ serverId, channelId, emails })
+    const answer = await teamChat.dezarudCalendarGroupInvite({ serverId, channelId, emails })
     if (!isShown()) return
     Object.assign(state, { isInviting: false, pendingInvites: [] })
     const allFailed = { invited: [], failed: emails.map(email => ({ email, reason: 'failed' as const })) }
