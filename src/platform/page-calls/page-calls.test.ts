@@ -57,6 +57,10 @@ beforeAll(async () => {
       call(channel, [value]) {
         if (channel === 'fail') throw new Error(`no ${value}`)
         if (channel === 'never') return new Promise(() => undefined)
+        if (channel === 'between pushes') {
+          calls.push('text', 'before')
+          setImmediate(() => calls.push('text', 'after'))
+        }
         return channel === 'name' ? [name, value] : value
       },
       send: (_channel, args) => sent.push(...args),
@@ -127,6 +131,24 @@ test('short and long messages keep their order, both ways', async () => {
   await waitFor('all messages', async () => page.sent.length === 5 && (await arrived()).length === 5)
   expect(await arrived()).toEqual(sizes)
   expect(page.sent.map(bytes => (bytes as Uint8Array).length)).toEqual(sizes)
+})
+
+test('an answer is used before a push that follows it arrives', async () => {
+  const { run } = await openPage('ordered')
+  const order = await run(async () => {
+    const order: unknown[] = []
+    const arrived = Promise.withResolvers<void>()
+    host.listen((_channel, payload) => {
+      order.push(payload)
+      if (payload === 'after') arrived.resolve()
+    })
+    const callThrough = async (layers: number): Promise<unknown> =>
+      layers > 0 ? await callThrough(layers - 1) : host.call('between pushes', ['answer'])
+    order.push(await callThrough(20))
+    await arrived.promise
+    return order
+  })
+  expect(order).toEqual(['before', 'answer', 'after'])
 })
 
 test('what is sent while the debugger holds a busy page arrives afterwards, in order', async () => {

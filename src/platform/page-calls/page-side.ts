@@ -104,13 +104,27 @@ export const connectPage = (
   const earlyPushes: [channel: string, payload: unknown][] = []
   let receivePush = (channel: string, payload: unknown): void => void earlyPushes.push([channel, payload])
 
+  const turns = new MessageChannel()
+  const nextTurn = () =>
+    new Promise<void>(resolve => {
+      turns.port1.onmessage = () => resolve()
+      turns.port2.postMessage(undefined)
+    })
+  let isAnswerFresh = false
+
   const receive = async (packet: Packet): Promise<void> => {
     const places = wire.placesIn(packet)
     const stored = new Map(places.length > 0 ? await Promise.all(places.map(download)) : [])
     const message = wire.decode(packet, place => stored.get(place) as Uint8Array)
-    // Nobody waits for the listener: it may itself wait for an answer that comes behind.
-    if (message.kind === 'push') receivePush(message.channel, message.payload)
+    if (message.kind === 'push') {
+      // The push is newer than the answer before it, so whoever awaits that one uses it first.
+      if (isAnswerFresh) await nextTurn()
+      isAnswerFresh = false
+      // Nobody waits for the listener: it may itself wait for an answer that comes behind.
+      receivePush(message.channel, message.payload)
+    }
     if (message.kind !== 'answer' && message.kind !== 'failure') return
+    isAnswerFresh = true
     const call = calls.get(message.id)
     calls.delete(message.id)
     if (message.kind === 'answer') call?.resolve(message.value)

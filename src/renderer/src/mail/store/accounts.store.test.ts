@@ -66,18 +66,6 @@ test('pushes pass the hooks and are followed until the last consumer has left', 
   expect(roster.accounts).toHaveLength(accounts.length)
 })
 
-test('a list that is pushed while another is on its way stays', async () => {
-  const { main, roster } = await openRoster()
-  roster.attach()
-  const held = main.holdNext('listAccounts')
-  const load = roster.load()
-  await held.answered
-  main.push('onAccountsUpdated', { accounts: [], source: 'server' })
-  held.release()
-  await load
-  expect([roster.accounts, roster.accountsInitialized]).toEqual([[], true])
-})
-
 test('the next user sees no account of the last one, also when their first load fails, and gets pushes', async () => {
   const { main, roster } = await openRoster()
   roster.attach()

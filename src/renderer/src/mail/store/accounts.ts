@@ -29,12 +29,7 @@ type AccountsState = {
   userId: string | null
 }
 
-type Activity = {
-  sharedLoad: Promise<void> | null
-  stopListening: (() => void) | null
-  /** How many lists the main process has pushed. */
-  pushes: number
-}
+type Activity = { sharedLoad: Promise<void> | null; stopListening: (() => void) | null }
 
 const log = getLogger('Accounts')
 
@@ -48,7 +43,7 @@ export const useAccountsStore = defineStore('accounts', () => {
       userId: null,
     })),
   )
-  const activity = user.state<Activity>(() => ({ sharedLoad: null, stopListening: null, pushes: 0 }))
+  const activity = user.state<Activity>(() => ({ sharedLoad: null, stopListening: null }))
   const consumers = new Set<symbol>()
   let hooks: RosterHooks | null = null
 
@@ -59,14 +54,13 @@ export const useAccountsStore = defineStore('accounts', () => {
     const isSameUser = user.fence()
     syncListeners()
     try {
+      // Before the list is asked for, so that no wait lies between its answer and a newer push.
       const userId = state.userId ?? (await readUserId())
       if (!isSameUser()) return
       state.userId = userId
-      const { pushes } = activity
       const listed = await useMail().listAccounts({ includeFolders: true })
       if (!isSameUser()) return
-      // A list that was pushed meanwhile is newer than the answer.
-      const accounts = activity.pushes === pushes ? project(listed) : state.accounts
+      const accounts = project(listed)
       if (!accountsShallowEqual(accounts, state.accounts)) state.accounts = accounts
       hooks?.afterLoad(accounts, { first: !state.accountsInitialized })
     } catch (error) {
@@ -84,9 +78,7 @@ export const useAccountsStore = defineStore('accounts', () => {
 
   const takeUpdate = ({ accounts, source }: AccountsUpdate): void => {
     if (source === 'server') state.accountsServerConfirmed = true
-    if (!Array.isArray(accounts)) return
-    activity.pushes += 1
-    state.accounts = project(accounts)
+    if (Array.isArray(accounts)) state.accounts = project(accounts)
   }
 
   /** A sign-out ends the listeners. The next user gets new ones with the first `attach` or `load`. */

@@ -75,18 +75,6 @@ test('the newest order wins, whatever older lists still come in', async () => {
   await expect.poll(ids).toEqual([second, third, first])
 })
 
-test('a list that is pushed while another is on its way stays', async () => {
-  const { main, list } = await openList()
-  const held = main.holdNext('listAccounts')
-  const load = list.loadAccounts()
-  await held.answered
-  const granted = list.accounts.value.map(account => ({ ...account, hasContactsScope: true }))
-  main.push('onAccountsUpdated', { accounts: granted, source: 'server' })
-  held.release()
-  await load
-  expect(list.accounts.value).toEqual(granted)
-})
-
 test('after a failed load the mailboxes stay, until a push or the next load', async () => {
   const { main, list, ids } = await openList()
   const before = ids()

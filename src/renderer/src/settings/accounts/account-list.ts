@@ -53,10 +53,7 @@ export const useAccountList = () => {
   user.listen(main => main.mail?.onAccountsChanged(() => void loadAccounts()))
   user.listen(main =>
     main.mail?.onAccountsUpdated(update => {
-      if (!Array.isArray(update.accounts)) return
-      // An answer that is still on its way is older.
-      user.fenceLatest('accounts')
-      takeAccounts(update.accounts)
+      if (Array.isArray(update.accounts)) takeAccounts(update.accounts)
     }),
   )
 
