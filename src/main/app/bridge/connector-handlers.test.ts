@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
 import { createNativeAgentConnectorsService } from '#main/agent/connectors.ts'
+import { captureLog } from '#tests/support/captured-log.ts'
 import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
 import { WINDOW } from '#tests/support/mailbox/open-sending.ts'
+import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { connectorHandlers } from './connector-handlers.ts'
 
 test('a connector opens in the browser with the user in its address, or without when nobody can say who that is', async () => {
@@ -36,4 +39,26 @@ test('a connector opens in the browser with the user in its address, or without 
   }
   expect(await open('/api/oauth/notes')).toMatchObject({ success: false })
   expect(pages).toHaveLength(2)
+})
+
+test('a server that repeats a part of a refused key is quoted to the user, and not in the log', async () => {
+  const readLog = captureLog()
+  const { api, auth, backend, environment } = await openMailApi({ messagesPerMailbox: 0 })
+  const { connectorsConnectLight } = connectorHandlers({
+    auth,
+    environment: { ...environment, deepLinkScheme: 'vedovud' },
+    emailApi: api,
+    shell: { openAddress: async () => {} },
+    nativeAgentConnectorsService: createNativeAgentConnectorsService({ auth, environment }),
+  })
+  const message = 'No account has the key sk_live_51H8xQ...'
+  backend.faults.plan('POST /api/oauth/{connector}/connect', { answer: json({ detail: message }, 422) })
+  const credentials = { api_key: 'sk_live_51H8xQ2eZvKYlo' }
+  expect(await connectorsConnectLight(WINDOW, { connector: 'stripe', credentials })).toEqual({
+    success: false,
+    error: { message },
+  })
+  const log = await readLog()
+  expect(log).toContain('No account has the key')
+  expect(log).not.toContain('51H8xQ')
 })
