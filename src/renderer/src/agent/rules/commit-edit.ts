@@ -61,7 +61,8 @@ export const commitRuleEdit = async (server: RuleEditServer, edit: RuleEdit): Pr
     expectedRevision: revision,
     ...(pendingRequestId && { pendingRequestId }),
   })
-  switch (outcome?.kind) {
+  if (!outcome) return { kind: 'error' }
+  switch (outcome.kind) {
     case 'saved':
       return { kind: 'saved', revision: outcome.receipt.revision }
     case 'enable_failed': {
@@ -74,7 +75,7 @@ export const commitRuleEdit = async (server: RuleEditServer, edit: RuleEdit): Pr
       return { kind: 'gone' }
     case 'unknown':
       return outcome.requestId ? { kind: 'unknown', requestId: outcome.requestId } : { kind: 'error' }
-    default:
+    case 'rejected':
       return { kind: 'error' }
   }
 }

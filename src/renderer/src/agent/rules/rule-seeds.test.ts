@@ -3,7 +3,7 @@ import { RULE_AGENT_MARKER, RULE_CATALOG_MARKER, RULE_TARGET_MARKER } from '#sha
 import { parseEmailRuleDraft } from './rule-draft.ts'
 import { buildEmailRuleCreatorSeed, buildEmailRuleEditSeed, buildSmartRuleCatalog } from './rule-seeds.ts'
 import { type EmailRuleTarget, parseEmailRuleAgent, parseEmailRuleTarget } from './seed-lines.ts'
-import { PERSONAL_SCOPE_SUFFIX, SMART_RULE_QUICK_ACTIONS } from './seed-texts.ts'
+import { PERSONAL_SCOPE_SUFFIX, SKILL_CREATOR_SEED, SMART_RULE_QUICK_ACTIONS } from './seed-texts.ts'
 
 const TARGET: EmailRuleTarget = {
   slug: 'boats',
@@ -92,11 +92,13 @@ test('a new rule begins with what the user wants, and with what a rule can do', 
   )
 })
 
-test('what the agent is taught to write can be read', () => {
-  expect(parseEmailRuleDraft(buildEmailRuleCreatorSeed('boats'), false)).toMatchObject({
-    runtime: 'quick',
-    quickSteps: [{ action: 'add_label', label: 'Receipts' }, { action: 'archive' }],
-  })
+test('what the agent is taught to write can be read, and the lesson itself proposes nothing', () => {
+  const lesson = buildEmailRuleCreatorSeed('boats')
+  expect(lesson).toContain('\n```email_rule\n')
+  for (const seed of [lesson, SKILL_CREATOR_SEED])
+    expect([parseEmailRuleDraft(seed, false), parseEmailRuleTarget(seed), parseEmailRuleAgent(seed)]).toEqual(
+      [null, null, null],
+    )
   for (const { seedLabel } of SMART_RULE_QUICK_ACTIONS) {
     const action = JSON.parse(seedLabel.slice(seedLabel.indexOf('{')))
     const snapshot = { name: 'Boats', when: 'boats', actions: [], quick_action: action }
