@@ -3,6 +3,7 @@
 import type { Log } from '#shared/types/log.ts'
 import type { ChildProcessEnd } from './browser/child-processes.ts'
 import type { WebSession } from './browser/web-session.ts'
+import type { EmbeddedPageOptions } from './embedded/embedded-page.ts'
 import type { PrintDocument } from './printing/print-window.ts'
 import type { PdfRenderer } from './printing/render-pdf.ts'
 import type { Displays } from './system/displays.ts'
@@ -18,6 +19,7 @@ export type WindowRuntimeOptions = Readonly<{
   contentSecurityPolicy: string
   schemes: Readonly<Record<string, ContentHandler>>
   calls: PageCallHandler
+  embeddedPages?: EmbeddedPageOptions
   allowsDeveloperTools?: boolean
   log: Log
 }>

@@ -49,7 +49,7 @@ export const openWindowRuntime = async (
   return {
     hasSystemFrame: true,
     browserVersion: browser.version,
-    webSession: openWebSession(browser.session),
+    webSession: openWebSession(browser.session, content.embeddedPages),
     displays: sessionBus => openDisplays({ browser: browser.session, sessionBus }),
     showMessageBox: createMessageBox(parent => (parent && windows.get(parent)) ?? [...windows.values()][0]),
     renderPdf: pdfRenderer.render,
@@ -69,6 +69,7 @@ export const openWindowRuntime = async (
           loopback: content.loopback,
           suggestWords: async word => (await spelling?.suggest(word)) ?? [],
         },
+        prepareFrame: content.embeddedPages.attach,
         log,
         async connect(caller) {
           const [documents, pageCalls] = await Promise.all([

@@ -27,7 +27,8 @@ export type WebSession = Readonly<{
   clearData(origins: readonly string[]): Promise<void>
   /**
    * Many servers forbid other sites to show their pictures, and the browser obeys. `load` brings such a picture in
-   * the browser's place, or nothing. Counts for pages that load from now on.
+   * the browser's place, or nothing. Counts for pages that load from now on, and for no
+   * page of the web that a window embeds.
    */
   replaceForbiddenPictures(load: LoadPicture): Promise<void>
 }>
@@ -40,7 +41,10 @@ const GRANTS: Readonly<Record<WebPermission, Protocol.Browser.PermissionType>> =
 
 const STORAGE = 'local_storage,indexeddb,cache_storage,service_workers'
 
-export const openWebSession = (browser: ProtocolSession): WebSession => ({
+export const openWebSession = (
+  browser: ProtocolSession,
+  embeddedPages: Readonly<{ includes: (frameId: string) => boolean }> = { includes: () => false },
+): WebSession => ({
   async setPermissions({ everyPage, uiOnly }) {
     const permissions = everyPage.map(name => GRANTS[name])
     await browser.send('Browser.grantPermissions', { permissions })
@@ -68,10 +72,10 @@ export const openWebSession = (browser: ProtocolSession): WebSession => ({
   },
   async replaceForbiddenPictures(load) {
     const requests = await openOwnConversation(browser)
-    requests.on('Fetch.requestPaused', ({ requestId, request, responseErrorReason }) => {
+    requests.on('Fetch.requestPaused', ({ requestId, frameId, request, responseErrorReason }) => {
       const answer = async () => {
         const isForbidden = responseErrorReason === 'BlockedByResponse' && request.method === 'GET'
-        const picture = isForbidden ? await load(request.url) : undefined
+        const picture = isForbidden && !embeddedPages.includes(frameId) ? await load(request.url) : undefined
         if (!picture) return requests.send('Fetch.continueRequest', { requestId })
         const responseHeaders = [
           { name: 'Content-Type', value: picture.type },

@@ -5,6 +5,8 @@ import { hash } from 'node:crypto'
 import { fromWebAddress, toWebAddress } from '#shared/bridge/own-schemes.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
+import type { EmbeddedPageOptions } from '../embedded/embedded-page.ts'
+import { createEmbeddedPages, type EmbeddedPages } from '../embedded/embedded-pages.ts'
 import {
   ADDRESS_HEADER,
   answerPageRequest,
@@ -17,7 +19,8 @@ import { completePolicy } from './page-policy.ts'
 import { type Headers, type PausedRequest, pausedRequest } from './paused-request.ts'
 import { readUiFile } from './ui-files.ts'
 
-export type ContentOptions = PageRequestOptions & Readonly<{ contentSecurityPolicy: string; log: Log }>
+export type ContentOptions = PageRequestOptions &
+  Readonly<{ contentSecurityPolicy: string; embeddedPages?: EmbeddedPageOptions; log: Log }>
 
 export type WindowContent = Readonly<{
   /**
@@ -30,6 +33,8 @@ export type WindowContent = Readonly<{
 export type Content = Readonly<{
   uiOrigin: string
   loopback: LoopbackServer
+  /** Of the web, in frames of our windows. */
+  embeddedPages: EmbeddedPages
   /** Once for each browser, with its own session: that sees the requests of all windows, frames and workers. */
   start(browser: ProtocolSession): Promise<void>
   /** For each window, before its first page. The id of its target is also the id of its main frame. */
@@ -49,6 +54,11 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     loopbackOrigin: loopback.origin,
   })
   const windows = new Map<string, WindowDocuments>()
+  const ownSchemes = Object.keys(options.schemes)
+  const isOwnAddress = (address: string): boolean =>
+    address.startsWith(`${UI_ORIGIN}/`) ||
+    ownSchemes.includes(new URL(fromWebAddress(address)).protocol.slice(0, -1))
+  const embeddedPages = createEmbeddedPages(options.embeddedPages, isOwnAddress)
 
   const serveDocument = async (request: PausedRequest): Promise<void> => {
     const { address } = request
@@ -79,11 +89,18 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
   return {
     uiOrigin: UI_ORIGIN,
     loopback,
+    embeddedPages,
     async start(browser) {
       browser.on('Fetch.requestPaused', paused => {
         const request = pausedRequest(browser, paused)
-        const served = request.type === 'Document' ? serveDocument(request) : serveFile(request)
-        served.catch(error => {
+        const serve = async () => {
+          const isOfWindow = windows.has(request.frameId)
+          if (!isOfWindow && (await embeddedPages.takeRequest(browser, paused))) return
+          if (request.type === 'Document') await serveDocument(request)
+          else if (isOwnAddress(request.address)) await serveFile(request)
+          else await request.pass()
+        }
+        serve().catch(error => {
           log.debug('[Content] request failed', error)
           // Fails too when the page has given the request up itself.
           request.refuse().catch(() => undefined)
@@ -92,10 +109,11 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
       await browser.send('Fetch.enable', {
         patterns: [
           { urlPattern: `${UI_ORIGIN}/*` },
-          ...Object.keys(options.schemes).flatMap(scheme => [
+          ...ownSchemes.flatMap(scheme => [
             { urlPattern: `${scheme}:*` },
             { urlPattern: `https://*.${scheme}.localhost/*` },
           ]),
+          ...embeddedPages.origins.map(origin => ({ urlPattern: `${origin}/*` })),
           // The browser's own pages (print preview, PDF viewer) are none of our business.
           ...['http', 'https', 'file'].map(scheme => ({
             urlPattern: `${scheme}://*`,

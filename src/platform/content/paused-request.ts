@@ -11,6 +11,8 @@ export type PausedRequest = Readonly<{
   answer(status: number, headers: Headers, body?: Buffer | null): Promise<void>
   /** Lets another address answer. The page does not notice. */
   sendOn(address: string, headers: Headers): Promise<void>
+  /** Lets it go on as it is. */
+  pass(): Promise<void>
   /** A refused document leaves the present page in place. */
   refuse(): Promise<void>
 }>
@@ -35,6 +37,7 @@ export const pausedRequest = (
       url: address,
       headers: entriesOf({ ...request.headers, ...headers }),
     }),
+  pass: () => browser.send('Fetch.continueRequest', { requestId }),
   refuse: () => browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }),
 })
 

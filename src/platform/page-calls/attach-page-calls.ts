@@ -7,7 +7,7 @@ import type { ProtocolSession } from '../browser/protocol.ts'
 import type { LoopbackServer } from '../content/loopback-server.ts'
 import { createLongMessages, type LongMessages } from './long-messages.ts'
 import { createOutbox, type Outbox } from './outbox.ts'
-import { connectPage, relayMessages } from './page-side.ts'
+import { connectPage, isWindowPage, relayMessages } from './page-side.ts'
 import { createValueCodec } from './value-codec.ts'
 import { createWire, type Message, type Packet } from './wire.ts'
 
@@ -97,7 +97,7 @@ export const attachPageCalls = async (
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: 'toMain', executionContextName: 'page-calls' }),
     session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `(${relayMessages})()`,
+      source: `(${relayMessages})(${isWindowPage})`,
       worldName: 'page-calls',
     }),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: `(${connectPage})(${sources})` }),

@@ -7,6 +7,7 @@ import type { Message, Packet, Wire } from './wire.ts'
 
 type PageGlobal = EventTarget & {
   top: unknown
+  parent: unknown
   setTimeout(run: () => void): void
   document: { createElement(name: string): EventTarget }
   FocusEvent: new (type: string, options: { relatedTarget: EventTarget }) => Event
@@ -16,16 +17,21 @@ type PageGlobal = EventTarget & {
   reportError(error: unknown): void
 }
 
+/** Not a frame inside it. */
+export const isWindowPage = (page: Readonly<{ top: unknown }>): boolean => page.top === page
+
 /**
  * Runs in a world of its own, the only one that has the binding `toMain`. It meets the page's world at an element
  * that stands in no document, so that nobody else can listen or speak there, the page's frames included.
  */
-export const relayMessages = (): void => {
+export const relayMessages = (
+  isPage: (frame: Readonly<{ top: unknown; parent: unknown }>) => boolean,
+): void => {
   const world = globalThis as unknown as PageGlobal & {
     toMain(text: string): void
     toPage(text: string): void
   }
-  if (world.top !== world) return
+  if (!isPage(world)) return
   const connect = (event: Event) => {
     const line = (event as Event & { relatedTarget: EventTarget }).relatedTarget
     line.addEventListener('out', message => world.toMain((message as CustomEvent<string>).detail))

@@ -57,6 +57,7 @@ const openWindow = async () => {
       page,
       allowsDeveloperTools: false,
       editing: { loopback, suggestWords: async word => (word === 'txet' ? ['text'] : []) },
+      prepareFrame: async () => undefined,
       log: { ...console, debug: () => undefined },
       async connect() {
         page.session.on('Fetch.requestPaused', ({ requestId }) => {

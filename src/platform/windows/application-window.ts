@@ -6,7 +6,7 @@ import { type EditingServices, openPageEditing } from '../editing/page-editing.t
 import type { PlatformWindow, ThemeSource, WindowEvents, WindowOptions } from '../window-types.ts'
 import { capturePage } from './capture-page.ts'
 import { holdCloseRequests } from './close-requests.ts'
-import { guardFrames } from './frame-guard.ts'
+import { guardFrames, type PrepareFrame } from './frame-guard.ts'
 import { watchForHangs } from './hang-watch.ts'
 import type { NativeWindow, Size } from './native-window.ts'
 import type { Page } from './pages.ts'
@@ -30,6 +30,7 @@ export type WindowParts = Readonly<{
   native?: NativeWindow | undefined
   allowsDeveloperTools: boolean
   editing: EditingServices
+  prepareFrame: PrepareFrame
   log: Log
   connect: (window: PlatformWindow) => Promise<PageConnection>
 }>
@@ -186,7 +187,7 @@ export const openApplicationWindow = async (
       unresponsive: () => events.emit('unresponsive'),
       responsive: () => events.emit('responsive'),
     }),
-    guardFrames(page, { allowsDeveloperTools }),
+    guardFrames(page, { allowsDeveloperTools }, parts.prepareFrame),
     watchWindow(page, watch),
     paintBackground(page, options.backgroundColor),
     applyThemeSource(page, options.themeSource),

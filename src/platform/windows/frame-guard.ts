@@ -68,11 +68,18 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
   frame.addEventListener('wheel', refuseZoom, { capture: true, passive: false })
 }
 
+/** Makes a frame ready before its first script. */
+export type PrepareFrame = (frame: ProtocolSession, frameId: string) => Promise<void>
+
 /** Guards the page and all that it embeds: frames of other origins are conversations of their own. */
-export const guardFrames = async (frame: ProtocolSession, options: GuardOptions): Promise<void> => {
-  frame.on('Target.attachedToTarget', ({ sessionId }) => {
+export const guardFrames = async (
+  frame: ProtocolSession,
+  options: GuardOptions,
+  prepare: PrepareFrame,
+): Promise<void> => {
+  frame.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const embedded = frame.attached(sessionId)
-    guardFrames(embedded, options)
+    Promise.all([guardFrames(embedded, options, prepare), prepare(embedded, targetInfo.targetId)])
       .then(() => embedded.send('Runtime.runIfWaitingForDebugger'))
       // It went away meanwhile.
       .catch(() => undefined)

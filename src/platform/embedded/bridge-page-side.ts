@@ -1,0 +1,52 @@
+// What runs in the embedded page. The functions travel as source text, so they use nothing from outside.
+
+import type { PageCaller } from '#shared/bridge/page-caller.ts'
+
+type Frame = Readonly<{ top: unknown; parent: unknown }>
+
+type PageGlobal = Frame &
+  EventTarget &
+  Readonly<{
+    location: Readonly<{ pathname: string }>
+    document: Readonly<{ createElement(name: string): EventTarget }>
+    FocusEvent: new (type: string, options: Readonly<{ relatedTarget: EventTarget }>) => Event
+  }>
+
+/** Not a frame inside it. */
+export const isEmbeddedPage = (frame: Frame): boolean => frame !== frame.top && frame.parent === frame.top
+
+/** Runs in the page's own world; `relayMessages` is the other end of the line. */
+export const connectEmbeddedPage = (
+  isPage: (frame: Frame) => boolean,
+  isOfferedTo: (path: string) => boolean,
+  runBridgeScript: (caller: PageCaller) => void,
+): void => {
+  const page = globalThis as unknown as PageGlobal
+  if (!isPage(page) || !isOfferedTo(page.location.pathname)) return
+
+  const line = page.document.createElement('i')
+  const calls = new Map<number, PromiseWithResolvers<unknown>>()
+  let lastCall = 0
+
+  line.addEventListener('in', event => {
+    // Tells the other side that it was heard.
+    event.preventDefault()
+    const { id, answer, failure } = JSON.parse((event as CustomEvent<string>).detail)
+    const call = calls.get(id)
+    calls.delete(id)
+    if (failure === undefined) call?.resolve(answer)
+    else call?.reject(new Error(failure))
+  })
+  page.dispatchEvent(new page.FocusEvent('page-line', { relatedTarget: line }))
+
+  runBridgeScript({
+    call(channel, argument) {
+      const id = ++lastCall
+      const call = Promise.withResolvers<unknown>()
+      calls.set(id, call)
+      const detail = JSON.stringify({ id, channel, argument })
+      line.dispatchEvent(new CustomEvent('out', { detail }))
+      return call.promise
+    },
+  })
+}
