@@ -11,6 +11,7 @@ import { createAi } from './features/ai.ts'
 import { createCalendar } from './features/calendar.ts'
 import { type Core, createCore, type Desktop } from './features/core.ts'
 import { createDiagnostics } from './features/diagnostics.ts'
+import { createEmbeddedPage } from './features/embedded-page.ts'
 import { createFiles } from './features/files.ts'
 import { createGates } from './features/gates.ts'
 import { createHeartbeat } from './features/heartbeat.ts'
@@ -56,6 +57,7 @@ const createFeatures = (core: Core) => {
     mail.services,
     calendar.calendarsMayHaveChanged,
   )
+  const embeddedPage = createEmbeddedPage(core, session.services, mail.services, links.services)
   const notifications = createNotifications(core, notices, mail.services, links.openNotification)
   const menus = createMenus(core, links.services, updates.services)
   const sideWindows = createSideWindows(core, mail.services, links.services, mail.installBodyMenu)
@@ -75,6 +77,7 @@ const createFeatures = (core: Core) => {
     gates,
     telemetry,
     links,
+    embeddedPage,
     notifications,
     menus,
     sideWindows,
@@ -96,7 +99,7 @@ export class MainApp {
     this.#features = createFeatures(core)
     const { windows, session, account, mail, calendar, agent, ai, files, printing } = this.#features
     const { telemetry, tidy, links, notifications, menus, sideWindows } = this.#features
-    const { diagnostics, updates } = this.#features
+    const { diagnostics, updates, embeddedPage } = this.#features
     this.deepLinkService = links.services.deepLinkService
     const calls = registerIpcHandlers({
       ...core,
@@ -112,6 +115,7 @@ export class MainApp {
       ...printing.services,
       ...telemetry.services,
       ...links.services,
+      ...embeddedPage.services,
       ...notifications.services,
       ...menus.services,
       ...sideWindows.services,
@@ -119,7 +123,10 @@ export class MainApp {
       ...updates.services,
     })
     const schemes = { ...mail.schemes, ...agent.schemes }
-    core.appWindows.startRuntime({ calls, schemes }, mail.drainDraftWrites)
+    core.appWindows.startRuntime(
+      { calls, schemes, embeddedPages: embeddedPage.options },
+      mail.drainDraftWrites,
+    )
     core.auth.on('Login', (signedIn, meta) => void this.#open(signedIn, meta?.restoredFromDisk === true))
     core.auth.on('Logout', ({ userId }) => this.#signOut(userId))
   }
@@ -157,7 +164,7 @@ export class MainApp {
 
   async onBeforeQuit(): Promise<void> {
     const { windows, heartbeat, mail, notifications, agent, menus, telemetry, installation } = this.#features
-    const { diagnostics, updates } = this.#features
+    const { diagnostics, updates, embeddedPage } = this.#features
     const startMs = performance.now()
     this.#core.appWindows.prepareEnd()
     await finishForQuit([
@@ -168,6 +175,7 @@ export class MainApp {
       ...notifications.quit,
       ...menus.quit,
       ...agent.quit,
+      ...embeddedPage.quit,
       ...mail.quit,
       windows.endBrowser,
       ...installation.quit,
@@ -203,11 +211,12 @@ export class MainApp {
 
   #signOut(userId: string | undefined): void {
     const { links, notifications, sideWindows, agent, ai, tidy } = this.#features
-    const { session, printing, gates, mail, calendar, account } = this.#features
+    const { session, printing, gates, mail, calendar, account, embeddedPage } = this.#features
     this.#userSwitches.close({
       userId,
       atOnce: [
         ...links.signOut,
+        ...embeddedPage.signOut,
         ...notifications.signOut,
         ...sideWindows.signOut,
         ...agent.signOut,

@@ -13,6 +13,8 @@ import { windowHandlers } from './window-handlers.ts'
 const silentLog = { debug() {}, info() {}, warn() {}, error() {} }
 let lastId = 0
 
+const applicationOf = (getVersion: () => string) => ({ getVersion, getStrovaneUrl: async () => '' })
+
 /** A window with its page, joined to these handlers. */
 const openPage = (
   handlers: Partial<BridgeHandlers> = {},
@@ -20,7 +22,7 @@ const openPage = (
   startValues = {},
 ) => {
   const answered = {
-    app: { getVersion: () => '1.0.0' },
+    app: applicationOf(() => '1.0.0'),
     crash: crashHandlers,
     window: windowHandlers({ openApplicationMenu: () => undefined }),
   }
@@ -61,11 +63,9 @@ test('a call acts on the window that makes it', async () => {
 test('a failure that a handler expects comes in the envelope, any other rejects only its own call', async () => {
   const { api } = openPage(
     {
-      app: {
-        getVersion: () => {
-          throw new Error('no version')
-        },
-      },
+      app: applicationOf(() => {
+        throw new Error('no version')
+      }),
     },
     () => Promise.reject(new Error('the window is gone')),
   )
@@ -80,7 +80,7 @@ test('a failure that a handler expects comes in the envelope, any other rejects 
 
 test('every call is measured, one that fails without a size', async () => {
   let getVersion = () => 'x'.repeat(10_000)
-  const { api } = openPage({ app: { getVersion: () => getVersion() } })
+  const { api } = openPage({ app: applicationOf(() => getVersion()) })
   drainBoundaryStats()
   await api.app.getVersion()
   expect(drainBoundaryStats()).toMatchObject({ ipc_calls: 1, ipc_max_kb: 20 })

@@ -9,7 +9,7 @@ import { type AgentSkillServices, agentSkillHandlers } from './agent-skill-handl
 import { agentTodoHandlers } from './agent-todo-handlers.ts'
 import { type AiDraftWriteServices, aiDraftWriteHandlers } from './ai-draft-write-handlers.ts'
 import { type AiShortcutServices, aiShortcutHandlers } from './ai-shortcut-handlers.ts'
-import { appHandlers } from './app-handlers.ts'
+import { type AppServices, appHandlers } from './app-handlers.ts'
 import { type AuthServices, authHandlers } from './auth-handlers.ts'
 import { type CacheServices, cacheHandlers } from './cache-handlers.ts'
 import { bookingHandlers } from './calendar/booking-handlers.ts'
@@ -63,6 +63,7 @@ export type BridgeServices = AgentConversationServices &
   AgentSkillServices &
   AiDraftWriteServices &
   AiShortcutServices &
+  AppServices &
   AuthServices &
   CacheServices &
   CalendarServices &
@@ -104,7 +105,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
     agentLanguage: agentLanguageHandlers(services),
     aiDraftWrite: aiDraftWriteHandlers(services),
     aiShortcuts: aiShortcutHandlers(services),
-    app: appHandlers,
+    app: appHandlers(services),
     auth: authHandlers(services),
     cache: cacheHandlers(services),
     calendar: {

@@ -51,9 +51,12 @@ export const answerPageCalls = (
   }
 }
 
-const withTiming =
-  (channel: string, listener: Listener): Listener =>
-  async (...args) => {
+export const withTiming =
+  <Arguments extends readonly unknown[], Answer>(
+    channel: string,
+    listener: (...args: Arguments) => Answer | Promise<Answer>,
+  ) =>
+  async (...args: Arguments): Promise<Answer> => {
     const start = performance.now()
     let payloadBytes = 0
     try {

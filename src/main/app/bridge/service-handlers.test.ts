@@ -59,6 +59,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     environment,
     windows: () => windows,
     sessionRestored: () => restored.promise,
+    getStrovaneUrl: async () => '',
     appWindows: {
       flushDrafts: async () => ({
         windows: 0,

@@ -1,5 +1,6 @@
 import { LOGIN_ENDPOINTS } from '#main/foundation/login-endpoints.ts'
 import { AGENT_FILE_SCHEME, ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
+import { allowedStrovaneOrigins } from '../embedded-page/origins.ts'
 
 const backendOrigins = LOGIN_ENDPOINTS.flatMap(({ origins }) => [origins.production, origins.development])
 const OWN_FILES = `${ATTACHMENT_SCHEME}: ${AGENT_FILE_SCHEME}:`
@@ -17,7 +18,7 @@ export const contentSecurityPolicy = [
   `media-src 'self' data: blob: http: https: ${AGENT_FILE_SCHEME}:`,
   // The composer reads a pasted picture back from its `data:` or `blob:` address.
   `connect-src 'self' data: blob: ${backendOrigins.join(' ')} http://127.0.0.1:* http://localhost:* ${AGENT_FILE_SCHEME}:`,
-  `frame-src 'self' blob: ${OWN_FILES}`,
+  `frame-src 'self' blob: ${OWN_FILES} ${[...allowedStrovaneOrigins()].join(' ')}`,
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",

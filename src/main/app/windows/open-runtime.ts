@@ -10,8 +10,8 @@ import { fetchRemotePicture } from '../security/remote-pictures.ts'
 import { grantSessionPermissions } from '../security/session-permissions.ts'
 import { buildFolder } from './build-folder.ts'
 
-/** What answers the pages: their calls, and their requests for addresses of our own schemes. */
-export type PageServices = Pick<WindowRuntimeOptions, 'calls' | 'schemes'>
+/** What answers the pages: their calls, their requests for addresses of our own schemes, and pages inside them. */
+export type PageServices = Pick<WindowRuntimeOptions, 'calls' | 'schemes' | 'embeddedPages'>
 
 type RuntimeNeeds = PageServices &
   Readonly<{
@@ -23,17 +23,15 @@ const log = getLogger('main')
 
 /** Ready for the first window. Without it there is no application, so a machine that lacks something ends the start. */
 export const openRuntime = async ({
-  calls,
-  schemes,
   browserLaunch,
   lifecycle,
+  ...pageServices
 }: RuntimeNeeds): Promise<WindowRuntime> => {
   const options = {
     userDataFolder: appFacts.userDataFolder,
     uiFolder: join(buildFolder, 'ui'),
     contentSecurityPolicy,
-    schemes,
-    calls,
+    ...pageServices,
     allowsDeveloperTools: !appFacts.isPackaged && process.env.VEDOVUD_DEV === '1',
     log,
   }

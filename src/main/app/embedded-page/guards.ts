@@ -1,0 +1,69 @@
+// What an embedded page of the backend may do: stay on the backend's own pages, signed in, and nothing else.
+
+import type { EnvProvider } from '#main/foundation/env-provider.ts'
+import type { TokenProvider } from '#main/foundation/http/client-options.ts'
+import { redactUrlForLog } from '#main/foundation/http/redact-url.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import type { EmbeddedPage } from '#platform/embedded/embedded-page.ts'
+import { openRequestedWindow } from '../windows/window-links.ts'
+import {
+  AGENT_PAGE_PATH,
+  isAllowedStrovaneNavigation,
+  isBlockedWebAuthUrl,
+  isExternalHttpUrl,
+  isStrovaneBridgeUrl,
+} from './page-address.ts'
+
+type GuardNeeds = Readonly<{
+  origins: ReadonlySet<string>
+  auth: TokenProvider
+  environment: Pick<EnvProvider, 'getURL'>
+  /** In the user's browser. */
+  openAddress: (address: string) => Promise<void>
+}>
+
+const log = taggedLog('[App]')
+
+export const shouldOpenStrovanePopupExternally = (address: string, origins: ReadonlySet<string>): boolean =>
+  /^https?:/i.test(address) && URL.canParse(address) && !isBlockedWebAuthUrl(address, origins)
+
+export const guardEmbeddedPage = ({ origins, auth, environment, openAddress }: GuardNeeds): EmbeddedPage => {
+  /** Once is enough: a page that always leaves would load for ever. */
+  let wasReverted = false
+  const warn = (event: string, address: string) =>
+    log.warn(`${event} url:${redactUrlForLog(address).slice(0, 120)}`)
+
+  return {
+    allowsNavigation(address) {
+      if (isAllowedStrovaneNavigation(address, origins)) return true
+      warn('Blocked embedded navigation', address)
+      if (isExternalHttpUrl(address, origins)) void openRequestedWindow(address, openAddress)
+      return false
+    },
+    allowsRequest(address) {
+      if (!isBlockedWebAuthUrl(address, origins)) return true
+      warn('Blocked embedded auth request', address)
+      return false
+    },
+    requestHeaders(): Readonly<Record<string, string>> {
+      const sessionId = auth.getSessionId()
+      return sessionId ? { Cookie: `session_id=${sessionId}` } : {}
+    },
+    navigated(address) {
+      const isAllowed = isAllowedStrovaneNavigation(address, origins)
+      if (!isAllowed) {
+        warn(
+          `${wasReverted ? 'Suppressed repeated embedded navigation revert' : 'Reverting embedded navigation'}`,
+          address,
+        )
+      }
+      const isToRevert = !isAllowed && !wasReverted
+      wasReverted = !isAllowed
+      return isToRevert ? environment.getURL(AGENT_PAGE_PATH) : undefined
+    },
+    windowRequested(address) {
+      if (shouldOpenStrovanePopupExternally(address, origins)) void openRequestedWindow(address, openAddress)
+    },
+    mayCall: address => isStrovaneBridgeUrl(address, origins),
+  }
+}
