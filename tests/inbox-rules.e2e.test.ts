@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { json } from '#local-backend/answers.ts'
 import { missingPermissions } from '#local-backend/mail/accounts.ts'
+import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { buildInboxRulesHost, openInboxRulesWindow } from './support/app/inbox-rules-window.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
@@ -26,6 +27,7 @@ test('the ticked rules are created once, and the agent hears of it, also after a
   await expect
     .poll(() => ticks.evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).checked)))
     .toEqual([true, true, true, true, false])
+  expect(await findAccessibilityFaults(app.page())).toEqual([])
   await ticks.nth(1).uncheck()
   const answered = Promise.withResolvers<void>()
   app.backend.faults.plan(CREATE, { heldUntil: answered.promise })
