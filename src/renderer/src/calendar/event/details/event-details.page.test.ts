@@ -203,19 +203,14 @@ const openGroup = (teamChat: TeamChat, fields: Partial<CalendarEvent> = MEETING)
 
 test('a group chat is made for a meeting, and whoever is missing can be invited', async () => {
   const lookUp = vi.fn(async () => ({ success: true, data: SERVER }) as const)
-  const invite = vi.fn(
-    async () =>
-      ({
-        success: true,
-        data: {
-          invited: [],
-          failed: [
-            { email: 'ben@example.com', reason: 'cooldown' },
-            { email: 'cleo@example.com', reason: 'cooldown' },
-          ],
-        },
-      }) as const,
-  )
+  const answer = Promise.withResolvers<void>()
+  const invite = vi.fn<NonNullable<TeamChat['dezarudCalendarGroupInvite']>>(async ({ emails }) => {
+    await answer.promise
+    return {
+      success: true,
+      data: { invited: [], failed: emails.map(email => ({ email, reason: 'cooldown' })) },
+    }
+  })
   const create = vi.fn<NonNullable<TeamChat['dezarudCalendarGroupCreate']>>(async () => ({
     success: true,
     data: { ...SERVER, channelId: 'c1', unresolvedAttendees: ['ben@example.com', 'cleo@example.com'] },
@@ -227,12 +222,17 @@ test('a group chat is made for a meeting, and whoever is missing can be invited'
     dezarudCalendarGroupOpen: async () => ({ success: false, error: { message: 'gone' } }),
   })
   await pick('Start a group chat')
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Invite' }).click()
+  const inviteButton = page.getByRole('alertdialog').getByRole('button', { name: 'Invite' })
+  await inviteButton.click()
+  await expect.element(inviteButton).toHaveAttribute('aria-busy', 'true')
+  await inviteButton.click()
+  answer.resolve()
   await expect.poll(() => toasts.value[0]?.subtext).toMatch(/: ben@example.com, cleo@example.com$/)
   expect(toasts.value.map(({ tone, duration }) => [tone, duration])).toEqual([
     ['error', 10_000],
     ['success', 8000],
   ])
+  expect(invite).toHaveBeenCalledOnce()
   expect(create.mock.calls[0]?.[0].event.attendeeEmails).toEqual(['ben@example.com', 'cleo@example.com'])
 
   shown.event = exampleEvent({ id: 'other' })

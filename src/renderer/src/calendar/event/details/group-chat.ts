@@ -23,6 +23,8 @@ type GroupChat = Readonly<{
   openOrCreate(): Promise<void>
   /** Who could not be added to the group, and may be invited by e-mail. */
   pendingInvites: ComputedRef<readonly string[]>
+  /** Which takes a while for many guests. */
+  isInviting: ComputedRef<boolean>
   sendInvites(): Promise<void>
   dropInvites(): void
 }>
@@ -213,6 +215,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     ),
     openOrCreate,
     pendingInvites: computed(() => state.pendingInvites),
+    isInviting: computed(() => state.isInviting),
     sendInvites,
     dropInvites() {
       state.pendingInvites = []
