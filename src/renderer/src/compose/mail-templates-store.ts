@@ -3,8 +3,7 @@
 
 import { defineStore } from 'pinia'
 import { computed, toRefs } from 'vue'
-import { useInternalUser } from '#renderer/core/internal-user.ts'
-import { readDogfoodPref, setDogfoodPref } from '#renderer/core/preferences/dogfood-preferences.ts'
+import { useInternalFeature } from '#renderer/core/internal-feature.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { MAIL_TEMPLATE_DEFAULT_LIMIT } from '#shared/mail/limits.ts'
@@ -17,8 +16,6 @@ type MailTemplatesState = {
   loaded: boolean
   loading: boolean
 }
-
-const PREFERENCE = 'vedovud-mail-templates-enabled'
 
 export const useMailTemplates = defineStore('mailTemplates', () => {
   const mail = useMail()
@@ -94,17 +91,6 @@ export const useMailTemplates = defineStore('mailTemplates', () => {
 })
 
 export const useMailTemplatesFeature = () => {
-  const internalUser = useInternalUser()
-  const isInternalUser = () => internalUser.dogfoodLoaded && internalUser.isDogfood
-  /** The user's own switch. Only such a user can turn it on. */
-  const templatesPreference = computed({
-    get: () => readDogfoodPref(PREFERENCE),
-    set(isEnabled: boolean) {
-      if (!isEnabled || isInternalUser()) void setDogfoodPref(PREFERENCE, isEnabled)
-    },
-  })
-  return {
-    templatesEnabled: computed(() => isInternalUser() && templatesPreference.value),
-    templatesPreference,
-  }
+  const { isEnabled, preference } = useInternalFeature('vedovud-mail-templates-enabled')
+  return { templatesEnabled: isEnabled, templatesPreference: preference }
 }
