@@ -1,0 +1,161 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { h, nextTick, shallowReactive } from 'vue'
+import type { AgentTodo, TodoFeedSnapshot } from '#shared/types/agent-todo.ts'
+import type { RuleActivityPage, RuleRun } from '#shared/types/email-rules.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import AutomationActivity from './automation-activity.vue'
+
+const FAILURE = { success: false, error: { message: 'No' } } as const
+
+const inOneLine = (text: string): string => text.replaceAll(/\s+/g, ' ').trim()
+
+const run = (runId: string, changes: Partial<RuleRun> = {}): RuleRun => ({
+  runId,
+  status: 'SUCCESS',
+  startedAt: null,
+  finishedAt: null,
+  createdAt: null,
+  projectId: null,
+  ruleSlug: 'bills',
+  ruleOwnerDorovId: null,
+  ruleRevision: null,
+  triggerType: null,
+  emailRef: null,
+  ...changes,
+})
+
+const pageOf = (runs: readonly RuleRun[], retentionDays: number | null = null) => ({
+  success: true as const,
+  data: { runs, retentionDays, hasMore: false, limit: 50, offset: 0 },
+})
+
+const feedOf = (source: string, ...todos: readonly Partial<AgentTodo>[]) =>
+  ({ success: true, data: { source, todos } as unknown as TodoFeedSnapshot }) as const
+
+const openActivity = (ruleSlug?: string) => {
+  const listRuleActivity = vi.fn(
+    (_page?: object): IpcResult<RuleActivityPage> | Promise<IpcResult<RuleActivityPage>> => FAILURE,
+  )
+  const homeTodosCached = vi.fn((): IpcResult<TodoFeedSnapshot> => FAILURE)
+  const { push } = openPageBridge({ emailBrain: { listRuleActivity }, nativeAgent: { homeTodosCached } })
+  const openResult = vi.fn()
+  const props = shallowReactive({ ruleSlug, embedded: false })
+  const panel = page.getByRole('region', { name: 'Activity' })
+  return {
+    listRuleActivity,
+    homeTodosCached,
+    openResult,
+    props,
+    panel,
+    refresh: () => push('nativeAgent', 'onTodosUpdated', null),
+    show: () =>
+      showComponent(() =>
+        h(AutomationActivity, {
+          ...props,
+          ruleNames: new Map([['bills', 'Bills']]),
+          onOpenResult: openResult,
+        }),
+      ),
+    rows: () =>
+      [...panel.element().querySelectorAll('li')].map(row =>
+        [...row.querySelectorAll('b, p, button')].map(({ textContent }) => inOneLine(textContent)),
+      ),
+  }
+}
+
+test('the runs of the server show their rule, their state, their time and their result', async () => {
+  const activity = openActivity()
+  const startedAt = '2026-03-01T09:05:00Z'
+  activity.listRuleActivity.mockReturnValue(
+    pageOf(
+      [
+        run('1', { triggerType: 'schedule', startedAt, projectId: 'report' }),
+        run('2', { ruleSlug: 'boats', status: 'TIMEOUT', triggerType: 'quick_action', createdAt: 'soon' }),
+        run('3', { ruleSlug: null, status: 'NEW' }),
+      ],
+      30,
+    ),
+  )
+  activity.show()
+  await expect.element(activity.panel.getByText('Runs of the last 30 days')).toBeVisible()
+  const time = new Intl.DateTimeFormat('en-US', {
+    month: 'short',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+  }).format(new Date(startedAt))
+  expect(activity.rows()).toEqual([
+    ['Bills', inOneLine(`Done · by schedule · ${time}`), 'Show result'],
+    ['boats', 'Failed · by itself'],
+    ['—', 'Unclear'],
+  ])
+  const counts = [...activity.panel.element().querySelectorAll('dl > div')].map(
+    ({ textContent }) => textContent,
+  )
+  expect(counts).toEqual(['Runs3', 'Running0', 'Done1', 'Failed1', 'Unclear1'])
+  await activity.panel.getByRole('button', { name: 'Show result' }).click()
+  expect(activity.openResult).toHaveBeenCalledWith('report')
+})
+
+test('without the server all automations are read from the to-dos, and one rule never is', async () => {
+  const activity = openActivity()
+  activity.homeTodosCached.mockReturnValue(feedOf('empty'))
+  activity.show()
+  const { panel, rows } = activity
+  await expect.element(panel.getByText('The runs could not be loaded.')).toBeVisible()
+  activity.homeTodosCached.mockReturnValue(
+    feedOf(
+      'llm',
+      { id: 'a', kind: 'mail', text: 'Answer Tom', projectOrigin: null },
+      {
+        id: 'b',
+        kind: 'scheduled_skill',
+        text: 'Old',
+        projectOrigin: null,
+        updatedAt: '2026-01-01T00:00:00Z',
+      },
+      {
+        id: 'c',
+        kind: 'mail',
+        text: 'Report',
+        projectOrigin: 'scheduled_run',
+        runStatus: 'RUNNING',
+        updatedAt: '2026-01-02T00:00:00Z',
+      },
+    ),
+  )
+  await panel.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(rows).toEqual([
+    ['Report', 'Running · by schedule'],
+    ['Old', 'Unclear · by itself'],
+  ])
+  expect(document.activeElement).toBe(panel.element())
+
+  const reads = activity.homeTodosCached.mock.calls.length
+  activity.props.ruleSlug = 'bills'
+  await expect.element(panel.getByText('The runs of this rule could not be loaded.')).toBeVisible()
+  expect(activity.listRuleActivity).toHaveBeenLastCalledWith({ limit: 50, ruleSlug: 'bills' })
+  expect(activity.homeTodosCached).toHaveBeenCalledTimes(reads)
+})
+
+test('only the newest answer shows, whichever arrives last', async () => {
+  const activity = openActivity()
+  const first = Promise.withResolvers<IpcResult<RuleActivityPage>>()
+  const second = Promise.withResolvers<IpcResult<RuleActivityPage>>()
+  activity.listRuleActivity.mockReturnValueOnce(first.promise).mockReturnValueOnce(second.promise)
+  activity.show()
+  await expect.element(activity.panel.getByText('Loading…')).toBeVisible()
+  activity.refresh()
+  await expect.poll(() => activity.listRuleActivity.mock.calls.length).toBe(2)
+  second.resolve(pageOf([]))
+  await expect
+    .element(activity.panel.getByText('No rule has run yet. Each run will appear here.'))
+    .toBeVisible()
+  first.resolve(FAILURE)
+  await first.promise
+  await nextTick()
+  expect(activity.homeTodosCached).not.toHaveBeenCalled()
+})
