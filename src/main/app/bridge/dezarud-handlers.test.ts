@@ -3,7 +3,12 @@ import type { GroupMeeting, MeetingGroup } from '#shared/types/meeting-group.ts'
 import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { WINDOW } from '#tests/support/mailbox/open-sending.ts'
-import { meetingGroupHandlers, requireDezarudAgentFeature } from './dezarud-handlers.ts'
+import {
+  type DezarudAgentServices,
+  type MeetingGroupServices,
+  meetingGroupHandlers,
+  requireDezarudAgentFeature,
+} from './dezarud-handlers.ts'
 import { dezarudForwardHandlers } from './mail/dezarud-forward-handlers.ts'
 
 const environment = {
@@ -23,7 +28,7 @@ const userWith = ({ isDogfood = true, isWanted = true } = {}) =>
       getCalendarDezarudGroupChatEnabled: () => isWanted,
       getDogfoodPrefs: () => ({ 'vedovud-dezarud-agent-enabled': isWanted }),
     },
-  }) as unknown as Parameters<typeof requireDezarudAgentFeature>[0]
+  }) as unknown as DezarudAgentServices & MeetingGroupServices
 
 test('a team agent runs conversations of internal users who want it, and those that it runs already', async () => {
   const dezarudTarget = { ownerId: 'o', agentId: 'a', serverId: 's', serverSlug: 'team' }
