@@ -101,6 +101,9 @@ export type ProjectShareState = ProjectSharing &
     ownerDisplayName: string | null
   }>
 
+/** `producedAt` is the time that the server gave the new text. */
+export type SavedProjectFile = Readonly<{ producedAt?: string }>
+
 export type SavedAgentFile = Readonly<{
   path: string
   /** Another file had its name already. */

@@ -32,6 +32,17 @@ export default [
     })
   }),
 
+  /** Only what the agent has delivered can be changed. */
+  agentRoute('POST /api/v1/skills/me/projects/{id}/file_save', (request, _, { store }) => {
+    const projectId = String(request.parameters.id)
+    const { path, content } = request.readBody(z.object({ path: z.string(), content: z.base64() }))
+    const files = store.of(projectFiles)
+    const file = files.find(projectId, path)
+    if (!file) return refusal(404, 'file_not_found', 'There is no such file')
+    files.put(projectId, { ...file, content: Buffer.from(content, 'base64').toString() })
+    return ok({ produced_at: files.find(projectId, path)?.modifiedAt })
+  }),
+
   agentRoute('GET /api/project/slide_data', (request, _, { store, fileOrigin }) => {
     const asked = request.readQuery(z.object({ project_id: z.string(), deck: z.string().optional() }))
     const slides = store

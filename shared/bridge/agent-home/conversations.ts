@@ -9,6 +9,7 @@ import type {
   RecentsPageRequest,
   RecentsSyncResult,
   SavedAgentFile,
+  SavedProjectFile,
 } from '#shared/types/agent-home.ts'
 import { operation } from '../table.ts'
 
@@ -32,6 +33,11 @@ export const conversationOperations = {
   homeDeckSlides: operation<[deck: Project & Readonly<{ deckName?: string }>], DeckSlideManifest | null>(),
   /** Fails once the address has expired; the project's files have a new one then. */
   homeFetchFileText: operation<[file: Readonly<{ url: string }>], string>(),
+  /** Replaces the text of a delivered file, once the user has changed what the agent proposes. */
+  projectFileSave: operation<
+    [file: Project & Readonly<{ path: string; content: string }>],
+    SavedProjectFile
+  >(),
   getProjectShareState: operation<[project: Project], ProjectShareState>(),
   updateProjectShareState: operation<[sharing: ProjectSharing], ProjectShareState>(),
 

@@ -5,7 +5,7 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, omitUndefined, recordOf, wireList } from '#shared/read-fields.ts'
-import type { DeckSlideManifest, ProjectFileEntry } from '#shared/types/agent-home.ts'
+import type { DeckSlideManifest, ProjectFileEntry, SavedProjectFile } from '#shared/types/agent-home.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { HomeContext } from '../home/home-context.ts'
 
@@ -45,6 +45,21 @@ export const projectFileOperations = ({ requests }: Pick<HomeContext, 'requests'
   },
 
   fetchFileText,
+
+  /** Replaces the text of a file that the agent has delivered. The server takes no new ones. */
+  async saveProjectFile(projectId: string, path: string, text: string): Promise<SavedProjectFile> {
+    if (!projectId || !path) throw new Error('saveProjectFile: missing projectId/path')
+    const client = requests.clientWith()
+    const endpoint = `/api/v1/skills/me/projects/${encodeURIComponent(projectId)}/file_save`
+    await client.post(requests.addressOf(endpoint), { path, content: Buffer.from(text).toString('base64') })
+    const answer = recordOf(client.data)
+    const { status = 0, detail, message, produced_at: producedAt } = answer
+    if (!client.ok || status !== 0)
+      throw new Error(
+        filledText(detail) ?? filledText(message) ?? `saveProjectFile failed (http ${client.status})`,
+      )
+    return omitUndefined({ producedAt: filledText(producedAt) })
+  },
 })
 
 /** The address itself is the permission, so the storage gets neither the user's session nor anything else of us. */

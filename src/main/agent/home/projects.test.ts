@@ -69,6 +69,20 @@ test.each([
   expect(await home.getDeckSlides(id)).toBeNull()
 })
 
+test('the user changes a delivered file, and no other', async () => {
+  const { backend, home, id } = await openProject()
+  const files = backend.store.of(projectFiles)
+  files.put(id, { path: 'out/lunch.qorcal', content: 'old' })
+  const text = '<title>Käse \u{1f9c0}</title>'
+  const { producedAt } = await home.saveProjectFile(id, 'out/lunch.qorcal', text)
+  const [file] = files.all(id)
+  expect([file?.content.text, file?.modifiedAt]).toEqual([text, producedAt])
+  await expect(home.saveProjectFile(id, 'out/new.qorcal', text)).rejects.toThrow('There is no such file')
+  backend.faults.plan('POST /api/v1/skills/me/projects/{id}/file_save', { answer: json({ status: 3 }) })
+  await expect(home.saveProjectFile(id, 'out/lunch.qorcal', text)).rejects.toThrow(/http 200/)
+  expect(files.all(id)).toHaveLength(1)
+})
+
 test('a delivered file comes back byte for byte, and its storage learns nothing of the user', async () => {
   const { backend, home, id } = await openProject()
   const content = '\uFEFF{ "long": 12345678901234567890,\r\n\t"a":  1 }\n'

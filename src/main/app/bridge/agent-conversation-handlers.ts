@@ -48,6 +48,10 @@ export const agentConversationHandlers = (services: AgentConversationServices) =
     homeDeckSlides: (_window, deck) =>
       answer(() => home.getDeckSlides(textOf(deck?.projectId), textOf(deck?.deckName))),
     homeFetchFileText: (_window, file) => answer(() => home.fetchFileText(textOf(file?.url))),
+    projectFileSave: (_window, file) =>
+      answer(() =>
+        home.saveProjectFile(textOf(file?.projectId), textOf(file?.path), requireText(file?.content)),
+      ),
     getProjectShareState: (_window, project) =>
       answer(() => home.getProjectShareState(textOf(project?.projectId))),
     updateProjectShareState: (_window, sharing) =>

@@ -5,17 +5,7 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 
-/** Asked for already. They move into the bridge's tables with their handlers. */
-type AwaitedOperations = Readonly<{
-  nativeAgent: Readonly<{
-    /** Writes a text file of one of the agent's projects. */
-    projectFileSave?: (
-      file: Readonly<{ projectId: string; path: string; content: string }>,
-    ) => Promise<IpcResult<unknown>>
-  }>
-}>
-
-export type MainProcess = Partial<VedovudBridge & AwaitedOperations>
+export type MainProcess = Partial<VedovudBridge>
 
 /** Answers undefined where the operation is missing. */
 export type MainCall<Answer> = (main: MainProcess) => Promise<Answer> | undefined

@@ -20,7 +20,7 @@ export const writeBackFile = async (card: Card, { projectId, path }: AgentFile):
   await nextTick()
   const content = describeOutcome(card)
   if (!content) return
-  const answer = await callMain(main => main.nativeAgent?.projectFileSave?.({ projectId, path, content }))
+  const answer = await callMain(main => main.nativeAgent?.projectFileSave({ projectId, path, content }))
   if (!answer.success) log.warn(`[QorcalCard] projectFileSave failed: ${answer.error.message || 'unknown'}`)
 }
 
