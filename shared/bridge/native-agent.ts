@@ -11,6 +11,7 @@ import type {
   SubagentRequest,
 } from '#shared/types/agent-requests.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import type { DezarudChatAgents } from '#shared/types/dezarud.ts'
 import { connectorOperations } from './agent-home/connectors.ts'
 import { conversationOperations } from './agent-home/conversations.ts'
 import { agentHomeEvents } from './agent-home/events.ts'
@@ -41,6 +42,8 @@ export const nativeAgentTable = {
   calendarConfirm: operation<[confirmed: QorcalConfirmPayload], CalendarConfirmResult>(),
   /** Sends what the agent has written, once the user has confirmed it. */
   vedovudSend: operation<[message: VedovudDraftParams], VedovudSendResult>(),
+  /** With whom of the user's teams a conversation can be held. */
+  dezarudChatAgents: operation<[], DezarudChatAgents>(),
   ...skillOperations,
   ...homeSettingOperations,
   ...todoOperations,

@@ -9,6 +9,8 @@ export const openTeamChat = async () => {
   const userDataPath = temporaryFolder()
   return {
     backend,
+    auth,
+    environment,
     userDataPath,
     start(userId = 'ada') {
       const team = createDezarudService({ auth, environment, userDataPath })

@@ -6,10 +6,15 @@ import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import { createNativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import { QevSession } from '#main/agent/sandbox/session.ts'
 import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
+import { createDezarudService } from '#main/agent/workspace/dezarud-service.ts'
+import { DezarudMailSession } from '#main/agent/workspace/mail-session.ts'
 import { agentConversationHandlers } from '#main/app/bridge/agent-conversation-handlers.ts'
+import { agentOpeningHandlers } from '#main/app/bridge/agent-opening-handlers.ts'
 import { nativeAgentHandlers } from '#main/app/bridge/native-agent-handlers.ts'
+import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { type ConversationOptions, useConversation } from '#renderer/agent/session/use-conversation.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
 import { afterUse } from '../after-use.ts'
 import { openWithoutStream } from '../mailbox/listed-mail.ts'
 import { createMailbox } from '../mailbox/open-mailbox.ts'
@@ -27,6 +32,12 @@ export type OpenConversation = ReturnType<typeof useConversation> &
     lines(): readonly string[]
   }>
 
+/** An agent of a team is looked after every 0.75 seconds. */
+const FAST_CLOCK: Clock = {
+  ...systemClock,
+  startTimer: (delayMs, fire) => systemClock.startTimer(delayMs / 20, fire),
+}
+
 /** A lifelike sample has conversations of the past. */
 export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'> = {}) => {
   const world = await createMailbox({ messagesPerMailbox: 1, ...sample })
@@ -36,11 +47,20 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
   const access = { auth, environment: { ...world.environment, httpDomain: relay.origin }, clientId: 'client' }
   const sendToAllWindows: SendToAllWindows = (_, name, payload) =>
     main.agent.push(name as 'onEvent', payload as never)
+  const dezarudService = createDezarudService({
+    auth,
+    environment: world.environment,
+    userDataPath: temporaryFolder(),
+  })
+  dezarudService.startForUser('ada')
   const nativeAgentService = new NativeAgentService({
     ...access,
     sendToAllWindows,
     prewarm: { arm() {}, claim: async () => undefined, abort() {} },
-    createSession: told => new QevSession({ ...access, ...told, timings: { reconnectBackoffMs: [1] } }),
+    createSession: (told, target) =>
+      target
+        ? new DezarudMailSession({ dezarudService, target, clock: FAST_CLOCK, ...told })
+        : new QevSession({ ...access, ...told, timings: { reconnectBackoffMs: [1] } }),
   })
   afterUse(() => nativeAgentService.cancelAll())
   const nativeAgentHomeService = createNativeAgentHomeService({
@@ -51,11 +71,18 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
     agentRecentsStore: () => undefined,
   })
   afterUse(nativeAgentHomeService.stop)
+  const user = { isDogfood: true } as UserCenterInfo
   const unused = async () => undefined
   const main = openStores({
     ...world,
     agentHandlers: {
       ...nativeAgentHandlers({ nativeAgentService, nativeAgentHomeService, auth }),
+      ...agentOpeningHandlers({
+        nativeAgentService,
+        dezarudService,
+        userInfo: { getUserCenterInfo: async () => user, refresh: async () => user },
+        config: { getDogfoodPrefs: () => ({ 'vedovud-dezarud-agent-enabled': true }) },
+      }),
       ...agentConversationHandlers({
         nativeAgentHomeService,
         mailService: world.service,

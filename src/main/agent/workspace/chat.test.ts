@@ -11,9 +11,10 @@ const AGENT = 'GET /api/digital-employee/agents/{id}'
 const DIRECT = 'POST /api/digital-employee/servers/{id}/dms'
 const SEND = 'POST /api/digital-employee/messages/send'
 const HISTORY = 'GET /api/digital-employee/channels/{id}/messages'
-const SNAPSHOT = 'GET /api/digital-employee/vedovud/projects/{project}/agents/{agent}'
-const THREAD = `POST ${SNAPSHOT.slice(4)}/thread` as const
-const ACTION = `POST ${SNAPSHOT.slice(4)}/actions` as const
+const WORKSPACE = '/api/digital-employee/vedovud/projects/{project}/agents/{agent}'
+const SNAPSHOT = `GET ${WORKSPACE}` as const
+const THREAD = `POST ${WORKSPACE}/thread` as const
+const ACTION = `POST ${WORKSPACE}/actions` as const
 const PROJECT = 'GET /api/project'
 
 const target = {

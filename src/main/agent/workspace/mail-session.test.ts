@@ -11,9 +11,10 @@ import { DezarudMailSession } from './mail-session.ts'
 
 const AGENT = 'GET /api/digital-employee/agents/{id}'
 const SEND = 'POST /api/digital-employee/messages/send'
-const SNAPSHOT = 'GET /api/digital-employee/vedovud/projects/{project}/agents/{agent}'
-const THREAD = `POST ${SNAPSHOT.slice(4)}/thread` as const
-const ACTION = `POST ${SNAPSHOT.slice(4)}/actions` as const
+const WORKSPACE = '/api/digital-employee/vedovud/projects/{project}/agents/{agent}'
+const SNAPSHOT = `GET ${WORKSPACE}` as const
+const THREAD = `POST ${WORKSPACE}/thread` as const
+const ACTION = `POST ${WORKSPACE}/actions` as const
 
 const target = {
   ownerId: 'ada',
@@ -72,7 +73,7 @@ const openConversation = async () => {
 const describe = (frame: QevFrame): string | undefined => {
   switch (frame.type) {
     case 'qev.ack':
-      return `ack ${frame.askId}`
+      return `ack ${frame.injectId ?? frame.askId}`
     case 'qev.ask.ended':
       return `ended ${frame.reason}`
     case 'sys.error':

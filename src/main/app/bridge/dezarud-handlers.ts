@@ -8,7 +8,7 @@ import type { UserInfoService } from '#main/session/profile/user-profile.ts'
 import type { Shell } from '#platform/system/shell.ts'
 import { resolveDogfoodPref } from '#shared/config/preference-keys.ts'
 import { isRecord, recordOf } from '#shared/outside-values.ts'
-import { filledText, type WireRecord } from '#shared/read-fields.ts'
+import { filledText } from '#shared/read-fields.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import type { GroupMeeting } from '#shared/types/meeting-group.ts'
 import { isDezarudAgentEnabled } from '../windows/window-policies.ts'
@@ -17,20 +17,17 @@ import { isPlainText, isPlainTextList } from './checked-texts.ts'
 import { isDogfoodUser } from './gates.ts'
 import type { HandlersOf } from './registrar.ts'
 
-type UserServices = Readonly<{
-  userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'refresh'>
-  config: Pick<UserConfigStore, 'getCalendarDezarudGroupChatEnabled' | 'getDogfoodPrefs'>
-}>
+type UserServices = Readonly<{ userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'refresh'> }>
 
 export type DezarudAgentServices = UserServices &
   Readonly<{
-    dezarudService: Readonly<{
-      workspaceSnapshot: (target: DezarudTarget, projectId: string) => Promise<WireRecord>
-    }>
+    config: Pick<UserConfigStore, 'getDogfoodPrefs'>
+    dezarudService: Pick<DezarudService, 'workspaceSnapshot'>
   }>
 
 export type MeetingGroupServices = UserServices &
   Readonly<{
+    config: Pick<UserConfigStore, 'getCalendarDezarudGroupChatEnabled'>
     environment: Pick<EnvProvider, 'getURL'>
     shell: Pick<Shell, 'openAddress'>
     dezarudService: Pick<

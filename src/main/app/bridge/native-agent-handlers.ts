@@ -13,8 +13,6 @@ export type NativeAgentServices = Readonly<{
 export const nativeAgentHandlers = (services: NativeAgentServices) => {
   const { nativeAgentService: agent, nativeAgentHomeService: home, auth } = services
   return {
-    start: (_window, request) => answer(() => agent.start(request)),
-    resume: (_window, request) => answer(() => agent.resume(request)),
     send: (_window, request) => answer(() => agent.send(request)),
     inject: (_window, request) => answer(() => agent.inject(request)),
     answer: (_window, request) => answer(() => agent.answer(request)),

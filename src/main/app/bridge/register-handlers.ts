@@ -4,6 +4,7 @@ import { agentCleanupHandler } from './agent-cleanup-handler.ts'
 import { type AgentConversationServices, agentConversationHandlers } from './agent-conversation-handlers.ts'
 import { agentHomeHandlers } from './agent-home-handlers.ts'
 import { type AgentLanguageServices, agentLanguageHandlers } from './agent-language-handlers.ts'
+import { type AgentOpeningServices, agentOpeningHandlers } from './agent-opening-handlers.ts'
 import { agentSendHandler } from './agent-send-handler.ts'
 import { type AgentSkillServices, agentSkillHandlers } from './agent-skill-handlers.ts'
 import { agentTodoHandlers } from './agent-todo-handlers.ts'
@@ -60,6 +61,7 @@ type PushServices = Readonly<{ repeatLatestEvent: (window: PlatformWindow, chann
 
 export type BridgeServices = AgentConversationServices &
   AgentLanguageServices &
+  AgentOpeningServices &
   AgentSkillServices &
   AiDraftWriteServices &
   AiShortcutServices &
@@ -146,6 +148,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...agentCleanupHandler(services),
       ...agentConversationHandlers(services),
       ...agentHomeHandlers(services),
+      ...agentOpeningHandlers(services),
       ...agentSendHandler(services),
       ...agentSkillHandlers(services),
       ...agentTodoHandlers(services),

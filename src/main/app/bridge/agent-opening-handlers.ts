@@ -1,0 +1,32 @@
+// Conversations with the agent begin here, also with one of the user's own agents of a team.
+
+import type { NativeAgentService } from '#main/agent/turns/turn-service.ts'
+import type { DezarudService } from '#main/agent/workspace/dezarud-service.ts'
+import type { AgentResumeRequest, AgentStartRequest } from '#shared/types/agent-requests.ts'
+import { answerLogged } from './answer-logged.ts'
+import { type DezarudAgentServices, requireDezarudAgentFeature } from './dezarud-handlers.ts'
+import { answer } from './envelope.ts'
+import type { HandlersOf } from './registrar.ts'
+
+export type AgentOpeningServices = DezarudAgentServices &
+  Readonly<{
+    nativeAgentService: Pick<NativeAgentService, 'start' | 'resume' | 'isWantedAfter'>
+    dezarudService: Pick<DezarudService, 'listChatAgents'>
+  }>
+
+export const agentOpeningHandlers = (services: AgentOpeningServices) => {
+  const { nativeAgentService: agent, dezarudService } = services
+
+  const open = (request: AgentStartRequest | AgentResumeRequest, run: () => void) =>
+    answer(async () => {
+      const check = () => requireDezarudAgentFeature(services, request)
+      if (!request.dezarudTarget || (await agent.isWantedAfter(request.reqId, check))) run()
+    })
+
+  return {
+    start: (_window, request) => open(request, () => agent.start(request)),
+    resume: (_window, request) => open(request, () => agent.resume(request)),
+    dezarudChatAgents: () =>
+      answerLogged('nativeAgent', 'dezarudChatAgents', () => dezarudService.listChatAgents()),
+  } satisfies Partial<HandlersOf<'nativeAgent'>>
+}

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import { teamAgents } from '#local-backend/team-chat/team-agents.ts'
+import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+const target = {
+  ownerId: 'ada',
+  agentId: 'agent_studio_computer',
+  serverId: 'srv_ellison',
+  serverSlug: 'ellison-partner',
+}
+
+test('an agent of the team looks like the one of the sandbox', async () => {
+  const { open } = await openConversations()
+  const [sandbox, team] = [open(), open({ dezarudTarget: () => target })]
+  for (const conversation of [sandbox, team]) {
+    conversation.startNew('steps')
+    await conversation.untilIdle()
+  }
+  const steps = sandbox.lines()
+  expect(team.lines()).toEqual(steps)
+  expect([steps.length > 3, sandbox.error.value, team.error.value]).toEqual([true, '', ''])
+
+  team.send('anything')
+  await team.untilIdle()
+  expect(team.lines()).toEqual([...steps, 'user: anything', expect.stringContaining('assistant: ')])
+})
+
+test('a question of a team agent is answered in the window, and the conversation is found again', async () => {
+  const { open } = await openConversations()
+  const team = open({ dezarudTarget: () => target })
+  team.startNew('question')
+  const call = await waitFor('the question', () => team.messages.value[1]?.toolCalls[0])
+  const { request_id: id } = JSON.parse(call.args)
+  team.answerQuestion(id, [['Short']])
+  await team.untilIdle()
+  expect(team.lines().at(-1)).toContain('You answered: Short.')
+  const projectId = team.projectId.value ?? ''
+  team.dispose()
+
+  const again = open()
+  await again.resumeProject(projectId)
+  await waitFor('the agent', () => again.status.value === 'ready')
+  expect(again.lines()).toEqual(team.lines())
+})
+
+test('a team agent that is away refuses the prompt, in words for the user', async () => {
+  const { backend, open } = await openConversations()
+  backend.store.of(teamAgents).statuses.set(target.agentId, 'offline')
+  const team = open({ dezarudTarget: () => target })
+  team.startNew('hello')
+  await waitFor('the refusal', () => team.error.value !== '')
+  expect(team.error.value).toContain('offline')
+})
