@@ -53,8 +53,6 @@ export type BatchSummary = Readonly<{
 /** In characters. With more, the agent might get none of what a message tells it beside the user's words. */
 const CONTEXT_LIMIT = 3000
 
-export const EMPTY_LEDGER: InboxRulesLedger = { batches: [], ticks: {} }
-
 const isInMailbox = ({ status }: LedgerRow): boolean => status === 'created' || status === 'already_exists'
 
 /** In the order in which they first appeared. */

@@ -13,7 +13,7 @@ import {
   wordOf,
 } from '#shared/read-fields.ts'
 import { deriveOnce } from '../blocks/derive-once.ts'
-import type { TranscriptBlock } from '../session/types.ts'
+import type { ProseBlock, TranscriptBlock } from '../session/types.ts'
 import { type InboxRule, inboxRuleKey, type Mailbox } from './rule-key.ts'
 
 /** Mail that the rule matches today. */
@@ -97,7 +97,11 @@ const textAfterBlock = (block: string): string => {
 
 /** Ties what the user decides to the messages that show this proposal. It is stored. */
 export const inboxRulesDraftKey = (draft: InboxRulesProposal | null | undefined): string | null =>
-  draft ? digestOf(JSON.stringify(draft)).toBase64({ alphabet: 'base64url' }) : null
+  draft ? digestDraft(draft) : null
+
+const digestDraft = deriveOnce((draft: InboxRulesProposal) =>
+  digestOf(JSON.stringify(draft)).toBase64({ alphabet: 'base64url' }),
+)
 
 export const inboxRulesAnchor = (content: string): string | null =>
   inboxRulesDraftKey(parseInboxRulesDraft(content))
@@ -139,12 +143,12 @@ export const inboxRulesCardHostKey = (
 ): string | null => {
   const key = inboxRulesDraftKey(draft)
   if (key === null) return null
-  const host = blocks.findLast(
-    block =>
-      block.type === 'prose' && carriesProposal(block.content) && inboxRulesAnchor(block.content) === key,
-  )
-  return host?.key ?? null
+  return blocks.findLast(block => block.type === 'prose' && anchorOf(block) === key)?.key ?? null
 }
+
+const anchorOf = deriveOnce(({ content }: ProseBlock) =>
+  carriesProposal(content) ? inboxRulesAnchor(content) : null,
+)
 
 // --- Reading it
 
