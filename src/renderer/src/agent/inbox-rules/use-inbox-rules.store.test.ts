@@ -48,6 +48,7 @@ const open = (first: AgentMessage, options: Partial<InboxRulesOptions> = {}) => 
   if (!rules) throw new Error('The view has ended')
   return {
     rules,
+    close: () => view.stop(),
     scope,
     requests,
     /** To the next press. */
@@ -126,6 +127,26 @@ test('each rule is created once, and what the user has decided outlives the view
   expect(reopened.ids()).toEqual({ pending: ['d true failed'], created: ['b', 'a'], declined: ['c'] })
   await reopened.say(propose('m2', [rule('c')]))
   expect(reopened.ids()).toEqual({ pending: ['c true'], created: ['b', 'a'], declined: [] })
+})
+
+test('a view that is closed during a press records the answer, and the next view shows it', async () => {
+  const proposal = propose('m1', [rule('a'), rule('b')])
+  const [first, answer] = [open(proposal), Promise.withResolvers<void>()]
+  first.answer(async request => {
+    await answer.promise
+    return answerAll('created')(request)
+  })
+  first.rules.toggle(first.rules.pending[1]?.key ?? '', false)
+  const press = first.rules.createTicked()
+  first.close()
+  const second = open(proposal)
+  expect(second.ids().pending).toEqual(['a true', 'b false'])
+  second.answer(answerAll('already_exists'))
+  await second.rules.createTicked()
+  answer.resolve()
+  await press
+  expect(second.rules.receiptsFor('m1', proposal.content)).toHaveLength(2)
+  expect(open(proposal).rules.receiptsFor('m1', proposal.content)).toHaveLength(2)
 })
 
 test('a press that fails says why, for as long as its proposal is shown, and loses nothing', async () => {

@@ -1,6 +1,7 @@
 // The rules for the user's own mailbox that the agent proposes in a conversation: what the card shows of them, and what
 // its buttons do.
 
+import { useEventBus } from '@vueuse/core'
 import { computed, type MaybeRefOrGetter, proxyRefs, ref, shallowRef, toValue, watch } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
 import { errorNameOf } from '#shared/outside-values.ts'
@@ -90,9 +91,15 @@ export const useInboxRules = ({
   // --- The ledger
   const ledger = shallowRef(readInboxRulesLedger(currentScope()))
 
-  const changeLedger = (changed: InboxRulesLedger): void => {
-    ledger.value = changed
-    writeInboxRulesLedger(currentScope(), changed)
+  // A view that was closed during a press still records the answer, and the next view of the conversation shows it.
+  const changes = useEventBus<Readonly<{ scope: string; ledger: InboxRulesLedger }>>('inboxRulesLedger')
+  changes.on(changed => {
+    if (changed.scope === currentScope()) ledger.value = changed.ledger
+  })
+
+  const storeLedger = (changedScope: string, changed: InboxRulesLedger): void => {
+    writeInboxRulesLedger(changedScope, changed)
+    changes.emit({ scope: changedScope, ledger: changed })
   }
 
   // Synchronous: a change right after this one belongs to the new scope.
@@ -107,17 +114,17 @@ export const useInboxRules = ({
   )
 
   const recordBatch = (pressedScope: string, batch: InboxRulesBatch): void => {
-    const isCurrent = pressedScope === currentScope()
-    const { batches, ticks } = isCurrent ? ledger.value : readInboxRulesLedger(pressedScope)
-    const changed = { batches: [...batches, batch], ticks }
-    if (isCurrent) changeLedger(changed)
-    else writeInboxRulesLedger(pressedScope, changed)
+    const stored = readInboxRulesLedger(pressedScope)
+    // With a full storage only the window knows all of them.
+    const isBehind = pressedScope === currentScope() && stored.batches.length < ledger.value.batches.length
+    const { batches, ticks } = isBehind ? ledger.value : stored
+    storeLedger(pressedScope, { batches: [...batches, batch], ticks })
   }
 
   // --- The proposal
   const found = computed(() => latestInboxRulesProposal(toValue(messages), toValue(streaming)))
   const draft = computed(() => found.value?.draft ?? null)
-  const changes = computed(() => found.value?.changes)
+  const addedKeys = computed(() => found.value?.changes)
   const anchor = computed(() => inboxRulesDraftKey(draft.value))
 
   // --- The press
@@ -210,7 +217,7 @@ export const useInboxRules = ({
         key,
         row,
         ticked: ledger.value.ticks[key] ?? !row.needsAck,
-        isNew: changes.value?.includes(key) ?? false,
+        isNew: addedKeys.value?.includes(key) ?? false,
         problem: problemOf(key),
       }))
   })
@@ -280,7 +287,7 @@ export const useInboxRules = ({
 
     toggle(key: string, isTicked: boolean): void {
       const { batches, ticks } = ledger.value
-      changeLedger({ batches, ticks: { ...ticks, [key]: isTicked } })
+      storeLedger(currentScope(), { batches, ticks: { ...ticks, [key]: isTicked } })
     },
 
     createTicked: (): Promise<void> =>
