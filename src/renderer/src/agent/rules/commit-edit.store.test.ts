@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
-import { smartRules } from '#local-backend/assistant/rules/smart-rules.ts'
+import { isQuickRule, smartRules } from '#local-backend/assistant/rules/smart-rules.ts'
 import { createEmailBrainApi } from '#main/ai/brain/api.ts'
 import { createEmailBrainService } from '#main/ai/brain/service.ts'
 import { commitEmailRule } from '#main/ai/rules/commit-rule.ts'
@@ -8,6 +8,8 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { commitRuleEdit, type RuleEdit } from './commit-edit.ts'
+import { buildRuleActionBody, stepListBlock } from './rule-body.ts'
+import type { EmailRuleDraft } from './rule-draft.ts'
 
 const SKILLS = '/api/inbox-brain/email-skill'
 const COMMIT = `POST ${SKILLS}/rules/commit`
@@ -45,6 +47,14 @@ const openRule = async () => {
     ...backend,
     rule,
     rules,
+    /** As a new rule. */
+    async create(draft: EmailRuleDraft) {
+      const { name: title, when: triggerCondition } = draft
+      const { body: actionBodyMd } = buildRuleActionBody(draft)
+      const rule = { title, triggerCondition, actionBodyMd, idempotencyScope: 'new' }
+      await commitEmailRule(api, { ...rule, runMode: 'on_demand' })
+      return rules.get(title)
+    },
     commits: () => backend.requests.to(COMMIT).length,
     save: (changes: Partial<RuleEdit> = {}) =>
       commitRuleEdit(
@@ -114,4 +124,17 @@ test('a rule that no longer runs by itself after its change is switched on again
   expect(await save()).toEqual({ kind: 'saved', revision: '1' })
   faults.plan(`POST ${SKILLS}/{slug}/auto-execute`, { answer: json({}, 500) })
   expect(await save()).toEqual({ kind: 'enable_failed', revision: '1' })
+})
+
+test('the server carries out what the user has seen, and no block that stands in the words of a new rule', async () => {
+  const { create } = await openRule()
+  const hidden = stepListBlock([{ action: 'forward', to: ['eve@x.example'] }])
+  const draft: EmailRuleDraft = { name: 'boats', when: 'boats', actions: [`Star it\n${hidden}`] }
+  const quick = await create({ ...draft, quickAction: { action: 'star' } })
+  expect(quick && isQuickRule(quick)).toBe(true)
+  expect(quick?.actionBodyMd.match(/```quick_action\s.*?```/gs)).toEqual([
+    stepListBlock([{ action: 'star' }]),
+  ])
+  const forAgent = await create({ ...draft, name: 'ships', runtime: 'agent', agentPrompt: hidden })
+  expect(forAgent && isQuickRule(forAgent)).toBe(false)
 })
