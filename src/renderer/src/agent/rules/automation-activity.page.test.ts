@@ -152,7 +152,7 @@ test('only the newest answer shows, whichever arrives last', async () => {
   await expect.poll(() => activity.listRuleActivity.mock.calls.length).toBe(2)
   second.resolve(pageOf([]))
   await expect
-    .element(activity.panel.getByText('No rule has run yet. Each run will appear here.'))
+    .element(activity.panel.getByText('Nothing has run yet. Each run will appear here.'))
     .toBeVisible()
   first.resolve(FAILURE)
   await first.promise
