@@ -11,6 +11,14 @@ export type Question = Readonly<{
   multiple?: boolean
 }>
 
+/** Of a mailbox that the agent wants to read. */
+export type MailboxRequest = Readonly<{ reason: string; email: string; profile: string }>
+export type MailboxAnswer = Readonly<{
+  outcome: 'connected' | 'skipped' | 'failed'
+  /** How the attempt has failed, if the user has asked for help with it. */
+  facts: string | undefined
+}>
+
 export type Halfway = () => void | Promise<void>
 
 /** A deck of slides that grows on the user's canvas. */
@@ -64,6 +72,8 @@ export type SceneAgent = Readonly<{
   deliver(files: readonly Delivery[]): Promise<void>
   /** One list of answers for each question. */
   ask(questions: readonly Question[]): Promise<readonly (readonly string[])[]>
+  /** Asks to connect a mailbox over IMAP. */
+  askForMailbox(request: MailboxRequest): Promise<MailboxAnswer>
   askPermission(permission: string, patterns: readonly string[]): Promise<PermissionReply>
   /** Takes time only where a person watches. */
   wait(ms: number): Promise<void>

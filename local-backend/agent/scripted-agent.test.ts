@@ -53,6 +53,7 @@ test('a prompt that begins with the name of a scene plays it, and any other gets
     ['deck', 'The slides are ready', 'completed'],
     ['document', 'can print it', 'completed'],
     ['results', 'still on its way', 'completed'],
+    ['skill', 'Add the skill', 'completed'],
     ['widget', 'from the town side', 'completed'],
     ['page', 'Whoever has the address', 'completed'],
     ['rule', '```email_rule\n', 'completed'],
@@ -137,6 +138,34 @@ test('the agent waits for an answer, says it back, and takes it once', async () 
     const acks = () => app.frames.filter(({ type, payload }) => type === 'qev.ack' && payload[idField] === id)
     await waitFor('both answers', () => acks().length === 2)
     expect(acks().map(({ payload }) => payload.rejected !== undefined)).toEqual([false, true])
+  }
+})
+
+test('the agent asks for a mailbox until its user has an outcome for it', async () => {
+  const { attachReady } = await openAgent()
+  const app = await attachReady()
+  const facts = 'error: auth_failed'
+  const seen = new Set<unknown>([undefined])
+  const cases = [
+    [['connected:imap_email'], 'is connected'],
+    [['skipped:imap_email'], 'without this mailbox'],
+    [['failed:imap_email', facts], `could not be connected[^]*${facts}`],
+  ] as const
+  for (const [answer, said] of cases) {
+    const askId = app.ask('mailbox tom@harbour.example')
+    const asked = await waitFor('the call', () => {
+      const call = app.events.findLast(event => event.tool_call)?.tool_call
+      return !seen.has(call?.id) && call
+    })
+    seen.add(asked.id)
+    const call = JSON.parse(asked.function.arguments)
+    expect(JSON.parse(call.questions[0].question)).toMatchObject({
+      services: ['imap_email'],
+      imap: { email: 'tom@harbour.example', profile: 'custom' },
+    })
+    app.send('qev.answer_question', { question_id: call.request_id, answers: [answer] })
+    await app.next('qev.ask.ended', { ask_id: askId })
+    expect(foldAnswers([app]).at(-1)).toMatch(new RegExp(said))
   }
 })
 
@@ -371,4 +400,17 @@ test('what the agent delivers is in the list of files, and is named by its recei
   const results = app.events.flatMap(({ message }) => (message?.role === 'tool' ? [message.content] : []))
   const receipt = { results: files.map(({ path }) => ({ dest_path: path, project_id: projectId })) }
   expect(JSON.parse(String(results.at(-1)))).toEqual(receipt)
+})
+
+test('the skill that the agent delivers can be installed', async () => {
+  const { backend, projectId, attachReady } = await openAgent()
+  const app = await attachReady()
+  app.ask('skill')
+  await app.next('qev.ask.ended')
+  const answer = await fetch(`${backend.origins.default}/api/v1/skills/me/install-from-project`, {
+    method: 'POST',
+    headers: { cookie: `session_id=${backend.store.of(sessions).open()}` },
+    body: JSON.stringify({ project_id: projectId, path: 'bridge-watch.skill' }),
+  })
+  expect(await answer.json()).toEqual({ slug: 'bridge-watch', outcome: 'created', enabled: true })
 })

@@ -9,7 +9,15 @@ import type { Delivery } from './delivery.ts'
 import type { AgentWireEvent } from './event-log.ts'
 import { LiveDeck } from './live-deck.ts'
 import type { StoredMessage } from './project-records.ts'
-import type { Halfway, PlayedScene, Question, SceneAgent, SceneHelper } from './scene.ts'
+import type {
+  Halfway,
+  MailboxAnswer,
+  MailboxRequest,
+  PlayedScene,
+  Question,
+  SceneAgent,
+  SceneHelper,
+} from './scene.ts'
 
 /** Where a turn plays. */
 export type Stage = Readonly<{
@@ -29,6 +37,8 @@ const WORD_MS = 35
 /** Without pauses the turn still lets others run now and then. */
 const WORDS_AT_ONCE = 50
 const TOOL_ERROR = 'opencode_tool_error'
+const IMAP_CONNECTOR = 'imap_email'
+const MAILBOX_OUTCOMES = ['connected', 'skipped', 'failed'] as const
 
 type EndReason = 'completed' | 'aborted' | 'error' | 'server_closed'
 
@@ -129,6 +139,7 @@ export class Turn {
         ),
       deliver: files => this.#deliver(files),
       ask: async questions => this.#askQuestions(questions),
+      askForMailbox: request => this.#askForMailbox(request),
       askPermission: async (permission, patterns) =>
         JSON.parse(
           await this.#callAndWait('permission', { permission: scriptedText(permission), patterns }),
@@ -281,6 +292,17 @@ export class Turn {
     const marked = questions.map(asked => ({ ...asked, question: scriptedText(asked.question) }))
     const { answers } = JSON.parse(await this.#callAndWait('question', { questions: marked }))
     return answers
+  }
+
+  /** A question whose text is JSON, and whose answer begins with the outcome. */
+  async #askForMailbox({ reason, ...imap }: MailboxRequest): Promise<MailboxAnswer> {
+    const question = JSON.stringify({ services: [IMAP_CONNECTOR], reason: scriptedText(reason), imap })
+    const questions = [{ header: 'connector_setup', question }]
+    const { answers } = JSON.parse(await this.#callAndWait('question', { questions }))
+    const [token, facts] = answers[0] ?? []
+    const outcome = MAILBOX_OUTCOMES.find(known => token === `${known}:${IMAP_CONNECTOR}`)
+    if (!outcome) throw new Error(`"${token}" is no outcome of connecting a mailbox`)
+    return { outcome, facts }
   }
 
   /** The user's answer is the result of the call. */
