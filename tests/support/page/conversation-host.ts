@@ -22,6 +22,12 @@ const shown = (): Conversation => {
 const isAnswered = ({ messages }: Conversation, callId: string): boolean =>
   messages.value.some(({ toolCallId }) => toolCallId === callId)
 
+type Question = Readonly<{ header: string; options?: readonly Readonly<{ label: string }>[] }>
+
+/** Without options the agent asks for a mailbox, or for the user's own words. */
+const firstAnswerTo = ({ header, options = [] }: Question): readonly string[] =>
+  header === 'connector_setup' ? ['skipped:imap_email'] : [options[0]?.label ?? 'Yes']
+
 /** Chooses the first answer, as soon as the agent asks. */
 const answerQuestions = (conversation: Conversation): void => {
   const answered = new Set<string>()
@@ -32,11 +38,7 @@ const answerQuestions = (conversation: Conversation): void => {
       answered.add(id)
       const { request_id: requestId, questions = [] } = JSON.parse(args)
       if (name === 'permission') conversation.answerPermission(requestId, 'once')
-      else
-        conversation.answerQuestion(
-          requestId,
-          questions.map(({ options }: { options: { label: string }[] }) => [options[0]?.label ?? 'Yes']),
-        )
+      else conversation.answerQuestion(requestId, questions.map(firstAnswerTo))
     }
   })
 }
