@@ -34,9 +34,7 @@ export const chatAgentOperations = ({ requests }: DezarudContext) => ({
         serverName: trimmedText(server.name) ?? '',
       }))
     }
-    const agents = (await Promise.all(servers.map(agentsOf))).flat()
-    requests.chatOwner(ownerId)
-    return { ownerId, agents }
+    return { ownerId, agents: (await Promise.all(servers.map(agentsOf))).flat() }
   },
 
   /** Throws when the agent could not take a message now. */
