@@ -124,6 +124,8 @@ import {
   TextAlignEnd,
   TextAlignStart,
   TextSelect,
+  ThumbsDown,
+  ThumbsUp,
   Trash2,
   Underline,
   Undo2,
@@ -267,6 +269,10 @@ export const ICONS = {
   template: LayoutTemplate,
   terminal: SquareTerminal,
   textColor: Baseline,
+  thumbsDown: ThumbsDown,
+  thumbsDownFilled: ThumbsDown,
+  thumbsUp: ThumbsUp,
+  thumbsUpFilled: ThumbsUp,
   translate: Languages,
   trash: Trash2,
   underline: Underline,
@@ -301,4 +307,8 @@ export const TURNING_ICONS: ReadonlySet<string> = new Set<IconName>([
   'undo',
 ])
 
-export const FILLED_ICONS: ReadonlySet<string> = new Set<IconName>(['flagFilled'])
+export const FILLED_ICONS: ReadonlySet<string> = new Set<IconName>([
+  'flagFilled',
+  'thumbsDownFilled',
+  'thumbsUpFilled',
+])
