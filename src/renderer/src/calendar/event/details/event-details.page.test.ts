@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, shallowReactive } from 'vue'
+import { h, nextTick, shallowReactive } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
@@ -13,6 +13,7 @@ import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useEventMemories } from '../event-memories.ts'
 import EventDetails from './event-details.vue'
 
 type TeamChat = NonNullable<Parameters<typeof openPageBridge>[0]['nativeAgent']>
@@ -262,4 +263,29 @@ test('the late answer for one meeting offers no group chat for the next', async 
   expect(page.getByRole('menuitem', { name: /group chat/ }).elements()).toEqual([])
   answers.get('next')?.resolve(SERVER)
   await expect.element(page.getByRole('menuitem', { name: 'Start a group chat' })).toBeVisible()
+})
+
+test('a group chat can be started only from calendars that its server reads, and opened from every one', async () => {
+  const groups: Readonly<Record<string, MeetingGroup>> = { open: { ...SERVER, channelId: 'c1' } }
+  const create = vi.fn<NonNullable<TeamChat['dezarudCalendarGroupCreate']>>(async () => ({
+    success: true,
+    data: { ...SERVER, channelId: 'c2' },
+  }))
+  const { shown, pick } = openGroup(
+    {
+      dezarudCalendarGroup: async uid => ({ success: true, data: groups[uid] ?? SERVER }),
+      dezarudCalendarGroupCreate: create,
+    },
+    { ...MEETING, icalUid: 'open', source: 'caldav' },
+  )
+  await button('More').click()
+  await expect.element(page.getByRole('menuitem', { name: 'Open the group chat' })).toBeVisible()
+  shown.event = exampleEvent({ ...MEETING, source: 'caldav' })
+  await expect.poll(() => useEventMemories().meetingGroups.get('planning')).toBeDefined()
+  await nextTick()
+  expect(page.getByRole('menuitem', { name: /group chat/ }).elements()).toEqual([])
+  await userEvent.keyboard('{Escape}')
+  shown.event = exampleEvent({ ...MEETING, icalUid: 'untitled', title: ' ' })
+  await pick('Start a group chat')
+  await expect.poll(() => create.mock.calls[0]?.[0].event.title).toBe('(No title)')
 })

@@ -96,20 +96,12 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
   }
 
   const create = async (serverId: string): Promise<void> => {
-    const {
-      id: eventId,
-      source,
-      accountId,
-      title,
-      startTime,
-      endTime,
-      organizerEmail,
-      attendees = [],
-    } = event()
+    const { id: eventId, source, accountId, startTime, endTime, organizerEmail, attendees = [] } = event()
     const icalUid = uid.value
     const [isShown, isSameUser] = [fenceMeeting(), notices.fence()]
     const creatingKey = 'calendar.popover.groupChatCreating'
     const creatingToast = notices.showToast({ text: t(creatingKey), duration: 0, logKey: creatingKey })
+    const title = event().title.trim() || t('calendar.noTitle')
     const meeting = { icalUid, eventId, source, accountId, title, startTime, endTime, organizerEmail }
     const answer = await teamChat.dezarudCalendarGroupCreate({
       serverId,
@@ -207,12 +199,15 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
       )
       .join(' · ')
 
+  /** The server reads the meeting itself, and knows no other calendars. */
+  const canStart = (): boolean => event().source === 'google' || event().source === 'outlook'
+
   return {
-    menuContext: computed(() =>
-      state.group && !state.isLoading
-        ? { hasGroup: Boolean(state.group.channelId), busy: state.isBusy }
-        : undefined,
-    ),
+    menuContext: computed(() => {
+      if (!state.group || state.isLoading) return undefined
+      const hasGroup = Boolean(state.group.channelId)
+      return hasGroup || canStart() ? { hasGroup, busy: state.isBusy } : undefined
+    }),
     openOrCreate,
     pendingInvites: computed(() => state.pendingInvites),
     isInviting: computed(() => state.isInviting),
