@@ -73,8 +73,20 @@ const rule: Scene = {
 const snapshot = (value: object): string =>
   `${EMAIL_RULE_FENCE}\n${JSON.stringify(value, undefined, 2)}\n\`\`\``
 
+const WORDING: Readonly<Record<string, string>> = {
+  forward: 'Forward to',
+  star: 'Star',
+  mark_unread: 'Mark as unread',
+  mark_read: 'Mark as read',
+  add_label: 'Label as',
+  move_to_folder: 'Move to',
+  archive: 'Archive',
+  delete: 'Move to the trash',
+  mark_spam: 'Mark as spam',
+}
+
 const describeAction = ({ action, params = {} }: Action): string =>
-  [action.replaceAll('_', ' '), ...Object.values(params).flat()].join(' ')
+  [WORDING[action], Object.values(params).flat().join(', ')].join(' ').trim()
 
 const conditionIn = (request: string): string => {
   const words = request.replaceAll(ADDRESS, '').replace(QUOTED, '').replaceAll(NOT_THE_CONDITION, '')
