@@ -15,6 +15,23 @@ type PageGlobal = Frame &
 /** Not a frame inside it. */
 export const isEmbeddedPage = (frame: Frame): boolean => frame !== frame.top && frame.parent === frame.top
 
+/**
+ * What the frame may not load is refused when it is asked for, but for some addresses the browser refuses first, and puts
+ * its page of errors into the frame. So the page does not even begin to go elsewhere, and tells where it wanted to go.
+ */
+export const stayOnOrigins = (isPage: (frame: Frame) => boolean, origins: readonly string[]): void => {
+  type Departure = Event & Readonly<{ destination: Readonly<{ url: string }> }>
+  const page = globalThis as unknown as Frame &
+    Readonly<{ navigation: EventTarget; reportDeparture(address: string): void }>
+  if (!isPage(page)) return
+  page.navigation.addEventListener('navigate', event => {
+    const { url } = (event as Departure).destination
+    if (url.startsWith('http') && origins.includes(new URL(url).origin)) return
+    event.preventDefault()
+    page.reportDeparture(url)
+  })
+}
+
 /** Runs in the page's own world; `relayMessages` is the other end of the line. */
 export const connectEmbeddedPage = (
   isPage: (frame: Frame) => boolean,

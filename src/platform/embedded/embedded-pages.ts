@@ -1,8 +1,10 @@
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolSession } from '../browser/protocol.ts'
+import { PLATFORM_WORLD } from '../windows/frame-guard.ts'
 import { attachBridge } from './attach-bridge.ts'
+import { isEmbeddedPage, stayOnOrigins } from './bridge-page-side.ts'
 import type { EmbeddedPage, EmbeddedPageOptions } from './embedded-page.ts'
-import { showInFrame } from './show-in-frame.ts'
+import { loadDocument, withOwnHeaders } from './load-document.ts'
 
 export type EmbeddedPages = Readonly<{
   /** Requests to these come by here, whoever makes them. */
@@ -32,6 +34,8 @@ export const createEmbeddedPages = (
   const innerFrames = new Map<string, EmbeddedPage>()
   const sessions = new Map<ProtocolSession, EmbeddedPage>()
 
+  const isOfOrigins = (address: string): boolean => origins.includes(URL.parse(address)?.origin ?? '')
+
   /** The first request of a frame can arrive before the news that there is one. */
   const findPageAround = async (frameId: string): Promise<EmbeddedPage | undefined> => {
     for (const [session, page] of sessions) {
@@ -53,28 +57,19 @@ export const createEmbeddedPages = (
     includes: frameId => pages.has(frameId) || innerFrames.has(frameId),
 
     async takeRequest(browser, paused) {
-      const { requestId, frameId, resourceType, request } = paused
-      const isDocument = resourceType === 'Document'
+      const { requestId, frameId, request } = paused
+      const isDocument = paused.resourceType === 'Document'
       if (isDocument) await enter(frameId, request.url)
       const page = pages.get(frameId)
       const owner = page ?? innerFrames.get(frameId)
       if (!owner) return false
-
-      const hasAnswer = paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined
-      const isAllowed =
-        page && isDocument
-          ? page.allowsNavigation(request.url)
-          : !isOwnAddress(request.url) && owner.allowsRequest(request.url)
-      if (hasAnswer) await showInFrame(browser, paused)
-      else if (!isAllowed) await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-      else if (page && origins.includes(new URL(request.url).origin)) {
-        const headers = Object.entries({ ...request.headers, ...page.requestHeaders() })
-        await browser.send('Fetch.continueRequest', {
-          requestId,
-          headers: headers.map(([name, value]) => ({ name, value })),
-          interceptResponse: isDocument,
-        })
-      } else await browser.send('Fetch.continueRequest', { requestId })
+      if (page && isDocument) await loadDocument(browser, paused, page)
+      else if (isOwnAddress(request.url) || !owner.allowsRequest(request.url)) {
+        await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      } else {
+        const headers = page && isOfOrigins(request.url) && withOwnHeaders(request, page)
+        await browser.send('Fetch.continueRequest', { requestId, ...(headers && { headers }) })
+      }
       return true
     },
 
@@ -93,12 +88,23 @@ export const createEmbeddedPages = (
       frame.on('Page.windowOpen', ({ url }) => owner.windowRequested(url))
       if (!page) return
       frame.on('Page.frameNavigated', ({ frame: { id, url, unreachableUrl } }) => {
-        if (id !== frameId || unreachableUrl) return
-        const wanted = page.navigated(url)
+        // A server that does not answer is no reason to leave.
+        if (id !== frameId || (unreachableUrl && isOfOrigins(unreachableUrl))) return
+        const wanted = page.navigated(unreachableUrl ?? url)
         // The frame may be gone.
         if (wanted) frame.send('Page.navigate', { url: wanted }).catch(() => undefined)
       })
-      await attachBridge(frame, page, bridge)
+      frame.on('Runtime.bindingCalled', ({ name, payload }) => {
+        if (name === 'reportDeparture') page.allowsNavigation(payload)
+      })
+      await Promise.all([
+        attachBridge(frame, page, bridge),
+        frame.send('Runtime.addBinding', { name: 'reportDeparture', executionContextName: PLATFORM_WORLD }),
+        frame.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: `(${stayOnOrigins})(${isEmbeddedPage}, ${JSON.stringify(origins)})`,
+          worldName: PLATFORM_WORLD,
+        }),
+      ])
     },
   }
 }
