@@ -1,7 +1,5 @@
 // Runs that no mail has started, and the conversations with their results. Only where a person looks.
 
-import type { RuleRunRecord } from '../assistant/rules/rule-runs.ts'
-
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
 
@@ -25,7 +23,7 @@ const PLANNED: readonly Planned[] = [
   { slug: 'meeting-notes', daysAgo: 9.1, status: 'CANCELLED', minutes: 1 },
 ]
 
-export const sampleRuns = (): Readonly<Record<string, RuleRunRecord>> =>
+export const sampleRuns = () =>
   Object.fromEntries(
     PLANNED.map(({ slug, daysAgo, status, minutes, projectId }, index) => {
       const startedAt = Date.now() - daysAgo * DAY_MS
