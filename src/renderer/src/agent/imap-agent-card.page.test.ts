@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test } from 'vitest'
-import { loadImapCardState, useImapAgentCardStore } from './imap-agent-card.ts'
+import { loadImapCardState } from './cards/card-records.ts'
+import { useImapAgentCardStore } from './imap-agent-card.ts'
 import { imapAgentHelpFacts } from './imap-failure-facts.ts'
 
 beforeEach(() => {

@@ -4,15 +4,14 @@
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import type { ImapAgentCardTarget } from '#renderer/core/shell-requests.ts'
-import { isRecord, textOf } from '#shared/outside-values.ts'
-
-const OUTCOMES = ['connected', 'skipped', 'failed'] as const
-
-export type ImapCardState = Readonly<{
-  outcome: (typeof OUTCOMES)[number]
-  /** How the attempt has failed, for the agent. */
-  facts?: string
-}>
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import {
+  forgetCards,
+  type ImapCardState,
+  imapCardState,
+  loadImapCardState,
+  persistImapCardState,
+} from './cards/card-records.ts'
 
 export type ImapCardResult = Readonly<{
   callId: string
@@ -21,29 +20,12 @@ export type ImapCardResult = Readonly<{
   facts?: string
 }>
 
-const keyOf = (callId: string): string => `vedovud.imapCard.${callId}`
-
-export const loadImapCardState = (callId: string): ImapCardState | null => {
-  const stored = callId && sessionStorage.getItem(keyOf(callId))
-  if (!stored) return null
-  try {
-    const state: unknown = JSON.parse(stored)
-    const outcome = isRecord(state) && OUTCOMES.find(known => known === state.outcome)
-    if (!outcome) return null
-    const facts = textOf(state.facts)
-    return { outcome, ...(facts && { facts }) }
-  } catch {
-    // The card is then drawn as one that nobody has answered.
-    return null
-  }
-}
-
 /** A mailbox that is connected stays so, whatever is reported later. */
 const record = ({ callId, outcome, facts }: ImapCardResult): void => {
   if (outcome === 'closed') return
   const known = loadImapCardState(callId)?.outcome
   if (known && (known === 'connected' || outcome !== 'connected')) return
-  sessionStorage.setItem(keyOf(callId), JSON.stringify({ outcome, ...(facts && { facts }) }))
+  persistImapCardState(callId, imapCardState(outcome, facts))
 }
 
 export const useImapAgentCardStore = defineStore('imapAgentCard', () => {
@@ -52,6 +34,12 @@ export const useImapAgentCardStore = defineStore('imapAgentCard', () => {
   const openTarget = shallowRef<ImapAgentCardTarget | null>(null)
   const resultNonce = ref(0)
   const lastResult = shallowRef<ImapCardResult | null>(null)
+
+  useUserScope().onSignOut(() => {
+    openTarget.value = null
+    lastResult.value = null
+    forgetCards()
+  })
 
   return {
     openNonce,

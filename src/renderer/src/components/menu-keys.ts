@@ -10,6 +10,14 @@ export const moveInToolbar = (event: KeyboardEvent): void => {
   else moveFocus(event, 'button', 'ArrowLeft', 'ArrowRight')
 }
 
+/**
+ * For that of a list of choices, each an `input`: the arrows lead to a choice without making it, where making it leads
+ * on.
+ */
+export const moveInChoices = (event: KeyboardEvent): void => {
+  if (event.target instanceof HTMLInputElement) moveFocus(event, 'input', 'ArrowDown', 'ArrowUp')
+}
+
 const moveFocus = (event: KeyboardEvent, selector: string, nextKey: string, previousKey: string): void => {
   if (!(event.currentTarget instanceof Element)) return
   const items: readonly (Element | null)[] = [

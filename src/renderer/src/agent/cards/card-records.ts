@@ -1,0 +1,51 @@
+// What a window remembers of the agent's questions, by the id of their calls. It survives a reload of the page, and goes
+// with the window or at sign-out.
+
+import { isRecord, parseJson, textOf } from '#shared/outside-values.ts'
+import { wordOf } from '#shared/read-fields.ts'
+
+const OUTCOMES = ['connected', 'skipped', 'failed'] as const
+
+export type ImapCardState = Readonly<{
+  outcome: (typeof OUTCOMES)[number]
+  /** How the attempt has failed, for the agent. */
+  facts?: string
+}>
+
+const IMAP_CARD = 'vedovud.imapCard:'
+const ANSWERED = 'vedovud.questionAnswered:'
+const RECONNECT_TOLD = 'vedovud.imapReconnectTold:'
+
+const persist = (kind: string, callId: string, value: string): void => {
+  if (callId) sessionStorage.setItem(kind + callId, value)
+}
+const load = (kind: string, callId: string): string => (callId && sessionStorage.getItem(kind + callId)) || ''
+
+/** Null for a card that nobody has answered, and for one whose record cannot be read. */
+export const loadImapCardState = (callId: string): ImapCardState | null => {
+  const state = parseJson(load(IMAP_CARD, callId))
+  const outcome = isRecord(state) && wordOf(OUTCOMES, state.outcome)
+  return outcome ? imapCardState(outcome, textOf(state.facts)) : null
+}
+
+export const persistImapCardState = (callId: string, state: ImapCardState): void =>
+  persist(IMAP_CARD, callId, JSON.stringify(state))
+
+export const imapCardState = (outcome: ImapCardState['outcome'], facts?: string): ImapCardState => ({
+  outcome,
+  ...(facts && { facts }),
+})
+
+/** The user has answered this question in this window. */
+export const persistQuestionAnswered = (callId: string): void => persist(ANSWERED, callId, '1')
+export const loadQuestionAnswered = (callId: string): boolean => load(ANSWERED, callId) !== ''
+
+/** The agent knows that the mailbox of this question was connected after all. */
+export const persistConnectAgainTold = (callId: string): void => persist(RECONNECT_TOLD, callId, '1')
+export const loadConnectAgainTold = (callId: string): boolean => load(RECONNECT_TOLD, callId) !== ''
+
+export const forgetCards = (): void => {
+  for (const key of Object.keys(sessionStorage))
+    if ([IMAP_CARD, ANSWERED, RECONNECT_TOLD].some(kind => key.startsWith(kind)))
+      sessionStorage.removeItem(key)
+}

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, shallowReactive } from 'vue'
+import { toolResult } from '#tests/support/agent/example-messages.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import PermissionCard from './permission-card.vue'
+
+const show = (args: unknown, more: Record<string, unknown> = {}) => {
+  const replies: unknown[] = []
+  const state = shallowReactive<Record<string, unknown>>({
+    toolCall: { id: 'c1', function: { name: 'permission', arguments: JSON.stringify(args) } },
+    onReply: (...reply: readonly unknown[]) => replies.push(reply),
+    ...more,
+  })
+  showComponent(() => h(PermissionCard, state as never))
+  return { replies, state }
+}
+const card = page.getByRole('region', { name: 'Permission' })
+const button = (name: string) => card.getByRole('button', { name, exact: true })
+
+/** Also one that counts as disabled. */
+const press = (name: string) => button(name).click({ force: true })
+
+test('the first answer counts, and the card then shows what has come of it', async () => {
+  const { replies, state } = show({ permission: 'archive', patterns: ['old/*', 5], request_id: 'r1' })
+  await expect.element(card.getByText('Allow the agent to archive? old/*')).toBeVisible()
+  await button('Allow once').dblClick()
+  for (const name of ['Always allow', 'Reject']) await press(name)
+  expect(replies).toEqual([['r1', 'once']])
+  await expect.element(card.getByRole('textbox')).not.toBeInTheDocument()
+  for (const [result, text] of [
+    [toolResult('c1', { reply: 'always' }), 'Allowed'],
+    [toolResult('c1', { reply: 'reject' }), 'Rejected'],
+    [toolResult('c1', 'The turn was stopped.'), 'The turn was stopped.'],
+    [toolResult('c1', { reply: 'once' }, { messageType: 'opencode_tool_error' }), '{"reply":"once"}'],
+  ] as const) {
+    state.message = result
+    await expect.element(card.getByRole('status')).toHaveTextContent(text)
+  }
+  await expect.element(button('Allow once')).not.toBeInTheDocument()
+})
+
+test('a rejection can carry a message, and a composition sends none', async () => {
+  const { replies } = show({ scope: 'this_request' })
+  await expect.element(card.getByText('Allow the agent to run this action?')).toBeVisible()
+  await expect.element(button('Always allow')).not.toBeInTheDocument()
+  await button('Reject').click()
+  const reason = card.getByRole('textbox')
+  await expect.element(reason).toHaveFocus()
+  await userEvent.keyboard(' Only the oldest ')
+  reason
+    .element()
+    .dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true }))
+  expect(replies).toEqual([])
+  await userEvent.keyboard('{Enter}')
+  expect(replies).toEqual([['c1', 'reject', 'Only the oldest']])
+})
+
+test('a card that cannot answer any more only shows', async () => {
+  const { replies } = show([], { readOnly: true })
+  for (const name of ['Allow once', 'Always allow', 'Reject']) await press(name)
+  expect(replies).toEqual([])
+  await expect.element(card.getByRole('textbox')).not.toBeInTheDocument()
+})

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { answerOf, readQuestions, readStoredAnswers } from './question-answers.ts'
+
+test('received answers are read from JSON and from quoted pairs', () => {
+  for (const [content, answers] of [
+    ['{"answers":[["a","b"],[],"c",[null,{"toString":1}]]}', [['a', 'b'], [], [], ['', '']]],
+    [
+      String.raw`User has answered: "Day"="Friday", "Say"="so \"loud\" \\". Go on`,
+      [['Friday'], [String.raw`so "loud" \\`]],
+    ],
+    ['"Day"="Friday\nor later"', [['Friday\nor later']]],
+    ['{"answers":{}}', []],
+    ['No "pairs" here="', []],
+  ] as const)
+    expect(readStoredAnswers(content), content).toEqual(answers)
+})
+
+test('an answer holds the chosen options in their order, then the own words that count', () => {
+  const [question, empty] = readQuestions({
+    id: 'c1',
+    function: {
+      name: 'question',
+      arguments: JSON.stringify({
+        questions: [
+          {
+            question: 'Which?',
+            options: [{ label: 'A' }, { label: '' }, 'B', { label: 'C' }],
+            multiple: true,
+          },
+          7,
+        ],
+      }),
+    },
+  })
+  if (!question || !empty) throw new Error('Two questions were asked')
+  expect(answerOf(question, { chosen: [1, 0], own: ' D ', usesOwn: true })).toEqual(['A', 'C', 'D'])
+  expect(answerOf(question, { chosen: [], own: 'D', usesOwn: false })).toEqual([])
+  expect(answerOf(empty, { chosen: [], own: '  ', usesOwn: true })).toEqual([])
+})
