@@ -100,6 +100,11 @@ test('an agent of the team plays a scene, and snapshots show how far it is', asy
     expect.stringContaining('You answered: Short'),
   ])
   expect((await inBrowser(`${page}?thread=design`))[0]).toBe(404)
+
+  const text = '<@agent_drawing_desk> <b>'
+  await ask('/messages/send', { server_id: 'srv_ellison', channel_id: 'design', text, muid: 'mention1' })
+  const designPage = page.replace(direct.channel.id, 'design')
+  expect((await inBrowser(designPage))[1]).toContain('@Drawing desk &#60;b&#62;')
   expect((await inBrowser(page.replace('ellison-partner', 'boathouse')))[0]).toBe(404)
 })
 

@@ -46,6 +46,13 @@ export const peopleOf = ({ people }: ChatWorkspace): readonly (Actor & Readonly<
     address,
   }))
 
+/** With names in place of the ids by which members are mentioned. */
+export const readableText = ({ members }: Channel, text: string): string =>
+  text.replace(/<@([\w-]+)>/g, (mention, mentionedId: string) => {
+    const member = members.find(({ id }) => id === mentionedId)
+    return member ? `@${member.name}` : mention
+  })
+
 const notFound = (what: string): Refusal => {
   const message = `There is no such ${what}`
   return new Refusal(404, `${what}_not_found`, message, { detail: message })

@@ -5,7 +5,7 @@ import { type Answer, Refusal } from '../../answers.ts'
 import { escapeHtml } from '../../html-text.ts'
 import { htmlDocument, htmlPage } from '../../http/html-page.ts'
 import { route } from '../../router.ts'
-import { type Channel, type Post, type TeamChat, teamChat } from '../../team-chat/team-chat.ts'
+import { type Channel, type Post, readableText, type TeamChat, teamChat } from '../../team-chat/team-chat.ts'
 
 const STYLE = `<style>
   ol { display: grid; gap: 20px; max-width: 44em; padding: 0; list-style: none }
@@ -14,15 +14,18 @@ const STYLE = `<style>
 
 const TIME = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short' })
 
-const postItem = ({ sender, sentAt, text, attachments = [] }: Post): string => {
+const postItem = (channel: Channel, { sender, sentAt, text, attachments = [] }: Post): string => {
   const files = attachments.length > 0 ? `<footer>${escapeHtml(attachments.join(', '))}</footer>` : ''
-  return `<li><strong>${escapeHtml(sender.name)}</strong> <time>${TIME.format(sentAt)}</time><p>${escapeHtml(text)}</p>${files}</li>`
+  return `<li><strong>${escapeHtml(sender.name)}</strong> <time>${TIME.format(sentAt)}</time><p>${escapeHtml(readableText(channel, text))}</p>${files}</li>`
 }
 
-const channelPage = ({ type, name, workspace, posts }: Channel): Answer => {
+const channelPage = (channel: Channel): Answer => {
+  const { type, name, workspace, posts } = channel
   const title = type === 'group' ? `# ${name}` : name
   const list =
-    posts.length > 0 ? `<ol>${posts.map(postItem).join('')}</ol>` : '<p>Nobody has written yet.</p>'
+    posts.length > 0
+      ? `<ol>${posts.map(post => postItem(channel, post)).join('')}</ol>`
+      : '<p>Nobody has written yet.</p>'
   return htmlDocument(title, workspace.name, STYLE + list)
 }
 

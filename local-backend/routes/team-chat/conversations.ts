@@ -6,7 +6,7 @@ import { scriptedAgent } from '../../agent/scripted-agent.ts'
 import { json, Refusal } from '../../answers.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { teamAgents } from '../../team-chat/team-agents.ts'
-import type { Post } from '../../team-chat/team-chat.ts'
+import { type Channel, type Post, readableText } from '../../team-chat/team-chat.ts'
 import { teamChatRoute } from '../../team-chat/team-chat-route.ts'
 
 const CHAT = '/api/digital-employee'
@@ -66,13 +66,13 @@ const requireProject = (store: UserStore, id: string): void => {
 /** By the id that the application gave the message: one that comes again is posted once. */
 const receipts = (): Map<string, object> => new Map()
 
-const postRecord = ({ id, muid, sender, text, attachments = [] }: Post) => ({
+const postRecord = (channel: Channel, { id, muid, sender, text, attachments = [] }: Post) => ({
   data: {
     comet_message_id: id,
     muid: muid ?? '',
     sender_actor_type: sender.type,
     sender_actor_id: sender.id,
-    display_text: text,
+    display_text: readableText(channel, text),
     content: text,
     attachments: attachments.map(name => ({ file_name: name })),
   },
@@ -140,7 +140,8 @@ export default [
 
   teamChatRoute(`GET ${CHAT}/channels/{id}/messages`, (request, chat) => {
     const { limit, before_message_id: before, after_message_id: after } = request.readQuery(History)
-    const { posts } = chat.channel(request.parameters.id)
+    const channel = chat.channel(request.parameters.id)
+    const { posts } = channel
     const asked = posts.filter(
       ({ id }) => (!before || BigInt(id) < BigInt(before)) && (!after || BigInt(id) > BigInt(after)),
     )
@@ -148,7 +149,7 @@ export default [
     const [oldest, newest] = [page.at(0), page.at(-1)]
     return json({
       source: 'cometchat',
-      items: page.map(postRecord),
+      items: page.map(post => postRecord(channel, post)),
       has_more: oldest !== undefined && oldest !== posts.at(0),
       has_more_newer: newest !== undefined && newest !== posts.at(-1),
       oldest_comet_message_id: oldest?.id ?? '',
