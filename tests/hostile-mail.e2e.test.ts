@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { composeControls } from './support/app/compose-controls.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { startFilePortal } from './support/desktop/file-portal.ts'
-import { PICTURE_WAYS } from './support/mail-servers/hostile-mail.ts'
+import { buildScripts, PICTURE_WAYS } from './support/mail-servers/hostile-mail.ts'
 import { startNamedHosts } from './support/mail-servers/named-hosts.ts'
 import { waitFor } from './support/wait-for.ts'
 
@@ -20,12 +20,6 @@ const COVERS = `<button popovertarget=cover>Read on</button><div id=cover popove
   <div style="position:absolute;top:-3000px;left:-3000px;width:9000px;height:9000px;background:red">Sign in</div>
   <p style="margin-top:-900px;background:red">Sign in</p>`
 const NAMES = ['body', 'createElement', 'querySelector', 'activeElement'].map(name => `<img name=${name}>`)
-const SCRIPTS = `<script>${RUN}</script><img src=x onerror="${RUN}"><svg onload="${RUN}"><animate onbegin="${RUN}" /></svg>
-  <details open ontoggle="${RUN}">more</details><a href="java&#10;script:${RUN}">run</a>
-  <a href="data:text/html,<script>${RUN}</script>">data</a><math><a xlink:href="javascript:${RUN}">math</a></math>
-  <noscript><p title="</noscript><img src=x onerror=${RUN}>"></noscript>
-  <svg></p><style><a id="</style><img src=1 onerror=${RUN}>"></style></svg>
-  <form><math><mtext></form><form><mglyph><style></math><img src onerror="${RUN}"></style>`
 
 /**
  * Place and look of everything around the quote, and whether something else lies over it: with the quote, and once that is
@@ -54,7 +48,7 @@ test('a hostile mail runs nothing and leaves the window as it was, wherever it s
   const { app, gmail } = screen
   const { page, button, editor } = composeControls(screen)
   const html = `<html><head>${SHEET}</head><body><p>Dear Mara</p>${hosts.mail}${COVERS}${NAMES.join('')}
-    ${SCRIPTS}${'<div>'.repeat(5000)}</body></html>`
+    ${buildScripts(RUN)}${'<div>'.repeat(5000)}</body></html>`
   const message = { attachments: [], written: { html, text: '' } }
   gmail.deliver({ ...message, subject: 'A letter' })
   gmail.deliver({

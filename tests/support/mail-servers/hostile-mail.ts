@@ -61,3 +61,14 @@ export const buildHostileMail = (addressOf: (way: string) => string): string =>
   Object.entries({ ...PICTURE_WAYS, ...FORBIDDEN_WAYS })
     .map(([name, way]) => way(addressOf(name)))
     .join('\n')
+
+/** Every way that we know in which a mail can run a script. `run` needs neither quotes nor blanks. */
+export const buildScripts = (run: string): string =>
+  `<script>${run}</script><img src=x onerror="${run}"><svg onload="${run}"><animate onbegin="${run}" /></svg>
+  <details open ontoggle="${run}">more</details><a href="java&#10;script:${run}">run</a>
+  <a href="data:text/html,<script>${run}</script>">data</a><math><a xlink:href="javascript:${run}">math</a></math>
+  <noscript><p title="</noscript><img src=x onerror=${run}>"></noscript>
+  <svg></p><style><a id="</style><img src=1 onerror=${run}>"></style></svg>
+  <form><math><mtext></form><form><mglyph><style></math><img src onerror="${run}"></style></form></math>
+  <scr<script></script>ipt>${run}</script><img src="x"onerror=${run}><a href=javascript:${run}>bare</a>
+  <a href=&#106;avascript:${run}>entity</a><svg><a><animate attributeName=href values=javascript:${run} /><text>svg</text></a></svg>`
