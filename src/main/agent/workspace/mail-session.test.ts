@@ -46,7 +46,7 @@ const openConversation = async () => {
     agents: backend.store.of(teamAgents),
     open() {
       const heard: string[] = []
-      const messages = new Map<unknown, unknown>()
+      const messages: unknown[] = []
       const session = new DezarudMailSession({
         dezarudService,
         target,
@@ -54,7 +54,7 @@ const openConversation = async () => {
         onFrame(frame) {
           const words = describe(frame)
           if (words) heard.push(words)
-          if (frame.type === 'message') messages.set(frame.payload.message_id, frame.payload.message)
+          if (frame.type === 'message' && !words) messages.push(frame.payload.message)
         },
         onState: state => void heard.push(state),
       })
@@ -70,19 +70,13 @@ const openConversation = async () => {
   }
 }
 
+/** Messages are looked at by themselves. */
 const describe = (frame: QevFrame): string | undefined => {
-  switch (frame.type) {
-    case 'qev.ack':
-      return `ack ${frame.injectId ?? frame.askId}`
-    case 'qev.ask.ended':
-      return `ended ${frame.reason}`
-    case 'sys.error':
-      return `${frame.fatal ? 'fatal ' : ''}error ${frame.code}`
-    case 'message':
-      return frame.messageType === 'message_start' ? `start ${frame.payload.client_message_id}` : undefined
-    default:
-      return frame.type
-  }
+  if (frame.type === 'qev.ack') return `ack ${frame.injectId ?? frame.askId}`
+  if (frame.type === 'qev.ask.ended') return `ended ${frame.reason}`
+  if (frame.type === 'sys.error') return `${frame.fatal ? 'fatal ' : ''}error ${frame.code}`
+  if (frame.type !== 'message') return frame.type
+  return frame.messageType === 'message_start' ? `start ${frame.payload.client_message_id}` : undefined
 }
 
 test('an agent of the team takes a prompt, asks, and goes on with the answer', async () => {
@@ -102,7 +96,7 @@ test('an agent of the team takes a prompt, asks, and goes on with the answer', a
   begin.resolve()
   type Asking = { tool_calls?: { function: { arguments: string } }[] }
   const call = await waitFor('the question', () =>
-    [...messages.values()].map(message => (message as Asking | undefined)?.tool_calls?.[0]).find(Boolean),
+    messages.map(message => (message as Asking).tool_calls?.[0]).find(Boolean),
   )
   session.answerQuestion(JSON.parse(call.function.arguments).request_id, [['Short']])
   await until('ready')
@@ -115,12 +109,31 @@ test('an agent of the team takes a prompt, asks, and goes on with the answer', a
     'ended completed',
     'ready',
   ])
-  expect([...messages.values()].at(-1)).toMatchObject({ content: expect.stringContaining('Short') })
+  expect(messages.at(-1)).toMatchObject({ content: expect.stringContaining('Short') })
 
   // Between two turns it looks more rarely, and tells nothing twice.
   delays.length = 0
   await waitFor('two more reads', () => delays.length >= 2)
   expect([session.activeAskId, new Set(delays), heard.length]).toEqual([undefined, new Set([5000]), 7])
+  expect(new Set(messages.map(message => JSON.stringify(message))).size).toBe(messages.length)
+  expect(backend.requests.to(SNAPSHOT).at(-1)?.query.get('unchanged_inbox_id')).toContain('inbox_')
+})
+
+test('a prompt that overtakes the one before is the one that is followed', async () => {
+  const { backend, open, delays } = await openConversation()
+  const { session, heard, attach, until } = open()
+  await attach()
+  const posted = Promise.withResolvers<void>()
+  backend.faults.plan(SEND, { heldUntil: posted.promise })
+  const first = session.ask({ prompt: 'question' })
+  await backend.requests.waitFor(SEND)
+  const second = session.ask({ prompt: 'anything' })
+  await until(`ack ${second}`)
+  posted.resolve()
+  await until('ended completed')
+  delays.length = 0
+  await waitFor('two more reads', () => delays.length >= 2)
+  expect(heard).not.toContain(`ack ${first}`)
 })
 
 test('a stop before the prompt has left posts nothing, and one while it leaves stops the new run', async () => {
@@ -228,13 +241,22 @@ test.each<[string, string | undefined, (opened: Awaited<ReturnType<typeof openCo
 test('where the server has no threads, the agent is followed only while it works', async () => {
   const { backend, open, delays } = await openConversation()
   backend.faults.plan(THREAD, { answer: json({}, 404) })
-  const { session, heard, attach, until } = open()
+  const { session, attach, until } = open()
   await attach()
   session.ask({ prompt: 'anything' })
   await until('ended completed')
   expect(delays.filter(delay => delay !== 750)).toEqual([])
 
-  heard.length = 0
+  const online = Promise.withResolvers<void>()
+  const { length } = backend.requests.to(AGENT)
+  backend.faults.plan(AGENT, { heldUntil: online.promise })
+  session.ask({ prompt: 'question' })
+  await backend.requests.waitFor(AGENT, length + 1)
+  session.abort()
+  online.resolve()
+  await until('ended aborted')
+  expect(backend.requests.to(ACTION)).toEqual([])
+
   backend.faults.plan(SNAPSHOT, { answer: json({}, 503) })
   session.ask({ prompt: 'question' })
   await until('error')
