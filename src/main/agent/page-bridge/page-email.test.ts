@@ -1,0 +1,68 @@
+import { beforeAll, expect, test } from 'vitest'
+import type { EmailRow } from '#shared/types/email.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { createHtmlScrubber } from './html-scrubber.ts'
+import { toStrovaneEmailFull, toStrovaneEmailPreview } from './page-email.ts'
+
+const row = (fields: Partial<EmailRow> = {}): EmailRow => ({
+  id: 'm1',
+  accountId: 'gmail-a',
+  folderId: 'INBOX',
+  threadId: 't1',
+  subject: 'Tea',
+  snippet: 'At four?',
+  from: '"Lovelace, Ada" <ada@post.example>',
+  date: '2026-05-04T10:00:00Z',
+  unread: true,
+  isStarred: false,
+  isDraft: false,
+  ...fields,
+})
+
+const scrubber = createHtmlScrubber()
+beforeAll(() => afterUse(scrubber.close))
+
+const read = async (fields: Partial<EmailRow>): Promise<string> =>
+  (await toStrovaneEmailFull(row(fields), scrubber)).content
+
+test('a page gets names apart from addresses, and text also of a mail that is HTML alone', async () => {
+  const email = row({
+    to: ['bo@post.example, "Day, Cy" <cy@post.example>'],
+    cc: ['Di <di@post.example>'],
+    htmlBody: '<p>At <b>four</b>?</p>',
+  })
+  const ada = { name: 'Lovelace, Ada', email: 'ada@post.example' }
+  expect(await toStrovaneEmailPreview(email)).toMatchObject({ from: ada, bodyText: 'At four?' })
+  const full = await toStrovaneEmailFull(email, { scrub: async html => html })
+  expect(full).toMatchObject({ from: email.from, sender: ada, content: email.htmlBody })
+  expect(full.recipients).toEqual([
+    { name: '', email: 'bo@post.example', kind: 'to' },
+    { name: 'Day, Cy', email: 'cy@post.example', kind: 'to' },
+    { name: 'Di', email: 'di@post.example', kind: 'cc' },
+  ])
+})
+
+test.each([
+  ['<script>run()', ''],
+  ['<p>a<scr<script>x</script>ipt>run()</script></p>', '<p>axipt&gt;run()</p>'],
+  ['<a href=javascript:run()>a</a>', '<a href="blocked:run()">a</a>'],
+  ['<a href=" VBScript&#58;run()">a</a>', '<a href="blocked:run()">a</a>'],
+  ['<p title="x"onerror=run()>set one = 2</p>', '<p title="x">set one = 2</p>'],
+  ['<svg><a><animate attributeName="href" values="javascript:run()"/></a></svg>', '<svg><a></a></svg>'],
+  [
+    '<style>p { color: red }</style><p><img src="cid:a"><a href="app:b">b</a></p>',
+    '<style>p { color: red }</style><p><img src="cid:a"><a href="app:b">b</a></p>',
+  ],
+])('of %s only what runs is taken out', async (htmlBody, content) => {
+  expect(await read({ htmlBody })).toBe(content)
+})
+
+test.each([
+  ['plain text that arrived as HTML', { htmlBody: '1 < 2\n& so on' }, '1 &lt; 2<br>&amp; so on'],
+  ['a mail without HTML', { textBody: 'a\nb' }, 'a<br>b'],
+  ['a mail without a body', {}, 'At four?'],
+  ['HTML of nothing but opening tags', { htmlBody: `${'<div>'.repeat(20_000)}deep`, textBody: 'a' }, 'a'],
+  ['a mail that is too long', { textBody: 'a'.repeat(200_001) }, 'a'.repeat(200_000)],
+])('%s is shown as text', async (_, fields, content) => {
+  expect(await read(fields)).toBe(content)
+})
