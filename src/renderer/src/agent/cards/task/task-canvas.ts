@@ -1,0 +1,25 @@
+// The slides that a helper of the agent writes, page by page.
+
+import { textOf } from '#shared/outside-values.ts'
+import { deckDirName, deckFromWritePaths } from '../../decks/deck-paths.ts'
+import type { SubagentActivityEntry } from '../../session/subagent-activity-store.ts'
+
+export type TaskCanvas = Readonly<{
+  deck: string | null
+  /** Their paths in the project. */
+  slides: readonly string[]
+  pageCount: number
+  holds(path: string): boolean
+}>
+
+/** `toldDeck` is the one that the sandbox has named. */
+export const readTaskCanvas = (
+  history: readonly SubagentActivityEntry[],
+  toldDeck: string | undefined,
+): TaskCanvas => {
+  const paths = history.map(({ detail }) => textOf(detail?.path)).filter(Boolean)
+  const written = deckFromWritePaths(paths)
+  const deck = toldDeck ?? written?.deck ?? null
+  const holds = (path: string): boolean => deck !== null && deckDirName(path) === deck
+  return { deck, slides: written?.slides ?? [], pageCount: new Set(paths.filter(holds)).size, holds }
+}
