@@ -13,6 +13,8 @@ import { imapConnectAgainSetup, parseImapConnectorSetup } from '#renderer/agent/
 import PermissionCard from '#renderer/agent/cards/permission-card.vue'
 import QuestionCard from '#renderer/agent/cards/question-card.vue'
 import QuestionPanel from '#renderer/agent/cards/question-panel.vue'
+import TaskCard from '#renderer/agent/cards/task/task-card.vue'
+import TurnActions from '#renderer/agent/cards/turn/turn-actions.vue'
 import { type ImapCardResult, useImapAgentCardStore } from '#renderer/agent/imap-agent-card.ts'
 import type { InteractiveBlock } from '#renderer/agent/session/types.ts'
 import { useConversation } from '#renderer/agent/session/use-conversation.ts'
@@ -103,6 +105,13 @@ const Transcript = {
         const { key } = block
         if (block.type === 'user') return h(UserTurn, { key, text: block.content })
         if (block.type === 'prose') return h(AssistantAnswer, { key, content: block.content })
+        const projectId = conversation.projectId.value
+        if (block.type === 'turn-actions')
+          return h(TurnActions, { key, text: block.text, msgId: block.msgId, projectId })
+        if (block.type === 'task') {
+          const { toolCall, resultMessage: message } = block
+          return h(TaskCard, { key, toolCall, message, projectId, isAsking: conversation.busy.value })
+        }
         return block.type === 'interactive' ? drawRequest(block, live, toolCall?.id) : null
       })
       return h('div', { style: 'display: grid; gap: 12px' }, [
