@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { describeDeliveredFile } from './delivered-file.ts'
+
+test('a file is told by its name, its kind and the words of the agent', () => {
+  const cases = [
+    [
+      { name: 'archive.tar.gz', description: ' All plans ' },
+      'archive.tar',
+      'gz',
+      'Archive · All plans',
+      false,
+    ],
+    [{ name: '.env' }, '.env', '', '', true],
+    [{ name: 'notes.' }, 'notes', '', '', true],
+    [{ name: 'v1.2/README' }, 'v1.2/README', '', '', true],
+    [{ name: 'Plan.xyz' }, 'Plan', 'xyz', '', true],
+    [{ name: 'Offer.vedovud', kind: 'vedovud' }, 'Offer', 'vedovud', 'VEDOVUD', true],
+    [{ name: 'Build.SKILL' }, 'Build', 'skill', 'Skill', false],
+  ] as const
+  for (const [file, base, extension, about, previewable] of cases) {
+    const view = describeDeliveredFile({ path: file.name, ...file })
+    expect(view).toMatchObject({
+      base,
+      extension,
+      about,
+      isSkill: extension === 'skill',
+      file: { previewable },
+    })
+  }
+})
