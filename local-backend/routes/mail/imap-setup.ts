@@ -123,7 +123,8 @@ export default [
   userRoute(`GET ${IMAP_SMTP}/presets`, (_request, store) =>
     ok({
       presets: IMAP_PRESETS.map(preset => presetRecord(store, preset)),
-      agent_handoff: false,
+      // The agent that has asked for the mailbox helps. None starts a conversation about it by itself.
+      agent_handoff: store.sample !== undefined,
       agent_handoff_free: false,
     }),
   ),

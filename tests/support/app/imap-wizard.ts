@@ -19,22 +19,26 @@ export const imapWizard = ({ page }: Pick<TestApp, 'page'>) => {
     for (const item of await wizard().getByRole('checkbox').all()) await item.check()
     await button('Continue').click()
   }
+  const fillServers = async ({ imap, smtp }: Servers) => {
+    for (const [server, { tlsPort }] of Object.entries({ IMAP: imap, SMTP: smtp })) {
+      await field(`${server} server`).fill(HOST)
+      await field(`${server} port`).fill(`${tlsPort}`)
+    }
+  }
   return {
     wizard,
     button,
     field,
     prepare,
+    fillServers,
     /** Opens it in the settings, which are open, and fills in all but the password. */
-    async fillForm({ address }: Pick<MailAccount, 'address'>, { imap, smtp }: Servers): Promise<void> {
+    async fillForm({ address }: Pick<MailAccount, 'address'>, servers: Servers): Promise<void> {
       await page().getByRole('button', { name: 'Add mailbox' }).click()
       await page().getByRole('menuitem', { name: 'Any other mailbox (IMAP)' }).click()
       await wizard().getByRole('button', { name: 'With your own server settings' }).click()
       await prepare()
       await field('Address').fill(address)
-      for (const [server, { tlsPort }] of Object.entries({ IMAP: imap, SMTP: smtp })) {
-        await field(`${server} server`).fill(HOST)
-        await field(`${server} port`).fill(`${tlsPort}`)
-      }
+      await fillServers(servers)
     },
     async tryPassword(typed: string): Promise<void> {
       await field('Password').fill(typed)

@@ -1,0 +1,78 @@
+// The agent asks for a mailbox, and the user connects it in the settings.
+
+import { expect, test } from 'vitest'
+import './support/mail-servers/local-names.mjs'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { buildAgentCardsHost, openAgentCardsWindow } from './support/app/agent-cards-window.ts'
+import { imapWizard, wizardEnvironment } from './support/app/imap-wizard.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { type MailAccount, mailAccount } from './support/mail-servers/mail-account.ts'
+import { trustTestAuthority } from './support/mail-servers/mail-credentials.ts'
+import { smtpServer } from './support/mail-servers/smtp-server.ts'
+
+const CONNECT = 'POST /api/vu-zodar/mailbox/imap-smtp/accounts'
+
+test('the agent hears how connecting its mailbox has ended, and never the password', async () => {
+  trustTestAuthority()
+  const [account, later] = [mailAccount(), mailAccount()]
+  const [{ app, signIn, folder }, host] = await Promise.all([
+    createMailScreen({ messagesPerMailbox: 1 }, wizardEnvironment),
+    buildAgentCardsHost(),
+  ])
+  await signIn()
+  const agent = app.backend.store.of(scriptedAgent)
+  agent.conduct.isLifelike = false
+  const answers: unknown[] = []
+  agent.conduct.onFrame = frame => {
+    if (frame.type === 'qev.answer_question') answers.push(frame.payload.answers)
+  }
+  const { start, mailbox } = await openAgentCardsWindow(app.page(), host)
+  const { wizard, button, field, prepare, fillServers, tryPassword } = imapWizard(app)
+  const openForm = async (owner: MailAccount) => {
+    const { address } = owner
+    await start(`mailbox ${address}`)
+    await mailbox.getByRole('button', { name: 'Connect' }).click()
+    await prepare()
+    expect(await field('Address').inputValue()).toBe(address)
+    await fillServers({ imap: owner, smtp: await smtpServer(owner) })
+  }
+  const told = (text: string) => app.page().getByText(text).waitFor()
+
+  await openForm(account)
+  await tryPassword(`wrong-${account.password}`)
+  await wizard().getByText('The password was not accepted.').waitFor()
+  await button('Let the assistant help').click()
+  await told('The mailbox could not be connected. I was told:')
+  const [[[outcome, facts]]] = answers.splice(0) as [[[string, string]]]
+  expect([outcome, facts]).toEqual([
+    'failed:imap_email',
+    expect.stringContaining(`address: ${account.address}`),
+  ])
+  expect(facts).toContain('IMAP: mail.localhost')
+  expect(facts).not.toContain(account.password)
+
+  await openForm(account)
+  await tryPassword(account.password)
+  await button('Done').click()
+  await app.page().keyboard.press('Escape')
+  await told('The mailbox is connected. I can read it from now on.')
+  await folder('Inbox', account.address).waitFor()
+  expect(answers.splice(0)).toEqual([[['connected:imap_email']]])
+
+  const held = Promise.withResolvers<void>()
+  await openForm(later)
+  app.backend.faults.plan(CONNECT, { heldUntil: held.promise })
+  await tryPassword(later.password)
+  await app.backend.requests.waitFor(CONNECT, 3)
+  await app
+    .page()
+    .getByRole('dialog', { name: 'Settings' })
+    .getByRole('button', { name: 'Close' })
+    .first()
+    .click()
+  await mailbox.getByRole('button', { name: 'Skip' }).click()
+  await told('Then I go on without this mailbox.')
+  held.resolve()
+  await folder('Inbox', later.address).waitFor()
+  expect(answers).toEqual([[['skipped:imap_email']]])
+}, 180_000)
