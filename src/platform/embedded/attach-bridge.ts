@@ -13,8 +13,8 @@ export const attachBridge = async (
   page: EmbeddedPage,
   bridge: EmbeddedPageOptions['bridge'],
 ): Promise<void> => {
-  const answer = async (request: unknown): Promise<object> => {
-    const { id, channel, argument } = recordOf(request)
+  const answer = async (payload: string): Promise<object> => {
+    const { id, channel, argument } = readRequest(payload)
     try {
       const { frameTree } = await frame.send('Page.getFrameTree')
       if (!page.mayCall(frameTree.frame.url)) throw new Error('This page has no access')
@@ -24,12 +24,15 @@ export const attachBridge = async (
     }
   }
 
-  frame.on('Runtime.bindingCalled', async ({ name, payload, executionContextId }) => {
-    if (name !== 'toMain') return
-    const text = JSON.stringify(await answer(JSON.parse(payload)))
+  const respond = async (payload: string, executionContextId: number): Promise<void> => {
+    const text = JSON.stringify(await answer(payload))
     const call = { functionDeclaration: 'text => toPage(text)', arguments: [{ value: text }] }
     // Fails when the document that has asked is gone.
     await frame.send('Runtime.callFunctionOn', { ...call, executionContextId }).catch(() => undefined)
+  }
+
+  frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+    if (name === 'toMain') void respond(payload, executionContextId)
   })
   await Promise.all([
     frame.send('Page.enable'),
@@ -43,4 +46,13 @@ export const attachBridge = async (
       source: `(${connectEmbeddedPage})(${isEmbeddedPage}, ${bridge.isOfferedTo}, ${await bridge.readScript()})`,
     }),
   ])
+}
+
+/** The page may have changed what sends its requests. */
+const readRequest = (payload: string): Readonly<Record<string, unknown>> => {
+  try {
+    return recordOf(JSON.parse(payload))
+  } catch {
+    return {}
+  }
 }

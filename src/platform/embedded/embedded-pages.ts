@@ -84,7 +84,10 @@ export const createEmbeddedPages = (
         innerFrames.delete(frameId)
       })
       frame.on('Page.frameAttached', inner => innerFrames.set(inner.frameId, owner))
-      frame.on('Page.frameDetached', inner => innerFrames.delete(inner.frameId))
+      frame.on('Page.frameDetached', inner => {
+        // A frame that gets a process of its own lives on.
+        if (inner.reason === 'remove') innerFrames.delete(inner.frameId)
+      })
       frame.on('Page.windowOpen', ({ url }) => owner.windowRequested(url))
       if (!page) return
       frame.on('Page.frameNavigated', ({ frame: { id, url, unreachableUrl } }) => {
