@@ -3,6 +3,7 @@
 
 import { QUICK_ACTION_FENCE } from '#shared/agent/rule-formats.ts'
 import { onOneLine } from '../context/anchors.ts'
+import { withoutActionBlocks } from './action-blocks.ts'
 import type { EmailRuleDraft } from './rule-draft.ts'
 import type { RuleQuickAction, RuleStep } from './rule-steps.ts'
 
@@ -41,12 +42,3 @@ const stepLines = (step: RuleStep): readonly string[] => [
 
 const bulletList = (entries: readonly string[]): string =>
   entries.map(entry => `- ${withoutActionBlocks(onOneLine(entry))}`).join('\n')
-
-/**
- * The agent has read strangers' mail. Words that it passes on must not open a block that forwards or deletes mail, since the
- * user would see it neither among the actions nor among the risks. Such a block loses its fence.
- */
-const withoutActionBlocks = (text: string): string =>
-  text.replace(/(?<![`~\t\p{Zs}])[`~\t\p{Zs}]+(?=quick_action)/giu, before =>
-    /[`~]{3}/.test(before) ? before.replace(/[`~]/g, '') : before,
-  )

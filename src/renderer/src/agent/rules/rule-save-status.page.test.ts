@@ -30,7 +30,9 @@ test('the status names risks and errors, and its second tab has the text that is
   await expect
     .element(page.getByText('Forwards mail to accounts@studio.example, tom@studio.example'))
     .toBeVisible()
-  await expect.element(page.getByRole('tabpanel', { name: 'What it does' })).toMatchTextContent(/Mark as read/)
+  await expect
+    .element(page.getByRole('tabpanel', { name: 'What it does' }))
+    .toMatchTextContent(/Mark as read/)
 
   await page.getByRole('tab', { name: 'What it does' }).click()
   await userEvent.keyboard('{ArrowRight}{Enter}')

@@ -1,6 +1,7 @@
 // What the user is told of the rule that a conversation creates or changes: how far it is saved, what it does, and what of
 // that cannot be taken back.
 
+import { readActionBlocks } from './action-blocks.ts'
 import { draftHasExecution, type EmailRuleDraft } from './rule-draft.ts'
 import type { RuleStep } from './rule-steps.ts'
 import type { EmailRuleTarget } from './seed-lines.ts'
@@ -39,14 +40,15 @@ const COMMIT_ERRORS: Partial<Readonly<Record<RuleCommitStatus, string>>> = {
 /** The keys are those of messages. */
 export const describeRuleStatus = (state: RuleSaveState) => {
   const { draft, commitStatus } = state
+  const storedSteps = readStoredSteps(state)
   return {
     statusKey: findStatusKey(state),
     savedNoticeKey: findSavedNoticeKey(state),
     commitErrorKey: (commitStatus && COMMIT_ERRORS[commitStatus]) ?? null,
     savedAsShown: commitStatus === 'saved_enabled' || commitStatus === 'saved_on_demand',
     newRuleComplete: draft !== null && draft.name !== '' && draft.when !== '' && draftHasExecution(draft),
-    quickActionList: listQuickActions(draft),
-    risks: listRisks(draft),
+    quickActionList: listQuickActions(draft, storedSteps),
+    risks: listRisks(draft, storedSteps),
   }
 }
 
@@ -78,20 +80,42 @@ const findSavedNoticeKey = (state: RuleSaveState): string | null => {
 const stepsOf = ({ quickSteps, quickAction }: EmailRuleDraft): readonly RuleStep[] =>
   quickSteps ?? (quickAction ? [quickAction] : [])
 
-/** In the agent's words where it has found any. */
-const listQuickActions = (draft: EmailRuleDraft | null): readonly string[] => {
+/** An agent run carries out none of them. */
+const carriedOutSteps = (draft: EmailRuleDraft): readonly RuleStep[] =>
+  draft.runtime === 'agent' ? [] : stepsOf(draft)
+
+/**
+ * What a changed rule has the server do. Its whole text is stored as the agent has written it, whatever the proposal says
+ * beside it.
+ */
+const readStoredSteps = ({ draft, target }: RuleSaveState): ReturnType<typeof readActionBlocks> =>
+  target && draft?.body ? readActionBlocks(draft.body) : []
+
+/** In the agent's words where it has found any, and with each step that it has kept to itself. */
+const listQuickActions = (
+  draft: EmailRuleDraft | null,
+  storedSteps: readonly (RuleStep | null)[],
+): readonly string[] => {
   if (!draft) return []
   const { quickActions = [], actions } = draft
-  if (quickActions.length > 0) return quickActions
-  return actions.length > 0 ? actions : stepsOf(draft).map(({ action }) => action)
+  const named = new Set(carriedOutSteps(draft).map(step => JSON.stringify(step)))
+  const unnamed = storedSteps.flatMap(step => (step && !named.has(JSON.stringify(step)) ? step.action : []))
+  const words = quickActions.length > 0 ? quickActions : actions
+  return [...(words.length > 0 ? words : stepsOf(draft).map(({ action }) => action)), ...unnamed]
 }
 
-/** An agent run carries out none of the steps. */
-const listRisks = (draft: EmailRuleDraft | null): readonly Risk[] =>
-  !draft || draft.runtime === 'agent'
-    ? []
-    : stepsOf(draft).flatMap(step => {
-        if (step.action === 'forward') return { key: `${KEYS}.ruleRiskForward`, to: step.to.join(', ') }
-        if (step.action !== 'delete') return []
-        return { key: `${KEYS}.${step.permanent ? 'ruleRiskDeletePermanent' : 'ruleRiskDelete'}` }
-      })
+const listRisks = (
+  draft: EmailRuleDraft | null,
+  storedSteps: readonly (RuleStep | null)[],
+): readonly Risk[] => {
+  const steps = [...(draft ? carriedOutSteps(draft) : []), ...storedSteps]
+  const risks = steps.flatMap(step => riskOf(step) ?? [])
+  return [...new Map(risks.map(risk => [JSON.stringify(risk), risk])).values()]
+}
+
+const riskOf = (step: RuleStep | null): Risk | undefined => {
+  if (!step) return { key: `${KEYS}.ruleRiskUnread` }
+  if (step.action === 'forward') return { key: `${KEYS}.ruleRiskForward`, to: step.to.join(', ') }
+  if (step.action !== 'delete') return undefined
+  return { key: `${KEYS}.${step.permanent ? 'ruleRiskDeletePermanent' : 'ruleRiskDelete'}` }
+}

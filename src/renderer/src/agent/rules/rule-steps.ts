@@ -78,7 +78,8 @@ export const parseRuleQuickSteps = (raw: unknown): readonly RuleStep[] | undefin
 const needsStepList = (steps: readonly RuleStep[]): boolean =>
   steps.length > 1 || steps.some(step => 'folder' in step || 'label' in step)
 
-const parseRuleStep = (raw: unknown): RuleStep | undefined => {
+/** One of several. */
+export const parseRuleStep = (raw: unknown): RuleStep | undefined => {
   if (!isRecord(raw)) return undefined
   const name = textOf(raw.action).trim().toLowerCase()
   const action = NAMED_SYNONYMS.get(name) ?? name
