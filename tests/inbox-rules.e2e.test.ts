@@ -25,7 +25,7 @@ test('the ticked rules are created once, and the agent hears of it, also after a
   const ticks = first.card.getByRole('checkbox', { name: 'Create this rule' })
   // The last one warns, so the user would have to choose it.
   await expect
-    .poll(() => ticks.evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).checked)))
+    .poll(async () => Promise.all((await ticks.all()).map(box => box.isChecked())))
     .toEqual([true, true, true, true, false])
   expect(await findAccessibilityFaults(app.page())).toEqual([])
   await ticks.nth(1).uncheck()

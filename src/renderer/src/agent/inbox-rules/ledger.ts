@@ -108,8 +108,12 @@ export const inboxRulesAgentContext = (ledger: InboxRulesLedger): string | null 
   return context
 }
 
-const describeRule = ({ conditions, actions }: InboxRule): string =>
-  onOneLine(`- ${JSON.stringify(conditions)} -> ${JSON.stringify(actions)}`)
+/** A rule can name hundreds of senders. Those that come first say enough of it. */
+const describeRule = ({ conditions, actions }: InboxRule): string => {
+  const wanted = JSON.stringify(conditions)
+  const shown = wanted.length > CONTEXT_LIMIT ? `${wanted.slice(0, CONTEXT_LIMIT)}…` : wanted
+  return onOneLine(`- ${shown} -> ${JSON.stringify(actions)}`)
+}
 
 const writeContext = (created: readonly string[], declined: readonly string[]): string =>
   [

@@ -151,15 +151,14 @@ test('a view that is closed during a press records the answer, and the next view
 
 test('a press that fails says why, for as long as its proposal is shown, and loses nothing', async () => {
   const { rules, answer, ids, say } = open(propose('m1', [rule('a'), rule('b')]))
-  const rejected = (code: string, ruleId?: string) => () => ({ kind: 'rejected', code, ruleId }) as const
-  for (const [next, error, pending] of [
-    [() => ({ kind: 'busy' }), 'errorBusy'],
-    [() => ({ kind: 'unavailable' }), 'errorUnavailable'],
-    [rejected('INVALID_RULE', 'b'), 'errorRejected', ['a true', 'b true invalid']],
-    [rejected('SHARED_MAILBOX'), 'errorAccount'],
-    [() => new Error('HTTP 500'), 'errorUnknown'],
+  for (const [outcome, error, pending] of [
+    [{ kind: 'busy' }, 'errorBusy'],
+    [{ kind: 'unavailable' }, 'errorUnavailable'],
+    [{ kind: 'rejected', code: 'INVALID_RULE', ruleId: 'b' }, 'errorRejected', ['a true', 'b true invalid']],
+    [{ kind: 'rejected', code: 'SHARED_MAILBOX' }, 'errorAccount'],
+    [new Error('HTTP 500'), 'errorUnknown'],
   ] as const) {
-    answer(next)
+    answer(() => outcome)
     await rules.createTicked()
     expect([rules.error, rules.errorFor, rules.busy]).toEqual([
       `emailbrain.inboxRules.${error}`,
@@ -277,6 +276,43 @@ test('the agent hears of the newest decisions, within its limit', async () => {
   const [oldest = 0] = named
   expect(oldest).toBeGreaterThan(0)
   expect(named).toEqual(Array.from({ length: 60 - oldest }, (_, index) => oldest + index))
+})
+
+test('a rule of hundreds of senders leaves room for what else the agent hears', async () => {
+  const from = Array.from({ length: 500 }, (_, index) => `sender-number-${index}@newsletters.test`)
+  const { rules, answer } = open(propose('m1', [rule('a', { conditions: { from } })]))
+  answer(answerAll('created'))
+  await rules.createTicked()
+  const context = rules.agentContext() ?? ''
+  expect(context.length).toBeLessThan(4000)
+  expect(context).toMatch(/^- \{"from":\["sender-number-0@.*… -> \{"move_to":"a"\}$/m)
+})
+
+test('two rules that do the same are shown and created as one', async () => {
+  const labelled = rule('b', { ...rule('a'), id: 'b', actions: { add_label: 'A', archive: true } })
+  const { rules, answer, requests, ids } = open(propose('m1', [rule('a'), labelled]))
+  expect(ids().pending).toEqual(['a true'])
+  answer(answerAll('created'))
+  await rules.createTicked()
+  expect(requests[0]?.rules).toEqual([rule('a')])
+  expect(ids().pending).toEqual([])
+})
+
+test('a choice keeps what another window has created meanwhile', async () => {
+  const storageKey = 'vedovud.inboxRules:p1'
+  const proposal = propose('m1', [rule('a'), rule('b')])
+  const { rules, answer } = open(proposal)
+  const key = rules.pending[1]?.key ?? ''
+  rules.toggle(key, false)
+  answer(answerAll('created'))
+  await rules.createTicked()
+  const stored = localStorage.getItem(storageKey) ?? ''
+
+  localStorage.removeItem(storageKey)
+  const other = open(proposal)
+  localStorage.setItem(storageKey, stored)
+  other.rules.toggle(key, true)
+  expect(open(proposal).ids()).toEqual({ pending: ['b true'], created: ['a'], declined: [] })
 })
 
 test('a redraw reads only the message that is being written', async () => {

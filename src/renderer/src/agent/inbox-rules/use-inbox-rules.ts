@@ -113,11 +113,19 @@ export const useInboxRules = ({
     { flush: 'sync' },
   )
 
+  /** As it is stored, since another view may have changed it. With a full storage only this view has all of it. */
+  const latestLedger = (wantedScope: string): InboxRulesLedger => {
+    const stored = readInboxRulesLedger(wantedScope)
+    if (wantedScope !== currentScope()) return stored
+    const { batches, ticks } = ledger.value
+    return {
+      batches: batches.length > stored.batches.length ? batches : stored.batches,
+      ticks: { ...stored.ticks, ...ticks },
+    }
+  }
+
   const recordBatch = (pressedScope: string, batch: InboxRulesBatch): void => {
-    const stored = readInboxRulesLedger(pressedScope)
-    // With a full storage only the window knows all of them.
-    const isBehind = pressedScope === currentScope() && stored.batches.length < ledger.value.batches.length
-    const { batches, ticks } = isBehind ? ledger.value : stored
+    const { batches, ticks } = latestLedger(pressedScope)
     storeLedger(pressedScope, { batches: [...batches, batch], ticks })
   }
 
@@ -205,21 +213,24 @@ export const useInboxRules = ({
   const pending = computed((): readonly PendingRule[] => {
     const proposal = draft.value
     if (!proposal) return []
-    const settled = new Set(
+    // Of two rules that do the same, only the first is shown.
+    const known = new Set(
       [...created.value, ...allDeclined.value.filter(rule => rule.anchor === anchor.value)].map(
         ({ key }) => key,
       ),
     )
-    return proposal.rules
-      .map(row => ({ key: inboxRuleKey(proposal, row), row }))
-      .filter(({ key }) => !settled.has(key))
-      .map(({ key, row }) => ({
+    return proposal.rules.flatMap(row => {
+      const key = inboxRuleKey(proposal, row)
+      if (known.has(key)) return []
+      known.add(key)
+      return {
         key,
         row,
         ticked: ledger.value.ticks[key] ?? !row.needsAck,
         isNew: addedKeys.value?.includes(key) ?? false,
         problem: problemOf(key),
-      }))
+      }
+    })
   })
   const ticked = computed(() => pending.value.filter(rule => rule.ticked))
   const declined = computed(() => {
@@ -286,7 +297,7 @@ export const useInboxRules = ({
     },
 
     toggle(key: string, isTicked: boolean): void {
-      const { batches, ticks } = ledger.value
+      const { batches, ticks } = latestLedger(currentScope())
       storeLedger(currentScope(), { batches, ticks: { ...ticks, [key]: isTicked } })
     },
 
