@@ -1,6 +1,7 @@
 // Light or dark, and the accent. The style tokens follow the attributes that are set here.
 
-import { shallowReactive, watch } from 'vue'
+import { usePreferredDark } from '@vueuse/core'
+import { type ComputedRef, computed, shallowReactive, watch } from 'vue'
 import { type AccentId, DEFAULT_ACCENT, isAccentId } from '#shared/config/accents.ts'
 import type { ThemeChoice } from '#shared/types/user-config.ts'
 import { callMainPlain, readFromMain } from '../bridge.ts'
@@ -53,6 +54,12 @@ export const setAccent = async (accent: AccentId): Promise<boolean> => {
 export const isAppThemeDark = (): boolean => {
   const { theme } = document.documentElement.dataset
   return theme ? theme === 'dark' : matchMedia('(prefers-color-scheme: dark)').matches
+}
+
+/** The same for what is drawn anew when that changes. */
+export const useAppThemeDark = (): ComputedRef<boolean> => {
+  const isSystemDark = usePreferredDark()
+  return computed(() => (state.preference === 'system' ? isSystemDark.value : state.preference === 'dark'))
 }
 
 const showTheme = ({ preference, accent }: ThemeState): void => {

@@ -1,8 +1,8 @@
-import { createGlobalState, usePreferredDark } from '@vueuse/core'
+import { createGlobalState } from '@vueuse/core'
 import { computed } from 'vue'
 import { getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { uiLocale } from '#renderer/core/i18n/i18n.ts'
-import { themeState } from '#renderer/core/preferences/theme.ts'
+import { themeState, useAppThemeDark } from '#renderer/core/preferences/theme.ts'
 import type { FrameLook } from './frame-document.ts'
 
 /**
@@ -10,9 +10,8 @@ import type { FrameLook } from './frame-document.ts'
  * the styles of the whole page.
  */
 export const useReadingLook = createGlobalState(() => {
-  const isSystemDark = usePreferredDark()
+  const isDark = useAppThemeDark()
   return computed((): Omit<FrameLook, 'layout'> => {
-    const isDark = themeState.preference === 'system' ? isSystemDark.value : themeState.preference === 'dark'
     // The tokens follow these two.
     void [themeState.accent, uiLocale()]
     const tokens = getComputedStyle(document.documentElement)
@@ -21,6 +20,6 @@ export const useReadingLook = createGlobalState(() => {
     )
     // A ratio, so that larger text of the mail gets larger lines.
     const font = `${size}/calc(${line} / ${size}) ${family}`
-    return { theme: isDark ? 'dark' : 'light', colors: getEmailThemeColors(isDark), font }
+    return { theme: isDark.value ? 'dark' : 'light', colors: getEmailThemeColors(isDark.value), font }
   })
 })
