@@ -42,6 +42,10 @@ export const matchesTool = (name: string, tool: string): boolean => name === too
 export const specFor = (name: string): RenderKindSpec | undefined =>
   RENDER_KIND_SPECS.find(({ tool }) => matchesTool(name, tool))
 
+/** By which messages name a kind of result. */
+export const wordOfRenderKind = (kind: RenderKind | null): RenderKind | 'generic' =>
+  RENDER_KIND_SPECS.find(spec => spec.kind === kind && spec.surface === 'card')?.kind ?? 'generic'
+
 /** Newer tools than we know. Their results get a card that fits anything. */
 export const isUnknownRenderTool = (name: string): boolean =>
   /(?:^|_)render(?:_[a-z0-9]+)+$/.test(name) && !specFor(name)

@@ -1,0 +1,64 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { h } from 'vue'
+import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
+import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import HtmlArtifactCard from './html-page-card.vue'
+
+const OWN = 'https://www.viriroro.example/api/files/s/1'
+const ELSEWHERE = 'https://elsewhere.example/page.html'
+
+const show = (count: number, htmlUrl: string, fileName = 'Sign.html') => {
+  const events = vi.fn()
+  const openFile = vi.fn()
+  openPageBridge({
+    tracking: { event: (name, properties) => events(name, properties) },
+    nativeAgent: {
+      openFile(file) {
+        openFile(file)
+        return { success: true, data: true }
+      },
+    },
+  })
+  // The window itself does not scroll.
+  const style = 'block-size: 500px; overflow: auto'
+  showComponent(() =>
+    h(
+      'div',
+      { style },
+      Array.from({ length: count }, (_, index) =>
+        h(HtmlArtifactCard, { artifact: { htmlUrl, fileName, title: `Page ${index}` } }),
+      ),
+    ),
+  )
+  const namesOf = () => events.mock.calls.map(([name]) => name)
+  return { events, openFile, namesOf, frames: () => [...document.querySelectorAll('iframe')] }
+}
+
+test('of many pages only those load that are scrolled to, each once', async () => {
+  const { frames, namesOf } = show(100, OWN)
+  await expect.poll(() => frames().length).toBe(2)
+  expect(frames().map(({ src }) => fromAgentFileProxyUrl(fromWebAddress(src)))).toEqual([OWN, OWN])
+  expect(frames()[0]?.getAttribute('sandbox')).toBe('allow-scripts')
+
+  for (const name of ['Page 99', 'Page 0', 'Page 99']) {
+    page.getByRole('region', { name, exact: true }).element().scrollIntoView()
+    await expect.poll(() => frames().some(({ title }) => title === name)).toBe(true)
+  }
+  expect(namesOf()).toEqual(frames().map(() => 'ai_artifact_rendered'))
+  expect(frames().length).toBeLessThan(6)
+})
+
+test('a page from elsewhere opens in the browser', async () => {
+  const { frames, events, openFile } = show(1, ELSEWHERE)
+  await page.getByRole('button', { name: 'Open this page in your browser' }).click()
+  expect(openFile).toHaveBeenCalledExactlyOnceWith({ url: ELSEWHERE })
+  const tool = { tool: 'create_html' }
+  expect(events.mock.calls).toEqual([
+    ['ai_artifact_render_skipped', { ...tool, reason: 'unsupported_host' }],
+    ['ai_artifact_open_clicked', { ...tool, surface: 'fallback' }],
+  ])
+  expect(frames()).toEqual([])
+})
