@@ -116,12 +116,8 @@ export const useInboxRules = ({
   /** As it is stored, since another view may have changed it. With a full storage only this view has all of it. */
   const latestLedger = (wantedScope: string): InboxRulesLedger => {
     const stored = readInboxRulesLedger(wantedScope)
-    if (wantedScope !== currentScope()) return stored
-    const { batches, ticks } = ledger.value
-    return {
-      batches: batches.length > stored.batches.length ? batches : stored.batches,
-      ticks: { ...stored.ticks, ...ticks },
-    }
+    const isBehind = wantedScope === currentScope() && stored.batches.length < ledger.value.batches.length
+    return isBehind ? ledger.value : stored
   }
 
   const recordBatch = (pressedScope: string, batch: InboxRulesBatch): void => {
@@ -297,7 +293,8 @@ export const useInboxRules = ({
     },
 
     toggle(key: string, isTicked: boolean): void {
-      const { batches, ticks } = latestLedger(currentScope())
+      const { batches } = latestLedger(currentScope())
+      const { ticks } = ledger.value
       storeLedger(currentScope(), { batches, ticks: { ...ticks, [key]: isTicked } })
     },
 
