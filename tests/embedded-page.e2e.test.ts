@@ -10,13 +10,14 @@ declare const vedovudBridge: VedovudBridge
 
 const UI = 'https://interface.vedovud.localhost'
 const OUTSIDE = 'https://elsewhere.example'
+const PERMISSION_DENIED = 1
 
 /** Puts the backend's page of the agent into the main window, as the UI would. */
 const embedAgentPage = async ({ app }: MailScreen) => {
   const page = app.page()
   const address = await page.evaluate(() => vedovudBridge.app.getStrovaneUrl())
   await page.evaluate(`document.body.append(Object.assign(document.createElement('iframe'), {
-    src: ${JSON.stringify(address)}, sandbox: 'allow-scripts allow-same-origin allow-forms',
+    src: ${JSON.stringify(address)}, sandbox: 'allow-scripts allow-same-origin allow-forms', allow: 'geolocation',
     style: 'position: fixed; inset: 80px; width: 80%; height: 80%; background: white',
   }))`)
   const frame = await waitFor('the embedded page', () =>
@@ -67,12 +68,12 @@ test('an embedded page stays on the pages that it may show, and alone has the se
     }
     expect(await browser.nextPage()).toBe(`${OUTSIDE}/page`)
   }
-  for (const address of [`${origin}/logout`, 'mailto:jo@mail.test', `${OUTSIDE}/window`, `${origin}/terms`])
-    await frame.evaluate(`void open('${address}')`)
-  expect([await browser.nextPage(), await browser.nextPage()]).toEqual([
-    `${OUTSIDE}/window`,
-    `${origin}/terms`,
-  ])
+  const openWindow = (address: string) => frame.evaluate(`void open('${address}')`)
+  for (const address of [`${origin}/logout`, 'mailto:jo@mail.test']) await openWindow(address)
+  for (const address of [`${OUTSIDE}/window`, `${origin}/terms`]) {
+    await openWindow(address)
+    expect(await browser.nextPage()).toBe(address)
+  }
   await frame.evaluate(`void (top.location = '${OUTSIDE}')`).catch(() => undefined)
   expect(await frame.evaluate('[isFirst, typeof vedovud, typeof vedovudBridge, document.cookie]')).toEqual([
     true,
@@ -100,6 +101,19 @@ test('an embedded page stays on the pages that it may show, and alone has the se
     [`session_id=${session}`],
     [undefined],
   ])
+
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"/>'
+  const headers = { 'content-type': 'image/svg+xml', 'cross-origin-resource-policy': 'same-origin' }
+  faults.plan('GET /picture', { answer: { status: 200, headers, body: picture } }, 4)
+  const showPicture = `new Promise(done => {
+    const shown = Object.assign(new Image(), { src: '${app.backend.origins.enterprise}/picture' })
+    shown.onload = shown.onerror = () => done(shown.naturalWidth)
+  })`
+  // The UI shows it although its server forbids other sites.
+  expect([await app.page().evaluate(showPicture), await frame.evaluate(showPicture)]).toEqual([7, 0])
+  const findPlace =
+    'new Promise(done => navigator.geolocation.getCurrentPosition(() => done(0), error => done(error.code)))'
+  expect(await frame.evaluate(findPlace)).toBe(PERMISSION_DENIED)
 
   // The page cannot go there itself. Once it is there all the same, it comes back.
   for (const address of ['about:blank', `${OUTSIDE}/page`]) {

@@ -5,8 +5,14 @@ import type { EmbeddedPage } from './embedded-page.ts'
 type PausedRequest = Protocol.Fetch.RequestPausedEvent
 type Header = Protocol.Fetch.HeaderEntry
 
-/** Whatever the frame itself allows: no window of its own, no way to the window around it, no other program. */
-const SANDBOX = 'sandbox allow-forms allow-same-origin allow-scripts'
+/**
+ * Whatever the frame itself allows: no window of its own, no way to the window around it, no other program, and nothing of
+ * where the user is.
+ */
+const LIMITS: readonly Header[] = [
+  { name: 'Content-Security-Policy', value: 'sandbox allow-forms allow-same-origin allow-scripts' },
+  { name: 'Permissions-Policy', value: 'geolocation=()' },
+]
 
 /** They say how the answer came, or that it wants no frame around it. */
 const DROPPED_HEADERS = ['x-frame-options', 'content-encoding', 'content-length', 'transfer-encoding']
@@ -38,10 +44,7 @@ export const loadDocument = async (
     await browser.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: responseStatusCode,
-      responseHeaders: [
-        ...responseHeaders.flatMap(allowFrame),
-        { name: 'Content-Security-Policy', value: SANDBOX },
-      ],
+      responseHeaders: [...responseHeaders.flatMap(allowFrame), ...LIMITS],
       body: base64Encoded ? body : Buffer.from(body).toString('base64'),
     })
   }
