@@ -9,16 +9,17 @@ import { route } from '../../router.ts'
 import { CONSENT_CONNECTORS, KEY_CONNECTORS } from '../../sample/connectors.ts'
 import type { UserStore } from '../../store/user-store.ts'
 
-type Credentials = Readonly<Record<string, string>>
+const Login = z.object({ credentials: z.record(z.string(), z.string()) })
 
-const Credentials = z.record(z.string(), z.string())
-
-const connectByKey = (store: UserStore, name: string, credentials: Credentials): Answer => {
+const connectByKey = (store: UserStore, name: string, { credentials }: z.infer<typeof Login>): Answer => {
   const connector = KEY_CONNECTORS.get(name)
   if (!connector) return refusal(404, 'connector_not_found', 'There is no such connector')
   const missing = connector.fields.filter(field => !credentials[field]?.trim())
   if (missing.length > 0)
-    return json({ detail: missing.map(field => ({ loc: ['body', field], msg: `${field} is missing` })) }, 422)
+    return json(
+      { detail: missing.map(field => ({ loc: ['body', 'credentials', field], msg: `${field} is missing` })) },
+      422,
+    )
   const wrong = Object.values(credentials).find(value => value.startsWith('wrong'))
   // Many services repeat what they refuse.
   if (wrong) return json({ detail: `${connector.title} does not accept "${wrong}"` }, 422)
@@ -53,14 +54,14 @@ export default [
   }),
 
   connectorRoute('POST /api/oauth/{connector}/connect', (request, store) =>
-    connectByKey(store, request.parameters.connector, request.readBody(Credentials)),
+    connectByKey(store, request.parameters.connector, request.readBody(Login)),
   ),
   connectorRoute('GET /api/oauth/{connector}/revoke', ({ parameters }, store) =>
     disconnect(store, parameters.connector),
   ),
   // With a key this one is a connector of its own, beside the one with a consent page.
   connectorRoute('POST /api/oauth/hubspot/connect_token', (request, store) =>
-    connectByKey(store, 'hubspot_token', request.readBody(Credentials)),
+    connectByKey(store, 'hubspot_token', request.readBody(Login)),
   ),
   connectorRoute('GET /api/oauth/hubspot/revoke_token', (_, store) => disconnect(store, 'hubspot_token')),
 ]

@@ -88,7 +88,9 @@ test('a service is connected by a key and disconnected, and a refused key is now
   const secret = 'wrong horse battery'
   const login = { connector: 'stripe', credentials: { api_key: secret } }
   await expect(connectors.connectLight(login)).rejects.toThrow(new Error('Stripe does not accept "…"'))
-  expect(backend.requests.to('POST /api/oauth/{connector}/connect')[0]?.json()).toEqual({ api_key: secret })
+  expect(backend.requests.to('POST /api/oauth/{connector}/connect')[0]?.json()).toEqual({
+    credentials: login.credentials,
+  })
   expect(await readLog()).not.toMatch(/horse|battery/)
 
   await connectors.connectLight({ ...login, credentials: { api_key: 'right' } })

@@ -124,7 +124,9 @@ export const createNativeAgentConnectorsService = ({ auth, environment }: Backen
     async connectLight({ connector, credentials, connectPath }: ConnectorLogin): Promise<void> {
       if (!connector) throw new Error('missing connector')
       const client = clientWith({ logsRefusal: false })
-      await client.post(_safeUrl(connectPath || `/api/oauth/${pathSegment(connector)}/connect`), credentials)
+      await client.post(_safeUrl(connectPath || `/api/oauth/${pathSegment(connector)}/connect`), {
+        credentials,
+      })
       _ensureOk(client, 'connect', Object.values(credentials))
     },
 
