@@ -41,7 +41,7 @@ export const directoryOperations = ({ requests, cache }: DezarudContext) => ({
       if (!isCurrent()) return discard()
       const fetchedAt = Date.now()
       await cache.write(directory.agents, fetchedAt, directory.serverIds, directory.channels)
-      return { ...directory, fetchedAt, ownerId }
+      return isCurrent() ? { ...directory, fetchedAt, ownerId } : discard()
     } catch (error) {
       if (!isCurrent()) return discard()
       throw error
