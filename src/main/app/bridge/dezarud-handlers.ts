@@ -6,6 +6,7 @@ import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { UserInfoService } from '#main/session/profile/user-profile.ts'
 import type { Shell } from '#platform/system/shell.ts'
+import { MEETING_GROUP_GUESTS_MAX, MEETING_GROUP_TITLE_MAX } from '#shared/calendar/meeting-group-limits.ts'
 import { resolveDogfoodPref } from '#shared/config/preference-keys.ts'
 import { isRecord, recordOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -40,7 +41,7 @@ type Conversation = Readonly<{ projectId?: string; dezarudTarget?: DezarudTarget
 
 const MAXIMUM_ID_LENGTH = 128
 const MAXIMUM_UID_LENGTH = 1024
-const ADDRESSES = { maximumCount: 500, maximumLength: 320 } as const
+const ADDRESSES = { maximumCount: MEETING_GROUP_GUESTS_MAX, maximumLength: 320 } as const
 
 /** Throws for whoever may not use these agents. A conversation that one of them runs already goes on. */
 export const requireDezarudAgentFeature = async (
@@ -113,7 +114,7 @@ const isGroupMeeting = (value: unknown): value is GroupMeeting =>
   isPlainText(value.icalUid, MAXIMUM_UID_LENGTH) &&
   isPlainText(value.eventId, 2048) &&
   (value.source === 'google' || value.source === 'outlook') &&
-  isPlainText(value.title, 512) &&
+  isPlainText(value.title, MEETING_GROUP_TITLE_MAX) &&
   isPlainText(value.startTime, 64) &&
   isPlainText(value.endTime, 64) &&
   isPlainTextList(value.attendeeEmails, ADDRESSES)

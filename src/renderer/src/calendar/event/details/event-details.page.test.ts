@@ -288,4 +288,7 @@ test('a group chat can be started only from calendars that its server reads, and
   shown.event = exampleEvent({ ...MEETING, icalUid: 'untitled', title: ' ' })
   await pick('Start a group chat')
   await expect.poll(() => create.mock.calls[0]?.[0].event.title).toBe('(No title)')
+  shown.event = exampleEvent({ ...MEETING, icalUid: 'long', title: `Plan\n${'x'.repeat(600)}` })
+  await pick('Start a group chat')
+  await expect.poll(() => create.mock.calls[1]?.[0].event.title).toBe(`Plan ${'x'.repeat(507)}`)
 })

@@ -4,6 +4,8 @@ import { type ComputedRef, computed, shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
+import { MEETING_GROUP_GUESTS_MAX, MEETING_GROUP_TITLE_MAX } from '#shared/calendar/meeting-group-limits.ts'
+import { cutText } from '#shared/text/cut.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { GroupInviteOutcome, MeetingGroup } from '#shared/types/meeting-group.ts'
 import { calendarHostApi } from '../../host-api.ts'
@@ -101,7 +103,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     const [isShown, isSameUser] = [fenceMeeting(), notices.fence()]
     const creatingKey = 'calendar.popover.groupChatCreating'
     const creatingToast = notices.showToast({ text: t(creatingKey), duration: 0, logKey: creatingKey })
-    const title = event().title.trim() || t('calendar.noTitle')
+    const title = channelNameOf(event().title) || t('calendar.noTitle')
     const meeting = { icalUid, eventId, source, accountId, title, startTime, endTime, organizerEmail }
     const answer = await teamChat.dezarudCalendarGroupCreate({
       serverId,
@@ -200,7 +202,10 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
       .join(' · ')
 
   /** The server reads the meeting itself, and knows no other calendars. */
-  const canStart = (): boolean => event().source === 'google' || event().source === 'outlook'
+  const canStart = (): boolean => {
+    const { source, attendees = [] } = event()
+    return (source === 'google' || source === 'outlook') && attendees.length <= MEETING_GROUP_GUESTS_MAX
+  }
 
   return {
     menuContext: computed(() => {
@@ -217,3 +222,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     },
   }
 }
+
+/** One line: a title can also hold tabs and line breaks. */
+const channelNameOf = (title: string): string =>
+  cutText(title.replace(/\p{Cc}+/gu, ' ').trim(), MEETING_GROUP_TITLE_MAX)
