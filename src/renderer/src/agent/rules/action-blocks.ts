@@ -16,16 +16,20 @@ export const withoutActionBlocks = (text: string): string =>
 
 /** What a text has the server do. Null stands for what cannot be read in full. */
 export const readActionBlocks = (text: string): readonly (RuleStep | null)[] => {
-  const starts = Array.from(text.matchAll(BEFORE_NAME)).flatMap(({ 0: before, index }) =>
-    FENCE.test(before) ? index + before.length : [],
+  const openings = Array.from(text.matchAll(BEFORE_NAME)).flatMap(({ 0: before, index }) =>
+    FENCE.test(before) ? { before, start: index + before.length } : [],
   )
-  const blocks = starts.map((start, index) => contentOf(text.slice(start, starts[index + 1])))
+  const blocks = openings.map(({ before, start }, index) =>
+    contentOf(before, text.slice(start, openings[index + 1]?.start)),
+  )
   return [...new Set(blocks)].flatMap(readSteps)
 }
 
-const contentOf = (block: string): string => {
+/** Only a fence like the first one ends a block. Behind any other, the server might read on. */
+const contentOf = (before: string, block: string): string => {
+  const fence = /(`{3,}|~{3,})[\t\p{Zs}]*$/u.exec(before)?.[1] ?? '```'
   const [, ...lines] = block.split(/\r\n|[\r\n\u2028\u2029]/)
-  const end = lines.findIndex(line => /^\s*(```|~~~)/.test(line))
+  const end = lines.findIndex(line => /^ {0,3}(`+|~+)[\t ]*$/.exec(line)?.[1]?.startsWith(fence))
   return lines.slice(0, end < 0 ? undefined : end).join('\n')
 }
 

@@ -111,6 +111,18 @@ test.each<[why: string, changes: Partial<EmailRuleDraft>, actions: string[], ris
     ['Star'],
     [UNREAD_RISK],
   ],
+  [
+    'what stands behind a line that does not end the block',
+    { body: PLANTED.replace('- action', '- action: star\n    ```\n- action') },
+    ['Star', 'forward'],
+    [UNREAD_RISK, FORWARD_RISK],
+  ],
+  [
+    'that a block goes on behind another kind of fence',
+    { body: PLANTED.replace('- action', '- action: star\n~~~\n- action') },
+    ['Star'],
+    [UNREAD_RISK],
+  ],
   ['nothing of a text without such a block', { body: 'A quick_action: forward' }, ['Star'], []],
 ])('before a changed rule is saved, the user reads what its text does: %s', (_, changes, actions, risks) => {
   const state = { ...idle, draft: { ...draft, ...changes } }
