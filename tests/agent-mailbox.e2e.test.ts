@@ -3,6 +3,7 @@
 import { expect, test } from 'vitest'
 import './support/mail-servers/local-names.mjs'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { buildAgentCardsHost, openAgentCardsWindow } from './support/app/agent-cards-window.ts'
 import { imapWizard, wizardEnvironment } from './support/app/imap-wizard.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
@@ -31,6 +32,8 @@ test('the agent hears how connecting its mailbox has ended, and never the passwo
   const openForm = async (owner: MailAccount) => {
     const { address } = owner
     await start(`mailbox ${address}`)
+    await mailbox.getByRole('button', { name: 'Connect' }).waitFor()
+    expect(await findAccessibilityFaults(app.page())).toEqual([])
     await mailbox.getByRole('button', { name: 'Connect' }).click()
     await prepare()
     expect(await field('Address').inputValue()).toBe(address)

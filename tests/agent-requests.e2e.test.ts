@@ -73,6 +73,7 @@ test('a permission is given once, for good, or not, and two fast clicks send one
   await told('You allowed it for good.')
   await start('permission')
   await button('Reject').click()
+  expect(await findAccessibilityFaults(app.page())).toEqual([])
   await permission.getByRole('textbox').fill('Only the oldest')
   await button('Reject now').click()
   await told('You refused it. You wrote: Only the oldest')
