@@ -1,22 +1,10 @@
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { type DictationMessage, dictation } from '#local-backend/assistant/dictation.ts'
-import { findBrowser } from '#platform/browser/find-browser.ts'
+import { writeBeepingBrowser } from './support/app/beeping-browser.ts'
 import { composeControls } from './support/app/compose-controls.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
-import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
-
-/** A browser whose microphone beeps. */
-const writeBeepingBrowser = (): string => {
-  const script = join(temporaryFolder(), 'browser.sh')
-  writeFileSync(script, `#!/bin/sh\nexec '${findBrowser()}' --use-fake-device-for-media-stream "$@"`, {
-    mode: 0o755,
-  })
-  return script
-}
 
 const openComposer = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 }, { VEDOVUD_BROWSER: writeBeepingBrowser() })
