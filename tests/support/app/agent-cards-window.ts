@@ -17,6 +17,8 @@ export const openAgentCardsWindow = async (page: Page, hostFolder: string) => {
     reopen: (projectId: string) => run<void>('reopen', projectId),
     questions: page.getByRole('region', { name: 'Question' }),
     permission: page.getByRole('region', { name: 'Permission' }),
+    references: page.getByRole('region', { name: 'E-mails', exact: true }),
+    files: page.getByRole('region', { name: 'Delivered files' }),
     mailbox: page.getByRole('dialog', { name: 'Connect a mailbox' }),
   }
 }

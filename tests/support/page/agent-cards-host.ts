@@ -6,20 +6,29 @@ import { createPinia, type Pinia, type Store, setActivePinia } from 'pinia'
 import { type App, createApp, h, shallowReactive, type VNode, watch } from 'vue'
 import { aggregateBlocks } from '#renderer/agent/blocks/aggregate.ts'
 import { liveInteractiveCallIds } from '#renderer/agent/blocks/live-state.ts'
+import { attachVedovudSourcesToTurns } from '#renderer/agent/blocks/turn-sources.ts'
 import { loadQuestionAnswered, persistConnectAgainTold } from '#renderer/agent/cards/card-records.ts'
+import type { ProducedFile } from '#renderer/agent/cards/delivered-file.ts'
+import DeliveredFiles from '#renderer/agent/cards/delivered-files.vue'
+import EmailReferences from '#renderer/agent/cards/email-references.vue'
+import HtmlArtifactCard from '#renderer/agent/cards/html-page-card.vue'
 import ImapConnectAgain from '#renderer/agent/cards/imap-connect-again.vue'
 import ImapConnectorCard from '#renderer/agent/cards/imap-connector-card.vue'
 import { imapConnectAgainSetup, parseImapConnectorSetup } from '#renderer/agent/cards/imap-setup-question.ts'
 import PermissionCard from '#renderer/agent/cards/permission-card.vue'
 import QuestionCard from '#renderer/agent/cards/question-card.vue'
 import QuestionPanel from '#renderer/agent/cards/question-panel.vue'
+import RenderResultCard from '#renderer/agent/cards/render-result-card.vue'
+import RenderStatusRow from '#renderer/agent/cards/render-status-row.vue'
 import TaskCard from '#renderer/agent/cards/task/task-card.vue'
 import TurnActions from '#renderer/agent/cards/turn/turn-actions.vue'
+import WidgetCard from '#renderer/agent/cards/widget-card.vue'
 import { type ImapCardResult, useImapAgentCardStore } from '#renderer/agent/imap-agent-card.ts'
-import type { InteractiveBlock } from '#renderer/agent/session/types.ts'
+import type { InteractiveBlock, RenderResultBlock } from '#renderer/agent/session/types.ts'
 import { useConversation } from '#renderer/agent/session/use-conversation.ts'
 import AssistantAnswer from '#renderer/agent/transcript/assistant-answer.vue'
 import UserTurn from '#renderer/agent/transcript/user-turn.vue'
+import { callMain } from '#renderer/core/bridge.ts'
 import { i18n, initI18n } from '#renderer/core/i18n/i18n.ts'
 
 type Conversation = ReturnType<typeof useConversation>
@@ -51,6 +60,12 @@ const joinSettings = (): void => {
   })
 }
 
+const drawResult = (block: RenderResultBlock, projectId: string | null): VNode | null => {
+  const { key, data, state, kind, quietFailure: quiet } = block
+  if (data) return h(RenderResultCard, { key, data, projectId })
+  return state === 'success' || block.repeatFailure ? null : h(RenderStatusRow, { key, state, kind, quiet })
+}
+
 const Transcript = {
   setup() {
     const conversation = useConversation()
@@ -61,6 +76,14 @@ const Transcript = {
     const answering = {
       onSubmit: conversation.answerQuestion,
       onOptimistic: (callId: string) => void answered.add(callId),
+    }
+
+    const skillInstallStates = shallowReactive(new Map<string, 'installing' | 'installed'>())
+    const install = async (name: string, path: string, projectId: string): Promise<void> => {
+      skillInstallStates.set(name, 'installing')
+      const answer = await callMain(main => main.nativeAgent?.skillInstallFromProject({ projectId, path }))
+      if (answer.success) skillInstallStates.set(name, 'installed')
+      else skillInstallStates.delete(name)
     }
 
     const drawRequest = (
@@ -91,7 +114,10 @@ const Transcript = {
     }
 
     return () => {
-      const blocks = aggregateBlocks(conversation.messages.value)
+      const blocks = attachVedovudSourcesToTurns(
+        aggregateBlocks(conversation.messages.value),
+        conversation.busy.value,
+      )
       const live = liveInteractiveCallIds(blocks, conversation.canInteract.value)
       const docked = blocks.findLast(
         block =>
@@ -108,6 +134,19 @@ const Transcript = {
         const projectId = conversation.projectId.value
         if (block.type === 'turn-actions')
           return h(TurnActions, { key, text: block.text, msgId: block.msgId, projectId })
+        if (block.type === 'turn-email-sources') return h(EmailReferences, { ...block, key })
+        if (block.type === 'turn-files')
+          return h(DeliveredFiles, {
+            key,
+            files: block.files,
+            projectId,
+            allowSkillInstall: true,
+            skillInstallStates,
+            onInstallSkill: ({ name, path }: ProducedFile) => install(name, path, projectId ?? ''),
+          })
+        if (block.type === 'html-artifact') return h(HtmlArtifactCard, { key, artifact: block.artifact })
+        if (block.type === 'widget') return h(WidgetCard, { ...block, key })
+        if (block.type === 'render-result') return drawResult(block, projectId)
         if (block.type === 'task') {
           const { toolCall, resultMessage: message } = block
           return h(TaskCard, { key, toolCall, message, projectId, isAsking: conversation.busy.value })

@@ -4,6 +4,7 @@ import { h, nextTick, shallowReactive } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { clearDraftTerminal, markDraftTerminal } from '../drafts/end-states.ts'
 import type { TurnFile } from '../session/types.ts'
+import type { ProducedFile } from './delivered-file.ts'
 import DeliveredFiles from './delivered-files.vue'
 
 const fileOf = (path: string, more: Partial<TurnFile> = {}): TurnFile => ({
@@ -25,9 +26,9 @@ const show = (files: readonly TurnFile[]) => {
   showComponent(() =>
     h(DeliveredFiles, {
       ...props,
-      onOpenFile: file => hear.open(file.name, file.previewable),
-      onInstallSkill: file => hear.install(file.path),
-      onDownloadSkill: file => hear.download(file.path),
+      onOpenFile: (file: ProducedFile) => hear.open(file.name, file.previewable),
+      onInstallSkill: (file: ProducedFile) => hear.install(file.path),
+      onDownloadSkill: (file: ProducedFile) => hear.download(file.path),
     }),
   )
   return { props, ...hear }

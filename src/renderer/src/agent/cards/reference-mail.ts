@@ -6,15 +6,18 @@ import { useMail } from '#renderer/mail/mail-facade.ts'
 import type { AgentEmailReference } from '../session/types.ts'
 import { type CachedEnvelope, readKeyOf } from './reference-rows.ts'
 
+type EmailPlace = Readonly<{ emailId: string; accountId: string }>
+
 /** Of `shown` only what a row lacks is looked up, and each e-mail once. */
 export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReference[]>>) => {
   const mail = useMail()
   // It ends with the card.
-  const { fence } = useUserScope()
-  const isShown = fence()
+  const user = useUserScope()
+  const isShown = user.fence()
   const lookedUp = new Set<string>()
   const envelopes = shallowRef<ReadonlyMap<string, CachedEnvelope>>(new Map())
-  const opened = shallowRef<ReadonlySet<string>>(new Set())
+  /** What shows as read here, and where it lies once its mark has been taken. */
+  const opened = shallowRef<ReadonlyMap<string, EmailPlace | null>>(new Map())
 
   /** Nothing when no connected mailbox has the e-mail. */
   const findAccountId = async (reference: AgentEmailReference): Promise<string | undefined> => {
@@ -59,21 +62,40 @@ export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReferenc
   const isUnread = (reference: AgentEmailReference): boolean =>
     reference.unread === true && !reference.group_id && !opened.value.has(readKeyOf(reference))
 
+  const showUnread = (key: string): void => {
+    opened.value = new Map([...opened.value].filter(([other]) => other !== key))
+  }
+
+  /** The server can refuse a mark long after the queue has taken it. Only the cache then tells which one it was. */
+  const takeBackRefused = async (): Promise<void> => {
+    for (const [key, place] of opened.value) {
+      const email = place && (await mail.readEmail({ ...place, cacheOnly: true }).catch(() => null))
+      if (email?.unread) showUnread(key)
+    }
+  }
+  user.listen(main =>
+    main.mail?.onOpsDrainErrors(({ groups }) => {
+      if (groups.some(({ opType }) => opType === 'mark-read')) void takeBackRefused()
+    }),
+  )
+
   return {
     envelopes: readonly(envelopes),
     isUnread,
 
     /** Shows at once, and is taken back when it fails. */
     async markRead(reference: AgentEmailReference): Promise<void> {
-      if (!reference.message_id || !isUnread(reference)) return
+      const { message_id: emailId } = reference
+      if (!emailId || !isUnread(reference)) return
       const key = readKeyOf(reference)
-      opened.value = new Set([...opened.value, key])
+      opened.value = new Map(opened.value).set(key, null)
       try {
         const accountId = await findAccountId(reference)
         if (!accountId) throw new Error('No connected mailbox has this e-mail')
-        await mail.markRead({ emailId: reference.message_id, accountId, isRead: true })
+        await mail.markRead({ emailId, accountId, isRead: true })
+        opened.value = new Map(opened.value).set(key, { emailId, accountId })
       } catch {
-        opened.value = new Set([...opened.value].filter(other => other !== key))
+        showUnread(key)
       }
     },
   }

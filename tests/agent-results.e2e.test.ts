@@ -1,0 +1,80 @@
+// What the agent has found and delivered in a turn, as its cards show it.
+
+import { expect, test } from 'vitest'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { refusal } from '#local-backend/answers.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { findAccessibilityFaults } from './support/app/accessibility.ts'
+import { buildAgentCardsHost, openAgentCardsWindow } from './support/app/agent-cards-window.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
+
+const COUNT = 60
+const READ = 'POST /api/vu-zodar/emails/read'
+const MARK_READ = 'POST /api/vu-zodar/emails/mark-read-batch'
+
+test('the e-mails of a turn are filled from the device, and marked as read on their server', async () => {
+  const [{ app, gmail }, host] = await Promise.all([
+    startMailScreen({ messagesPerMailbox: 2 * COUNT }),
+    buildAgentCardsHost(),
+  ])
+  const { faults, requests, store } = app.backend
+  const agent = store.of(scriptedAgent)
+  agent.conduct.isLifelike = false
+  const inbox = gmail.folderId('inbox')
+  const messages = gmail.messages.filter(({ folderIds }) => folderIds.includes(inbox)).slice(0, COUNT)
+  agent.scenes.push({
+    name: 'bare list',
+    async play({ callTool, say }) {
+      const emails = messages.map(({ id, unread }) => ({ message_id: id, unread }))
+      const command = `zub gmail list --account ${gmail.owner.address} --limit ${COUNT}`
+      await callTool('bash', { command }, () => JSON.stringify({ status: 'ok', emails }))
+      await say('These are all.')
+    },
+  })
+  const oldest = { emailId: messages.at(-1)?.id ?? '', accountId: gmail.accountId, cacheOnly: true }
+  const isCached = () =>
+    app.page().evaluate(async query => (await vedovudBridge.mail.readEmail(query)).success, oldest)
+  await expect.poll(isCached).toBe(true)
+  const { start, references } = await openAgentCardsWindow(app.page(), host)
+  await start('bare list')
+  await references.getByRole('button', { name: `Show ${COUNT - 3} more` }).click()
+  const rows = references.getByRole('listitem')
+  await expect
+    .poll(() => rows.locator('.subject').allTextContents())
+    .toEqual(messages.map(({ subject }) => subject))
+  expect(requests.to(READ)).toEqual([])
+  expect(await findAccessibilityFaults(app.page())).toEqual([])
+
+  const marks = rows.getByRole('img', { name: 'Unread' })
+  const [opened, refused] = messages.flatMap(({ id, unread }, index) =>
+    unread ? [{ row: rows.nth(index).getByRole('button'), isUnread: () => gmail.find(id)?.unread }] : [],
+  )
+  const count = await marks.count()
+  await opened?.row.click()
+  await expect.poll(() => opened?.isUnread()).toBe(false)
+  expect(await marks.count()).toBe(count - 1)
+  const answered = Promise.withResolvers<void>()
+  faults.plan(MARK_READ, { heldUntil: answered.promise, answer: refusal(400, 'invalid_request') })
+  await refused?.row.click()
+  await expect.poll(() => marks.count()).toBe(count - 2)
+  answered.resolve()
+  await expect.poll(() => marks.count()).toBe(count - 1)
+  expect(refused?.isUnread()).toBe(true)
+})
+
+test('a delivered skill is added with one press', async () => {
+  const [{ app }, host] = await Promise.all([
+    startMailScreen({ messagesPerMailbox: 1 }),
+    buildAgentCardsHost(),
+  ])
+  app.backend.store.of(scriptedAgent).conduct.isLifelike = false
+  const { start, files } = await openAgentCardsWindow(app.page(), host)
+  await start('skill')
+  const add = files.getByRole('button', { name: 'Add to my skills' })
+  await add.press('Enter')
+  await files.getByRole('button', { name: 'Added', exact: true }).waitFor()
+  expect(app.backend.requests.to('POST /api/v1/skills/me/install-from-project')).toHaveLength(1)
+})
