@@ -28,8 +28,8 @@ export const shouldOpenStrovanePopupExternally = (address: string, origins: Read
   /^https?:/i.test(address) && URL.canParse(address) && !isBlockedWebAuthUrl(address, origins)
 
 export const guardEmbeddedPage = ({ origins, auth, environment, openAddress }: GuardNeeds): EmbeddedPage => {
-  /** Once is enough: a page that always leaves would load for ever. */
-  let wasReverted = false
+  /** It is brought back once: a page that leaves again at once would load for ever. */
+  let hasLeft = false
   const warn = (event: string, address: string) =>
     log.warn(`${event} url:${redactUrlForLog(address).slice(0, 120)}`)
 
@@ -50,16 +50,15 @@ export const guardEmbeddedPage = ({ origins, auth, environment, openAddress }: G
       return sessionId ? { Cookie: `session_id=${sessionId}` } : {}
     },
     navigated(address) {
-      const isAllowed = isAllowedStrovaneNavigation(address, origins)
-      if (!isAllowed) {
-        warn(
-          `${wasReverted ? 'Suppressed repeated embedded navigation revert' : 'Reverting embedded navigation'}`,
-          address,
-        )
+      const hadLeft = hasLeft
+      hasLeft = !isAllowedStrovaneNavigation(address, origins)
+      if (!hasLeft) return undefined
+      if (hadLeft) {
+        warn('Suppressed repeated embedded navigation revert', address)
+        return undefined
       }
-      const isToRevert = !isAllowed && !wasReverted
-      wasReverted = !isAllowed
-      return isToRevert ? environment.getURL(AGENT_PAGE_PATH) : undefined
+      warn('Reverting embedded navigation', address)
+      return environment.getURL(AGENT_PAGE_PATH)
     },
     windowRequested(address) {
       if (shouldOpenStrovanePopupExternally(address, origins)) void openRequestedWindow(address, openAddress)
