@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowReactive } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { clearDraftTerminal, markDraftTerminal } from '../drafts/end-states.ts'
+import { clearDraftTerminal, draftTerminalState, markDraftTerminal } from '../drafts/end-states.ts'
 import type { TurnFile } from '../session/types.ts'
 import type { ProducedFile } from './delivered-file.ts'
 import DeliveredFiles from './delivered-files.vue'
@@ -98,6 +98,8 @@ test('a draft says what has become of it, also under its name alone, and never f
       .map(item => item.querySelector('.chip')?.textContent.trim())
   await nextTick()
   expect(badges()).toEqual(['✓ Sent', undefined, '✓ Scheduled', '✓ Confirmed'])
+  // Whoever knows no path gets the one draft of that name.
+  expect(draftTerminalState('project', { name: 'reply.vedovud' })).toBe('sent')
   clearDraftTerminal('project', 'a/reply.vedovud')
   await nextTick()
   expect(badges()[0]).toBeUndefined()
