@@ -1,13 +1,14 @@
 // A conversation in which the agent asks for something, in the window of the running application.
 
 import type { Page } from 'playwright'
-import { buildPageScript, runPageScript } from './page-script.ts'
+import { addPageStyles, buildPageScript, runPageScript } from './page-script.ts'
 
 /** Answers the folder of the built script. */
 export const buildAgentCardsHost = (): Promise<string> => buildPageScript('agent-cards-host.ts')
 
 /** `page` is signed in. */
 export const openAgentCardsWindow = async (page: Page, hostFolder: string) => {
+  await addPageStyles(page, hostFolder)
   await runPageScript(page, hostFolder)
   const run = <Answer>(call: string, argument: string) =>
     page.evaluate<Answer>(`agentCardsHost.${call}(${JSON.stringify(argument)})`)

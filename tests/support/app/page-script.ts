@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { build } from 'vite'
@@ -41,4 +41,14 @@ export const runPageScript = async (page: Page, folder: string): Promise<void> =
   const { exceptionDetails } = await session.send('Runtime.evaluate', { expression })
   if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
   await session.detach()
+}
+
+/** For components that the application itself does not show yet. */
+export const addPageStyles = async (page: Page, folder: string): Promise<void> => {
+  const styles = globSync(join(folder, '*.css')).map(path => readFileSync(path, 'utf8'))
+  await page.evaluate(`document.adoptedStyleSheets.push(...${JSON.stringify(styles)}.map(text => {
+    const sheet = new CSSStyleSheet()
+    sheet.replaceSync(text)
+    return sheet
+  }))`)
 }
