@@ -16,6 +16,7 @@ export const imapWizard = ({ page }: Pick<TestApp, 'page'>) => {
   const button = (name: string) => wizard().getByRole('button', { name, exact: true })
   const field = (name: string) => wizard().getByLabel(name, { exact: true })
   const prepare = async () => {
+    await button('Continue').waitFor()
     for (const item of await wizard().getByRole('checkbox').all()) await item.check()
     await button('Continue').click()
   }
