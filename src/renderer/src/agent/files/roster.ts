@@ -1,4 +1,5 @@
 import { callMain } from '#renderer/core/bridge.ts'
+import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
 import type { AgentFileRecord } from '../session/types.ts'
 
 export type FileReference = Readonly<{ name: string; path?: string | undefined }>
@@ -11,11 +12,14 @@ export const findRosterFile = <File extends AgentFileRecord>(
   (path && roster.find(file => file.name === path || file.path === path)) ||
   roster.find(file => file.name === name)
 
+/** With fresh addresses. Null when the project cannot be asked. */
+export const readRoster = async (projectId: string): Promise<readonly ProjectFileEntry[] | null> => {
+  const answer = await callMain(main => main.nativeAgent?.homeProjectFiles({ projectId }))
+  return answer.success ? answer.data : null
+}
+
 /** With a fresh address. Nothing when the project has no such file, or cannot be asked. */
 export const readRosterFile = async (
   projectId: string,
   reference: FileReference,
-): Promise<AgentFileRecord | undefined> => {
-  const answer = await callMain(main => main.nativeAgent?.homeProjectFiles({ projectId }))
-  return answer.success ? findRosterFile(answer.data, reference) : undefined
-}
+): Promise<ProjectFileEntry | undefined> => findRosterFile((await readRoster(projectId)) ?? [], reference)

@@ -1,0 +1,22 @@
+// What a window shows of the agent around a conversation: the home or a chat with its files, the to-dos and the past
+// conversations. `shell/state.ts` says what it holds, and each of the other files adds its actions.
+
+import { defineStore } from 'pinia'
+import { toRef, toRefs } from 'vue'
+import { joinActions } from '#renderer/core/join-actions.ts'
+import { chat } from './shell/chat.ts'
+import { chatFiles } from './shell/chat-files.ts'
+import { createShellContext } from './shell/context.ts'
+import { sidePane } from './shell/side-pane.ts'
+
+export const useNativeAgentShellStore = defineStore('nativeAgentShell', () => {
+  const store = createShellContext()
+  const actions = joinActions(store, [chat, chatFiles, sidePane])
+  return {
+    ...toRefs(store.state),
+    sessionKey: toRef(store.generations, 'sessionKey'),
+    ...actions,
+    /** Does what a sign-out does. */
+    reset: store.user.end,
+  }
+})

@@ -1,0 +1,120 @@
+// Whether the home or a chat is on show, and what the next chat begins with.
+
+import { computed } from 'vue'
+import type { AgentAttachment } from '#renderer/core/ports/agent-attach-port.ts'
+import type { DezarudSelection } from '#shared/types/dezarud.ts'
+import type { EmailAttachmentRef, PrivateFileRef, SkillRef } from '../session/types.ts'
+import type { ShellContext } from './context.ts'
+import type { ChatLeaveGuard } from './state.ts'
+
+export type ChatStart = Readonly<{
+  /** The first message. */
+  seed?: string
+  images?: readonly string[]
+  files?: readonly PrivateFileRef[]
+  /** Shown in place of the text. */
+  displayText?: string
+  sessionState?: Readonly<Record<string, unknown>>
+  /** For a conversation that this message begins. */
+  createSessionState?: Readonly<Record<string, unknown>>
+  emailAttachment?: EmailAttachmentRef
+  skill?: SkillRef
+  dezarudDestination?: DezarudSelection
+  /** A conversation of the past. */
+  projectId?: string
+}>
+
+export const chat = ({ state, generations, actions }: ShellContext<'closePane' | 'refreshChatFiles'>) => {
+  /** The guard gets the whole step, to repeat it once the user has agreed. */
+  const leaveChat = (step: () => void): boolean => !state.chatLeaveGuard?.(step)
+
+  const forgetFiles = (): void => {
+    void actions.refreshChatFiles(null)
+    actions.closePane()
+  }
+
+  const enterChat = (start: ChatStart = {}): void => {
+    if (!leaveChat(() => enterChat(start))) return
+    Object.assign(state, {
+      chatSeed: start.seed ?? '',
+      chatSeedImages: start.images ?? [],
+      chatSeedFiles: start.files ?? [],
+      chatSeedDisplay: start.displayText ?? null,
+      chatSeedSessionState: start.sessionState ?? null,
+      chatSeedCreateSessionState: start.createSessionState ?? null,
+      chatSeedEmailAttachment: start.emailAttachment ?? null,
+      chatSeedSkill: start.skill ?? null,
+      chatSeedDezarudDestination: start.dezarudDestination ?? null,
+      chatProjectId: start.projectId ?? null,
+      chatTitleOverride: null,
+      view: 'chat',
+      pendingAttach: null,
+      pendingHomeSeed: null,
+      shareTarget: null,
+    } satisfies Partial<typeof state>)
+    forgetFiles()
+    generations.sessionKey++
+  }
+
+  const backToHome = (): void => {
+    if (leaveChat(backToHome)) state.view = 'home'
+  }
+
+  const requestAttach = (attachment: AgentAttachment): void => {
+    if (!leaveChat(() => requestAttach(attachment))) return
+    state.pendingAttach = attachment
+    state.view = 'home'
+  }
+
+  return {
+    chatTitle: computed(
+      () =>
+        state.chatTitleOverride ?? state.recents.find(({ id }) => id === state.chatProjectId)?.name ?? null,
+    ),
+    enterChat,
+    newChat: (): void => enterChat(),
+    openProject: (projectId: string): void => enterChat({ projectId }),
+    backToHome,
+    requestAttach,
+
+    /** The first message of a new chat has made it a conversation that the server knows. */
+    adoptChatProject(projectId: string): void {
+      if (!projectId || state.chatProjectId !== null || state.view !== 'chat') return
+      state.chatProjectId = projectId
+      void actions.refreshChatFiles(projectId)
+    },
+
+    leaveDeletedChat(): void {
+      state.view = 'home'
+      state.chatProjectId = null
+      state.chatTitleOverride = null
+      forgetFiles()
+    },
+
+    setChatLeaveGuard(guard: ChatLeaveGuard | null): void {
+      state.chatLeaveGuard = guard
+    },
+    toggleHistory(): void {
+      state.historyCollapsed = !state.historyCollapsed
+    },
+
+    /** The skill was installed from the chat, so nothing that the user writes there is lost. */
+    openSkillsManagerAfterInstall(skillKey: string): void {
+      state.pendingSkillsManager = skillKey
+      state.view = 'home'
+    },
+
+    openRename(id: string, name: string): void {
+      state.renameTarget = { id, name }
+    },
+    closeRename(): void {
+      state.renameTarget = null
+    },
+    openShare(id: string, title: string): void {
+      state.shareTarget = { id, title }
+    },
+    closeShare(): void {
+      state.shareTarget = null
+    },
+  }
+}

@@ -1,0 +1,117 @@
+// The pane beside a chat: one file that the agent has delivered, or all of them.
+
+import { computed } from 'vue'
+import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
+import { fetchFileText } from '../files/fetch-text.ts'
+import { isTextType, previewType } from '../files/file-kind.ts'
+import { type OpenOutcome, openDeliveredFile } from '../files/open-delivered-file.ts'
+import { type FileReference, findRosterFile, readRoster } from '../files/roster.ts'
+import type { AgentPaneFile } from '../session/types.ts'
+import type { ShellContext } from './context.ts'
+
+/** The addresses of older lists may have ended. */
+const ROSTER_URL_MAX_AGE_MS = 45 * 60 * 1000
+
+type Pane = Readonly<{
+  file?: AgentPaneFile
+  files?: readonly ProjectFileEntry[]
+  selectedName?: string
+  isLoading?: boolean
+}>
+
+export const sidePane = ({
+  state,
+  internal,
+  generations,
+  log,
+  actions,
+}: ShellContext<'refreshChatFiles'>) => {
+  const fill = ({ file, files = [], selectedName = '', isLoading = false }: Pane): void => {
+    state.paneFile = file ?? null
+    state.paneFiles = files
+    state.paneSelectedName = selectedName
+    state.paneLoading = isLoading
+  }
+
+  /** Whatever was to be shown before gives way. Answers whether something else is to be shown by now. */
+  const begin = (pane: Pane): (() => boolean) => {
+    const number = ++generations.paneSeq
+    fill(pane)
+    return () => number !== generations.paneSeq
+  }
+
+  const show = (file: AgentPaneFile): void => {
+    state.paneFile = file
+    state.paneLoading = false
+  }
+
+  /** Changes are written back to the conversation that is open, never to an earlier one. */
+  const openProject = (): Pick<AgentPaneFile, 'projectId'> =>
+    state.chatProjectId ? { projectId: state.chatProjectId } : {}
+
+  const closePane = (): void => void begin({})
+
+  return {
+    paneOpen: computed(() => state.paneFile !== null || state.paneFiles.length > 0 || state.paneLoading),
+    closePane,
+
+    /** A text that comes without its project may be a part of the file, so it is never written back. */
+    openFile({ projectId, ...file }: AgentPaneFile): void {
+      const isPart = file.content !== undefined && !projectId
+      begin({ file: { ...file, ...(!isPart && openProject()) }, selectedName: file.name })
+    },
+
+    openProducedFile(reference: FileReference): Promise<OpenOutcome> {
+      const projectId = state.chatProjectId
+      generations.paneSeq++
+
+      const findRoster = async () => {
+        const known = state.chatFiles
+        const isListed = findRosterFile(known, reference) !== undefined
+        const isFresh = Date.now() - internal.chatFilesFetchedAt <= ROSTER_URL_MAX_AGE_MS
+        if (!projectId || (isListed && isFresh)) return known
+        const files = await actions.refreshChatFiles(projectId)
+        return isListed && !findRosterFile(files, reference) ? known : files
+      }
+
+      return openDeliveredFile(reference, {
+        warn: line => log.warn(`[NativeAgentShellStore] ${line}`),
+        projectId,
+        currentNumber: () => generations.paneSeq,
+        isLoading: () => state.paneLoading,
+        findRoster,
+        readFreshRoster: async () => (projectId ? actions.refreshChatFiles(projectId) : []),
+        begin: ({ name }, needsText) => fill({ selectedName: name, isLoading: needsText }),
+        show,
+        close: closePane,
+      })
+    },
+
+    async openBrowser(projectId: string): Promise<void> {
+      if (!projectId) return
+      const isOvertaken = begin({ isLoading: true })
+      const files = (await readRoster(projectId)) ?? []
+      if (!isOvertaken()) fill({ files })
+    },
+
+    /** The list of files stays beside it. */
+    async selectBrowseFile({ name, path, kind, downloadUrl }: ProjectFileEntry): Promise<void> {
+      const needsText = Boolean(downloadUrl) && isTextType(previewType(name))
+      const isOvertaken = begin({
+        ...(needsText && state.paneFile && { file: state.paneFile }),
+        files: state.paneFiles,
+        selectedName: name,
+        isLoading: needsText,
+      })
+      const file = { name, path, kind, downloadUrl }
+      if (!needsText) return show({ ...file, ...openProject() })
+      const findFreshUrl = async () => {
+        if (!state.chatProjectId) return
+        const files = await actions.refreshChatFiles(state.chatProjectId)
+        return files.find(entry => entry.name === name)?.downloadUrl
+      }
+      const text = await fetchFileText({ downloadUrl, findFreshUrl, isStale: isOvertaken })
+      if (text) show({ ...file, ...text, ...openProject() })
+    },
+  }
+}
