@@ -182,3 +182,14 @@ test('an empty line tells how to ask, and a selected text offers to be rewritten
   ])
   await expect.element(rewrite).not.toBeInTheDocument()
 })
+
+test('who leaves the panel above an answer by keyboard writes on below it', async () => {
+  const { composer, editor } = await openComposer('<p>Hello</p>')
+  await composer.fireAutoReplyOpenOnce('reply')
+  const prompt = document.createElement('input')
+  composer.aiSession.anchorEl?.append(prompt)
+  prompt.focus()
+  await userEvent.tab({ shift: true })
+  await userEvent.keyboard('New')
+  expect(editor.lastElementChild?.textContent).toBe('NewHello')
+})

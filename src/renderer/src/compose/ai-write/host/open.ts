@@ -1,5 +1,6 @@
 // When the assistant opens in a message, and where the caret is afterwards.
 
+import { useEventListener } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, shallowRef } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { setAiWriteSpaceTrigger } from '#renderer/core/preferences/preference-setters.ts'
@@ -9,6 +10,7 @@ import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import { captureRangeIn, restoreSelection } from '../../editor/links.ts'
+import { isInsideAiWriteAnchor } from '../marks.ts'
 import type { AiWriteCommitIntent, AiWriteTrigger } from '../session/session-state.ts'
 import { resolveAiWriteMode } from './context.ts'
 
@@ -47,6 +49,12 @@ export const createAiWriteOpening = (
     const line = aiSession.anchorEl?.nextElementSibling
     if (line && document.activeElement === editor.value) getSelection()?.collapse(line, 0)
   }
+
+  // Whoever comes back from the panel by keyboard gets no caret from the browser, and would write into nothing.
+  useEventListener(editor, 'focus', () => {
+    const caret = editor.value && captureRangeIn(editor.value)
+    if (!caret || isInsideAiWriteAnchor(caret.startContainer)) keepWritingBelow()
+  })
 
   const closeAiWrite = (intent: AiWriteCommitIntent): void => {
     if (!aiSession.isOpen) return
