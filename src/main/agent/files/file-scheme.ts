@@ -162,7 +162,12 @@ const describe = (given: Headers): Record<string, string> => {
 
 const widgetAnswer = (html: string): ContentAnswer => ({
   status: 200,
-  headers: { 'Content-Type': 'text/html; charset=utf-8', 'Content-Security-Policy': WIDGET_DOC_CSP },
+  headers: {
+    'Content-Type': 'text/html; charset=utf-8',
+    'Content-Security-Policy': WIDGET_DOC_CSP,
+    // The policy does not hold for WebRTC, which would reach any server.
+    'Connection-Allowlist': '()',
+  },
   body: Buffer.from(html),
 })
 
