@@ -42,6 +42,9 @@ export const openWindowRuntime = async (
     openPages(browser, { allowsDeveloperTools }),
     openNativeWindows(browser.session, log),
     content.start(browser.session),
+    // Into the user's folder, and never over a file that is there: "allow" would replace it. Without a word from us the
+    // browser saves one file for each page, and refuses all others.
+    browser.session.send('Browser.setDownloadBehavior', { behavior: 'default' }),
   ])
   const load = createPrintableLoader(Object.keys(options.schemes))
   const pdfRenderer = createPdfRenderer({ load, serve: content.start })
