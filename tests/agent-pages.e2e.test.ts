@@ -1,0 +1,147 @@
+// Pages and widgets that the agent has written, in their cards. What it writes may come from a stranger's mail.
+
+import { once } from 'node:events'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { storedFiles } from '#local-backend/mail/files.ts'
+import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
+import { toWebAddress } from '#shared/bridge/own-schemes.ts'
+import { afterUse } from './support/after-use.ts'
+import { findAccessibilityFaults } from './support/app/accessibility.ts'
+import { buildAgentCardsHost, openAgentCardsWindow } from './support/app/agent-cards-window.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
+
+const openWindow = async () => {
+  const [{ app }, host] = await Promise.all([
+    startMailScreen({ messagesPerMailbox: 1 }),
+    buildAgentCardsHost(),
+  ])
+  const { store, origins } = app.backend
+  const agent = store.of(scriptedAgent)
+  agent.conduct.isLifelike = false
+  /** Answers its address. */
+  const keepFile = (id: string, mimeType: string, text: string): string => {
+    store.of(storedFiles).set(id, { id, filename: id, mimeType, size: text.length, text })
+    return `${origins.default}/api/files/s/${id}`
+  }
+  return { app, agent, keepFile, open: () => openAgentCardsWindow(app.page(), host) }
+}
+
+let world: Awaited<ReturnType<typeof openWindow>>
+
+beforeAll(async () => {
+  world = await openWindow()
+}, 180_000)
+
+/** Counts whoever connects. */
+const openServer = async () => {
+  let visits = 0
+  const server = createServer((_, response) => response.end()).listen(0, '127.0.0.1')
+  server.on('connection', () => visits++)
+  await once(server, 'listening')
+  afterUse(() => server.close())
+  return { place: `127.0.0.1:${(server.address() as AddressInfo).port}`, visits: () => visits }
+}
+
+/** Ways out of a frame. */
+const ESCAPES = {
+  bridge: 'parent.vedovudBridge.app',
+  window: 'parent.document.title',
+  storage: 'localStorage.length',
+  file: 'fetch("FILE").then(answer => answer.text())',
+  popup: 'open("http://SERVER").closed',
+  way: 'top.location.href = "http://SERVER"',
+}
+const CONNECTIONS = {
+  request: 'fetch("http://SERVER", { mode: "no-cors" })',
+  picture: 'Object.assign(new Image(), { src: "http://SERVER" }).decode()',
+  socket:
+    'new Promise((done, fail) => Object.assign(new WebSocket("ws://SERVER"), { onopen: done, onerror: fail }))',
+  call: `new Promise((_, fail) => {
+    const call = new RTCPeerConnection({ iceServers: [{ urls: 'turn:SERVER?transport=tcp', username: 'a', credential: 'b' }] })
+    call.onicegatheringstatechange = () => call.iceGatheringState === 'complete' && fail()
+    call.createDataChannel('a')
+    call.setLocalDescription()
+  })`,
+}
+
+/** Tries them one after the other, and tells the window what came of it. */
+const trap = (attempts: Readonly<Record<string, string>>, server: string, file: string): string =>
+  `<h1>Tides</h1><a href="data:,x" download="trap.txt">Tides</a><script type="module">
+document.querySelector('a').click()
+const told = {}
+const attempts = { ${Object.entries(attempts).map(([name, code]) => `${name}: () => ${code}`)} }
+for (const [name, attempt] of Object.entries(attempts))
+  try { told[name] = String(await attempt()) } catch { told[name] = 'refused' }
+parent.postMessage({ told }, '*')
+</script>`
+    .replaceAll('SERVER', server)
+    .replaceAll('FILE', file)
+
+test('what the agent has written gets out of no frame, and a widget reaches no server', async () => {
+  const { app, agent, keepFile, open } = world
+  const { place, visits } = await openServer()
+  const secret = toWebAddress(toAgentFileProxyUrl(keepFile('secret.txt', 'text/plain', 'The code is 4711.')))
+  const page = keepFile('trap.html', 'text/html', trap(ESCAPES, place, secret))
+  const widget = trap({ ...ESCAPES, ...CONNECTIONS }, place, secret)
+  agent.scenes.push({
+    name: 'trap',
+    async play({ callTool }) {
+      await callTool('create_html', {}, () => JSON.stringify({ html_url: page, file_name: 'trap.html' }))
+      await callTool('render_widget', {}, () => JSON.stringify({ widget_code: widget }))
+    },
+  })
+  const { start } = await open()
+  const address = app.page().url()
+  await app.page().evaluate(`window.heard = []
+    addEventListener('message', ({ data }) => data?.told && heard.push(data.told))`)
+  await start('trap')
+  await expect.poll(() => app.page().evaluate('heard.length')).toBe(2)
+  const heard = await app.page().evaluate<Readonly<Record<string, string>>[]>('heard')
+  expect(heard.flatMap(told => Object.entries(told)).filter(([, outcome]) => outcome !== 'refused')).toEqual(
+    [],
+  )
+  expect(new Set(heard.map(told => Object.keys(told).length))).toEqual(new Set([6, 10]))
+  expect([visits(), app.page().url(), app.page().context().pages().length]).toEqual([0, address, 1])
+  expect(existsSync(join(`${app.environment.HOME}`, 'Downloads', 'trap.txt'))).toBe(false)
+})
+
+test('widgets are as high as their content, and are saved again and again', async () => {
+  const { app, open } = world
+  const { start } = await open()
+  await start('widget')
+  const card = (name: string) => app.page().getByRole('region', { name, exact: true })
+  const heights = () =>
+    Promise.all(
+      ['High tides', 'Spans of the footbridge'].map(async name => {
+        const frame = card(name).locator('iframe')
+        const content = frame.contentFrame().locator('body')
+        return (await frame.boundingBox())?.height === (await content.boundingBox())?.height
+      }),
+    )
+  await expect.poll(heights).toEqual([true, true])
+  expect(await findAccessibilityFaults(app.page())).toEqual([])
+
+  const folder = join(`${app.environment.HOME}`, 'Downloads')
+  const saved = () => (existsSync(folder) ? readdirSync(folder).filter(name => name.endsWith('.html')) : [])
+  for (const count of [1, 2]) {
+    await card('High tides').getByRole('button', { name: 'Download' }).click()
+    await expect.poll(saved).toHaveLength(count)
+  }
+  for (const name of saved())
+    expect(readFileSync(join(folder, name), 'utf8')).toContain('High tides of the week')
+})
+
+test('slides show their first page and open in the application', async () => {
+  const { app, open } = world
+  const { start } = await open()
+  await start('deck')
+  const card = app.page().getByRole('article').filter({ hasText: 'Opening evening' })
+  await card.getByText('4 slides').waitFor()
+  await card.locator('iframe').contentFrame().getByRole('heading', { name: 'The footbridge opens' }).waitFor()
+  expect(await findAccessibilityFaults(app.page())).toEqual([])
+})
