@@ -210,12 +210,11 @@ test('a helper that has ended shows its result and its task, or why it has faile
   await end('Stopped by the user', { messageType: 'opencode_tool_error' })
   expect(announcement()).toBe('The helper has failed')
   expect(page.getByText('Stopped by the user').elements()).toHaveLength(1)
-  inputs.toolCall = {
-    id: 'c',
-    function: { name: 'task', arguments: '{"prompt":{"toString":0},"description":[]' },
+  for (const args of ['{', '[]', '{"prompt":{"toString":0},"description":[],"agent":{}}']) {
+    inputs.toolCall = { id: 'c', function: { name: 'task', arguments: args } }
+    await nextTick()
+    expect(buttons(), args).toEqual(['Copy'])
   }
-  await nextTick()
-  expect(buttons()).toEqual(['Copy'])
 })
 
 test('a key that is held down stops nothing, and the keyboard goes on from the card', async () => {
