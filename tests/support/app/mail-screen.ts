@@ -81,15 +81,13 @@ export const createMailScreen = async (
     },
 
     /** One more account, before `signIn`: an empty mailbox on Dovecot, with another mail program logged in to it. */
-    async addDovecotAccount() {
+    async addDovecotAccount(user = app.backend.store) {
       trustTestAuthority()
       const account = mailAccount()
       const { address, password, host, tlsPort: port } = account
       const smtp = await smtpServer(account)
       const endpoints = { imap: endpointOf(account, 'implicit'), smtp: endpointOf(smtp, 'implicit') }
-      const { accountId } = app.backend.store
-        .of(imapAccounts)
-        .put({ address, username: address, password, ...endpoints })
+      const { accountId } = user.of(imapAccounts).put({ address, username: address, password, ...endpoints })
       const otherClient = new ImapFlow({
         host,
         port,
@@ -102,9 +100,9 @@ export const createMailScreen = async (
       return { accountId, address, smtp, otherClient }
     },
 
-    async signIn(): Promise<void> {
+    async signIn(name = 'Mara Ellison'): Promise<void> {
       await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
-      await browser.signIn(app, 'Mara Ellison')
+      await browser.signIn(app, name)
       await lines().first().waitFor()
     },
 
