@@ -102,7 +102,9 @@ export const createMailScreen = async (
 
     async signIn(name = 'Mara Ellison'): Promise<void> {
       await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
-      await browser.signIn(app, name)
+      const { ended } = await openLink(app, await browser.followPage(name))
+      // What hands over the link starts slowly on a busy machine. That time is not the list's.
+      await ended
       await lines().first().waitFor()
     },
 
