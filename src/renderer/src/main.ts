@@ -1,6 +1,7 @@
 import './styles/all.css'
 import { createPinia } from 'pinia'
 import { type App, type Component, createApp, defineAsyncComponent } from 'vue'
+import { createQorcalAgentPort } from './agent/calendar-port.ts'
 import AppRoot from './app/app-root.vue'
 import { createAppRouter, preloadInbox } from './app/router.ts'
 import SideWindow from './app/side-window.vue'
@@ -14,6 +15,7 @@ import { bootstrapKeymapPersistence } from './core/keymap/stored-bindings.ts'
 import { reportNetworkStatus } from './core/network-reports.ts'
 import { installRendererPerf } from './core/perf/long-frames.ts'
 import { startRendererSpanFlush } from './core/perf/span-flush.ts'
+import { QORCAL_AGENT_PORT_KEY } from './core/ports/calendar-agent-port.ts'
 import { CALENDAR_ENTRY_PORT_KEY } from './core/ports/calendar-entry-port.ts'
 import {
   ATTACHMENT_PREVIEW_COMPONENT_KEY,
@@ -45,6 +47,7 @@ const connectFeatures = (app: App): App => {
     .provide(ATTACHMENT_PREVIEW_COMPONENT_KEY, AttachmentPreview)
     .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, DescriptionEditor)
     .provide(CALENDAR_ENTRY_PORT_KEY, createCalendarEntryPort(pinia))
+    .provide(QORCAL_AGENT_PORT_KEY, createQorcalAgentPort(pinia))
     .use(pinia)
 }
 

@@ -18,7 +18,7 @@ export const CONFIRM_ERROR_FALLBACK_KEY = 'agent.qorcal.confirmFailed'
 
 export const QORCAL_AGENT_PORT_KEY: InjectionKey<QorcalAgentPort> = Symbol('qorcalAgentPort')
 
-const NOOP_QORCAL_AGENT_PORT: QorcalAgentPort = {
+export const NOOP_QORCAL_AGENT_PORT: QorcalAgentPort = {
   markDraftConfirmed() {},
   trackWriteBack() {},
   closeAgentFileModal() {},
