@@ -1,9 +1,5 @@
 // The language models that internal users can choose for their conversations with the agent.
 
-import { until } from '@vueuse/core'
-import { useInternalUser } from '#renderer/core/internal-user.ts'
-import { readDogfoodPref } from '#renderer/core/preferences/dogfood-preferences.ts'
-
 type AgentModel = Readonly<{
   /** As the agent knows it. */
   name: string
@@ -15,6 +11,8 @@ type AgentModel = Readonly<{
 
 /** Stands for no choice. */
 export const AUTO_MODEL = 'auto'
+/** Shown as selected as long as there is no choice. */
+export const DEFAULT_MODEL = 'gpt-5.6-luna'
 
 /** In the order of the picker. */
 export const AGENT_MODELS: readonly AgentModel[] = [
@@ -71,20 +69,29 @@ export const AGENT_MODELS: readonly AgentModel[] = [
   },
 ]
 
-const STORAGE_KEY = 'vedovud.agentModel'
+const drawIcon = (color: string, path: string): string =>
+  `data:image/svg+xml,${encodeURIComponent(
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 20 20"><rect width="20" height="20" rx="5" fill="${color}"/><path d="${path}" fill="none" stroke="#fff" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"/></svg>`,
+  )}`
 
-/** Null without a choice, or when the chosen model is no longer offered. */
-export const readChosenModel = (): string | null => {
-  const name = localStorage.getItem(STORAGE_KEY)
-  return name !== AUTO_MODEL && AGENT_MODELS.some(model => model.name === name) ? name : null
-}
+const claudeIconUrl = drawIcon('#8d5f4a', 'M13.4 7.1a4.5 4.5 0 1 0 0 5.8')
+const openaiIconUrl = drawIcon('#4c6a63', 'M10 5.5a4.5 4.5 0 1 0 0 9 4.5 4.5 0 0 0 0-9Z')
+const googleIconUrl = drawIcon('#4d6691', 'M13.2 6.9A4.5 4.5 0 1 0 14.5 10H11')
+const kimiIconUrl = drawIcon('#6c5c92', 'M7.2 5.5v9M13 5.5l-5.8 5.3M9.4 8.8l3.8 5.7')
+const fireworksIconUrl = drawIcon('#8a4f6b', 'M7.8 14.5v-9h5M7.8 10h4.1')
 
-/** What a conversation begins with. Absent for all to whom no choice is offered: then the server chooses. */
-export const effectiveAgentModel = async (): Promise<string | undefined> => {
-  const chosen = readChosenModel()
-  if (!chosen) return undefined
-  const user = useInternalUser()
-  await until(() => user.dogfoodLoaded).toBe(true)
-  const isOffered = user.isDogfood && readDogfoodPref('vedovud-agent-model-selector-enabled')
-  return isOffered ? chosen : undefined
+/** By what a model's name begins with. */
+const ICONS: readonly (readonly [beginning: string, url: string])[] = [
+  ...['gpt', 'o1', 'o3', 'o4'].map(beginning => [beginning, openaiIconUrl] as const),
+  ['gemini', googleIconUrl],
+  ['kimi', kimiIconUrl],
+  ['deep-seek', fireworksIconUrl],
+  ['deepseek', fireworksIconUrl],
+]
+
+/** The address of a picture. Empty for a model that has none. */
+export const modelIcon = (name = ''): string => {
+  const wanted = name.toLowerCase()
+  if (wanted === AUTO_MODEL || wanted === 'minimax-m3') return ''
+  return ICONS.find(([beginning]) => wanted.startsWith(beginning))?.[1] ?? claudeIconUrl
 }

@@ -4,7 +4,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { ProjectHistory } from '#shared/types/agent-home.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
-import { effectiveAgentModel } from '../models.ts'
+import { effectiveAgentModel } from '../agent-model-store.ts'
 import type { createMessageFolding } from './fold-messages.ts'
 import type { Conversation } from './state.ts'
 

@@ -1,0 +1,70 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { createMemoryStorage } from '#tests/support/memory-storage.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { AGENT_MODELS, modelIcon } from './models.ts'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.resetModules()
+})
+
+/** The window starts, and finds this choice on the device. */
+const openStore = async (stored: string | null, isDogfood = true, hasPicker = true) => {
+  openPageBridge({
+    userCenter: { getInfo: () => ({ isDogfood }) as UserCenterInfo },
+    config: { getDogfoodPrefs: () => ({ 'vedovud-agent-model-selector-enabled': hasPicker }) },
+  })
+  vi.stubGlobal('localStorage', createMemoryStorage())
+  if (stored) localStorage.setItem('vedovud.agentModel', stored)
+  setActivePinia(createPinia())
+  // The switches of internal users are loaded once for the life of a window.
+  const { effectiveAgentModel, useAgentModelStore } = await import('./agent-model-store.ts')
+  return { effectiveAgentModel, useAgentModelStore }
+}
+
+test.for([
+  ['kimi-k2p6', true, true, 'kimi-k2p6'],
+  ['kimi-k2p6', true, false, undefined],
+  ['kimi-k2p6', false, true, undefined],
+  ['auto', true, true, undefined],
+  ['no-longer-offered', true, true, undefined],
+  [null, true, true, undefined],
+] as const)(
+  'with the choice %s, internal: %s, picker: %s, a conversation begins with %s',
+  async ([stored, isDogfood, hasPicker, model]) => {
+    const { effectiveAgentModel } = await openStore(stored, isDogfood, hasPicker)
+    expect(await effectiveAgentModel()).toBe(model)
+  },
+)
+
+test('a choice counts from the next conversation on, and only once the device has stored it', async () => {
+  const { effectiveAgentModel, useAgentModelStore } = await openStore('no-longer-offered')
+  const choice = useAgentModelStore()
+  expect(localStorage.getItem('vedovud.agentModel')).toBeNull()
+  expect([choice.selectedAgentModel, choice.hasExplicitAgentModelSelection]).toEqual(['gpt-5.6-luna', false])
+
+  choice.writeSelectedModel('gpt-5.4')
+  expect(await effectiveAgentModel()).toBe('gpt-5.4')
+  vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError')
+  })
+  choice.writeSelectedModel('kimi-k2p6')
+  expect(choice.selectedAgentModel).toBe('gpt-5.4')
+  setActivePinia(createPinia())
+  expect(await effectiveAgentModel()).toBe('gpt-5.4')
+
+  useAgentModelStore().writeSelectedModel('auto')
+  expect(await effectiveAgentModel()).toBeUndefined()
+  expect(localStorage.getItem('vedovud.agentModel')).toBeNull()
+})
+
+test('each maker has a picture', () => {
+  const iconsOf = (...names: readonly string[]) => [...new Set(names.map(modelIcon))]
+  const [claude] = iconsOf('claude-sonnet-5', 'unknown', '')
+  expect(iconsOf('auto', 'minimax-m3')).toEqual([''])
+  expect(iconsOf('O3-mini', 'gpt-5.4')).toHaveLength(1)
+  expect(modelIcon()).toBe(claude)
+  expect(iconsOf(...AGENT_MODELS.map(({ name }) => name))).toHaveLength(6)
+})

@@ -1,0 +1,55 @@
+// Which model an internal user has chosen for conversations with the agent. The device keeps the choice.
+
+import { until } from '@vueuse/core'
+import { defineStore, storeToRefs } from 'pinia'
+import { computed, shallowRef } from 'vue'
+import { useInternalFeature } from '#renderer/core/internal-feature.ts'
+import { useInternalUser } from '#renderer/core/internal-user.ts'
+import { AGENT_MODELS, AUTO_MODEL, DEFAULT_MODEL } from './models.ts'
+
+const STORAGE_KEY = 'vedovud.agentModel'
+
+export const useAgentModelStore = defineStore('agentModel', () => {
+  const chosen = shallowRef(readStoredModel())
+  return {
+    selectedAgentModel: computed(() => chosen.value ?? DEFAULT_MODEL),
+    hasExplicitAgentModelSelection: computed(() => chosen.value !== null),
+
+    writeSelectedModel(name: string): void {
+      const model = name === AUTO_MODEL ? null : name
+      try {
+        if (model === null) localStorage.removeItem(STORAGE_KEY)
+        else localStorage.setItem(STORAGE_KEY, model)
+      } catch {
+        // The menu goes on showing the choice that the next start will find.
+        return
+      }
+      chosen.value = model
+    },
+  }
+})
+
+/** Null without a choice. One that is no longer offered is forgotten. */
+const readStoredModel = (): string | null => {
+  const stored = localStorage.getItem(STORAGE_KEY)
+  if (stored === null) return null
+  if (stored !== AUTO_MODEL && AGENT_MODELS.some(({ name }) => name === stored)) return stored
+  localStorage.removeItem(STORAGE_KEY)
+  return null
+}
+
+/** Who is offered a choice of the model. */
+export const useAgentModelSelector = () => {
+  const { isEnabled, preference } = useInternalFeature('vedovud-agent-model-selector-enabled')
+  const { isDogfood, dogfoodLoaded } = storeToRefs(useInternalUser())
+  return { isDogfood, dogfoodLoaded, selectorEnabled: preference, showModelSelector: isEnabled }
+}
+
+/** What a conversation begins with. Absent for all to whom no choice is offered: then the server chooses. */
+export const effectiveAgentModel = async (): Promise<string | undefined> => {
+  const { selectedAgentModel, hasExplicitAgentModelSelection } = useAgentModelStore()
+  if (!hasExplicitAgentModelSelection) return undefined
+  const { dogfoodLoaded, showModelSelector } = useAgentModelSelector()
+  await until(dogfoodLoaded).toBe(true)
+  return showModelSelector.value ? selectedAgentModel : undefined
+}

@@ -1,0 +1,7 @@
+import { useInternalFeature } from './internal-feature.ts'
+
+/** Whether one of the user's own Dezarud agents may run a new conversation. One that runs already goes on either way. */
+export const useDezarudAgentFeature = () => {
+  const { isEnabled: enabled, preference } = useInternalFeature('vedovud-dezarud-agent-enabled')
+  return { preference, enabled }
+}
