@@ -99,7 +99,7 @@ test('a meeting that was recorded has its notes', async () => {
   const [note] = found[`google_${eventId}`] ?? []
   expect(found.google_other).toEqual([])
   expect(await notes.getNoteContent(note?.taskId ?? '')).toMatchObject({
-    markdown: expect.stringContaining('Headroom'),
+    markdown: expect.stringMatching(/^Scripted sample, no model\..*Headroom/s),
     actionItems: [{ assignee: 'Grace Adeyemi' }, {}],
   })
   const [mail] = backend.store

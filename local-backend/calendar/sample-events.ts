@@ -1,5 +1,6 @@
 // Enters the events that were planned by hand, dated from now.
 
+import { SCRIPTED_MARK } from '../assistant/scripted-text.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { OFFICE_CALENDARS, OFFICE_EVENTS } from '../sample/calendars/office-calendar.ts'
 import type { PlannedCalendar, PlannedEvent } from '../sample/calendars/planned-event.ts'
@@ -89,6 +90,7 @@ const enter = ({ calendars }: CalendarContext, mailbox: Mailbox, planned: Planne
   if (notes)
     calendars.notes.set(event.id, {
       ...notes,
+      markdown: `${SCRIPTED_MARK}.\n\n${notes.markdown}`,
       taskId: `note-${event.id}`,
       title: event.title,
       seconds: (event.lengthMs / 1000) * 0.9,

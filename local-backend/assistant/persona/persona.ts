@@ -9,7 +9,7 @@ import {
 } from '../../sample/persona.ts'
 import { keptValue } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
-import { scriptedText } from '../scripted-text.ts'
+import { SCRIPTED_MARK, scriptedText } from '../scripted-text.ts'
 
 type Persona = Readonly<{
   sections: readonly PersonaSection[]
@@ -38,7 +38,7 @@ const earlierUpdates = () => {
   return SAMPLE_UPDATES.map(({ hoursAgo, account, summary, changed, evidence }) => ({
     at: new Date(startMs - hoursAgo * HOUR_MS).toISOString(),
     account,
-    summary_md: summary,
+    summary_md: summary && scriptedText(summary),
     changed_dimensions: changed,
     added_evidence_count: evidence,
     agent_version: null,
@@ -91,7 +91,10 @@ export const describePersona = (store: UserStore, isGenerating = false) => {
         factsLearned: sections.reduce((sum, section) => sum + itemsOf(section).length, 0),
         updatedAt: updated,
       },
-      sections,
+      sections: sections.map(section => ({
+        ...section,
+        rightMeta: [section.rightMeta, SCRIPTED_MARK].filter(Boolean).join(' · '),
+      })),
     },
     recent_activity: {
       entries: [...activity, ...store.of(earlierUpdates)],

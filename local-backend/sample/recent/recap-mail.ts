@@ -1,5 +1,6 @@
 // The mail that comes when a recorded meeting has been written up.
 
+import { SCRIPTED_MARK } from '../../assistant/scripted-text.ts'
 import { instantOf } from '../../calendar/occurrences.ts'
 import { timeOfPlanned } from '../../calendar/planned-time.ts'
 import type { PlannedEvent } from '../calendars/planned-event.ts'
@@ -22,6 +23,7 @@ export const recapMailOf = (planned: PlannedEvent): readonly Script[] => {
           from: { name: 'Vedovud notes', address: 'notes@vedovud.example' },
           hoursAgo,
           text: [
+            `${SCRIPTED_MARK}.`,
             ...markdown.split('\n\n').map(paragraph => paragraph.replace(/^#+ |\*\*/g, '')),
             ...actionItems.map(
               ({ task, assignee }) => `To do: ${[task, assignee].filter(Boolean).join(' – ')}`,
