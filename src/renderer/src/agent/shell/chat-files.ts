@@ -37,13 +37,13 @@ export const chatFiles = ({ user, state, internal, generations }: ShellContext) 
     return files ?? []
   }
 
+  const readAfterTurn = async (projectId: string): Promise<void> => {
+    // A reading that has begun before may lack the last file.
+    await runningReads.get(projectId)
+    if (projectId === state.chatProjectId) await refreshChatFiles(projectId)
+  }
   listenToMain(main =>
-    main.nativeAgent?.onConversationEnded(async ({ projectId }) => {
-      if (projectId !== state.chatProjectId) return
-      // One that still runs may lack the last file.
-      await runningReads.get(projectId)
-      if (projectId === state.chatProjectId) await refreshChatFiles(projectId)
-    }),
+    main.nativeAgent?.onConversationEnded(({ projectId }) => void readAfterTurn(projectId)),
   )
 
   return { chatHasFiles: computed(() => state.chatFiles.length > 0), refreshChatFiles }
