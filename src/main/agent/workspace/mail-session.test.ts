@@ -136,6 +136,33 @@ test('a prompt that overtakes the one before is the one that is followed', async
   expect(heard).not.toContain(`ack ${first}`)
 })
 
+test('work that a newer prompt has overtaken is followed to its end, and stopped with the newer one', async () => {
+  const { backend, open, agents, projectId } = await openConversation()
+  const { session, heard, attach, until, messages } = open()
+  await attach()
+  const askQuestion = async (clientMessageId: string) => {
+    messages.length = 0
+    session.ask({ prompt: 'question', clientMessageId })
+    const call = await waitFor('the question', () => /request_id\W+([\w-]+)/.exec(JSON.stringify(messages)))
+    return { requestId: call[1] ?? '', id: agents.find(projectId, target.agentId)?.id }
+  }
+  const { requestId, id } = await askQuestion('message-1')
+  session.ask({ prompt: 'anything', clientMessageId: 'message-2' })
+  await until(`ack resume-${id}`)
+  expect(heard).toContain('ended completed')
+  session.answerQuestion(requestId, [['Short']])
+  await waitFor('the answer', () => JSON.stringify(messages).includes('You answered: Short.'))
+  await waitFor('the end', () => session.activeAskId === undefined)
+  expect(heard.filter(words => words.startsWith('start'))).toEqual(['start message-1', 'start message-2'])
+
+  const overtaken = await askQuestion('message-3')
+  const latest = await askQuestion('message-4')
+  await session.abortAndClose()
+  const actions = backend.requests.to(ACTION).map(request => request.json() as Record<string, string>)
+  const stopped = actions.filter(({ action }) => action === 'stop').map(({ inbox_id: taskId }) => taskId)
+  expect(new Set(stopped)).toEqual(new Set([overtaken.id, latest.id]))
+})
+
 test('a stop before the prompt has left posts nothing, and one while it leaves stops the new run', async () => {
   const { backend, open } = await openConversation()
   const { session, heard, attach, until } = open()

@@ -68,6 +68,8 @@ export class DezarudMailSession implements AgentSession {
   #sending: Sending | undefined
   /** The piece of work that is followed. */
   #inboxId: string | undefined
+  /** Work that a newer prompt has overtaken, with its own prompt. It is followed again when the newer one is done. */
+  readonly #overtaken = new Map<string, Sending | undefined>()
   /** The last one whose history is complete. */
   #completedInboxId: string | undefined
   #isHistoryPending = false
@@ -108,6 +110,7 @@ export class DezarudMailSession implements AgentSession {
     this.#pollTimer.cancel()
     this.#generation += 1
     this.#hasLastRunFailed = false
+    if (this.#isThreaded && this.#inboxId) this.#overtaken.set(this.#inboxId, this.#sending)
     this.#inboxId = undefined
     const askId = randomUUID()
     this.#askId = askId
@@ -179,7 +182,12 @@ export class DezarudMailSession implements AgentSession {
     // Also after the close: nobody else would stop what has just begun.
     if (sending.stopRequested)
       await this.#service.workspaceAction(target, this.#projectId, { inbox_id: inboxId, action: 'stop' })
-    if (!this.#isCurrent(generation)) return
+    if (!this.#isCurrent(generation)) {
+      this.#overtaken.set(inboxId, sending)
+      return
+    }
+    // An agent may take both prompts together.
+    this.#overtaken.delete(inboxId)
     this.#inboxId = inboxId
     this.#tell({ type: 'qev.ack', accepted: true, askId })
     void this.#poll()
@@ -199,11 +207,11 @@ export class DezarudMailSession implements AgentSession {
   async #stop(): Promise<void> {
     const sending = this.#sending
     if (sending) sending.stopRequested = true
-    await Promise.all([sending?.arrived, this.#act({ action: 'stop' })])
+    const all = [this.#inboxId, ...this.#overtaken.keys()]
+    await Promise.all([sending?.arrived, ...all.map(inboxId => this.#act({ action: 'stop' }, inboxId))])
   }
 
-  async #act(action: WireRecord): Promise<void> {
-    const inboxId = this.#inboxId
+  async #act(action: WireRecord, inboxId = this.#inboxId): Promise<void> {
     if (!inboxId || this.#isClosed) return
     const generation = this.#generation
     try {
@@ -221,9 +229,15 @@ export class DezarudMailSession implements AgentSession {
       await this.#read()
     } catch (error) {
       const isIdle = wasIdle && this.#askId === undefined
-      if (this.#isThreaded && (isIdle || isTransientSnapshotError(error))) {
-        if (this.#isCurrent(generation)) this.#pollAfter(IDLE_POLL_MS)
-      } else this.#fail(generation, error)
+      const isTransient = isTransientSnapshotError(error)
+      if (!this.#isThreaded || !(isIdle || isTransient)) {
+        this.#fail(generation, error)
+        return
+      }
+      if (!this.#isCurrent(generation)) return
+      // The server knows the overtaken work no more.
+      if (!isTransient) this.#inboxId = undefined
+      this.#pollAfter(IDLE_POLL_MS)
     }
   }
 
@@ -298,9 +312,11 @@ export class DezarudMailSession implements AgentSession {
     // The owner may have closed the session just now, or sent the next prompt.
     if (!this.#isThreaded || !this.#isCurrent(generation)) return
     if (!this.#isHistoryPending) this.#completedInboxId = this.#inboxId ?? this.#completedInboxId
-    this.#inboxId = undefined
-    this.#sending = undefined
-    this.#pollAfter(this.#isHistoryPending ? BUSY_POLL_MS : IDLE_POLL_MS)
+    const [earlier] = this.#overtaken
+    this.#inboxId = earlier?.[0]
+    this.#sending = earlier?.[1] && { ...earlier[1], generation }
+    if (earlier) this.#overtaken.delete(earlier[0])
+    this.#pollAfter(earlier || this.#isHistoryPending ? BUSY_POLL_MS : IDLE_POLL_MS)
   }
 
   #fail(generation: number, error: unknown): void {
