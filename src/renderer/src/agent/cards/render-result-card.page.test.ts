@@ -55,7 +55,7 @@ test('slides open in the application from the card, its button and its first sli
   await expect.element(card).toHaveTextContent('The openingSlides · 1 slidePreview')
   requests[0]?.answer(deckOf('https://store.blob.core.windows.net/01.html'))
   await card.click({ position: { x: 4, y: 4 } })
-  for (const button of await card.getByRole('button', { name: 'Preview' }).all()) await button.click()
+  for (const button of card.getByRole('button', { name: 'Preview' }).all()) await button.click()
   await userEvent.tab({ shift: true })
   await userEvent.keyboard('{Enter} ')
   const target = {
