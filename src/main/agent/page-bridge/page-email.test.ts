@@ -57,11 +57,22 @@ test.each([
   expect(await read({ htmlBody })).toBe(content)
 })
 
+test('a mail that would fill the memory is shown as text, and the next one is cleaned', async () => {
+  const unclosed = Array.from({ length: 4000 }, (_, number) => `<b id=${number}>`).join('')
+  const htmlBody = `<p>${unclosed}${'<p>x'.repeat(20_000)}`
+  const small = createHtmlScrubber({ timeMs: 60_000, memoryMb: 64 })
+  afterUse(small.close)
+  const contents = [{ htmlBody, textBody: 'a' }, { htmlBody: '<b>b' }].map(fields =>
+    toStrovaneEmailFull(row(fields), small),
+  )
+  expect(await Promise.all(contents)).toMatchObject([{ content: 'a' }, { content: '<b>b</b>' }])
+}, 60_000)
+
 test.each([
   ['plain text that arrived as HTML', { htmlBody: '1 < 2\n& so on' }, '1 &lt; 2<br>&amp; so on'],
   ['a mail without HTML', { textBody: 'a\nb' }, 'a<br>b'],
   ['a mail without a body', {}, 'At four?'],
-  ['HTML of nothing but opening tags', { htmlBody: `${'<div>'.repeat(20_000)}deep`, textBody: 'a' }, 'a'],
+  ['HTML of nothing but opening tags', { htmlBody: `${'<div>'.repeat(20_000)}deep` }, 'At four?'],
   ['a mail that is too long', { textBody: 'a'.repeat(200_001) }, 'a'.repeat(200_000)],
 ])('%s is shown as text', async (_, fields, content) => {
   expect(await read(fields)).toBe(content)

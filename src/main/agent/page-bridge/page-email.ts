@@ -71,7 +71,7 @@ const writeContent = async (
   if (!htmlBody || isPlainTextContent(htmlBody)) return plainToHtml(htmlBody || textBody || textOf(snippet))
   return (
     (await scrub(htmlBody.slice(0, MAX_BRIDGE_HTML_CHARS))) ??
-    plainToHtml(textBody || (await htmlToText(htmlBody)))
+    plainToHtml(textBody || (await htmlToText(htmlBody)) || textOf(snippet))
   )
 }
 
