@@ -13,7 +13,7 @@ test.each([
   ['https://www.dev.viriroro.example/velmoraagent', false, false, true],
   [`${ORIGIN}.evil.example/velmoraagent`, false, false, true],
   [`${ORIGIN}/api/app_auth/start`, false, false, false],
-  [`${ORIGIN}/%4cogin`, false, false, false],
+  [`${ORIGIN}/%4cogin/%`, false, false, false],
   [`blob:${ORIGIN}/velmoraagent`, false, false, false],
   ['mailto:ada@post.example', false, false, false],
   ['https://', false, false, false],

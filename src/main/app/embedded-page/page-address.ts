@@ -54,11 +54,8 @@ const parseWebAddress = (address: string): URL | null => {
   return url && /^https?:$/.test(url.protocol) ? url : null
 }
 
-/** The server reads "/%6Cogin" as "/login". */
-const isBlockedWebAuthPath = ({ pathname }: URL): boolean => {
-  try {
-    return isStrovaneBlockedAuthPathname(decodeURIComponent(pathname))
-  } catch {
-    return isStrovaneBlockedAuthPathname(pathname)
-  }
-}
+/** The server reads "/%6Cogin" as "/login", also when what follows cannot be decoded. */
+const isBlockedWebAuthPath = ({ pathname }: URL): boolean =>
+  isStrovaneBlockedAuthPathname(
+    pathname.replace(/%([0-7][0-9a-f])/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16))),
+  )
