@@ -125,6 +125,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     async attach(page, targetId) {
       const window: WindowDocuments = {}
       windows.set(targetId, window)
+      embeddedPages.addWindow(page)
       void page.ended.then(() => windows.delete(targetId))
       await refuseDroppedFiles(page)
       // Else "back" leads to the blank page with which the window began.

@@ -21,9 +21,28 @@ export const isEmbeddedPage = (frame: Frame): boolean => frame !== frame.top && 
  */
 export const stayOnOrigins = (isPage: (frame: Frame) => boolean, origins: readonly string[]): void => {
   type Departure = Event & Readonly<{ destination: Readonly<{ url: string }> }>
+  type Click = Event & Readonly<{ button: number } & Record<'ctrlKey' | 'metaKey' | 'shiftKey', boolean>>
+  type Element = Readonly<{ localName?: string; href?: unknown }>
   const page = globalThis as unknown as Frame &
-    Readonly<{ navigation: EventTarget; reportDeparture(address: string): void }>
+    EventTarget &
+    Readonly<{
+      navigation: EventTarget
+      reportDeparture(address: string): void
+      reportNewWindow(address: string): void
+    }>
   if (!isPage(page)) return
+
+  // The browser opens such a window itself, whatever the page may do, and it is closed at once.
+  const openOutside = (event: Event): void => {
+    const { button, ctrlKey, metaKey, shiftKey, defaultPrevented } = event as Click
+    if (defaultPrevented || !(button === 1 || ctrlKey || metaKey || shiftKey)) return
+    const link = (event.composedPath() as Element[]).find(({ localName }) => localName === 'a')
+    if (!link?.href || typeof link.href !== 'string') return
+    event.preventDefault()
+    page.reportNewWindow(link.href)
+  }
+  page.addEventListener('click', openOutside)
+  page.addEventListener('auxclick', openOutside)
   page.navigation.addEventListener('navigate', event => {
     const { url } = (event as Departure).destination
     if (url.startsWith('http') && origins.includes(new URL(url).origin)) return

@@ -18,10 +18,12 @@ const startSites = async () => {
   const server = createServer((request, response) => {
     cookies.set(`${request.headers.host?.split(':')[0]}${request.url}`, request.headers.cookie)
     const headers = {
-      'Content-Type': 'text/html',
+      'Content-Type': request.url === '/worker.js' ? 'text/javascript' : 'text/html',
       ...(request.url === '/agent' && { 'X-Frame-Options': 'DENY' }),
     }
-    response.writeHead(200, headers).end('<!doctype html><title>Page</title>')
+    response
+      .writeHead(200, headers)
+      .end(request.url === '/worker.js' ? '' : '<!doctype html><title>Page</title>')
   }).listen(0, '127.0.0.1')
   afterUse(() => server.close().closeAllConnections())
   await once(server, 'listening')
@@ -29,15 +31,20 @@ const startSites = async () => {
   return { cookies, one: `http://127.0.0.1:${port}`, other: `http://localhost:${port}` }
 }
 
-test('an embedded page keeps its guard and its bridge on another site, and a frame inside it has neither session nor bridge', async () => {
+const REACH =
+  "fetch('https://a.vedovud-attachment.localhost/a', { mode: 'no-cors' }).then(() => true, () => false)"
+
+/** A window with two frames, of which the first becomes an embedded page. */
+const embedPage = async () => {
   const { cookies, one, other } = await startSites()
   const origins = [one, other]
+  const windowRequested = vi.fn<EmbeddedPage['windowRequested']>()
   const page: EmbeddedPage = {
     allowsNavigation: address => origins.includes(new URL(address).origin),
     allowsRequest: () => true,
     requestHeaders: () => ({ Cookie: 'session=1' }),
     navigated: () => undefined,
-    windowRequested: () => undefined,
+    windowRequested,
     mayCall: address => new URL(address).pathname === '/agent',
   }
   const [uiFolder, port] = [temporaryFolder(), await freePort()]
@@ -50,7 +57,7 @@ test('an embedded page keeps its guard and its bridge on another site, and a fra
   const runtime = await openWindowRuntime({
     userDataFolder: temporaryFolder(),
     uiFolder,
-    contentSecurityPolicy: `default-src 'self'; frame-src ${origins.join(' ')}`,
+    contentSecurityPolicy: `default-src 'self'; frame-src vedovud-attachment: ${origins.join(' ')}`,
     schemes: {
       'vedovud-attachment': async () => ({ status: 200, headers: {}, body: Buffer.from('secret') }),
     },
@@ -78,22 +85,23 @@ test('an embedded page keeps its guard and its bridge on another site, and a fra
         .flatMap(shown => shown.frames())
         .find(frame => frame.url() === address),
     )
-  const reach =
-    "fetch('https://a.vedovud-attachment.localhost/a', { mode: 'no-cors' }).then(() => true, () => false)"
-  const call = "host.call('read', { id: 1 }).catch(error => error.message)"
+  return { cookies, one, origins, windowRequested, frameAt, frame: await frameAt(`${one}/agent`) }
+}
 
-  const frame = await frameAt(`${one}/agent`)
+test('an embedded page keeps its guard and its bridge on another site, and a frame inside it has neither session nor bridge', async () => {
+  const { cookies, origins, frameAt, frame } = await embedPage()
+  const call = "host.call('read', { id: 1 }).catch(error => error.message)"
   for (const site of origins) {
     await frame.evaluate(`void (location.href === '${site}/agent' || location.assign('${site}/agent'))`)
     await frame.waitForURL(`${site}/agent`)
     expect(await frame.evaluate(call)).toEqual(['read', { id: 1 }])
-    expect(await frame.evaluate(reach)).toBe(false)
+    expect(await frame.evaluate(REACH)).toBe(false)
     for (const inner of origins) {
       await frame.evaluate(
         `void document.body.appendChild(document.createElement('iframe')).setAttribute('src', '${inner}/agent?inner')`,
       )
       const innerFrame = await frameAt(`${inner}/agent?inner`)
-      expect(await innerFrame.evaluate(`(async () => [typeof host, await ${reach}])()`)).toEqual([
+      expect(await innerFrame.evaluate(`(async () => [typeof host, await ${REACH}])()`)).toEqual([
         'undefined',
         false,
       ])
@@ -108,4 +116,39 @@ test('an embedded page keeps its guard and its bridge on another site, and a fra
     '127.0.0.1/agent?inner': undefined,
     'localhost/agent?inner': undefined,
   })
+}, 60_000)
+
+test('neither a worker that outlives an embedded page nor a window that it opens gets anything', async () => {
+  const { cookies, one, windowRequested, frame } = await embedPage()
+  const worker = `onconnect = ({ ports: [port] }) => ${REACH}.then(answer => port.postMessage(answer))`
+  const askWorker = `new Promise(answer => {
+    const { port } = new SharedWorker(URL.createObjectURL(new Blob([${JSON.stringify(worker)}])))
+    port.onmessage = ({ data }) => answer(data)
+  })`
+  expect(await frame.evaluate(askWorker)).toBe(false)
+  const register = "navigator.serviceWorker.register('/worker.js').then(() => true, () => false)"
+  expect([await frame.evaluate(register), cookies.has('127.0.0.1/worker.js')]).toEqual([false, false])
+
+  cookies.clear()
+  await frame.evaluate(`void (document.body.innerHTML = '<a href="${one}/agent">Agent</a>')`)
+  await frame.getByText('Agent').click({ modifiers: ['Control'] })
+  await frame.getByText('Agent').click({ button: 'middle' })
+  await waitFor('both windows to be asked for', () => windowRequested.mock.calls.length === 2)
+  expect([windowRequested.mock.calls, cookies.size]).toEqual([[[`${one}/agent`], [`${one}/agent`]], 0])
+}, 60_000)
+
+test('an embedded page that hangs holds up no other frame', async () => {
+  const { frame } = await embedPage()
+  const window = frame.page()
+  const isLoaded = `new Promise(done => {
+    const show = () => {
+      const other = document.body.appendChild(document.createElement('iframe'))
+      Object.assign(other, { src: 'https://a.vedovud-attachment.localhost/a', onload: () => done(true) })
+    }
+    addEventListener('message', show, { once: true })
+  })`
+  await window.evaluate(`void (globalThis.isLoaded = ${isLoaded})`)
+  const hang = "parent.postMessage('hangs', '*'); setTimeout(() => { for (;;); })"
+  await frame.evaluate(`void setTimeout(() => { ${hang} })`)
+  expect(await window.evaluate('isLoaded')).toBe(true)
 }, 60_000)

@@ -11,6 +11,8 @@ export type EmbeddedPages = Readonly<{
   origins: readonly string[]
   /** Whether the frame is such a page, or lies inside one. */
   includes(frameId: string): boolean
+  /** Once for each window: only frames of these can become such pages. */
+  addWindow(page: ProtocolSession): void
   /** Settles with false when the request belongs to nobody here and still waits. */
   takeRequest(browser: ProtocolSession, request: Protocol.Fetch.RequestPausedEvent): Promise<boolean>
   /** Once for each frame that has a process of its own, before its first script. */
@@ -32,41 +34,61 @@ export const createEmbeddedPages = (
   const pages = new Map<string, EmbeddedPage>()
   /** The frames inside them. */
   const innerFrames = new Map<string, EmbeddedPage>()
-  const sessions = new Map<ProtocolSession, EmbeddedPage>()
+  /** Of each window, and of each frame that has a process of its own, with the embedded page to which it belongs. */
+  const sessions = new Map<ProtocolSession, EmbeddedPage | undefined>()
 
   const isOfOrigins = (address: string): boolean => origins.includes(URL.parse(address)?.origin ?? '')
 
-  /** The first request of a frame can arrive before the news that there is one. */
-  const findPageAround = async (frameId: string): Promise<EmbeddedPage | undefined> => {
-    for (const [session, page] of sessions) {
-      const found = await session.send('Page.getFrameTree').catch(() => undefined)
-      if (found && listFrames(found.frameTree).includes(frameId)) return page
-    }
-    return undefined
+  const addSession = (session: ProtocolSession, page?: EmbeddedPage): void => {
+    sessions.set(session, page)
+    void session.ended.then(() => sessions.delete(session))
   }
+
+  /**
+   * The first request of a frame can arrive before the news that there is one. All are asked at once, because a page that
+   * hangs does not answer. Nothing for a frame of no window: the browser opens one for a link that is clicked with Ctrl.
+   */
+  const findSurroundings = (frameId: string): Promise<Readonly<{ page?: EmbeddedPage }> | undefined> =>
+    Promise.any(
+      [...sessions].map(async ([session, page]) => {
+        const { frameTree } = await session.send('Page.getFrameTree')
+        if (!listFrames(frameTree).includes(frameId)) throw new Error('The frame is elsewhere')
+        return page ? { page } : {}
+      }),
+    ).catch(() => undefined)
 
   const enter = async (frameId: string, address: string): Promise<void> => {
     if (pages.has(frameId) || innerFrames.has(frameId)) return
-    const around = await findPageAround(frameId)
-    const page = around ?? open(address)
-    if (page) (around ? innerFrames : pages).set(frameId, page)
+    const opened = open(address)
+    if (!opened && pages.size === 0) return
+    const surroundings = await findSurroundings(frameId)
+    if (surroundings?.page) innerFrames.set(frameId, surroundings.page)
+    else if (surroundings && opened) pages.set(frameId, opened)
   }
 
   return {
     origins,
     includes: frameId => pages.has(frameId) || innerFrames.has(frameId),
+    addWindow: addSession,
 
     async takeRequest(browser, paused) {
       const { requestId, frameId, request } = paused
+      const refuse = () => browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       const isDocument = paused.resourceType === 'Document'
       if (isDocument) await enter(frameId, request.url)
       const page = pages.get(frameId)
       const owner = page ?? innerFrames.get(frameId)
-      if (!owner) return false
+      if (!owner) {
+        // A service worker could answer the page's requests in our place, documents without their limits too.
+        const isRefused =
+          'Service-Worker' in request.headers ||
+          (isOwnAddress(request.url) && (await isSharedWorker(browser, frameId)))
+        if (isRefused) await refuse()
+        return isRefused
+      }
       if (page && isDocument) await loadDocument(browser, paused, page)
-      else if (isOwnAddress(request.url) || !owner.allowsRequest(request.url)) {
-        await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-      } else {
+      else if (isOwnAddress(request.url) || !owner.allowsRequest(request.url)) await refuse()
+      else {
         const headers = page && isOfOrigins(request.url) && withOwnHeaders(request, page)
         await browser.send('Fetch.continueRequest', { requestId, ...(headers && { headers }) })
       }
@@ -76,10 +98,9 @@ export const createEmbeddedPages = (
     async attach(frame, frameId) {
       const page = pages.get(frameId)
       const owner = page ?? innerFrames.get(frameId)
+      addSession(frame, owner)
       if (!owner) return
-      sessions.set(frame, owner)
       void frame.ended.then(() => {
-        sessions.delete(frame)
         pages.delete(frameId)
         innerFrames.delete(frameId)
       })
@@ -99,10 +120,13 @@ export const createEmbeddedPages = (
       })
       frame.on('Runtime.bindingCalled', ({ name, payload }) => {
         if (name === 'reportDeparture') page.allowsNavigation(payload)
+        if (name === 'reportNewWindow') page.windowRequested(payload)
       })
       await Promise.all([
         attachBridge(frame, page, bridge),
-        frame.send('Runtime.addBinding', { name: 'reportDeparture', executionContextName: PLATFORM_WORLD }),
+        ...['reportDeparture', 'reportNewWindow'].map(name =>
+          frame.send('Runtime.addBinding', { name, executionContextName: PLATFORM_WORLD }),
+        ),
         frame.send('Page.addScriptToEvaluateOnNewDocument', {
           source: `(${stayOnOrigins})(${isEmbeddedPage}, ${JSON.stringify(origins)})`,
           worldName: PLATFORM_WORLD,
@@ -111,6 +135,14 @@ export const createEmbeddedPages = (
     },
   }
 }
+
+/** It belongs to no frame, and may outlive the page that has started it. The UI has none. */
+const isSharedWorker = (browser: ProtocolSession, targetId: string): Promise<boolean> =>
+  browser.send('Target.getTargetInfo', { targetId }).then(
+    ({ targetInfo }) => ['shared_worker', 'service_worker'].includes(targetInfo.type),
+    // A frame that shares the process of the page around it.
+    () => false,
+  )
 
 const listFrames = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): readonly string[] => [
   frame.id,

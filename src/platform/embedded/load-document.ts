@@ -28,7 +28,8 @@ export const loadDocument = async (
 ): Promise<void> => {
   const { requestId, request, responseStatusCode, responseErrorReason, responseHeaders = [] } = paused
   const isAnswered = responseStatusCode !== undefined || responseErrorReason !== undefined
-  const redirect = responseHeaders.find(({ name }) => name.toLowerCase() === 'location')
+  const isRedirect = responseStatusCode !== undefined && responseStatusCode >= 300 && responseStatusCode < 400
+  const redirect = isRedirect && responseHeaders.find(({ name }) => name.toLowerCase() === 'location')
   const target = redirect ? URL.parse(redirect.value, request.url)?.href : request.url
   // The browser would refuse some redirects itself, and leave its page of errors in the frame.
   const isAllowed = (isAnswered && !redirect) || (target !== undefined && page.allowsNavigation(target))
