@@ -1,11 +1,7 @@
-import { useEventListener, useIntervalFn } from '@vueuse/core'
-import { computed, type Ref, shallowRef } from 'vue'
+import { startOfDay } from '#renderer/composables/today.ts'
 import type { DateGroup, DateGroupKey, ThreadRow } from './list-types.ts'
 
 const GROUP_ORDER: readonly DateGroupKey[] = ['upcoming', 'today', 'yesterday', 'earlier']
-
-/** A timer set for midnight would be late by however long the computer has slept. */
-const DAY_CHECK_MS = 10_000
 
 /** By the calendar of this device. Groups without a row are left out. */
 export const groupByDate = (
@@ -26,17 +22,3 @@ export const groupByDate = (
     return threads ? [{ key, label: labels[key], threads }] : []
   })
 }
-
-/** The start of the present day. Changes once a day. */
-export const useToday = (): Readonly<Ref<Date>> => {
-  const midnight = shallowRef(startOfDay(new Date()))
-  const check = () => {
-    midnight.value = startOfDay(new Date())
-  }
-  useIntervalFn(check, DAY_CHECK_MS)
-  useEventListener('focus', check)
-  return computed(() => new Date(midnight.value))
-}
-
-const startOfDay = (day: Date, daysLater = 0): number =>
-  new Date(day.getFullYear(), day.getMonth(), day.getDate() + daysLater).getTime()
