@@ -6,6 +6,8 @@ import type { DezarudTarget } from './dezarud.ts'
 export const RECENTS_PAGE_SIZE = 50
 /** Older conversations are not offered. */
 export const RECENTS_SERVER_CAP = 200
+/** The device lists no more at once. */
+export const RECENTS_RENDER_LIMIT = 200
 
 /** A conversation with the agent, as the sidebar lists it. */
 export type AgentRecent = Readonly<{

@@ -10,6 +10,7 @@ import { createDezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import { DezarudMailSession } from '#main/agent/workspace/mail-session.ts'
 import { agentConversationHandlers } from '#main/app/bridge/agent-conversation-handlers.ts'
 import { agentOpeningHandlers } from '#main/app/bridge/agent-opening-handlers.ts'
+import { agentTodoHandlers } from '#main/app/bridge/agent-todo-handlers.ts'
 import { nativeAgentHandlers } from '#main/app/bridge/native-agent-handlers.ts'
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { type ConversationOptions, useConversation } from '#renderer/agent/session/use-conversation.ts'
@@ -17,7 +18,7 @@ import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { afterUse } from '../after-use.ts'
 import { openWithoutStream } from '../mailbox/listed-mail.ts'
-import { createMailbox } from '../mailbox/open-mailbox.ts'
+import { createMailbox, USER } from '../mailbox/open-mailbox.ts'
 import { openRelay } from '../relay.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 import { waitFor } from '../wait-for.ts'
@@ -61,6 +62,8 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
       target
         ? new DezarudMailSession({ dezarudService, target, clock: FAST_CLOCK, ...told })
         : new QevSession({ ...access, ...told, timings: { reconnectBackoffMs: [1] } }),
+    projectCreated: (projectId, title) => void nativeAgentHomeService.addRecent(projectId, title),
+    conversationEnded: (projectId, atMs) => void nativeAgentHomeService.markRecentEnded(projectId, atMs),
   })
   afterUse(() => nativeAgentService.cancelAll())
   const nativeAgentHomeService = createNativeAgentHomeService({
@@ -68,9 +71,10 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
     environment: world.environment,
     userDataPath: temporaryFolder(),
     sendToAllWindows,
-    agentRecentsStore: () => undefined,
+    agentRecentsStore: () => world.mailbox.storage ?? undefined,
   })
   afterUse(nativeAgentHomeService.stop)
+  nativeAgentHomeService.startForUser(USER)
   const user = { isDogfood: true } as UserCenterInfo
   const unused = async () => undefined
   const main = openStores({
@@ -90,11 +94,13 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
         fileDialogs: { downloadsFolder: temporaryFolder },
         shell: { openAddress: unused, showInFolder: unused },
       }),
+      ...agentTodoHandlers({ nativeAgentHomeService }),
     },
   })
 
   return {
     main: main.agent,
+    window: main,
     usageEvents: main.usageEvents,
     backend: world.backend,
     agent: world.backend.store.of(scriptedAgent),

@@ -4,14 +4,18 @@
 import { defineStore } from 'pinia'
 import { toRef, toRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { changeRecents } from './shell/change-recents.ts'
 import { chat } from './shell/chat.ts'
 import { chatFiles } from './shell/chat-files.ts'
 import { createShellContext } from './shell/context.ts'
+import { onScreen } from './shell/on-screen.ts'
+import { recents } from './shell/recents.ts'
 import { sidePane } from './shell/side-pane.ts'
+import { todos } from './shell/todos.ts'
 
 export const useNativeAgentShellStore = defineStore('nativeAgentShell', () => {
   const store = createShellContext()
-  const actions = joinActions(store, [chat, chatFiles, sidePane])
+  const actions = joinActions(store, [chat, chatFiles, sidePane, todos, recents, changeRecents, onScreen])
   return {
     ...toRefs(store.state),
     sessionKey: toRef(store.generations, 'sessionKey'),

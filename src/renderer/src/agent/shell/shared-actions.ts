@@ -8,4 +8,8 @@ export type SharedActions = Readonly<{
   closePane(): void
   /** Shows the home, without asking the chat: its conversation was deleted. */
   leaveDeletedChat(): void
+  /** Whether the agent works in that conversation. */
+  isGenerating(projectId: string): boolean
+  /** Reads the past conversations anew from the device. */
+  readCachedRecents(): Promise<void>
 }>

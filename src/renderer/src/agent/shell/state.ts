@@ -179,5 +179,4 @@ export const createGenerations = () => ({
   todosOpenGeneration: 0,
   todosRefreshGeneration: 0,
   todosReadGeneration: 0,
-  recentsGeneration: 0,
 })

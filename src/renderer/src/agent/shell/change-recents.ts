@@ -1,0 +1,82 @@
+// Renames and deletes past conversations. Both show at once and are undone when the server refuses.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { ShellContext } from './context.ts'
+
+export type DeleteOutcome =
+  | Readonly<{ ok: true }>
+  /** "ipc": nothing was asked, or nobody is there any more to be told. */
+  | Readonly<{ ok: false; reason: 'ipc' }>
+  | Readonly<{ ok: false; reason: 'generating' }>
+  | Readonly<{ ok: false; reason: 'server'; message: string }>
+
+export const changeRecents = ({
+  user,
+  state,
+  internal,
+  actions,
+}: ShellContext<'isGenerating' | 'leaveDeletedChat' | 'readCachedRecents'>) => {
+  const showName = (id: string, name: string): void => {
+    state.recents = state.recents.map(row => (row.id === id ? { ...row, name } : row))
+  }
+
+  return {
+    /** Answers whether the new name is saved. */
+    async renameRecent(id: string, newName: string): Promise<boolean> {
+      const name = newName.trim()
+      const row = state.recents.find(recent => recent.id === id)
+      if (!id || !name || row?.name === name) return false
+      const isSameUser = user.fence()
+      const titleBefore = state.chatTitleOverride
+      internal.pendingRenames = new Map(internal.pendingRenames).set(id, name)
+      showName(id, name)
+      if (state.chatProjectId === id) state.chatTitleOverride = name
+
+      const answer = await callMain(main => main.nativeAgent?.recentsRename({ id, name }))
+      if (answer.success) {
+        sendEvent('agent_conversation_renamed', { name_length: name.length })
+        return true
+      }
+      // Nothing is left to undo once the user has chosen another name.
+      if (isSameUser() && internal.pendingRenames.get(id) === name) {
+        internal.pendingRenames = new Map([...internal.pendingRenames].filter(([other]) => other !== id))
+        if (row) showName(id, row.name)
+        if (state.chatProjectId === id && state.chatTitleOverride === name)
+          state.chatTitleOverride = titleBefore
+        await actions.readCachedRecents()
+      }
+      return false
+    },
+
+    async deleteRecent(id: string): Promise<DeleteOutcome> {
+      if (!id) return { ok: false, reason: 'ipc' }
+      const usage = { surface: 'recents-menu', wasOpen: state.chatProjectId === id }
+      if (actions.isGenerating(id)) {
+        agentTelemetry.chatDeleteFailed({ ...usage, reason: 'generating' })
+        return { ok: false, reason: 'generating' }
+      }
+      agentTelemetry.chatDeleteStarted(usage)
+      const isSameUser = user.fence()
+      const index = state.recents.findIndex(recent => recent.id === id)
+      const row = state.recents[index]
+      state.recents = state.recents.filter(recent => recent.id !== id)
+      internal.pendingDeletes = new Set(internal.pendingDeletes).add(id)
+      if (usage.wasOpen) actions.leaveDeletedChat()
+
+      const answer = await callMain(main => main.nativeAgent?.recentsDelete({ id }))
+      if (answer.success) {
+        agentTelemetry.chatDeleteSucceeded(usage)
+        if (isSameUser()) state.lastDeletedRecentId = id
+        return { ok: true }
+      }
+      agentTelemetry.chatDeleteFailed({ ...usage, reason: 'server' })
+      if (!isSameUser()) return { ok: false, reason: 'ipc' }
+      internal.pendingDeletes = new Set([...internal.pendingDeletes].filter(other => other !== id))
+      if (row) state.recents = state.recents.toSpliced(index, 0, row)
+      await actions.readCachedRecents()
+      return { ok: false, reason: 'server', message: answer.error.message || 'delete failed' }
+    },
+  }
+}

@@ -1,0 +1,36 @@
+// Which conversations the user is looking at. None of them counts as unread.
+
+import { computed } from 'vue'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import type { ShellContext } from './context.ts'
+
+export const onScreen = ({ state, actions }: ShellContext<'readCachedRecents'>) => {
+  const onScreenProjectIds = computed<ReadonlySet<string>>(() => new Set(state.onScreenProjects.values()))
+  const isOnScreen = (projectId: string): boolean => onScreenProjectIds.value.has(projectId)
+
+  /** The device counts anew what is unread. */
+  const stampViewed = async (...projectIds: readonly string[]): Promise<void> => {
+    await Promise.all(
+      projectIds.map(projectId => callMain(main => main.nativeAgent?.stampViewed({ projectId }))),
+    )
+    await actions.readCachedRecents()
+  }
+
+  listenToMain(main =>
+    main.nativeAgent?.onConversationEnded(
+      ({ projectId }) => void stampViewed(...(isOnScreen(projectId) ? [projectId] : [])),
+    ),
+  )
+
+  return {
+    isOnScreen,
+    /** Each part of the window that shows conversations has a name of its own. */
+    setOnScreenProject(surface: string, projectId: string | null): void {
+      const before = state.onScreenProjects.get(surface) ?? null
+      if (before === projectId) return
+      const others = [...state.onScreenProjects].filter(([name]) => name !== surface)
+      state.onScreenProjects = new Map(projectId ? [...others, [surface, projectId]] : others)
+      void stampViewed(...[before, projectId].filter(id => id !== null))
+    },
+  }
+}

@@ -1,0 +1,174 @@
+import { expect, test } from 'vitest'
+import { nextTick } from 'vue'
+import type { Scene } from '#local-backend/agent/scene.ts'
+import { json } from '#local-backend/answers.ts'
+import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+
+const LIST = 'GET /api/project/my'
+const REFUSED = { answer: json({ status: -13, message: 'Only the owner can do this.' }) }
+
+/** With these conversations on the server, the last one the newest. */
+const openHistory = async (...names: readonly string[]) => {
+  const opened = await openConversations()
+  const { projects } = opened.agent
+  const ids = names.map((name, index) => {
+    const { id } = projects.create({ type: 'vedovud_agent', name, sessionState: {} })
+    const created_at = new Date(Date.now() - (names.length - index) * 1000).toISOString()
+    projects.addMessage(id, { id: `m-${id}`, role: 'user', content: name, created_at })
+    return id
+  })
+  const shell = useNativeAgentShellStore()
+  await shell.initRecents()
+  return { ...opened, shell, ids }
+}
+
+const namesOf = ({ recents }: ReturnType<typeof useNativeAgentShellStore>) => recents.map(({ name }) => name)
+
+test('a turn that ends on screen is seen; one that ends elsewhere is new until the user looks, also after a restart', async () => {
+  const { agent, open, shell, window } = await openHistory()
+  const held = Promise.withResolvers<void>()
+  const scene: Scene = {
+    name: 'held',
+    async play(turn) {
+      await held.promise
+      await turn.say('Done.')
+    },
+  }
+  agent.scenes.push(scene)
+  const [watched, left] = [open(), open()]
+  watched.startNew('held')
+  left.startNew('held')
+  const [watchedId, leftId] = await waitFor('both turns', () => {
+    const ids = [watched, left].map(({ projectId }) => projectId.value ?? '')
+    return ids.every(id => id && shell.isGenerating(id)) && ids
+  })
+  shell.setOnScreenProject('chat', watchedId ?? '')
+  shell.setOnScreenProject('dock', watchedId ?? '')
+  shell.setOnScreenProject('dock', null)
+  held.resolve()
+
+  const unreadIds = () => shell.recents.filter(({ unread }) => unread).map(({ id }) => id)
+  await waitFor('the mark', () => shell.agentUnreadTotal === 1 && unreadIds().length === 1)
+  await waitFor('the agent to rest', () => shell.generatingProjectIds.size === 0)
+  expect([unreadIds(), shell.isOnScreen(watchedId ?? '')]).toEqual([[leftId], true])
+
+  window.restartWindow()
+  const later = useNativeAgentShellStore()
+  expect(later.hasAgentActivity).toBe(false)
+  await later.readCachedRecents()
+  expect(later.hasAgentActivity).toBe(true)
+  later.setOnScreenProject('chat', leftId ?? '')
+  await waitFor('the mark to go', () => !later.hasAgentActivity)
+  later.setOnScreenProject('chat', null)
+  await later.readCachedRecents()
+  expect(later.hasAgentActivity).toBe(false)
+})
+
+test('without network the history shows what the device knows', async () => {
+  const { backend, window } = await openHistory('Offer for lot 3')
+  backend.faults.plan(LIST, { answer: json({}, 503) }, 100)
+  window.restartWindow()
+  const shell = useNativeAgentShellStore()
+  const started = shell.initRecents()
+  expect(shell.recentsListState).toBe('loading')
+  await started
+  expect([namesOf(shell), shell.recentsRefreshing, shell.recentsLoading]).toEqual([
+    ['Offer for lot 3'],
+    false,
+    false,
+  ])
+})
+
+test('a new name and a deletion show at once, and are undone when the server refuses', async () => {
+  const { backend, main, shell, ids, window } = await openHistory('Oldest', 'Middle', 'Newest')
+  const [oldest = '', middle = ''] = ids
+  shell.openProject(middle)
+  backend.faults.plan('POST /api/project/update', REFUSED)
+  const renamed = shell.renameRecent(middle, ' Between ')
+  expect([namesOf(shell)[1], shell.chatTitle]).toEqual(['Between', 'Between'])
+  expect([await renamed, namesOf(shell)[1], shell.chatTitle]).toEqual([false, 'Middle', 'Middle'])
+  expect(await shell.renameRecent(middle, ' Middle ')).toBe(false)
+  expect(main.callsOf('recentsRename')).toHaveLength(1)
+
+  // A list that was read before the server had the name does not bring the old one back.
+  const read = main.holdNext('recentsListCache')
+  const reading = shell.readCachedRecents()
+  await read.answered
+  const saved = shell.renameRecent(middle, 'Between')
+  read.release()
+  await reading
+  expect(namesOf(shell)[1]).toBe('Between')
+  expect(await saved).toBe(true)
+
+  backend.faults.plan('GET /api/project/delete', REFUSED)
+  const deletion = shell.deleteRecent(middle)
+  await nextTick()
+  expect([namesOf(shell), shell.view]).toEqual([['Newest', 'Oldest'], 'home'])
+  await shell.readCachedRecents()
+  expect(namesOf(shell)).toEqual(['Newest', 'Oldest'])
+  expect(await deletion).toEqual({ ok: false, reason: 'server', message: 'Only the owner can do this.' })
+  expect([namesOf(shell), shell.view]).toEqual([['Newest', 'Between', 'Oldest'], 'home'])
+
+  expect(await shell.deleteRecent(oldest)).toEqual({ ok: true })
+  await shell.refreshRecents()
+  expect([namesOf(shell), shell.lastDeletedRecentId]).toEqual([['Newest', 'Between'], oldest])
+  expect(
+    window
+      .usageEvents()
+      .map(([name]) => name)
+      .filter(name => /delete|renamed/.test(String(name))),
+  ).toEqual([
+    'agent_conversation_renamed',
+    'agent_chat_delete_started',
+    'agent_chat_delete_failed',
+    'agent_chat_delete_started',
+    'agent_chat_delete_succeeded',
+  ])
+})
+
+test('a conversation in which the agent works is not deleted', async () => {
+  const { agent, main, open, shell } = await openHistory()
+  const held = Promise.withResolvers<void>()
+  agent.scenes.push({ name: 'held', play: () => held.promise })
+  const conversation = open()
+  conversation.startNew('held')
+  const id = await waitFor('the turn', () => [...shell.generatingProjectIds][0])
+  expect(await shell.deleteRecent(id)).toEqual({ ok: false, reason: 'generating' })
+  expect(main.callsOf('recentsDelete')).toEqual([])
+  held.resolve()
+  await conversation.untilIdle()
+})
+
+test('older conversations come page by page, up to 200', async () => {
+  const { main, shell } = await openHistory(...Array.from({ length: 260 }, (_, number) => `No. ${number}`))
+  expect(shell.recents).toHaveLength(50)
+  const lengths: number[] = []
+  while (shell.recentsHasMore) {
+    await shell.loadMoreRecents()
+    lengths.push(shell.recents.length)
+  }
+  expect(lengths).toEqual([100, 150, 200])
+  await shell.loadMoreRecents()
+  expect(main.callsOf('recentsSyncMore')).toHaveLength(3)
+})
+
+test('nothing of a user is left for the next one', async () => {
+  const { main, shell, window, ids } = await openHistory('Secret')
+  const sync = main.holdNext('recentsSyncHead')
+  const deletion = main.holdNext('recentsDelete')
+  void shell.refreshRecents()
+  const deleted = shell.deleteRecent(ids[0] ?? '')
+  await Promise.all([sync.answered, deletion.answered])
+  window.signOut()
+  sync.release()
+  deletion.release()
+  await deleted
+  expect([
+    shell.recents,
+    shell.recentsHeadSynced,
+    shell.recentsRefreshing,
+    shell.lastDeletedRecentId,
+  ]).toEqual([[], false, false, null])
+})

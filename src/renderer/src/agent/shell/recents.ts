@@ -1,0 +1,104 @@
+// The past conversations, as the device lists them. The main process brings that list up to date and says when it has
+// changed.
+
+import { computed } from 'vue'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import { type AgentRecent, RECENTS_RENDER_LIMIT } from '#shared/types/agent-home.ts'
+import type { ShellContext } from './context.ts'
+
+export const recents = ({ user, state, internal, log }: ShellContext) => {
+  /** The user sees a new name, and no deleted conversation, before the device's list knows of it. */
+  const showPendingChanges = (rows: readonly AgentRecent[]): readonly AgentRecent[] => {
+    const names = new Map(rows.map(({ id, name }) => [id, name]))
+    internal.pendingDeletes = new Set([...internal.pendingDeletes].filter(id => names.has(id)))
+    internal.pendingRenames = new Map(
+      [...internal.pendingRenames].filter(([id, name]) => names.get(id) !== name),
+    )
+    return rows
+      .filter(({ id }) => !internal.pendingDeletes.has(id))
+      .map(row => ({ ...row, name: internal.pendingRenames.get(row.id) ?? row.name }))
+  }
+
+  const readCachedRecents = async (): Promise<void> => {
+    const isLatest = user.fenceLatest('recents')
+    const request = {
+      offset: 0,
+      limit: RECENTS_RENDER_LIMIT,
+      excludeUnreadIds: [...new Set(state.onScreenProjects.values())],
+    }
+    const answer = await callMain(main => main.nativeAgent?.recentsListCache(request))
+    if (!answer.success || !isLatest()) return
+    state.recents = showPendingChanges(answer.data.items)
+    state.agentUnreadTotal = answer.data.unreadTotal
+    state.recentsHasMore = internal.recentsServerHasMore
+  }
+
+  const syncHead = async (): Promise<void> => {
+    const isSameUser = user.fence()
+    state.recentsRefreshing = true
+    const answer = await callMain(main => main.nativeAgent?.recentsSyncHead())
+    if (!isSameUser()) return
+    if (answer.success) {
+      internal.recentsServerHasMore = answer.data.serverHasMore
+      state.recentsHeadSynced = true
+    } else log.warn(`Recents head sync failed reason:${answer.error.message}`)
+    await readCachedRecents()
+    if (!isSameUser()) return
+    internal.headSync = null
+    state.recentsRefreshing = false
+  }
+
+  /** Whoever calls it while it runs waits for the same one. */
+  const refreshRecents = (): Promise<void> => {
+    internal.headSync ??= syncHead()
+    return internal.headSync
+  }
+
+  listenToMain(main => main.nativeAgent?.onRecentsUpdated(() => void readCachedRecents()))
+  listenToMain(main =>
+    main.nativeAgent?.onGenerating(({ projectIds }) => {
+      state.generatingProjectIds = new Set(projectIds)
+    }),
+  )
+
+  return {
+    hasAgentActivity: computed(() => state.agentUnreadTotal > 0),
+    recentsListState: computed(() => {
+      if (state.recents.length > 0) return 'rows'
+      const isFirstSync = !state.recentsHeadSynced && (state.recentsLoading || state.recentsRefreshing)
+      return isFirstSync ? 'loading' : 'empty'
+    }),
+    isGenerating: (projectId: string): boolean => state.generatingProjectIds.has(projectId),
+    readCachedRecents,
+    refreshRecents,
+
+    /** For a list that begins to show. */
+    async initRecents(): Promise<void> {
+      const isSameUser = user.fence()
+      if (state.recents.length === 0) state.recentsLoading = true
+      await readCachedRecents()
+      if (!isSameUser()) return
+      if (state.recents.length > 0) state.recentsLoading = false
+      await refreshRecents()
+      if (isSameUser()) state.recentsLoading = false
+    },
+
+    async loadMoreRecents(): Promise<void> {
+      if (state.recentsLoadingMore || !state.recentsHasMore) return
+      if (!internal.recentsServerHasMore) {
+        state.recentsHasMore = false
+        return
+      }
+      const isSameUser = user.fence()
+      state.recentsLoadingMore = true
+      const answer = await callMain(main => main.nativeAgent?.recentsSyncMore())
+      if (!isSameUser()) return
+      if (answer.success) {
+        internal.recentsServerHasMore = answer.data.serverHasMore
+        await readCachedRecents()
+        if (!isSameUser()) return
+      } else state.recentsHasMore = false
+      state.recentsLoadingMore = false
+    },
+  }
+}
