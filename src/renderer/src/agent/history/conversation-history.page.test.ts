@@ -1,0 +1,144 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { defineComponent, h } from 'vue'
+import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import type { AgentRecent } from '#shared/types/agent-home.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import ConversationHistory from './conversation-history.vue'
+
+const HOUR_MS = 3_600_000
+const PAGE_SIZE = 50
+
+const conversation = (name: string, hoursAgo = 0, fields: Partial<AgentRecent> = {}): AgentRecent => ({
+  id: `id-${name}`,
+  name,
+  updateTime: new Date(Date.now() - hoursAgo * HOUR_MS).toISOString(),
+  unread: false,
+  ...fields,
+})
+
+type Server = {
+  rows: readonly AgentRecent[]
+  refusal?: string
+  /** How many of them the device has. */
+  cached?: number
+}
+
+/** The list in a column of the window, with what it asks of the main process. */
+const openHistory = (server: Server, props: Record<string, unknown> = {}) => {
+  let cached = server.cached ?? server.rows.length
+  let pagesRead = 0
+  const chosen: string[] = []
+  const success = <Data>(data: Data) => ({ success: true, data }) as const
+  const serverHasMore = () => cached < server.rows.length
+  const { push } = openPageBridge({
+    nativeAgent: {
+      recentsListCache: () =>
+        success({
+          items: server.rows.slice(0, Math.min(cached, 200)),
+          total: cached,
+          unreadTotal: 0,
+          hasMore: false,
+        }),
+      recentsSyncHead: () => success({ serverHasMore: serverHasMore(), fetched: 0 }),
+      recentsSyncMore: () => {
+        pagesRead++
+        cached += PAGE_SIZE
+        return success({ serverHasMore: serverHasMore() && cached < 200, fetched: PAGE_SIZE })
+      },
+      recentsDelete: ({ id }) => {
+        if (server.refusal) return { success: false, error: { message: server.refusal } }
+        server.rows = server.rows.filter(row => row.id !== id)
+        cached = server.rows.length
+        return success(true)
+      },
+    },
+  })
+  onTestFinished(dismissAllToasts)
+  const column = { style: 'position: fixed; inset: 0 auto 0 0; inline-size: 260px; block-size: 600px' }
+  const onSelect = (id: string) => void chosen.push(id)
+  showComponent(defineComponent(() => () => h('div', column, h(ConversationHistory, { ...props, onSelect }))))
+  return { push, chosen, pagesRead: () => pagesRead }
+}
+
+const row = (name: string) => page.getByRole('button', { name, exact: true })
+const names = () =>
+  [...document.querySelectorAll('li button:first-child')].map(button => button.textContent.trim())
+const focused = () => document.activeElement?.textContent.trim()
+const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
+
+test('with the keyboard alone a conversation is found, opened and deleted', async () => {
+  const rows = ['Offer for lot 3', '', 'Lot 4', 'Travel to Porto'].map(name => conversation(name))
+  const { chosen } = openHistory({ rows })
+  await expect.element(row('New conversation')).toBeVisible()
+  await page.getByRole('searchbox').click()
+  await userEvent.keyboard(' LOT ')
+  await expect.poll(names).toEqual(['Offer for lot 3', 'Lot 4'])
+  await userEvent.keyboard('{Tab}{ArrowDown}{Enter}')
+  expect(chosen).toEqual(['id-Lot 4'])
+
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.poll(focused).toBe('Delete')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(focused).toBe('Delete')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('alertdialog').getByText('“Lot 4” and its files', { exact: false })).toBeVisible()
+  await expect.poll(focused).toBe('Cancel')
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Enter}')
+  await expect.poll(names).toEqual(['Offer for lot 3'])
+  await expect.poll(focused).toBe('Offer for lot 3')
+
+  await page.getByRole('searchbox').fill(' zebra ')
+  await expect.element(page.getByText('No conversation is called “zebra”.')).toBeVisible()
+})
+
+test('a conversation that is not deleted is back in its place, and the user is told', async () => {
+  const { push } = openHistory({
+    rows: ['One', 'Two', 'Three'].map(name => conversation(name)),
+    refusal: 'Only the owner can do this.',
+  })
+  const openMenu = async () => {
+    await row('Two').hover()
+    await page.getByRole('button', { name: 'More actions' }).nth(1).click()
+  }
+  await openMenu()
+  push('nativeAgent', 'onGenerating', { projectIds: ['id-Two'] })
+  const item = page.getByRole('menuitem', { name: 'Delete conversation' })
+  await expect.element(item).toBeDisabled()
+  await expect.element(item).toHaveAttribute('title', 'Wait until the agent has finished, or stop it first.')
+  await expect.element(page.getByRole('img', { name: 'The agent is working' })).toBeVisible()
+  push('nativeAgent', 'onGenerating', { projectIds: [] })
+  await item.click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  await expect.poll(toasts).toEqual(['The conversation could not be deleted.'])
+  expect(names()).toEqual(['One', 'Two', 'Three'])
+})
+
+test('of a long history only the rows near the view are drawn, and its end asks for more until 200', async () => {
+  const rows = Array.from({ length: 3000 }, (_, number) => conversation(`No. ${number}`, number))
+  const { pagesRead } = openHistory({ rows, cached: 50 })
+  await expect.element(row('No. 0')).toBeVisible()
+  await expect.poll(() => document.querySelectorAll('li').length).toBeLessThan(40)
+  expect(pagesRead()).toBe(0)
+  const scroller = document.querySelector('ul')?.parentElement
+  const isAtEnd = () => {
+    scroller?.scrollTo({ top: scroller.scrollHeight })
+    return names().includes('No. 199')
+  }
+  await expect.poll(isAtEnd, { timeout: 10_000 }).toBe(true)
+  expect([pagesRead(), names().includes('No. 200')]).toEqual([3, false])
+  expect(document.querySelectorAll('li').length).toBeLessThan(40)
+})
+
+test('a short list asks for more until it fills its place, but not while it is searched', async () => {
+  const rows = Array.from({ length: 60 }, (_, number) => conversation(`No. ${number}`))
+  const { pagesRead } = openHistory({ rows, cached: 2 })
+  await expect.poll(pagesRead).toBe(1)
+  await expect.poll(() => names().length).toBeGreaterThan(10)
+  await page.getByRole('searchbox').fill('No. 1')
+  await expect.poll(names).toContain('No. 1')
+  expect(pagesRead()).toBe(1)
+})
