@@ -57,11 +57,14 @@ export const createAgent = (
     renameProject: (projectId, title) => nativeAgentHomeService.renameRecent(projectId, title),
   })
   appWindows.events.on('mainPageGone', () => nativeAgentService.detachAll())
-  // Offline, or without an agent, there is nothing new to list.
-  const readRecents = () =>
-    nativeAgentHomeService
+  const readRecents = () => {
+    // A window that asked before the mailbox was open got an empty list.
+    sendToAllWindows('nativeAgent', 'onRecentsUpdated', undefined)
+    // Offline, or without an agent, there is nothing new to list.
+    return nativeAgentHomeService
       .syncRecentsHead()
       .catch((error: unknown) => log.info(`Past conversations not read err:${messageOf(error)}`))
+  }
   const endAll = { name: 'agent', run: () => nativeAgentService.cancelAll() }
   return {
     services: {

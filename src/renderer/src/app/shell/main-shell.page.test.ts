@@ -93,6 +93,27 @@ test('what has waited for the mail screen comes once, when that screen listens',
   await expect.poll(() => steps).toEqual(['listening', 'released'])
 })
 
+test('the rail shows that the agent has answered, also while no screen of the agent is open', async () => {
+  let unreadTotal = 0
+  const { push } = openPageBridge({
+    nativeAgent: {
+      recentsListCache: () => ({
+        success: true,
+        data: { items: [], total: 0, unreadTotal, hasMore: false },
+      }),
+    },
+  })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+  showComponent(MainShell, { screens: { settings } })
+  const mark = page.getByTitle('New from your agent')
+  await expect.element(entry('Mail')).toBeVisible()
+  await expect.element(mark).not.toBeInTheDocument()
+  unreadTotal = 1
+  // The code that listens may still be loading, and then reads by itself.
+  push('nativeAgent', 'onRecentsUpdated', undefined)
+  await expect.element(mark).toBeVisible()
+})
+
 test('the next user finds neither name nor mode of the one before, also when that name comes late', async () => {
   const answers: ((session: PublicSession) => void)[] = []
   const signOut = Promise.withResolvers<void>()
