@@ -33,12 +33,24 @@ test('an action runs once and closes its toast, also when it fails', async () =>
 })
 
 test('the focus returns to where it was once a toast goes', async () => {
-  showComponent({ render: () => [h('button', 'Archive'), h(ToastHost)] })
+  showComponent({ render: () => [h('button', 'Archive'), h('iframe'), h(ToastHost)] })
   const archive = page.getByRole('button', { name: 'Archive' })
+  const undo = page.getByRole('button', { name: 'Undo' })
+  const archiveNext = async () => {
+    showToast({ text: 'Archived', duration: 0, action: { label: 'Undo', onClick() {} } })
+    await expect.element(undo).toBeVisible()
+  }
   ;(archive.element() as HTMLElement).focus()
-  showToast({ text: 'Archived', duration: 0, action: { label: 'Undo', onClick() {} } })
-  await expect.element(page.getByRole('button', { name: 'Undo' })).toBeVisible()
-  await userEvent.keyboard('{Tab}{Enter}')
+  await archiveNext()
+  ;(undo.element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Archived')).not.toBeInTheDocument()
   await expect.element(archive).toHaveFocus()
+
+  const text = document.querySelector('iframe')
+  text?.contentWindow?.focus()
+  await archiveNext()
+  await undo.click()
+  await expect.element(page.getByText('Archived')).not.toBeInTheDocument()
+  await expect.poll(() => document.activeElement).toBe(text)
 })

@@ -126,6 +126,18 @@ test.each(['en-US', 'ar-EG'] as const)('a crowded message fits the narrowest pan
   expectNoOverlap()
 })
 
+test('the next message is read on by keyboard where the last one was', async () => {
+  const props = showPanel({ detail: email() })
+  await waitForBody()
+  const last = document.querySelector<HTMLIFrameElement>('.body-frame')
+  last?.contentWindow?.focus()
+  Object.assign(props, { detail: email({ id: 'm2', textBody: 'Next' }), loading: true })
+  await expect.poll(() => last?.isConnected).toBe(false)
+  props.loading = false
+  await expect.poll(() => document.activeElement?.matches('.body-frame')).toBe(true)
+  expect(frameDocument()?.body.textContent).toContain('Next')
+})
+
 test('a long body gets one height, not one for each piece that the browser has parsed', async () => {
   const heights = new Set<string | undefined>()
   const readHeight = () =>
