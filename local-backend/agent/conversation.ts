@@ -59,6 +59,7 @@ export class Conversation {
   attach(connection: AgentConnection, { resume_cursor: cursor, intent }: AttachPayload): void {
     // It can go while its sandbox boots.
     if (!connection.isOpen) return
+    this.#askFirstQuestion(connection)
     if (this.#turn) connection.send('qev.ack', { ask_id: this.#turn.askId })
     for (const missed of this.#missedEvents(cursor, intent))
       connection.sendEvent(missed.event, {
@@ -119,6 +120,14 @@ export class Conversation {
     if (cursor !== undefined) return this.#log.after(Number(cursor))
     if (intent === 'user_action') return []
     return this.#log.after(0).filter(({ event }) => !/^(sys|qev)\./.test(event.type))
+  }
+
+  #askFirstQuestion(connection: AgentConnection): void {
+    const { projects, projectId } = this.#given
+    const text = projects.get(projectId)?.firstQuestion
+    if (!text) return
+    projects.change(projectId, { firstQuestion: '' })
+    this.#ask({ ask_id: randomUUID(), parts: [{ type: 'text', text }] }, connection)
   }
 
   #ask(ask: AskPayload, connection: AgentConnection): void {

@@ -43,6 +43,8 @@ export type AgentProject = Readonly<{
   /** Lists go on naming it, so that every device learns of it. */
   isDeleted?: boolean
   isPinned?: boolean
+  /** A question that the backend asks by itself as soon as somebody opens the conversation. */
+  firstQuestion?: string
   /** "scheduled_run" for the result of an automation. */
   origin?: string
   /** Without one it is the user's own. */

@@ -4,7 +4,7 @@ import type { UserStore } from '../store/user-store.ts'
 import type { AgentProject, StoredMessage } from './project-records.ts'
 import { sampleMessages, sampleProjects } from './sample-conversations.ts'
 
-type NewProject = Pick<AgentProject, 'type' | 'name' | 'sessionState' | 'isPrepared'>
+type NewProject = Pick<AgentProject, 'type' | 'name' | 'sessionState' | 'isPrepared' | 'firstQuestion'>
 
 const projectRecords = keptRecords<AgentProject>('agent-project', sampleProjects)
 const messageRecords = keptRecords<readonly StoredMessage[]>('agent-messages', sampleMessages)
@@ -38,7 +38,7 @@ export const agentProjects = (store: UserStore) => {
     /** Nothing for a project that was deleted meanwhile. The others keep their place in the list. */
     change(
       id: string,
-      changes: Partial<Pick<AgentProject, 'name' | 'sharing' | 'isPrepared' | 'isPinned'>>,
+      changes: Partial<Pick<AgentProject, 'name' | 'sharing' | 'isPrepared' | 'isPinned' | 'firstQuestion'>>,
     ): void {
       const project = get(id)
       if (project) projects.set(id, { ...project, ...changes })

@@ -1,10 +1,11 @@
-// Connects, checks and removes IMAP mailboxes. There is no agent to hand a failed set-up to.
+// Connects, checks and removes IMAP mailboxes. With the sample, an agent helps with a set-up that has failed.
 
 import { z } from 'zod'
 import { imapAccountIdOf } from '#shared/mail/account-ids.ts'
 import { emailDomain, GMAIL_DOMAINS, isConsumerMsaAddress } from '#shared/mail/addresses.ts'
 import { imapAwarenessProfileOf } from '#shared/mail/imap-awareness.ts'
 import { IMAP_PROFILES, type ImapProfile, imapProfileLabel } from '#shared/mail/imap-profiles.ts'
+import { scriptedAgent } from '../../agent/scripted-agent.ts'
 import { type Answer, json, ok } from '../../answers.ts'
 import { accountRecord } from '../../mail/account-record.ts'
 import { accountTroubles, findAccount, removeAccount } from '../../mail/accounts.ts'
@@ -47,6 +48,7 @@ const Connect = z.object({
   password: oneLine(1024),
   custom: z.object({ imap: Server, smtp: Server }).optional(),
 })
+const HandOff = z.object({ agent: z.literal('vedovud'), email: Address, prompt: z.string().min(1) })
 
 const LOGIN_FAILURES = {
   refused: { httpStatus: 401, code: 'auth_failed', message: 'The mail server has refused the login' },
@@ -123,13 +125,19 @@ export default [
   userRoute(`GET ${IMAP_SMTP}/presets`, (_request, store) =>
     ok({
       presets: IMAP_PRESETS.map(preset => presetRecord(store, preset)),
-      // The agent that has asked for the mailbox helps. None starts a conversation about it by itself.
       agent_handoff: store.sample !== undefined,
+      // Only the agent that has asked for the mailbox helps: no window leads to a conversation of its own yet.
       agent_handoff_free: false,
     }),
   ),
 
-  userRoute(`POST ${IMAP_SMTP}/agent-handoff`, () => json({ detail: 'Not Found' }, 404)),
+  /** The agent begins when the conversation is opened. */
+  userRoute(`POST ${IMAP_SMTP}/agent-handoff`, (request, store) => {
+    if (!store.sample) return json({ detail: 'Not Found' }, 404)
+    const { email, prompt } = request.readBody(HandOff)
+    const project = { type: 'vedovud_agent', name: email, sessionState: {}, firstQuestion: prompt }
+    return ok({ project_id: store.of(scriptedAgent).projects.create(project).id })
+  }),
 
   userRoute(`POST ${IMAP_SMTP}/discover`, (request, store) => {
     const { email } = request.readBody(Discover)

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { Scene } from '#local-backend/agent/scene.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { trackDraftSave } from '../drafts/draft-saves.ts'
+import { imapAgentHelpFacts } from '../imap-failure-facts.ts'
 
 const LONG_ANSWER = 'word after word '.repeat(200)
 
@@ -267,4 +269,21 @@ test("a team's agent runs the whole conversation, and is watched again after a s
   expect([conversation.executionBlocked.value, conversation.returned]).toEqual([true, ['three']])
   attached.resolve(done)
   await waitFor('the connection', () => !conversation.executionBlocked.value)
+})
+
+test('help with a mailbox begins when its conversation is opened, and once', async () => {
+  const { open } = await openConversations()
+  const facts = imapAgentHelpFacts({
+    ...{ email: 'ada@firm.example', profile: 'custom', username: '', code: 'auth_failed' },
+    ...{ reason: '', server: '', providerMessage: '', shown: '' },
+  })
+  const prompt = `Please help me.\n\n${facts}`
+  const { projectId } = await useMail().startImapAgentHandoff({ email: 'ada@firm.example', prompt })
+  const answers = ['user: Please help me.', 'assistant: Scripted sample', 'assistant: [question]']
+  for (const conversation of [open(), open()]) {
+    await conversation.resumeProject(projectId)
+    await waitFor('the question', () => conversation.canInteract.value && conversation.lines().length === 3)
+    for (const [index, line] of conversation.lines().entries()) expect(line).toContain(answers[index])
+    conversation.dispose()
+  }
 })
