@@ -84,8 +84,9 @@ test('a helper that tells a lot has a row for each step, also in a new view, and
   await waitFor('the same rows', async () => (await rows.count()) === STEPS + 3)
 
   await waitFor('the stop', async () => {
+    if ((await card.getByText('The helper has failed').count()) > 0) return true
     await card.getByRole('button', { name: /^Stop/ }).click({ timeout: 500 })
-    return (await card.getByText('The helper has failed').count()) > 0
+    return false
   })
   await app.page().getByText('I go on without it.').waitFor()
 }, 180_000)
