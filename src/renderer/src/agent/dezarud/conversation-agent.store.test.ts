@@ -1,0 +1,151 @@
+import { expect, test, vi } from 'vitest'
+import { effectScope, nextTick, shallowReactive } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { useInternalUser } from '#renderer/core/internal-user.ts'
+import type { DezarudTarget } from '#shared/types/dezarud.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { useAgentConversationSelection } from './conversation-agent.ts'
+
+const STUDIO: DezarudTarget = {
+  ownerId: 'ada',
+  agentId: 'agent_studio_computer',
+  serverId: 'srv_ellison',
+  serverSlug: 'ellison-partner',
+}
+const STORED = {
+  id: 'agent_drawing_desk',
+  serverId: 'srv_ellison',
+  serverSlug: 'ellison-partner',
+  serverName: 'Ellison & Partner',
+  displayName: 'Drawing desk',
+  description: '',
+  runtime: 'cloud',
+  status: '',
+}
+
+/** A view with its conversation, as the assistant's panel has them. */
+const openView = async ({ hasFeature = true, stored }: { hasFeature?: boolean; stored?: string } = {}) => {
+  const world = await openConversations()
+  world.window.signIn('ada')
+  if (stored) localStorage.setItem('vedovud:dezarud-selected:ada', stored)
+  const user = useInternalUser()
+  await waitFor('the user', () => user.dogfoodLoaded)
+  user.isDogfood = hasFeature
+  const view = shallowReactive({ key: 0, projectId: null as string | null })
+  const startNew = () => {
+    view.projectId = null
+    view.key++
+  }
+  const scope = effectScope()
+  afterUse(() => scope.stop())
+  const selection = scope.run(() =>
+    useAgentConversationSelection({
+      conversationKey: () => view.key,
+      projectId: () => view.projectId,
+      isFresh: isBound => !isBound && !view.projectId,
+      onAgentChanged: isBound => (isBound || view.projectId) && startNew(),
+    }),
+  )
+  if (!selection) throw new Error('The scope has ended')
+  await waitFor('the remembered agent', () => selection.preferenceReady.value)
+  return {
+    ...world,
+    view,
+    selection,
+    user,
+    nameShown: () => selection.selectedChatAgent.value?.displayName,
+    openConversation: () =>
+      world.open({
+        dezarudTarget: () => selection.executionTarget.value,
+        onExecutionTarget: target => void selection.restoreExecutionTarget(target),
+      }),
+  }
+}
+
+test.for([
+  ['on', true, false, 'Studio computer'],
+  ['off', false, false, 'Studio computer'],
+  ['on, and a directory that fails', true, true, STUDIO.agentId],
+] as const)(
+  'a conversation that is opened again names its agent: the feature is %s',
+  async ([, hasFeature, hasFailingDirectory, name]) => {
+    const warnings = vi.spyOn(console, 'warn')
+    const { main, open, openConversation, view, selection, nameShown } = await openView({ hasFeature })
+    const first = open({ dezarudTarget: () => STUDIO })
+    first.startNew('hello')
+    await first.untilIdle()
+    first.dispose()
+
+    if (hasFailingDirectory)
+      main.intercept('dezarudChatAgents', () => ({ success: false, error: { message: 'away' } }))
+    const directory = hasFailingDirectory ? null : main.holdNext('dezarudChatAgents')
+    view.projectId = first.projectId.value
+    view.key++
+    await nextTick()
+    expect(selection.executionTargetPending.value).toBe(true)
+    const again = openConversation()
+    await again.resumeProject(view.projectId ?? '')
+    expect([selection.executionTargetPending.value, nameShown()]).toEqual([false, STUDIO.agentId])
+    await directory?.answered
+    directory?.release()
+    await waitFor('the name', () => nameShown() === name)
+    expect(selection.executionTarget.value).toEqual(STUDIO)
+    expect(warnings.mock.calls.length).toBe(hasFailingDirectory ? 1 : 0)
+  },
+)
+
+test.for([
+  ['a whole agent', JSON.stringify(STORED), 'Drawing desk'],
+  ['none', undefined, undefined],
+  ['no JSON', '{', undefined],
+  ['a list', JSON.stringify([STORED]), undefined],
+  ['a number for a text', JSON.stringify({ ...STORED, status: 1 }), undefined],
+  ['a missing text', JSON.stringify({ ...STORED, runtime: undefined }), undefined],
+] as const)('what the device remembers is the agent of a new conversation: %s', async ([, stored, name]) => {
+  const { nameShown } = await openView(stored ? { stored } : {})
+  expect(nameShown()).toBe(name)
+})
+
+test('a chosen agent answers from the next conversation on, and the one before keeps its own', async () => {
+  const { view, selection, openConversation, nameShown, user } = await openView()
+  const answer = await callMain(main => main.nativeAgent?.dezarudChatAgents())
+  if (!answer.success) throw new Error('There are no agents')
+  const { ownerId, agents } = answer.data
+  const choose = async (id: string | null) => {
+    const agent = agents.find(agent => agent.id === id)
+    selection.selectChatAgent(agent ? { ownerId, agent } : null)
+    await nextTick()
+    return [view.key, nameShown()]
+  }
+  // Nothing has been said yet, so the conversation in view may have it.
+  expect(await choose(STUDIO.agentId)).toEqual([0, 'Studio computer'])
+  const conversation = openConversation()
+  conversation.startNew('hello')
+  await conversation.untilIdle()
+  view.projectId = conversation.projectId.value
+  expect(selection.executionTarget.value).toEqual(STUDIO)
+
+  expect(await choose(STUDIO.agentId)).toEqual([0, 'Studio computer'])
+  expect(await choose('agent_drawing_desk')).toEqual([1, 'Drawing desk'])
+  view.key++
+  await nextTick()
+  expect(nameShown()).toBe('Drawing desk')
+
+  await selection.restoreExecutionTarget(STUDIO)
+  user.isDogfood = false
+  await nextTick()
+  expect(nameShown()).toBe('Studio computer')
+  expect(await choose(null)).toEqual([2, 'Studio computer'])
+  view.key++
+  await nextTick()
+  expect(nameShown()).toBeUndefined()
+
+  user.isDogfood = true
+  await waitFor('the remembered agent', () => nameShown() === 'Drawing desk')
+  expect(await choose(null)).toEqual([3, undefined])
+  view.key++
+  await nextTick()
+  expect(nameShown()).toBeUndefined()
+})
