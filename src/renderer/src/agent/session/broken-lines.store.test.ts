@@ -9,7 +9,7 @@ import type { AgentMessage } from './types.ts'
 
 const CHANGES_UNTIL_CUT = 25
 /** These wait for the user. */
-const INTERACTIVE = ['permission', 'question', 'slow']
+const INTERACTIVE = ['mailbox', 'mailbox help', 'permission', 'question', 'questions', 'slow']
 
 /** Stored messages do not say whether a call has failed. */
 const blocksOf = (messages: readonly AgentMessage[]) =>
