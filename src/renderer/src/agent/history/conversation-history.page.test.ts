@@ -85,7 +85,9 @@ test('with the keyboard alone a conversation is found, opened and deleted', asyn
   await userEvent.keyboard('{Enter}')
   await expect.poll(focused).toBe('Delete')
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByRole('alertdialog').getByText('“Lot 4” and its files', { exact: false })).toBeVisible()
+  await expect
+    .element(page.getByRole('alertdialog').getByText('“Lot 4” and its files', { exact: false }))
+    .toBeVisible()
   await expect.poll(focused).toBe('Cancel')
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Enter}')
   await expect.poll(names).toEqual(['Offer for lot 3'])

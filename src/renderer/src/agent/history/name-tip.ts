@@ -17,7 +17,7 @@ export const placeNameTip = (text: string, name: Element, side: 'before' | 'afte
     style: {
       top: `${top + height / 2}px`,
       [isLeft ? 'right' : 'left']: `${offsetPx}px`,
-      maxWidth: `${innerWidth - offsetPx - EDGE_PX}px`,
+      maxWidth: `min(320px, ${innerWidth - offsetPx - EDGE_PX}px)`,
     },
   }
 }
