@@ -96,6 +96,14 @@ test.each<[string, Partial<SchedulerCollaborators>, boolean, string[]]>([
   expect(await callsWithin(30)).toEqual(expected)
 })
 
+test('a shown folder that the change stream covers is asked for again only every three minutes', async () => {
+  const { scheduler, callsWithin } = startScheduler({ isAccountHeldThisTick: id => id === 'a' })
+  scheduler.setActiveFolder('a', 'sent')
+  await callsWithin(0)
+  const refreshes = (await callsWithin(600)).filter(name => name.startsWith('a/sent'))
+  expect(refreshes).toEqual(['a/sent forced', 'a/sent forced', 'a/sent forced'])
+})
+
 test('a hanging account costs the others no tick, and a catch-up asked for meanwhile runs once', async () => {
   const { scheduler, callsWithin, hold, logLines } = startScheduler()
   const finish = hold('a/inbox')
@@ -178,7 +186,7 @@ test('the back-off doubles up to ten minutes, with jitter, and begins anew after
     }
     return periods
   }
-  expect(periodsAfter(down, 100)).toEqual([48, 96, 96, 192, 192, 384, 384, 384, 480, 480, 480])
-  expect(periodsAfter(ok, 2)).toEqual([60, 30, 300])
+  expect(periodsAfter(down, 100)).toEqual([48, 96, 192, 192, 384, 384, 384, 480, 480, 480])
+  expect(periodsAfter(ok, 2)).toEqual([180, 30, 300])
   expect(periodsAfter(down, 3)).toEqual([48])
 })

@@ -12,7 +12,8 @@ const MINUTE_MS = 60_000
 const DAY_MS = 24 * 60 * MINUTE_MS
 
 export const DEFAULT_INTERVALS = {
-  activeFolderRefresh: { active: MINUTE_MS, background: 5 * MINUTE_MS, longPollHealthy: 3 * MINUTE_MS },
+  // Each sweep refreshes the shown folder as well, unless the change stream covers its account.
+  activeFolderRefresh: { active: 3 * MINUTE_MS, background: 5 * MINUTE_MS, longPollHealthy: 3 * MINUTE_MS },
   folderUpdate: { active: 30_000, background: MINUTE_MS, longPollHealthy: 5 * MINUTE_MS },
   accountTree: { active: 10 * MINUTE_MS, background: 30 * MINUTE_MS },
   reconcileSegments: { active: 5 * MINUTE_MS, background: 10 * MINUTE_MS },
