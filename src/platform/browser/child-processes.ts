@@ -1,6 +1,7 @@
 // The processes that the browser runs for the application's windows: what they use, and how they ended.
 
 import { execFile } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
 import { promisify } from 'node:util'
 
 type ProcessType = 'renderer' | 'gpu' | 'utility'
@@ -17,7 +18,7 @@ export type ChildProcessEnd = Readonly<{
 export type ProcessUse = Readonly<{
   type: 'main' | ProcessType
   memoryBytes: number
-  /** Of one core, since the reading before. The system counts whole seconds: good for readings a minute apart. */
+  /** Of one core, since the reading before. macOS counts whole seconds: good for readings a minute apart. */
   processorPercent: number
 }>
 
@@ -57,7 +58,7 @@ export const openProcessMeter = (): (() => readonly ProcessUse[]) => {
   let readAt = 0
 
   const read = async () => {
-    const rows = selectProcessTree(process.pid, await listProcesses())
+    const rows = await listOwnProcesses()
     const passedMs = performance.now() - readAt
     readAt += passedMs
     latest = rows.map(row => ({
@@ -79,14 +80,48 @@ export const openProcessMeter = (): (() => readonly ProcessUse[]) => {
   }
 }
 
-const listProcesses = async (): Promise<readonly ProcessRow[]> => {
+const listOwnProcesses = async (): Promise<readonly ProcessRow[]> => {
   try {
-    const columns = ['-Aww', '-o', 'pid=,ppid=,rss=,time=,args=']
-    const { stdout } = await promisify(execFile)('ps', columns, { maxBuffer: 64 * 1024 * 1024 })
-    return stdout.split('\n').flatMap(parseRow)
+    return process.platform === 'linux' ? readOwnProcesses() : await askForOwnProcesses()
   } catch {
     return []
   }
+}
+
+/** Starting `ps` costs a process of this size more than to read these files, which `ps` would read too. */
+const readOwnProcesses = (): readonly ProcessRow[] => {
+  const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
+  return selectProcessTree(process.pid, pids.flatMap(readTimes)).flatMap(row => {
+    const status = readProcessFile(row.pid, 'status')
+    const kilobytes = Number(status.match(/^VmRSS:\s*(\d+)/m)?.[1] ?? 0)
+    return { ...row, memoryBytes: kilobytes * 1024, command: readProcessFile(row.pid, 'cmdline') }
+  })
+}
+
+const TICK_MS = 10
+
+const readTimes = (pid: string): readonly Pick<ProcessRow, 'pid' | 'parent' | 'processorMs'>[] => {
+  const stat = readProcessFile(pid, 'stat')
+  // The name before it can hold anything, also brackets.
+  const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+  const [parent, user, system] = [fields[1], fields[11], fields[12]].map(Number)
+  if (parent === undefined || user === undefined || system === undefined || Number.isNaN(system)) return []
+  return [{ pid: Number(pid), parent, processorMs: (user + system) * TICK_MS }]
+}
+
+/** Empty for a process that has ended. */
+const readProcessFile = (pid: string | number, name: string): string => {
+  try {
+    return readFileSync(`/proc/${pid}/${name}`, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+const askForOwnProcesses = async (): Promise<readonly ProcessRow[]> => {
+  const columns = ['-Aww', '-o', 'pid=,ppid=,rss=,time=,args=']
+  const { stdout } = await promisify(execFile)('ps', columns, { maxBuffer: 64 * 1024 * 1024 })
+  return selectProcessTree(process.pid, stdout.split('\n').flatMap(parseRow))
 }
 
 const parseRow = (line: string): readonly ProcessRow[] => {
@@ -107,9 +142,12 @@ const parseRow = (line: string): readonly ProcessRow[] => {
   ]
 }
 
-const selectProcessTree = (pid: number, rows: readonly ProcessRow[]): readonly ProcessRow[] => {
+const selectProcessTree = <Row extends Pick<ProcessRow, 'pid' | 'parent'>>(
+  pid: number,
+  rows: readonly Row[],
+): readonly Row[] => {
   const children = Map.groupBy(rows, row => row.parent)
-  const withChildren = (row: ProcessRow): readonly ProcessRow[] => [
+  const withChildren = (row: Row): readonly Row[] => [
     row,
     ...(children.get(row.pid) ?? []).flatMap(withChildren),
   ]
