@@ -109,8 +109,8 @@ test('a service is connected by a key and disconnected, and a refused key is now
 
   const own = createNativeAgentConnectorsService(asOwnUser())
   expect(await own.listInstalled()).toEqual({ customTools: [], mcpTools: [] })
-  for (const refused of [own.getCatalog(), own.getAllowlist(), own.connectLight(login)])
-    await expect(refused).rejects.toThrow('connects no services to your own mail')
+  for (const ask of [own.getCatalog, own.getAllowlist, () => own.connectLight(login)])
+    await expect(ask()).rejects.toThrow('connects no services to your own mail')
 })
 
 test.for([

@@ -103,11 +103,14 @@ test('a new name and a deletion show at once, and are undone when the server ref
   expect(await saved).toBe(true)
 
   backend.faults.plan('GET /api/project/delete', REFUSED)
+  const refusal = main.holdNext('recentsDelete')
   const deletion = shell.deleteRecent(middle)
   await nextTick()
   expect([namesOf(shell), shell.view]).toEqual([['Newest', 'Oldest'], 'home'])
+  await refusal.answered
   await shell.readCachedRecents()
   expect(namesOf(shell)).toEqual(['Newest', 'Oldest'])
+  refusal.release()
   expect(await deletion).toEqual({ ok: false, reason: 'server', message: 'Only the owner can do this.' })
   expect([namesOf(shell), shell.view]).toEqual([['Newest', 'Between', 'Oldest'], 'home'])
 
