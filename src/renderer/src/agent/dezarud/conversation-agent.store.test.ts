@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { effectScope, nextTick, shallowReactive } from 'vue'
-import { callMain } from '#renderer/core/bridge.ts'
+import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import { afterUse } from '#tests/support/after-use.ts'
@@ -148,4 +148,21 @@ test('a chosen agent answers from the next conversation on, and the one before k
   view.key++
   await nextTick()
   expect(nameShown()).toBeUndefined()
+})
+
+test('the next user does not get the agent of the one before, who finds it again', async () => {
+  const { window, user, nameShown } = await openView({ stored: JSON.stringify(STORED) })
+  const shown = [nameShown()]
+  for (const userId of ['ben', 'ada']) {
+    window.signOut()
+    shown.push(nameShown())
+    await nextTick()
+    window.signIn(userId)
+    Object.assign(user, { isDogfood: true, dogfoodLoaded: true })
+    await nextTick()
+    // The selection has asked before, so it has its answer by then.
+    await callMainPlain(main => main.auth?.getSession())
+    shown.push(nameShown())
+  }
+  expect(shown).toEqual(['Drawing desk', undefined, undefined, undefined, 'Drawing desk'])
 })
