@@ -6,7 +6,7 @@ import type { ScrubRequest } from './scrub-worker.ts'
 
 export type HtmlScrubber = Readonly<{
   /** Nothing for HTML that is too deeply nested, or cannot be read within the limits. */
-  scrub(html: string): Promise<string | undefined>
+  scrub(html: string, maxLength: number): Promise<string | undefined>
   close(): Promise<void>
 }>
 
@@ -34,11 +34,11 @@ export const createHtmlScrubber = ({ timeMs, memoryMb } = LIMITS): HtmlScrubber 
     return started
   }
 
-  const ask = async (html: string): Promise<string | undefined> => {
+  const ask = async (html: string, maxLength: number): Promise<string | undefined> => {
     worker ??= start()
     const asked = worker
     const { port1: answers, port2: answerTo } = new MessageChannel()
-    const request: ScrubRequest = { html, answerTo }
+    const request: ScrubRequest = { html, maxLength, answerTo }
     let answer: Readonly<{ scrubbed: string | undefined }> | undefined
     answers.on('message', (scrubbed: string | undefined) => {
       answer = { scrubbed }
@@ -55,8 +55,8 @@ export const createHtmlScrubber = ({ timeMs, memoryMb } = LIMITS): HtmlScrubber 
 
   return {
     /** One after the other: a thread that has to be ended takes no other mail with it. */
-    scrub(html) {
-      const turn = lastTurn.then(() => ask(html))
+    scrub(html, maxLength) {
+      const turn = lastTurn.then(() => ask(html, maxLength))
       lastTurn = turn
       return turn
     },

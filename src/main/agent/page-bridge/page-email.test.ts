@@ -57,6 +57,10 @@ test.each([
   expect(await read({ htmlBody })).toBe(content)
 })
 
+test('HTML that becomes too long is not cut within a tag', async () => {
+  expect(await read({ htmlBody: `<b>a</b><p title="${'&'.repeat(60_000)}">b` })).toBe('<b>a</b>')
+})
+
 test('a mail that would fill the memory is shown as text, and the next one is cleaned', async () => {
   const unclosed = Array.from({ length: 4000 }, (_, number) => `<b id=${number}>`).join('')
   const htmlBody = `<p>${unclosed}${'<p>x'.repeat(20_000)}`

@@ -58,7 +58,7 @@ export const toStrovaneEmailFull = async (
   from: textOf(email.from),
   sender: readContact(email.from),
   recipients: [...readRecipients(email.to, 'to'), ...readRecipients(email.cc, 'cc')],
-  content: (await writeContent(email, scrubber)).slice(0, MAX_BRIDGE_HTML_CHARS),
+  content: await writeContent(email, scrubber),
   timestamp: email.date || null,
   snippet: textOf(email.snippet),
   hasAttachments: email.hasAttachments === true,
@@ -68,12 +68,18 @@ const writeContent = async (
   { htmlBody, textBody, snippet }: EmailRow,
   { scrub }: Pick<HtmlScrubber, 'scrub'>,
 ): Promise<string> => {
-  if (!htmlBody || isPlainTextContent(htmlBody)) return plainToHtml(htmlBody || textBody || textOf(snippet))
+  if (!htmlBody || isPlainTextContent(htmlBody)) return writeText(htmlBody || textBody || textOf(snippet))
   return (
-    (await scrub(htmlBody.slice(0, MAX_BRIDGE_HTML_CHARS))) ??
-    plainToHtml(textBody || (await htmlToText(htmlBody)) || textOf(snippet))
+    (await scrub(htmlBody, MAX_BRIDGE_HTML_CHARS)) ??
+    writeText(textBody || (await htmlToText(htmlBody)) || textOf(snippet))
   )
 }
+
+/** Does not end within a line break. */
+const writeText = (text: string): string =>
+  plainToHtml(text)
+    .slice(0, MAX_BRIDGE_HTML_CHARS)
+    .replace(/<[^>]*$/, '')
 
 const readRecipients = <Kind extends string>(headers: readonly string[] | null | undefined, kind: Kind) =>
   listOf(headers)

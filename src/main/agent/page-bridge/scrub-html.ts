@@ -17,11 +17,21 @@ purifier.addHook('uponSanitizeAttribute', (_element, attribute) => {
 })
 
 /** Styles, tables and pictures stay. Nothing for HTML whose elements are nested too deeply. */
-export const scrubBridgeHtml = (html: string): string | undefined => {
-  if (isTooDeep(html)) return undefined
-  // Without `FORCE_BODY` the styles at the beginning are lost.
-  return purifier.sanitize(html, { FORCE_BODY: true, ALLOW_UNKNOWN_PROTOCOLS: true })
+export const scrubBridgeHtml = (html: string, maxLength: number): string | undefined => {
+  const source = html.slice(0, maxLength)
+  if (isTooDeep(source)) return undefined
+  let scrubbed = scrub(source)
+  // It can be longer than its source. Cut anywhere, it could end in an attribute, and what follows it in the page would
+  // become attributes too; so each cut is completed again.
+  for (let end = maxLength; scrubbed.length > maxLength; end -= scrubbed.length - maxLength) {
+    scrubbed = scrub(scrubbed.slice(0, end))
+  }
+  return scrubbed
 }
+
+/** Without `FORCE_BODY` the styles at the beginning are lost. */
+const scrub = (html: string): string =>
+  purifier.sanitize(html, { FORCE_BODY: true, ALLOW_UNKNOWN_PROTOCOLS: true })
 
 const isTooDeep = (html: string): boolean => {
   let level: readonly DefaultTreeAdapterTypes.ParentNode[] = [parseFragment(html)]

@@ -3,6 +3,8 @@
 import { type MessagePort, parentPort } from 'node:worker_threads'
 import { scrubBridgeHtml } from './scrub-html.ts'
 
-export type ScrubRequest = Readonly<{ html: string; answerTo: MessagePort }>
+export type ScrubRequest = Readonly<{ html: string; maxLength: number; answerTo: MessagePort }>
 
-parentPort?.on('message', ({ html, answerTo }: ScrubRequest) => answerTo.postMessage(scrubBridgeHtml(html)))
+parentPort?.on('message', ({ html, maxLength, answerTo }: ScrubRequest) =>
+  answerTo.postMessage(scrubBridgeHtml(html, maxLength)),
+)
