@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { toolResult } from '#tests/support/agent/example-messages.ts'
+import { holdEnter } from '#tests/support/page/hold-enter.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import PermissionCard from './permission-card.vue'
 
@@ -44,9 +45,9 @@ test('a rejection can carry a message, and a composition sends none', async () =
   const { replies } = show({ scope: 'this_request' })
   await expect.element(card.getByText('Allow the agent to run this action?')).toBeVisible()
   await expect.element(button('Always allow')).not.toBeInTheDocument()
-  await button('Reject').click()
+  button('Reject').element().focus()
   const reason = card.getByRole('textbox')
-  await expect.element(reason).toHaveFocus()
+  await holdEnter(() => expect.element(reason).toHaveFocus())
   await userEvent.keyboard(' Only the oldest ')
   reason
     .element()

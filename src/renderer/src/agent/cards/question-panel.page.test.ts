@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { toolResult } from '#tests/support/agent/example-messages.ts'
+import { holdEnter } from '#tests/support/page/hold-enter.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import QuestionCard from './question-card.vue'
 import QuestionPanel from './question-panel.vue'
@@ -80,6 +81,17 @@ test('a double click answers only the question on which it fell', async () => {
   await expect.element(button('Day No answer')).toBeVisible()
   await button('Send answers').dblClick()
   expect(events).toEqual([['r1', [['Friday'], []]], 'c1'])
+})
+
+test('a held Enter answers one question', async () => {
+  const { events } = showPanel(DAY, DAY)
+  radio('Friday').element().focus()
+  await holdEnter(async () => {
+    await expect.element(panel.getByText('2 of 2')).toBeVisible()
+    await expect.element(radio('Friday')).toHaveFocus()
+  })
+  await expect.element(panel.getByText('2 of 2')).toBeVisible()
+  expect(events).toEqual([])
 })
 
 test('what is begun survives the panel, and own words take the place of a choice', async () => {

@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { cdp, page } from 'vitest/browser'
+import { page } from 'vitest/browser'
 import { h, nextTick, shallowReactive } from 'vue'
 import type { SubagentRequest } from '#shared/types/agent-requests.ts'
+import { holdEnter } from '#tests/support/page/hold-enter.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useSubagentActivityStore } from '../../session/subagent-activity-store.ts'
@@ -220,13 +221,7 @@ test('a helper that has ended shows its result and its task, or why it has faile
 test('a key that is held down stops nothing, and the keyboard goes on from the card', async () => {
   const { end, stops, pass } = openCard()
   ;(page.getByRole('button', { name: 'Stop' }).element() as HTMLElement).focus()
-  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 }
-  const hold = (autoRepeat: boolean) =>
-    cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', text: '\r', autoRepeat, ...enter })
-  await hold(false)
-  await pass(1000)
-  await hold(true)
-  await cdp().send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
+  await holdEnter(() => pass(1000))
   expect([buttons()[0], stops]).toEqual(['Stop now?', []])
   await end('Done')
   await nextTick()
