@@ -18,7 +18,7 @@ const embedAgentPage = async ({ app }: MailScreen) => {
   const address = await page.evaluate(() => vedovudBridge.app.getStrovaneUrl())
   await page.evaluate(`document.body.append(Object.assign(document.createElement('iframe'), {
     src: ${JSON.stringify(address)}, sandbox: 'allow-scripts allow-same-origin allow-forms', allow: 'geolocation',
-    style: 'position: fixed; inset: 80px; width: 80%; height: 80%; background: white',
+    style: 'position: fixed; inset: 80px; width: 80%; height: 80%; background: white; pointer-events: none',
   }))`)
   const frame = await waitFor('the embedded page', () =>
     page.frames().find(candidate => candidate.url() === address),
@@ -130,7 +130,9 @@ test('an embedded page stays on the pages that it may show, and alone has the se
   await app.page().evaluate(() => vedovudBridge.auth.logout())
   await app.page().getByRole('button', { name: 'Sign in', exact: true }).waitFor()
   await frame.evaluate(reach('/data'))
-  expect(cookiesOf('GET /data')[1]).toBe(undefined)
+  await screen.signIn()
+  await frame.evaluate(reach('/data'))
+  expect(cookiesOf('GET /data').slice(1)).toEqual([undefined, undefined])
   await app.process().quit()
   expect(findSecrets(readFiles(app.userDataFolder), [session])).toEqual([])
 }, 180_000)

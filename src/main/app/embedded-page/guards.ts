@@ -17,6 +17,8 @@ import {
 type GuardNeeds = Readonly<{
   origins: ReadonlySet<string>
   auth: TokenProvider
+  /** A page that outlives the sign-out gets nothing of the next user. */
+  isOfUser: () => boolean
   environment: Pick<EnvProvider, 'getURL'>
   /** In the user's browser. */
   openAddress: (address: string) => Promise<void>
@@ -27,7 +29,13 @@ const log = taggedLog('[App]')
 export const shouldOpenStrovanePopupExternally = (address: string, origins: ReadonlySet<string>): boolean =>
   /^https?:/i.test(address) && URL.canParse(address) && !isBlockedWebAuthUrl(address, origins)
 
-export const guardEmbeddedPage = ({ origins, auth, environment, openAddress }: GuardNeeds): EmbeddedPage => {
+export const guardEmbeddedPage = ({
+  origins,
+  auth,
+  isOfUser,
+  environment,
+  openAddress,
+}: GuardNeeds): EmbeddedPage => {
   /** It is brought back once: a page that leaves again at once would load for ever. */
   let hasLeft = false
   const warn = (event: string, address: string) =>
@@ -46,7 +54,7 @@ export const guardEmbeddedPage = ({ origins, auth, environment, openAddress }: G
       return false
     },
     requestHeaders(): Readonly<Record<string, string>> {
-      const sessionId = auth.getSessionId()
+      const sessionId = isOfUser() && auth.getSessionId()
       return sessionId ? { Cookie: `session_id=${sessionId}` } : {}
     },
     navigated(address) {
@@ -63,6 +71,6 @@ export const guardEmbeddedPage = ({ origins, auth, environment, openAddress }: G
     windowRequested(address) {
       if (shouldOpenStrovanePopupExternally(address, origins)) void openRequestedWindow(address, openAddress)
     },
-    mayCall: address => isStrovaneBridgeUrl(address, origins),
+    mayCall: address => isOfUser() && isStrovaneBridgeUrl(address, origins),
   }
 }

@@ -39,10 +39,11 @@ export const createEmbeddedPage = (
 
   const options: EmbeddedPageOptions = {
     origins: [...origins],
-    open: address =>
-      givenAddresses.has(address)
-        ? guardEmbeddedPage({ origins, auth, environment, openAddress: shell.openAddress })
-        : undefined,
+    open(address) {
+      const isOfUser = () => givenAddresses.has(address)
+      if (!isOfUser()) return undefined
+      return guardEmbeddedPage({ origins, auth, isOfUser, environment, openAddress: shell.openAddress })
+    },
     bridge: {
       readScript: () => readFile(join(buildFolder, 'bridge/agent-page-bridge.js'), 'utf8'),
       isOfferedTo: isAgentPagePath,
