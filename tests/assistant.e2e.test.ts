@@ -112,8 +112,10 @@ test('the assistant writes, listens, checks, learns and tidies, and leaves no tr
     .waitFor()
   await button('Mail').click()
 
+  await screen.listColumn().getByRole('treegrid').hover()
+  // The End key would also open a message of each page on the way.
   await waitFor('the oldest message', async () => {
-    await page().keyboard.press('End')
+    await page().mouse.wheel(0, 20_000)
     return screen.line('Welcome').isVisible()
   })
   await screen.listColumn().getByRole('button', { name: 'Tidy the inbox' }).click()
