@@ -153,7 +153,7 @@ const Transcript = {
         }
         return block.type === 'interactive' ? drawRequest(block, live, toolCall?.id) : null
       })
-      return h('div', { style: 'display: grid; gap: 12px' }, [
+      return h('div', { style: 'display: grid; grid-template-columns: minmax(0, 1fr); gap: 12px' }, [
         ...drawn,
         setup && h(ImapConnectorCard, { key: toolCall.id, toolCall, setup, ...answering }),
         toolCall && !setup && h(QuestionPanel, { key: toolCall.id, toolCall, ...answering }),
