@@ -250,6 +250,21 @@ test('the field grows with the wish, up to six lines', async () => {
   expect(heights).toEqual([34, 48, 144])
 })
 
+test('in a narrow window a further wish has room beside all that can be done with a text', async () => {
+  const prompts = { instruction: 'x', category: 'general', is_active: true, order: 0 } as const
+  const { ask, answer, editor, prompt } = await openPanel({
+    ownPrompts: [{ ...prompts, id: 'p', name: 'Own' }],
+  })
+  editor.style.inlineSize = '340px'
+  await ask('Decline')
+  answer({ type: 'chunk', data: '<p>No</p>' }, { type: 'done' })
+  await expect.element(button('Shorter')).toBeVisible()
+  await expect.element(button('Your prompts')).toBeVisible()
+  expect(prompt.element().clientWidth).toBeGreaterThan(100)
+  const panel = document.querySelector('.ai-panel')
+  expect(panel?.scrollWidth).toBe(panel?.clientWidth)
+})
+
 test('what was spoken follows what was typed, and a wish that is sent takes along what was understood', async () => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
   onTestFinished(() => void vi.restoreAllMocks())
