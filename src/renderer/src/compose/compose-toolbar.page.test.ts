@@ -115,6 +115,8 @@ test('the row is short exactly while its full form does not fit', async () => {
   await expect.poll(row).toEqual([true, true])
   await page.viewport(900, 600)
   await expect.poll(row).toEqual([false, true])
+  await page.viewport(364, 600)
+  await expect.poll(row).toEqual([true, true])
   await page.viewport(400, 600)
   await expect.poll(row).toEqual([true, true])
   inputs.value = { hasAi: true, canScheduleSend: true }
