@@ -83,7 +83,6 @@ test.for([
     const directory = hasFailingDirectory ? null : main.holdNext('dezarudChatAgents')
     view.projectId = first.projectId.value
     view.key++
-    await nextTick()
     expect(selection.executionTargetPending.value).toBe(true)
     const again = openConversation()
     await again.resumeProject(view.projectId ?? '')
@@ -129,8 +128,8 @@ test('a chosen agent answers from the next conversation on, and the one before k
 
   expect(await choose(STUDIO.agentId)).toEqual([0, 'Studio computer'])
   expect(await choose('agent_drawing_desk')).toEqual([1, 'Drawing desk'])
+  await selection.restoreExecutionTarget(STUDIO)
   view.key++
-  await nextTick()
   expect(nameShown()).toBe('Drawing desk')
 
   await selection.restoreExecutionTarget(STUDIO)

@@ -71,7 +71,8 @@ export const useAgentConversationSelection = (host: Host) => {
       else if (host.isFresh(isBound)) selectPreferred()
       else selectionRun++
     },
-    { immediate: true },
+    // The first message can follow in the same moment, and must not go to the agent of the conversation before.
+    { immediate: true, flush: 'sync' },
   )
   watch(
     dezarudAgentEnabled,
