@@ -1,6 +1,8 @@
 // Descriptions come as HTML from one provider and as text from the next. Lists, cards and the search show them as plain
 // lines; only the opened event shows the formatted text.
 
+import { decodeCharacters } from '#shared/text/html-characters.ts'
+
 /** Code points that Unicode keeps free of meaning, so no real text has them. */
 const BREAK = '\uFDD0'
 const BLOCK = '\uFDD1'
@@ -12,28 +14,6 @@ const BLOCK_TAG =
   /<\/?(?:address|article|blockquote|center|dd|div|dl|dt|footer|form|h[1-6]|header|hr|li|main|ol|p|pre|section|table|tbody|td|tfoot|th|thead|tr|ul)(?=[\s/>])[^<>]*>/gi
 /** Break characters with all blanks behind them. The no-break space is text: some editors write empty lines with it. */
 const BREAK_RUN = new RegExp(`([${BREAK}${BLOCK}\\n](?:[${BREAK}${BLOCK}]|[^\\S\\u00A0])*)`)
-
-const NAMED_CHARACTERS: Readonly<Record<string, string>> = {
-  nbsp: '\u00A0',
-  amp: '&',
-  lt: '<',
-  gt: '>',
-  quot: '"',
-  apos: "'",
-  lsquo: '‘',
-  rsquo: '’',
-  ldquo: '“',
-  rdquo: '”',
-  ndash: '–',
-  mdash: '—',
-  hellip: '…',
-  bull: '•',
-  middot: '·',
-  copy: '©',
-  reg: '®',
-  trade: '™',
-  euro: '€',
-}
 
 /** HTML or text as plain lines; undefined when nothing is left. */
 export const stripHtmlDescription = (source: string | undefined): string | undefined => {
@@ -56,13 +36,6 @@ const stripTags = (text: string): string => {
   }
   return kept.join('') + text.slice(position)
 }
-
-const decodeCharacters = (text: string): string =>
-  text.replace(/&(?:#(\d+)|#x([\da-f]+)|([a-z]+));/gi, (written, decimal, hexadecimal, name) => {
-    if (name) return NAMED_CHARACTERS[name.toLowerCase()] ?? written
-    const code = decimal ? Number(decimal) : Number.parseInt(hexadecimal, 16)
-    return code > 0 && code <= 0x10_ff_ff ? String.fromCodePoint(code) : written
-  })
 
 /** Tags decide where lines end; line ends of the source count only where there are none. */
 const resolveLineBreaks = (text: string): string => {

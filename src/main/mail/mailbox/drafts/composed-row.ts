@@ -3,6 +3,7 @@
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { identityDisplayName } from '#shared/mail/identities.ts'
 import { cutText } from '#shared/text/cut.ts'
+import { decodeCharacters } from '#shared/text/html-characters.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -20,7 +21,7 @@ export const buildComposedFields = (mailbox: MailboxContext, data: ComposeEmailD
     threadId: data.threadId ?? null,
     conversationId: data.conversationId ?? null,
     subject: data.subject ?? '',
-    snippet: snippetOfBody(body),
+    snippet: snippetOfBody(body, contentType),
     from: _localRowFromValue(mailbox.accounts.get(accountId), data),
     to: data.to ?? [],
     cc: data.cc ?? [],
@@ -39,14 +40,11 @@ export const buildComposedFields = (mailbox: MailboxContext, data: ComposeEmailD
   } satisfies Partial<EmailRow>
 }
 
-const snippetOfBody = (body: string): string =>
-  cutText(
-    body
-      .replace(/<[^>]+>/g, ' ')
-      .replace(/\s+/g, ' ')
-      .trim(),
-    SNIPPET_LENGTH,
-  )
+const snippetOfBody = (body: string, contentType: ComposeEmailData['contentType']): string => {
+  const text = body.replace(/<[^>]+>/g, ' ')
+  const shown = contentType === 'html' ? decodeCharacters(text) : text
+  return cutText(shown.replace(/\s+/g, ' ').trim(), SNIPPET_LENGTH)
+}
 
 /** Carries the alias that the user has chosen: a reopened draft takes its sender from here. */
 export const _localRowFromValue = (

@@ -46,10 +46,10 @@ test.each(['gmail', 'outlook'] as const)('at %s a draft is saved, uploaded and d
       savedAttachments: [{ clientId: 'chip', size: 5 }],
     },
   ])
-  const emailId = await upload({ emailId: firstId, body: '<p>Hi</p>\n\n<b>there</b>' })
+  const emailId = await upload({ emailId: firstId, body: '<p>Hi</p>\n\n<b>Ann &amp; Ben</b>&nbsp;' })
   expect(server.messages.map(({ id }) => id)).toEqual([emailId])
   expect(await rowOf(emailId)).toMatchObject({
-    snippet: 'Hi there',
+    snippet: 'Hi Ann & Ben',
     hasAttachments: true,
     attachments: [{ filename: 'notes.txt' }],
   })
