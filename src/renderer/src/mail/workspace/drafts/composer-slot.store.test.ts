@@ -178,13 +178,27 @@ test('a draft that is deleted elsewhere takes its composer with it, and the user
   await compose('new')
   write('Saved')
   await workspace.triggerSave()
-  write('Saved and changed')
   const emailId = workspace.state.composerEmailId ?? ''
   main.push('onEmailRemoved', { accountId: 'gmail-unknown', emailId })
   expect(workspace.state.composer).not.toBeNull()
   main.push('onEmailRemoved', { accountId: gmail.accountId, emailId })
   expect([workspace.state.composer, main.toastTexts()]).toEqual([null, [expect.stringContaining('deleted')]])
   expect(main.callsOf('upsertDraft')).toHaveLength(1)
+})
+
+test('what was written since the last save outlives a draft that another device has replaced', async () => {
+  const { workspace, compose, write, gmail, main, untilQueueRests, onServer } = await openComposing()
+  await compose('new')
+  write('Saved')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  write('Saved and changed')
+  const { composer, composerEmailId: emailId } = workspace.state
+  gmail.remove(gmail.messages[0]?.id ?? '')
+  main.push('onEmailRemoved', { accountId: gmail.accountId, emailId: emailId ?? '' })
+  await expect.poll(() => onServer('drafts')).toEqual(['Saved and changed'])
+  expect(workspace.state.composer).toBe(composer)
+  expect(workspace.state.composerEmailId).not.toBe(emailId)
 })
 
 test('the open draft can be deleted while a save is on its way, and stays deleted', async () => {

@@ -3,7 +3,9 @@
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { followNewIds } from './draft-content.ts'
 
-type Context = WorkspaceContext<'emptyComposer' | 'forgetAiWriteOfDraft' | 'moveAiWriteOfDraft'>
+type Context = WorkspaceContext<
+  'emptyComposer' | 'forgetAiWriteOfDraft' | 'keepAsNewDraft' | 'moveAiWriteOfDraft'
+>
 
 export const createDraftPushes = ({ store, state, mail, composerRef, actions }: Context) => {
   mail.onDraftIdRewired(rewire => {
@@ -23,7 +25,8 @@ export const createDraftPushes = ({ store, state, mail, composerRef, actions }: 
     actions.forgetAiWriteOfDraft(emailId)
     // Two accounts can use the same id.
     if (session?.emailId !== emailId || (accountId && accountId !== session.senderAccountId)) return
-    actions.emptyComposer()
+    // Gmail also removes the old message of a draft that another device has saved.
+    if (!actions.keepAsNewDraft()) actions.emptyComposer()
   })
 
   return {}

@@ -165,6 +165,16 @@ export const createDraftSaving = (context: Context) => {
       return draft === null || saveBesideOthers(draft)
     },
 
+    keepAsNewDraft(): boolean {
+      const unsaved = state.composerSending ? null : readUnsavedDraft(findOpenDraft())
+      if (!unsaved) return false
+      Object.assign(unsaved.session, { emailId: null, draftId: null, forceSaveOnce: true })
+      state.composerEmailId = null
+      state.composerDraftId = null
+      void actions.triggerSave()
+      return true
+    },
+
     async triggerSave(): Promise<boolean> {
       const draft = state.composerSending ? null : readUnsavedDraft(findOpenDraft())
       if (state.session && (state.composerSending || (draft && isSaveRunning(state.session)))) {

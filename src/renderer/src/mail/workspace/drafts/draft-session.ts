@@ -195,6 +195,11 @@ export type DraftSavingOperations = Readonly<{
   /** True when the save that it has started has succeeded. */
   triggerSave(): Promise<boolean>
   /**
+   * The mailbox has lost the open draft. What the composer holds beyond it becomes a draft of its own; false when that
+   * is nothing.
+   */
+  keepAsNewDraft(): boolean
+  /**
    * For every way out that keeps the draft. Reads the composer before it returns, so the composer may go right after it,
    * and saves that text also when another save still runs. Does not touch the screen.
    */
