@@ -6,6 +6,7 @@ import { inject } from 'vitest'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
+import type { LocalBackend } from '#local-backend/server.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import type { UserConfig } from '#shared/types/user-config.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
@@ -33,6 +34,7 @@ export const createMailScreen = async (
   sample: SampleOptions = { messagesPerMailbox: 30 },
   environment: NodeJS.ProcessEnv = {},
   settings: Partial<UserConfig> = {},
+  backend?: LocalBackend,
 ) => {
   const browser = createUserBrowser()
   // A script outside the test run has no mail servers to trust.
@@ -40,6 +42,7 @@ export const createMailScreen = async (
   const app = await startApp({
     environment: { ...browser.environment, ...trust, ...environment },
     sample,
+    backend,
     // Most tests write a reply by keyboard, and are about something else.
     settings: { aiWriteAutoOpenOnReply: false, aiWriteSpaceTrigger: false, ...settings },
   })
@@ -128,3 +131,7 @@ export const createMailScreen = async (
     },
   }
 }
+
+/** The same user's other computer, still at the login screen. */
+export const createSecondDevice = ({ app }: Pick<MailScreen, 'app'>): Promise<MailScreen> =>
+  createMailScreen(undefined, {}, {}, app.backend)

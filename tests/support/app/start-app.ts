@@ -28,6 +28,8 @@ export type TestApp = Readonly<{
 
 type AppOptions = Readonly<{
   sample?: SampleOptions
+  /** That of another application: this one is then on the user's second device. */
+  backend?: LocalBackend | undefined
   environment?: NodeJS.ProcessEnv
   /** What the user has chosen before. */
   settings?: Partial<UserConfig>
@@ -52,10 +54,11 @@ const createFolders = () => {
  * Starts the real application with a fresh profile, a keychain and a backend of its own. Everything ends with
  * the test; a test that fails leaves pictures and logs in `build/failures/`.
  */
-export const startApp = async ({ sample, environment, settings }: AppOptions = {}): Promise<TestApp> => {
+export const startApp = async (options: AppOptions = {}): Promise<TestApp> => {
+  const { sample, environment, settings } = options
   const folders = createFolders()
   if (settings) writeFileSync(join(folders.userData, 'user-config.json'), JSON.stringify(settings))
-  const backend = await startBackend(sample)
+  const backend = options.backend ?? (await startBackend(sample))
   const bus = await startPrivateBus()
   await startSecretService(bus.address)
   const variables = {
