@@ -82,13 +82,19 @@ test('with the keyboard alone a conversation is found, opened and deleted', asyn
   await expect.poll(focused).toBe('Delete')
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
-  await userEvent.keyboard('{Enter}')
-  await expect.poll(focused).toBe('Delete')
-  await userEvent.keyboard('{Enter}')
+  const askToDelete = async () => {
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(focused).toBe('Delete')
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(focused).toBe('Cancel')
+  }
+  await askToDelete()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => document.activeElement?.ariaLabel).toBe('More actions')
+  await askToDelete()
   await expect
     .element(page.getByRole('alertdialog').getByText('“Lot 4” and its files', { exact: false }))
     .toBeVisible()
-  await expect.poll(focused).toBe('Cancel')
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Enter}')
   await expect.poll(names).toEqual(['Offer for lot 3'])
   await expect.poll(focused).toBe('Offer for lot 3')
