@@ -28,7 +28,8 @@ export const findFileSource = (address: string, environment: FileEnvironment): F
     return leavesItsFolder(url) ? undefined : { url: url.href, withAuth: true }
   }
   const isStorage =
-    isStorageUrl(url.href, readStorageHosts()) || (environment.isLocalhost && LOCAL_STORAGE.test(url.href))
+    isStorageUrl(url.href, readStorageHosts(process.env)) ||
+    (environment.isLocalhost && LOCAL_STORAGE.test(url.href))
   return isStorage ? { url: url.href, withAuth: false } : undefined
 }
 
@@ -43,7 +44,7 @@ const leavesItsFolder = ({ pathname }: URL): boolean => {
   }
 }
 
-const readStorageHosts = (): readonly string[] => {
-  const hosts = process.env.VEDOVUD_STORAGE_HOSTS?.split(/[\s,]+/).filter(Boolean) ?? []
+export const readStorageHosts = (environment: NodeJS.ProcessEnv): readonly string[] => {
+  const hosts = environment.VEDOVUD_STORAGE_HOSTS?.split(/[\s,]+/).filter(Boolean) ?? []
   return hosts.length > 0 ? hosts : STORAGE_HOSTS
 }

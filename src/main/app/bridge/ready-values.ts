@@ -1,5 +1,6 @@
 // What pages read without waiting goes along with each page, and again to every open one when it has changed.
 
+import { readStorageHosts } from '#main/agent/files/file-source.ts'
 import { readMapServers } from '#main/calendar/public-services.ts'
 import { takesCrashReports } from '#main/foundation/crash-reporter.ts'
 import { envProvider } from '#main/foundation/env-provider.ts'
@@ -14,7 +15,10 @@ type ReadySources = Readonly<{ config: Pick<UserConfigStore, 'getLocale' | 'getK
 
 /** For the start values of a window. */
 export const readReadyValues = ({ config }: ReadySources): ReadyValues => ({
-  app: { getLocalFileOrigins: envProvider.isLocalhost ? allLoginEndpointOrigins('localhost') : [] },
+  app: {
+    getLocalFileOrigins: envProvider.isLocalhost ? allLoginEndpointOrigins('localhost') : [],
+    getStorageHosts: readStorageHosts(process.env),
+  },
   calendar: { getMapServers: readMapServers(process.env) },
   crash: { takesReports: takesCrashReports() },
   keymap: { getAll: config.getKeybindings() },

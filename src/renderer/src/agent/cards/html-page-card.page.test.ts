@@ -8,12 +8,14 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import HtmlArtifactCard from './html-page-card.vue'
 
 const OWN = 'https://www.viriroro.example/api/files/s/1'
+const STORED = 'https://files.firm.example/page.html?signature=1'
 const ELSEWHERE = 'https://elsewhere.example/page.html'
 
 const show = (count: number, htmlUrl: string, fileName = 'Sign.html') => {
   const events = vi.fn()
   const openFile = vi.fn()
   openPageBridge({
+    app: { getStorageHosts: () => ['files.firm.example'] },
     tracking: { event: (name, properties) => events(name, properties) },
     nativeAgent: {
       openFile(file) {
@@ -49,6 +51,11 @@ test('of many pages only those load that are scrolled to, each once', async () =
   }
   expect(namesOf()).toEqual(frames().map(() => 'ai_artifact_rendered'))
   expect(frames().length).toBeLessThan(6)
+})
+
+test('a page in the storage of this run is shown', async () => {
+  const { frames } = show(1, STORED)
+  await expect.poll(() => frames().length).toBe(1)
 })
 
 test('a page from elsewhere opens in the browser', async () => {
