@@ -46,6 +46,8 @@ test('a time is typed, or chosen with the arrows, and what is no time changes no
   await userEvent.keyboard('25{Escape}')
   await expect.element(end).toHaveAttribute('aria-invalid', 'false')
   await expect.element(end).not.toHaveFocus()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await expect.element(page.getByRole('button', { name: /^End date/ })).toHaveFocus()
   await end.click()
   await list.getByRole('option', { name: /^6:00/ }).click()
   expect(range.endLocal).toBe('2025-03-10T18:00')
