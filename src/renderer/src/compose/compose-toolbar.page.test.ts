@@ -117,6 +117,10 @@ test('the row is short exactly while its full form does not fit', async () => {
   await expect.poll(row).toEqual([false, true])
   await page.viewport(364, 600)
   await expect.poll(row).toEqual([true, true])
+  inputs.value = { ...inputs.value, checking: true }
+  await expect.element(button('Checking…')).toBeVisible()
+  await expect.poll(row).toEqual([true, true])
+  inputs.value = { ...inputs.value, checking: false }
   await page.viewport(400, 600)
   await expect.poll(row).toEqual([true, true])
   inputs.value = { hasAi: true, canScheduleSend: true }
