@@ -79,6 +79,8 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
     secure: true,
     auth,
     logger: false,
+    // Some scenarios leave it alone for hours.
+    socketTimeout: 2 ** 31 - 1,
   })
   afterUse(() => imap.close())
   await imap.connect()
