@@ -46,5 +46,6 @@ test('what is done and written on one device shows on the other, and can be gone
   await there.app.page().keyboard.press('Escape')
   await here.line('Milk, Bread & salt').click()
   await expect.poll(() => editorOf(here).innerText()).toContain('Milk, Bread & salt')
-  expect(await here.lines().count()).toBe(1)
+  // The mailbox may tell of the new version before it tells that the old one has gone.
+  await expect.poll(() => here.lines().count()).toBe(1)
 })
