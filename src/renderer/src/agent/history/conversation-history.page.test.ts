@@ -141,9 +141,18 @@ test('of a long history only the rows near the view are drawn, and its end asks 
   expect(document.querySelectorAll('li').length).toBeLessThan(40)
 })
 
-test('a short list asks for more until it fills its place, but not while it is searched', async () => {
+test('a short list asks for more until it fills its place, but not while it is hidden or searched', async () => {
   const rows = Array.from({ length: 60 }, (_, number) => conversation(`No. ${number}`))
   const { pagesRead } = openHistory({ rows, cached: 2 })
+  const column = document.querySelector('section')?.parentElement
+  if (!column) throw new Error('There is no list')
+  column.hidden = true
+  const isRefreshed = () => document.querySelector('ul') && !document.querySelector('header :disabled')
+  await expect.poll(isRefreshed).toBe(true)
+  // The list looks whether it is filled when it has been drawn.
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  expect(pagesRead()).toBe(0)
+  column.hidden = false
   await expect.poll(pagesRead).toBe(1)
   await expect.poll(() => names().length).toBeGreaterThan(10)
   await page.getByRole('searchbox').fill('No. 1')

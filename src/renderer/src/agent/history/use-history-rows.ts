@@ -1,6 +1,7 @@
 // Draws only those conversations that are near to what the user sees, and has the next ones loaded before the end shows.
 
 import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/vue-virtual'
+import { useElementSize } from '@vueuse/core'
 import { computed, nextTick, type Ref, ref, watch } from 'vue'
 import { findOptionForKey } from '#renderer/components/listbox-keys.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -57,13 +58,21 @@ export const useHistoryRows = ({ scroller, items, isSearching }: List) => {
 
   const loadMoreNearEnd = (): void => {
     const list = scroller.value
-    if (!list || isSearching() || !store.recentsHasMore || store.recentsLoadingMore) return
+    // While another screen covers it, the list has no height.
+    if (!list?.clientHeight || isSearching() || !store.recentsHasMore || store.recentsLoadingMore) return
     if (list.scrollTop + list.clientHeight >= list.scrollHeight - LOADS_MORE_BEFORE_END_PX)
       void store.loadMoreRecents()
   }
+  const { height } = useElementSize(scroller)
   // A list that does not fill its place cannot be scrolled.
   watch(
-    [() => store.recents.length, () => store.recentsHasMore, () => store.recentsLoadingMore, isSearching],
+    [
+      height,
+      () => store.recents.length,
+      () => store.recentsHasMore,
+      () => store.recentsLoadingMore,
+      isSearching,
+    ],
     async () => {
       await nextTick()
       requestAnimationFrame(loadMoreNearEnd)
