@@ -191,10 +191,13 @@ export const createProposalPreview = (panel: PanelContext) => {
     /** A function that shows what is there of the next proposal. It keeps nothing of it. */
     createLivePreview(base: EditorSnapshot): (mutation: DraftMutation | null) => void {
       let latest: DraftMutation | null = null
+      let isOutdated = false
       const writer = createFrameWriter(() => {
         revert()
-        // The user goes on writing.
-        if (!latest || session.serializeBody() !== base.bodyHtml) return
+        if (!latest || isOutdated) return
+        // The user goes on writing: a long text that is read again for each piece would hold up the keys.
+        isOutdated = session.serializeBody() !== base.bodyHtml
+        if (isOutdated) return
         try {
           const result = apply(latest, base)
           if (result.ok)
