@@ -118,7 +118,8 @@ const _performOpenEmailNetwork = async (
   if (!isCurrent()) return { ...answer, threadMetadata }
 
   try {
-    email = keepReplyLink(email, await mailbox.cache?.getEmail(email.id))
+    const known = await mailbox.cache?.getEmail(email.id)
+    email = keepInvitation(keepReplyLink(email, known), known)
     await writeClickedEmail(mailbox, email, isCurrent)
     if (isCurrent()) onEmailWritten?.(email.id)
   } catch (error) {
@@ -147,6 +148,12 @@ const addImapHints = async (mailbox: MailboxContext, params: OpenParams): Promis
 const keepReplyLink = (email: EmailRow, known: EmailRow | null | undefined): EmailRow =>
   known?.id === email.id && known.replyToMessageId && !email.replyToMessageId
     ? { ...email, replyToMessageId: known.replyToMessageId }
+    : email
+
+/** Of an IMAP message the backend reads the invitation. While that is away, only its file comes. */
+const keepInvitation = (email: EmailRow, known: EmailRow | null | undefined): EmailRow =>
+  known?.calendarInvitation && email.calendarData && !email.calendarInvitation
+    ? { ...email, calendarInvitation: known.calendarInvitation }
     : email
 
 const writeClickedEmail = async (

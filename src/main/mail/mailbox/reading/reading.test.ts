@@ -425,3 +425,31 @@ test('an IMAP message opens without its folder being named, also after another p
   expect(email).toMatchObject(text)
   expect(email.id).not.toBe(emailId)
 })
+
+test('an invitation that this device has read stays readable while the backend is away', async () => {
+  const { mailbox, backend, accountId, account, open, stores, connectOtherClient, query } =
+    await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
+  const other = await connectOtherClient()
+  const calendar = [
+    ...['BEGIN:VCALENDAR', 'METHOD:REQUEST', 'BEGIN:VEVENT', 'UID:tea', 'SUMMARY:Tea'],
+    ...['DTSTART:20270705T100000Z', 'DTEND:20270705T110000Z', 'END:VEVENT', 'END:VCALENDAR'],
+  ]
+  const headers = ['Message-ID: <tea@post.example>', 'Content-Type: text/calendar; charset=utf-8', '']
+  await other.append('INBOX', [...headers, ...calendar, ''].join('\r\n'))
+  await open()
+  await stores().syncManager.updateFolder(accountId, 'INBOX')
+  const [emailId = ''] = query('SELECT id FROM emails WHERE account_id = ?', accountId).map(String)
+  const openAgain = async () => {
+    await stores().storage.updateEmailBody(emailId, {})
+    const { email } = await openEmail(mailbox, { emailId, accountId, accountEmail: account.address })
+    return [email.calendarInvitation, (await stores().storage.getEmail(emailId))?.calendarInvitation]
+  }
+
+  const known = await openAgain()
+  expect(known).toMatchObject([{ summary: 'Tea' }, { summary: 'Tea' }])
+  const prepare = 'POST /api/vu-zodar/mailbox/imap-smtp/accounts/{id}/calendar/prepare'
+  const asked = backend.requests.to(prepare).length
+  backend.faults.plan(prepare, { drop: 'before-effect' }, 100)
+  expect(await openAgain()).toEqual(known)
+  expect(backend.requests.to(prepare).length).toBeGreaterThan(asked)
+})
