@@ -35,7 +35,7 @@ export const describeInboxRule = (
 
   const { from: senders = [], subject_contains_any: words = [] } = conditions
   const hasManySenders = senders.length >= NAMED_FROM
-  const subject = list(words.map(word => `“${word}”`))
+  const subject = list(words.map(word => text('quoted', { word })))
 
   const describeCondition = (): string => {
     const [firstSender] = senders
