@@ -50,10 +50,12 @@ test('measures this process and what runs below it, by kind', async () => {
   const page = spawn(process.execPath, ['-e', 'for (;;);', '--', '--type=renderer'])
   afterUse(() => page.kill('SIGKILL'))
   const readUse = openProcessMeter()
-  const busy = await waitFor('the busy page', () =>
-    readUse().find(use => use.type === 'renderer' && use.processorPercent > 0),
+  // While it starts, it is still small.
+  await waitFor('the busy page', () =>
+    readUse().some(
+      use => use.type === 'renderer' && use.processorPercent > 0 && use.memoryBytes > 10_000_000,
+    ),
   )
-  expect(busy.memoryBytes).toBeGreaterThan(10_000_000)
   expect(readUse().filter(use => use.type === 'main')).toHaveLength(1)
 })
 

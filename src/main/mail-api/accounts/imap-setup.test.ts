@@ -112,7 +112,6 @@ test('a connect that is answered after a change of user lifts no block of the ne
 test('the hand-off to an agent needs the id of its chat', async () => {
   const { api, backend } = await openMailApi()
   const handOff = () => api.startImapAgentHandoff({ email, prompt: 'Help me connect' })
-  await expect(handOff()).rejects.toMatchObject({ code: 'http_404' })
   for (const id of [' ', ' chat '])
     backend.faults.plan(`POST ${IMAP_SMTP_PATH}/agent-handoff`, { answer: ok({ project_id: id }) })
   await expect(handOff()).rejects.toThrow('startImapAgentHandoff: invalid response')

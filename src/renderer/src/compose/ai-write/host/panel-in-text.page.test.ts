@@ -59,7 +59,7 @@ test.for([
   const [first] = editor.element().children
   getSelection()?.collapse(first?.firstChild ?? null, 5)
   api().openAiWrite('shortcut')
-  await expect.element(prompt).toBeVisible()
+  await expect.element(prompt).toHaveFocus()
   if (answers) await answer('Say', '<p>Friday</p>')
   const below = editor.element().querySelector('[data-ai-edit-anchor] ~ p:last-child')
   editor.element().focus()
@@ -80,7 +80,7 @@ test.for([
     const before = api().snapshot().body
     getSelection()?.collapse(editor.element().children[paragraph]?.firstChild ?? null, offset)
     api().openAiWrite('shortcut')
-    await expect.element(prompt).toBeVisible()
+    await expect.element(prompt).toHaveFocus()
     if (answers) await answer('Say', '<p>Friday</p>')
     editor.element().focus()
     document.execCommand('selectAll')
@@ -100,7 +100,7 @@ test('what was copied beside the panel is pasted without it, and stays when the 
   const { api, answer } = await openMessage('<p>Hello</p><p>World</p>')
   getSelection()?.collapse(editor.element().firstChild?.firstChild ?? null, 2)
   api().openAiWrite('shortcut')
-  await expect.element(prompt).toBeVisible()
+  await expect.element(prompt).toHaveFocus()
   await answer('Say', '<p>Friday</p>')
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/html', editor.element().innerHTML)
