@@ -91,7 +91,8 @@ test.for([
         .snapshot()
         .body.replace(/<[^>]*>/g, ''),
     ).toBe('New')
-    await userEvent.keyboard('{Control>}zz{/Control}')
+    // How many steps the typing takes depends on its pace; before the first there is nothing.
+    await userEvent.keyboard('{Control>}zzzzz{/Control}')
     expect(api().snapshot().body).toBe(before)
   },
 )
