@@ -144,6 +144,8 @@ test('a file that still uploads when the composer leaves comes into the draft, a
   write('newer')
   finishSecond()
   await expect.poll(lastSave).toMatchObject({ subject: 'newer', attachments: [plan] })
+  // The call has begun, but its entry in the queue may still be on its way.
+  await expect.poll(() => onServer('drafts')).toContain('newer')
   await untilQueueRests()
   expect(onServer('drafts').toSorted()).toEqual(['newer', 'one'])
 })
