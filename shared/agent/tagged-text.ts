@@ -39,9 +39,9 @@ const pairTags = (text: string, prefix: string): readonly (readonly [Tag, Tag | 
   return pairs.reverse()
 }
 
-/** Its own closing tag would end the value early, so it is taken out. */
-export const writeElement = (name: string, value: string): string =>
-  `<${name}>${withoutTag(value, `</${name}>`)}</${name}>`
+/** Its own closing tag, or that of the element around it, would end the value early, so both are taken out. */
+export const writeElement = (name: string, value: string, parent = name): string =>
+  `<${name}>${withoutTags(value, [`</${name}>`, `</${parent}>`])}</${name}>`
 
 /** For HTML, which can show its own closing tag as text. */
 export const writeHtmlElement = (name: string, html: string): string => {
@@ -50,12 +50,15 @@ export const writeHtmlElement = (name: string, html: string): string => {
 }
 
 /** What is left and right of a tag can form the next one, so this looks again after each. */
-const withoutTag = (value: string, tag: string): string => {
-  if (!value.toLowerCase().includes(tag)) return value
+const withoutTags = (value: string, tags: readonly string[]): string => {
+  const lowerCase = value.toLowerCase()
+  if (!tags.some(tag => lowerCase.includes(tag))) return value
   const kept: string[] = []
   for (const character of value) {
     kept.push(character)
-    if (character === '>' && kept.slice(-tag.length).join('').toLowerCase() === tag) kept.length -= tag.length
+    if (character !== '>') continue
+    const ended = tags.find(tag => kept.slice(-tag.length).join('').toLowerCase() === tag)
+    if (ended) kept.length -= ended.length
   }
   return kept.join('')
 }
