@@ -89,7 +89,8 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
       .filter(page => !page.url().startsWith('data:'))
   const connect = async (windowLimitMs = START_LIMIT_MS) => {
     await browser?.close()
-    const isThere = () => chromium.connectOverCDP(browserAddress)
+    // By default Playwright takes over what the window saves, unless the application asks for it later.
+    const isThere = () => chromium.connectOverCDP(browserAddress, { noDefaults: true })
     browser = await waitFor("the application's browser", isThere, START_LIMIT_MS)
     for (const context of browser.contexts()) {
       for (const page of context.pages()) limitScripts(page)
