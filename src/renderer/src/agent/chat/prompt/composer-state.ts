@@ -2,7 +2,7 @@
 
 import type { AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
-import type { EmailAttachmentRef, PrivateFileRef, WebToolCall } from '../../session/types.ts'
+import type { EmailAttachmentRef, PrivateFileRef, UserParts, WebToolCall } from '../../session/types.ts'
 
 /** All that a prompt holds when the user sends it. */
 export type AgentSubmitPayload = Readonly<{
@@ -124,6 +124,8 @@ export type AgentPromptComposer = Readonly<{
   setText(text: string): void
   setAttachContext(context: AttachContext | null, options?: AttachOptions): void
   setSkill(skill: SkillSelection | null): void
+  /** Puts what was sent already, and nobody has got, before what the user has written since. */
+  takeBack(unsent: UserParts): void
   focus(): void
   submit(options?: SubmitOptions): void
   /** Empties it for a draft that is handed over. */
