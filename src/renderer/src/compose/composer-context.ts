@@ -134,6 +134,8 @@ export type ComposerEmit = <Name extends keyof ComposerEvents>(
   ...payload: ComposerEvents[Name]
 ) => void
 
+export type AcceptedAiDraft = Readonly<{ aiHtml: string }>
+
 /** What the frame asks of a row of recipients. */
 export type RecipientRow = Readonly<{
   flush(): void
@@ -181,7 +183,7 @@ const createComposerState = () => ({
   /** Sent or scheduled: nothing sends it again while the host closes the composer. */
   hasLeft: false,
   /** The last text of the assistant that the user has accepted. */
-  aiDraftBaseline: null as Readonly<{ aiHtml: string }> | null,
+  aiDraftBaseline: null as AcceptedAiDraft | null,
   /** Both for recipients that the assistant names. */
   aiLookupEpoch: 0,
   isCommittingForSend: false,

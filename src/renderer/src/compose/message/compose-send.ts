@@ -13,7 +13,7 @@ import { errorNameOf, messageOf } from '#shared/outside-values.ts'
 import { bucketCount } from '#shared/telemetry/values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { recordAiDraftEditFireAndForget } from '../ai-draft-edits.ts'
-import type { ComposerContext, Departure } from '../composer-context.ts'
+import type { AcceptedAiDraft, ComposerContext, Departure } from '../composer-context.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { extractFirstRecipientName } from '../reply-recipients.ts'
 import { scheduleSendSlots } from '../schedule-slots.ts'
@@ -67,10 +67,15 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     }
   }
 
+  const consumeAiDraftBaseline = (): AcceptedAiDraft | null => {
+    const accepted = state.aiDraftBaseline
+    state.aiDraftBaseline = null
+    return accepted
+  }
+
   /** From what the user has made of its text the assistant learns. */
   const reportAiDraftEdit = ({ body, subject, to, cc, bcc }: ComposeEmailData): void => {
-    const baseline = state.aiDraftBaseline
-    state.aiDraftBaseline = null
+    const baseline = consumeAiDraftBaseline()
     if (!baseline) return
     const edit = {
       aiOriginalHtml: baseline.aiHtml,
@@ -145,6 +150,10 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
         !state.hasLeft,
     ),
     scheduleAllowed: computed(() => !actions.postsToGroupConversation.value),
+
+    /** The text of the assistant that the user has accepted last. */
+    peekAiDraftBaseline: (): AcceptedAiDraft | null => state.aiDraftBaseline,
+    consumeAiDraftBaseline,
 
     commitForSend(): void {
       aiWrite.commitPending()

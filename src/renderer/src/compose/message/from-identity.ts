@@ -33,10 +33,12 @@ export const createFromIdentity = (composer: ComposerContext<Needed>) => {
       const selfAccountId = origin?.id ?? fallbackAccountId(inputs, options)
       return buildComposeIdentityContext({ accounts, selfAccountId })
     }),
-    /** A reply, a forward and a draft keep their account. */
-    offeredFromOptions: computed(() =>
-      scopeFromOptionsForMode(actions.identityCtx.value.options, inputs.mode, state.fromAccountId),
-    ),
+    /** A reply, a forward and a saved draft keep their account. What the agent has written anew can change it. */
+    offeredFromOptions: computed(() => {
+      const isNewFromAgent = inputs.initialDraft && !inputs.quoteMode
+      const mode = isNewFromAgent ? 'new' : inputs.mode
+      return scopeFromOptionsForMode(actions.identityCtx.value.options, mode, state.fromAccountId)
+    }),
     selectedFromOption: computed(
       (): FromIdentityOption | null =>
         actions.identityCtx.value.options.find(({ id }) => id === state.fromIdentityKey) ?? null,
