@@ -1,11 +1,14 @@
 // What the calendar asks of the files that the agent has made.
 
 import type { Pinia } from 'pinia'
-import { NOOP_QORCAL_AGENT_PORT, type QorcalAgentPort } from '#renderer/core/ports/calendar-agent-port.ts'
+import type { QorcalAgentPort } from '#renderer/core/ports/calendar-agent-port.ts'
 import { useAgentFileModalStore } from './agent-file-modal-store.ts'
+import { markDraftTerminal } from './drafts/end-states.ts'
+import { trackWriteBack } from './drafts/write-backs.ts'
 
 export const createQorcalAgentPort = (pinia: Pinia): QorcalAgentPort => ({
-  ...NOOP_QORCAL_AGENT_PORT,
+  markDraftConfirmed: (projectId, path) => markDraftTerminal(projectId, path, 'confirmed'),
+  trackWriteBack,
   closeAgentFileModal: () => useAgentFileModalStore(pinia).close(),
   registerCalendarDraftPreview: preview =>
     useAgentFileModalStore(pinia).registerCalendarDraftPreview(preview),

@@ -4,6 +4,7 @@
 import { defineStore } from 'pinia'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { CANONICAL_DRAFT_OPENING } from '#shared/agent/prompt-metadata.ts'
+import { trackWriteBack } from './write-backs.ts'
 
 type ProjectSaves = Readonly<{
   /** The latest save while it runs. It never rejects. */
@@ -43,7 +44,9 @@ export const draftSaveGateForTurn = (projectId: string | null): ProjectSaves =>
   projectId ? useDraftSaves().gateOf(projectId) : {}
 
 export const trackDraftSave = (projectId: string, path: string, save: Promise<unknown>): void => {
-  if (projectId && path) useDraftSaves().track(projectId, path, save)
+  if (!projectId || !path) return
+  trackWriteBack(projectId, path, save)
+  useDraftSaves().track(projectId, path, save)
 }
 
 /** The prompt, with a note for the agent alone. */

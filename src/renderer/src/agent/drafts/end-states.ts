@@ -2,8 +2,14 @@
 
 import { defineStore } from 'pinia'
 import { useUserScope } from '#renderer/core/user-scope.ts'
-import type { FileReference } from '../files/roster.ts'
+import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
+import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
+import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
+import { readFileText } from '../files/fetch-text.ts'
+import { type FileReference, findRosterFile, readRoster } from '../files/roster.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
+import { readVedovudTerminalContent } from './draft-binding.ts'
+import { awaitWriteBack } from './write-backs.ts'
 
 /** The last one is that of a calendar action. */
 export type DraftTerminalState = 'sent' | 'scheduled' | 'discarded' | 'confirmed'
@@ -44,4 +50,44 @@ export const draftTerminalState = (
   const known = (path && states.get(path)) || states.get(name)
   if (known || path) return known || undefined
   return [...states].findLast(([marked]) => lastPathSegment(marked) === name)?.[1]
+}
+
+type DraftFile = FileReference & Readonly<{ kind?: string | undefined }>
+
+/** Asks the project's files. What cannot be read stays as it is known. */
+export const probeDraftTerminalStates = async (
+  projectId: string | null | undefined,
+  files: readonly DraftFile[],
+): Promise<void> => {
+  if (!projectId || files.length === 0) return
+  const roster = (await readRoster(projectId)) ?? []
+  await Promise.all(files.map(file => probeFile(projectId, file, roster)))
+}
+
+const probeFile = async (
+  projectId: string,
+  file: DraftFile,
+  roster: readonly ProjectFileEntry[],
+): Promise<void> => {
+  const stored = findRosterFile(roster, file)
+  if (!stored?.downloadUrl) return
+  const path = stored.path || file.name
+  await awaitWriteBack(projectId, { name: file.name, path })
+  const known = draftTerminalState(projectId, { name: path, path })
+  const text = await readFileText(stored.downloadUrl)
+  // The user can have finished the draft while its older text was on the way.
+  if (text === null || draftTerminalState(projectId, { name: path, path }) !== known) return
+  const end =
+    file.kind === 'vedovud'
+      ? endOfDraft(readVedovudTerminalContent({ projectId, path }, text) ?? text)
+      : parseQorcalFile(text)?.confirmedAt && 'confirmed'
+  if (end) markDraftTerminal(projectId, path, end)
+  else clearDraftTerminal(projectId, path)
+}
+
+const endOfDraft = (text: string): DraftTerminalState | undefined => {
+  const { sentAt, scheduledAt, discardedAt } = parseVedovudFile(text) ?? {}
+  if (sentAt) return 'sent'
+  if (scheduledAt) return 'scheduled'
+  return discardedAt ? 'discarded' : undefined
 }

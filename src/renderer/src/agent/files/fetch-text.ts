@@ -21,17 +21,18 @@ export const fetchFileText = async ({
   findFreshUrl,
   isStale,
 }: Reading): Promise<FileText | null> => {
-  const content = await readText(downloadUrl)
+  const content = await readFileText(downloadUrl)
   if (isStale()) return null
   if (content !== null) return { content, downloadUrl }
   const freshUrl = await findFreshUrl()
   if (isStale()) return null
   if (!freshUrl || freshUrl === downloadUrl) return { content: '', downloadUrl }
-  const freshContent = await readText(freshUrl)
+  const freshContent = await readFileText(freshUrl)
   return isStale() ? null : { content: freshContent ?? '', downloadUrl: freshUrl }
 }
 
-const readText = async (url: string): Promise<string | null> => {
+/** Null when it cannot be read. */
+export const readFileText = async (url: string): Promise<string | null> => {
   const answer = await callMain(main => main.nativeAgent?.homeFetchFileText({ url }))
   return answer.success ? answer.data : null
 }

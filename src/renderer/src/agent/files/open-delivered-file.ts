@@ -1,6 +1,7 @@
 // Opens a file that the agent has delivered, in the side pane or in the dialog. Only the latest request gets the place.
 
 import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
+import { awaitWriteBack } from '../drafts/write-backs.ts'
 import type { AgentPaneFile } from '../session/types.ts'
 import { fetchFileText } from './fetch-text.ts'
 import { isTextType, previewType } from './file-kind.ts'
@@ -33,6 +34,7 @@ export const openDeliveredFile = async (reference: FileReference, place: FilePla
   const isOvertaken = (): boolean => place.currentNumber() !== number
 
   const open = async (): Promise<OpenOutcome> => {
+    await awaitWriteBack(place.projectId, reference)
     const roster = await place.findRoster()
     if (attempt.cancelled) return 'timeout'
     if (isOvertaken()) return 'superseded'

@@ -1,0 +1,76 @@
+// What this device remembers of a file of the agent: the draft that the mailbox holds for it, and how the file reads since
+// that draft was sent, scheduled or discarded. The records outlive a sign-out; a project's id is nobody else's.
+
+import { parseJson, recordOf } from '#shared/outside-values.ts'
+import { stringsIn, textOrNull } from '#shared/read-fields.ts'
+
+/** Without both nothing is kept. */
+export type VedovudFileScope = Readonly<{ projectId: string; path: string }>
+
+export type VedovudDraftBinding = Readonly<{
+  accountId: string
+  /** The provider of that mailbox. */
+  platform: string
+  draftId: string | null
+  messageId: string | null
+  /** The message that the draft answers or forwards. */
+  replyToMessageId: string | null
+  forwardFromMessageId: string | null
+}>
+
+const BINDING_PREFIX = 'vedovud.agentDraft:'
+const END_PREFIX = 'vedovud.agentDraftEnd:'
+
+/** None when nothing readable is stored. */
+export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBinding | null => {
+  const { accountId, platform, draftId, messageId, ...quoted } = readRecord(BINDING_PREFIX, scope)
+  if (typeof accountId !== 'string' || typeof platform !== 'string') return null
+  if (!isTextOrNull(draftId) || !isTextOrNull(messageId)) return null
+  return {
+    accountId,
+    platform,
+    draftId,
+    messageId,
+    replyToMessageId: textOrNull(quoted.replyToMessageId),
+    forwardFromMessageId: textOrNull(quoted.forwardFromMessageId),
+  }
+}
+
+/** Null forgets it. Fails when the device's storage is full. */
+export const writeVedovudDraftBinding = (
+  scope: VedovudFileScope,
+  binding: VedovudDraftBinding | null,
+): void => writeRecord(BINDING_PREFIX, scope, binding)
+
+/** What the file says by now, if the project still has one of the texts that this replaces. */
+export const readVedovudTerminalContent = (scope: VedovudFileScope, source: string): string | null => {
+  const { sources, content } = readRecord(END_PREFIX, scope)
+  if (sources === undefined) return null
+  if (stringsIn(sources).includes(source) && typeof content === 'string') return content
+  writeRecord(END_PREFIX, scope, null)
+  return null
+}
+
+/** For as long as the project does not have the new text. Fails when the device's storage is full. */
+export const writeVedovudTerminalContent = (
+  scope: VedovudFileScope,
+  sources: readonly string[],
+  content: string,
+): void => writeRecord(END_PREFIX, scope, { sources, content })
+
+const isTextOrNull = (value: unknown): value is string | null => value === null || typeof value === 'string'
+
+const keyOf = (prefix: string, { projectId, path }: VedovudFileScope): string | null =>
+  projectId && path ? `${prefix}${projectId}::${path}` : null
+
+const readRecord = (prefix: string, scope: VedovudFileScope): Readonly<Record<string, unknown>> => {
+  const key = keyOf(prefix, scope)
+  return recordOf(parseJson((key && localStorage.getItem(key)) || ''))
+}
+
+const writeRecord = (prefix: string, scope: VedovudFileScope, record: object | null): void => {
+  const key = keyOf(prefix, scope)
+  if (!key) return
+  if (record) localStorage.setItem(key, JSON.stringify(record))
+  else localStorage.removeItem(key)
+}

@@ -1,0 +1,158 @@
+// Keeps the draft of the mailbox as the card shows it. Saves run one after another, and those that wait become one.
+
+import type { VedovudDraftBinding } from './draft-binding.ts'
+
+type PersistedDraft = Readonly<{
+  accountId: string
+  replyToMessageId?: string | null
+  forwardFromMessageId?: string | null
+  draftId?: string | null
+  emailId?: string | null
+  autoSave?: boolean
+}>
+
+type DraftPlace<Draft> = Readonly<{
+  initial?: VedovudDraftBinding | null
+  /** Saves it in the mailbox, as a new draft unless it carries the ids of one. */
+  upsert: (draft: Draft) => Promise<Readonly<{ draftId?: string | null; messageId?: string | null }>>
+  /** Deletes it from the mailbox. */
+  remove: (binding: VedovudDraftBinding) => Promise<void>
+  /** Records what was saved. The save counts only with this. */
+  write: (draft: Draft, binding: VedovudDraftBinding) => Promise<void>
+  platform: (accountId: string) => string
+}>
+
+export type VedovudDraftPersistence<Draft> = Readonly<{
+  /** Answers the draft that was saved in the end, which can be a later one. */
+  save(draft: Draft): Promise<Draft>
+  /** Waits for all saves, and rejects when the last one has failed. */
+  flush(): Promise<void>
+  /** Deletes the draft from the mailbox. Nothing is saved after that, unless it fails. */
+  discard(): Promise<void>
+  /** The draft with the ids of the one in the mailbox. */
+  withIdentity(draft: Draft): Draft
+  /** The same once the mailbox has nothing older, so that a send leaves no draft behind. */
+  prepareTransport(draft: Draft): Promise<Draft>
+  identity(): VedovudDraftBinding | null
+  restore(binding: VedovudDraftBinding): void
+}>
+
+type SaveRequest<Draft> = Readonly<{ draft: Draft; callers: readonly PromiseWithResolvers<Draft>[] }>
+
+export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
+  place: DraftPlace<Draft>,
+): VedovudDraftPersistence<Draft> => {
+  let identity = place.initial ?? null
+  let isDiscarded = false
+  let running: Promise<void> | null = null
+  let waiting: SaveRequest<Draft> | null = null
+  let failure: Readonly<{ error: unknown }> | null = null
+  /** Fails with the save, but not when only its record has failed. */
+  let isMailboxCurrent = true
+
+  const save = (draft: Draft): Promise<Draft> => {
+    if (isDiscarded) return Promise.reject(draftWasDiscarded())
+    const caller = Promise.withResolvers<Draft>()
+    waiting = { draft, callers: [...(waiting?.callers ?? []), caller] }
+    running ??= saveWaiting()
+    return caller.promise
+  }
+
+  const saveWaiting = async (): Promise<void> => {
+    while (waiting) {
+      const { draft, callers } = waiting
+      waiting = null
+      try {
+        await store(draft)
+        failure = null
+        for (const caller of callers) caller.resolve(draft)
+      } catch (error) {
+        failure = { error }
+        for (const caller of callers) caller.reject(error)
+      }
+    }
+    running = null
+  }
+
+  const store = async (draft: Draft): Promise<void> => {
+    isMailboxCurrent = false
+    await removeOther(draft)
+    const saved = await place.upsert(withIdentity(draft))
+    isMailboxCurrent = true
+    identity = {
+      accountId: draft.accountId,
+      platform: place.platform(draft.accountId),
+      draftId: saved.draftId ?? identity?.draftId ?? null,
+      messageId: saved.messageId ?? identity?.messageId ?? null,
+      ...quotedBy(draft),
+    }
+    await place.write(draft, identity)
+  }
+
+  /** The user has chosen another mailbox. */
+  const removeOther = async (draft: Draft): Promise<void> => {
+    if (!identity || belongsTo(draft, identity)) return
+    await place.remove(identity)
+    identity = null
+  }
+
+  const withIdentity = (draft: Draft): Draft => {
+    const own = identity && belongsTo(draft, identity) ? identity : null
+    return { ...draft, draftId: own?.draftId ?? null, emailId: own?.messageId ?? null }
+  }
+
+  const settle = async (): Promise<void> => {
+    while (running) await running
+  }
+
+  return {
+    save,
+    async flush() {
+      await settle()
+      if (failure) throw failure.error
+    },
+    async discard() {
+      isDiscarded = true
+      for (const caller of waiting?.callers ?? []) caller.reject(draftWasDiscarded())
+      waiting = null
+      try {
+        await settle()
+        if (identity) await place.remove(identity)
+        identity = null
+      } catch (error) {
+        isDiscarded = false
+        throw error
+      }
+    },
+    withIdentity,
+    async prepareTransport(draft) {
+      await settle()
+      if (!isMailboxCurrent)
+        await save({ ...draft, autoSave: true }).catch(error => {
+          if (!isMailboxCurrent) throw error
+        })
+      await removeOther(draft)
+      return withIdentity(draft)
+    },
+    identity: () => identity,
+    restore(binding) {
+      identity = binding
+    },
+  }
+}
+
+const draftWasDiscarded = (): Error => new Error('Draft was discarded')
+
+const quotedBy = ({ replyToMessageId, forwardFromMessageId }: PersistedDraft) => ({
+  replyToMessageId: replyToMessageId ?? null,
+  forwardFromMessageId: forwardFromMessageId ?? null,
+})
+
+const belongsTo = (draft: PersistedDraft, binding: VedovudDraftBinding): boolean => {
+  const quoted = quotedBy(draft)
+  return (
+    binding.accountId === draft.accountId &&
+    binding.replyToMessageId === quoted.replyToMessageId &&
+    binding.forwardFromMessageId === quoted.forwardFromMessageId
+  )
+}

@@ -1,0 +1,132 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createMemoryStorage } from '#tests/support/memory-storage.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import {
+  readVedovudDraftBinding,
+  readVedovudTerminalContent,
+  type VedovudDraftBinding,
+  writeVedovudDraftBinding,
+  writeVedovudTerminalContent,
+} from './draft-binding.ts'
+import { draftTerminalState, markDraftTerminal, probeDraftTerminalStates } from './end-states.ts'
+import { awaitWriteBack, trackWriteBack } from './write-backs.ts'
+
+beforeEach(() => {
+  setActivePinia(createPinia())
+  vi.stubGlobal('localStorage', createMemoryStorage())
+  return () => vi.unstubAllGlobals()
+})
+
+const DRAFT = '<vedovud-html>Hi</vedovud-html>'
+const ended = (...words: readonly string[]): string =>
+  [DRAFT, ...words.map(word => `<vedovud-${word}-at>2024-05-06</vedovud-${word}-at>`)].join('\n')
+const action = (end = ''): string => `<qorcal-action>create</qorcal-action>${end}`
+
+/** A project with these texts by their paths. Null for one that cannot be read. */
+const openProject = (texts: Readonly<Record<string, string | null>>, beforeAnswer = () => {}) =>
+  openPageBridge({
+    nativeAgent: {
+      homeProjectFiles: () => ({
+        success: true,
+        data: Object.keys(texts).map(path => ({
+          name: path.split('/').at(-1) ?? '',
+          path,
+          kind: 'txt',
+          downloadUrl: path,
+        })),
+      }),
+      homeFetchFileText({ url }) {
+        const text = texts[url]
+        beforeAnswer()
+        return typeof text === 'string'
+          ? { success: true, data: text }
+          : { success: false, error: { message: 'gone' } }
+      },
+    },
+  })
+
+const probe = (...paths: readonly string[]) =>
+  probeDraftTerminalStates(
+    'p1',
+    paths.map(path => ({ name: path, path, kind: path.endsWith('.vedovud') ? 'vedovud' : 'qorcal' })),
+  )
+const endOf = (path: string) => draftTerminalState('p1', { name: path, path })
+
+test("the project's files tell what has become of their drafts", async () => {
+  const files = {
+    'a.vedovud': ended('scheduled', 'discarded', 'sent'),
+    'b.vedovud': ended('discarded', 'scheduled'),
+    'c.vedovud': ended('discarded'),
+    'd.vedovud': DRAFT,
+    'e.vedovud': null,
+    'f.qorcal': action('<qorcal-confirmed-at>2024-05-06</qorcal-confirmed-at>'),
+    'g.qorcal': action(),
+  }
+  openProject(files)
+  for (const path of Object.keys(files)) markDraftTerminal('p1', path, 'confirmed')
+  await probe(...Object.keys(files), 'not-there.vedovud')
+  expect(Object.keys(files).map(endOf)).toEqual([
+    'sent',
+    'scheduled',
+    'discarded',
+    undefined,
+    'confirmed',
+    'confirmed',
+    undefined,
+  ])
+})
+
+test('a sent draft stays sent while the project has its older text, and until another one is there', async () => {
+  const scope = { projectId: 'p1', path: 'in/a.vedovud' }
+  writeVedovudTerminalContent(scope, ['first', DRAFT], ended('sent'))
+  openProject({ [scope.path]: DRAFT })
+  await probe(scope.path)
+  expect(endOf(scope.path)).toBe('sent')
+  openProject({ [scope.path]: `${DRAFT}\n` })
+  await probe(scope.path)
+  expect([endOf(scope.path), readVedovudTerminalContent(scope, DRAFT)]).toEqual([undefined, null])
+})
+
+test('what the user finishes while the files are read is not undone', async () => {
+  openProject({ 'a.qorcal': action() }, () => markDraftTerminal('p1', 'a.qorcal', 'confirmed'))
+  await probe('a.qorcal')
+  expect(endOf('a.qorcal')).toBe('confirmed')
+})
+
+test('whoever opens a file waits until it is written, however they name it', async () => {
+  const write = Promise.withResolvers<void>()
+  trackWriteBack('p1', 'in/a.vedovud', write.promise)
+  const opened: string[] = []
+  const open = (projectId: string, path: string | undefined, name = 'a.vedovud') =>
+    awaitWriteBack(projectId, { name, ...(path && { path }) }).then(() => opened.push(`${projectId} ${path}`))
+  const waiting = [open('p1', 'in/a.vedovud'), open('p1', undefined)]
+  await Promise.all([open('p1', 'out/a.vedovud'), open('p2', undefined), open('p1', undefined, 'b.vedovud')])
+  expect(opened).toHaveLength(3)
+  write.reject(new Error('refused'))
+  await Promise.all(waiting)
+  expect(opened).toHaveLength(5)
+})
+
+test('a file remembers its draft, and counts a damaged record as none', () => {
+  const scope = { projectId: 'p1', path: 'in/a.vedovud' }
+  const binding: VedovudDraftBinding = {
+    accountId: 'gmail-1',
+    platform: 'gmail',
+    draftId: null,
+    messageId: 'm1',
+    replyToMessageId: null,
+    forwardFromMessageId: 'm0',
+  }
+  writeVedovudDraftBinding(scope, binding)
+  expect(readVedovudDraftBinding(scope)).toEqual(binding)
+  expect(readVedovudDraftBinding({ ...scope, path: 'a.vedovud' })).toBeNull()
+  const { draftId: _, ...incomplete } = binding
+  for (const damaged of [JSON.stringify(incomplete), '{', '[]']) {
+    localStorage.setItem('vedovud.agentDraft:p1::in/a.vedovud', damaged)
+    expect(readVedovudDraftBinding(scope)).toBeNull()
+  }
+  const nowhere = { ...scope, path: '' }
+  writeVedovudDraftBinding(nowhere, binding)
+  expect(readVedovudDraftBinding(nowhere)).toBeNull()
+})

@@ -1,0 +1,26 @@
+// Files of the agent that are being written anew. Whoever opens one waits, or would see it as it was.
+
+import type { FileReference } from '../files/roster.ts'
+import { lastPathSegment } from '../steps/tool-call.ts'
+
+type WriteBack = Readonly<{ projectId: string; path: string; settled: Promise<unknown> }>
+
+const running = new Set<WriteBack>()
+
+export const trackWriteBack = (projectId: string, path: string, write: Promise<unknown>): void => {
+  if (!projectId || !path) return
+  const writeBack = { projectId, path, settled: Promise.allSettled([write]) }
+  running.add(writeBack)
+  void writeBack.settled.then(() => running.delete(writeBack))
+}
+
+/** Never rejects. */
+export const awaitWriteBack = async (
+  projectId: string | null | undefined,
+  { name, path }: FileReference,
+): Promise<void> => {
+  const isMeant = (written: WriteBack): boolean =>
+    written.projectId === projectId &&
+    (path ? [path, name].includes(written.path) : lastPathSegment(written.path) === lastPathSegment(name))
+  await Promise.all([...running].filter(isMeant).map(({ settled }) => settled))
+}
