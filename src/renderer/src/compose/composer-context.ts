@@ -37,6 +37,8 @@ export type AgentDraft = Readonly<{
   text: string
   fromAddress?: string | null
   attachments?: readonly AgentDraftFile[]
+  /** By the user, in an earlier composer. Quote and signature are in it, or were taken out. */
+  isEdited?: boolean
 }>
 
 export type AgentDraftFile = Readonly<{

@@ -33,7 +33,8 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
   /** A draft that was saved has its signature already, or the user has taken it out. */
   const isSavedDraft = () =>
     inputs.mode === 'draft' &&
-    (!inputs.initialDraft || Boolean(inputs.currentEmailId || inputs.currentDraftId))
+    (!inputs.initialDraft ||
+      Boolean(inputs.initialDraft.isEdited || inputs.currentEmailId || inputs.currentDraftId))
 
   const signatureMode = (): ComposerMode => {
     if (inputs.mode === 'draft' && !isSavedDraft()) return inputs.quoteMode ?? 'new'
@@ -69,7 +70,8 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
   const fillFromAgentDraft = (draft: AgentDraft): void => {
     setRecipients(draft)
     state.subject = draft.subject
-    state.body = quoteOrigin(draft.html ? materializeLooseNewlines(draft.html) : plainToHtml(draft.text))
+    const body = draft.html ? materializeLooseNewlines(draft.html) : plainToHtml(draft.text)
+    state.body = draft.isEdited ? body : quoteOrigin(body)
     state.attachments = (draft.attachments ?? []).map(entryOfAgentFile)
     signBody()
   }

@@ -1,0 +1,196 @@
+// What every section of a draft's card gets: the file that the agent has written, what has become of it so far, the
+// composer, and the operations of the other sections.
+
+import { computed, shallowReactive, shallowRef } from 'vue'
+import type { AcceptedAiDraft } from '#renderer/compose/composer-context.ts'
+import type { QuoteMode } from '#renderer/compose/quote-block.ts'
+import type { SendCheckDraftReference } from '#renderer/compose/saved-draft-reference.ts'
+import type { SendCheckIntent } from '#renderer/compose/send-check/session-contract.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { getLocalFileOrigins } from '#renderer/core/uploaded-files.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import { parseVedovudFile, type VedovudDraft } from '#shared/agent/email-draft-file.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
+import type {
+  ComposeAttachmentRef,
+  ComposeDraftSnapshot,
+  ReconciledAttachment,
+  SavedAttachment,
+} from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { readVedovudTerminalContent, type VedovudFileScope } from './draft-binding.ts'
+import type { VedovudDraftPersistence } from './draft-persistence.ts'
+
+export type DraftCardInputs = Readonly<{
+  /** The text of the file. */
+  content: string
+  /** Without these two nothing is written back. */
+  projectId?: string | null | undefined
+  path?: string | null | undefined
+}>
+
+/** The draft as the card saves, sends, schedules and writes it back. */
+export type AgentDraftParams = VedovudDraftParams & Readonly<{ accountId: string }>
+
+/** The mounted composer. */
+export type DraftComposer = Readonly<{
+  snapshot(): ComposeDraftSnapshot
+  /** Accepts what the assistant shows, as a send needs it. */
+  commitForSend(): void
+  flushPendingForClose(): void
+  /** Answers the files that have come in since. Null when there is nothing to wait for. */
+  untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null
+  applyReconciledAttachments(
+    reconciled: readonly ReconciledAttachment[],
+    savedAttachments?: readonly SavedAttachment[],
+  ): void
+  reviewBeforeSend(intent?: SendCheckIntent): Promise<boolean>
+  cancelSendCheck(): void
+  isSendCheckCurrent(): boolean
+  readonly sendCheckBusy: boolean
+  readonly scheduleAllowed: boolean
+  peekAiDraftBaseline(): AcceptedAiDraft | null
+  /** Also forgets it. */
+  consumeAiDraftBaseline(): AcceptedAiDraft | null
+}>
+
+/** Each field is a shallow ref: a list is replaced, never changed in place. */
+const createCardState = () => ({
+  accounts: [] as readonly Account[],
+  /** Where the composer starts. */
+  activeAccountId: null as string | null,
+  /** The message that is answered or forwarded. */
+  originMail: null as EmailRow | null,
+  /** That message cannot be read, so the server adds the quote. */
+  serverQuoteFallback: false,
+  /** Until then the composer is not shown. */
+  ready: false,
+  canScheduleSend: false,
+
+  /** An earlier card has written the file as it is, and not the agent. */
+  isOwnText: false,
+  /** By the user, since the card is open. */
+  isEdited: false,
+  /** A newer text of the agent has taken this one's place in the file. */
+  superseded: false,
+  sendState: 'idle' as 'idle' | 'sending' | 'sent' | 'error',
+  saveState: 'idle' as 'idle' | 'saving' | 'saved' | 'error',
+  discarding: false,
+  senderSwitching: false,
+  /** These two as the composer has last reported them. */
+  uploading: false,
+  canSend: false,
+  /** Saves that have not settled. */
+  saveRequests: 0,
+  /** The key of what was saved last, or first shown. */
+  saveBaseline: null as string | null,
+  /** The text with which the one that the user sends is compared, so that the assistant learns from the difference. */
+  agentDraftBaseline: null as string | null,
+  /** The text of the file since the last write-back. */
+  lastWrittenContent: null as string | null,
+
+  /** What has become of the draft in this card. */
+  end: null as DraftEnd | null,
+})
+
+/** Times are ISO texts. */
+export type DraftEnd =
+  | Readonly<{
+      kind: 'sent'
+      at: string
+      /** Addresses with commas between them. */
+      to: string
+      messageId: string | null
+      /** The mailbox that has sent it, by id and by address. Null when only its file tells that it was sent. */
+      accountId: string | null
+      email: string | null
+    }>
+  | Readonly<{ kind: 'scheduled'; at: string }>
+  | Readonly<{ kind: 'discarded' }>
+
+/** Of two targets the answered message counts. */
+export type QuoteIntent = Readonly<{ mode: QuoteMode; targetId: string }>
+
+const quoteIntentOf = (draft: VedovudDraft | null): QuoteIntent | null => {
+  if (draft?.replyToMessageId)
+    return { mode: draft.replyAll ? 'replyAll' : 'reply', targetId: draft.replyToMessageId }
+  return draft?.forwardFromMessageId ? { mode: 'forward', targetId: draft.forwardFromMessageId } : null
+}
+
+const endInFile = (draft: VedovudDraft | null): DraftEnd | null => {
+  if (!draft) return null
+  const { sentAt, sentMessageId: messageId, scheduledAt, discardedAt, to } = draft
+  if (sentAt) return { kind: 'sent', at: sentAt, to, messageId, accountId: null, email: draft.account }
+  if (scheduledAt) return { kind: 'scheduled', at: scheduledAt }
+  return discardedAt ? { kind: 'discarded' } : null
+}
+
+export const createDraftCardContext = (inputs: DraftCardInputs) => {
+  const scope: VedovudFileScope = { projectId: inputs.projectId ?? '', path: inputs.path ?? '' }
+  // The project can lag behind what this window has written.
+  const text = readVedovudTerminalContent(scope, inputs.content) ?? inputs.content
+  const parsed = parseVedovudFile(text, getLocalFileOrigins())
+  const state = shallowReactive(createCardState())
+  const end = computed(() => state.end ?? endInFile(parsed))
+  return {
+    inputs,
+    scope,
+    /** Null when the text is no draft. */
+    parsed,
+    quoteIntent: quoteIntentOf(parsed),
+    state,
+    end,
+    /** Nothing can be done with the draft any more. */
+    isClosed: computed(() => end.value !== null),
+    composer: shallowRef<DraftComposer | null>(null),
+    mail: useMail(),
+    log: getLogger('AgentComposerHost'),
+  }
+}
+
+/** `DraftCardContext<'saveDraft'>` may call that operation of another section, once the card is set up. */
+export type DraftCardContext<Needed extends keyof DraftCardOperations = never> = ReturnType<
+  typeof createDraftCardContext
+> &
+  Readonly<{ actions: Pick<DraftCardOperations, Needed> }>
+
+export type WriteBack =
+  | Readonly<{ sent: true; sentAt: string; sentMessageId: string | null }>
+  | Readonly<{
+      sent: false
+      scheduledAt?: string
+      scheduledActionId?: string | null
+      discardedAt?: string
+    }>
+
+/** What one section offers to the others. */
+export type DraftCardOperations = Readonly<{
+  /** The draft of the mailbox that holds what was saved. */
+  draftPersistence: VedovudDraftPersistence<AgentDraftParams>
+  /** Before anything is done with that draft: it may be gone. Rejects when that cannot be found out. */
+  verifyIdentity(): Promise<void>
+  /** `manual` is true when absent. `force` also saves what has not changed. Never rejects. */
+  saveDraft(options?: Readonly<{ manual?: boolean; force?: boolean }>): Promise<void>
+  /** Settles when every save started so far has. Never rejects. */
+  waitForSaves(): Promise<void>
+  /** For usage events. */
+  platformOf(email: string): string
+
+  /** None without a composer, or when its mailbox is gone. `commitAi` first accepts what the assistant shows. */
+  buildParams(commitAi?: boolean): AgentDraftParams | null
+  /** The user's send button. */
+  send(): Promise<void>
+  /** With `requireCurrentCheck` only the text that was reviewed. */
+  sendNow(requireCurrentCheck: boolean): Promise<void>
+  scheduleSend(targetIso: string): Promise<void>
+  /** Rejects only with `throwOnError`. */
+  writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError?: boolean): Promise<void>
+  recordCommittedAgentDraftEdit(
+    params: AgentDraftParams,
+    commit: 'save' | 'send',
+    /** As they were before a save. */
+    before?: Readonly<{ baseline: string | null; accepted: AcceptedAiDraft | null }>,
+  ): void
+  prepareSendCheckDraft(signal: AbortSignal): Promise<SendCheckDraftReference>
+}>

@@ -1,0 +1,224 @@
+// Saves the draft of the card in the mailbox and in the agent's file, and throws it away.
+
+import { nextTick } from 'vue'
+import { listenToMain } from '#renderer/core/bridge.ts'
+import { localizedFailure } from '#renderer/core/failure-text.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
+import { resolveAccountForEmailContext } from '#renderer/mail/account-for-email.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
+import { trackDraftSave } from './draft-saves.ts'
+import { markDraftTerminal } from './end-states.ts'
+import { useOpenDrafts } from './open-drafts.ts'
+import { trackWriteBack } from './write-backs.ts'
+
+type Needed =
+  'buildParams' | 'draftPersistence' | 'recordCommittedAgentDraftEdit' | 'verifyIdentity' | 'writeBackFile'
+
+type SaveOptions = Readonly<{ manual?: boolean; force?: boolean }>
+
+export const createDraftSaving = (card: DraftCardContext<Needed>) => {
+  const { inputs, scope, state, isClosed, composer, log, actions } = card
+  const { t } = i18n.global
+  const { track } = useTracking()
+  const openDrafts = useOpenDrafts()
+  const isSameUser = openDrafts.fence()
+  let saveBarrier: Promise<unknown> = Promise.resolve()
+  let failureToast = ''
+
+  const showFailure = (error: unknown, stage: string): void => {
+    if (!isSameUser()) return
+    const failure = error instanceof Error ? error : String(error)
+    const text = localizedFailure(failure, t('compose.errSaveFailed'), '[AgentComposerHost]', stage)
+    // Automatic saves go on failing for as long as the reason lasts.
+    dismissToast(failureToast)
+    failureToast = openDrafts.showToast({ tone: 'error', text, logKey: 'compose.errSaveFailed' })
+  }
+
+  const platformOf = (email: string): string => {
+    const { accounts, activeAccountId } = state
+    const active = accounts.find(({ id }) => id === activeAccountId)
+    if (active && sameEmail(active.email, email)) return active.platform || 'unknown'
+    const resolution = resolveAccountForEmailContext({ accounts, email })
+    return (resolution.status === 'resolved' && resolution.account.platform) || 'unknown'
+  }
+
+  const isUnchanged = (params: AgentDraftParams): boolean =>
+    // A signature that comes late, or the name of a recipient, is no edit.
+    !state.isEdited || (state.saveRequests === 0 && saveKeyOf(params) === state.saveBaseline)
+
+  const describeOutcome = (): void => {
+    if (state.saveRequests > 0) state.saveState = 'saving'
+    else if (state.saveState !== 'error') {
+      const params = actions.buildParams()
+      state.saveState = params && saveKeyOf(params) === state.saveBaseline ? 'saved' : 'idle'
+    }
+  }
+
+  const reportManualSave = (params: AgentDraftParams): void => {
+    track('compose_draft_saved', { surface: 'agent', platform: platformOf(params.email) })
+    const logKey = 'composer.draftSaved'
+    openDrafts.showToast({ tone: 'success', text: t('composer.draftSaved'), duration: 4000, logKey })
+  }
+
+  /** Reads the composer at once, so that it may go right afterwards. Null when there is nothing to save. */
+  const readUnsaved = ({ manual = true, force = false }: SaveOptions): AgentDraftParams | null => {
+    if (isClosed.value || state.discarding || state.sendState === 'sending') return null
+    if (manual && state.uploading) return null
+    const params = actions.buildParams()
+    return params && (manual || force || !isUnchanged(params)) ? params : null
+  }
+
+  /** Rejects when the save has failed, which the user has been told by then. */
+  const save = async (params: AgentDraftParams, manual: boolean): Promise<void> => {
+    const accepted = composer.value?.peekAiDraftBaseline() ?? null
+    const before = { accepted, baseline: accepted?.aiHtml ?? state.agentDraftBaseline }
+    state.saveRequests++
+    state.saveState = 'saving'
+    try {
+      await actions.verifyIdentity()
+      const saved = await actions.draftPersistence.save({ ...params, autoSave: !manual })
+      state.saveBaseline = saveKeyOf(saved)
+      dismissToast(failureToast)
+      if (!manual) return
+      actions.recordCommittedAgentDraftEdit(params, 'save', before)
+      reportManualSave(params)
+    } catch (error) {
+      state.saveState = 'error'
+      showFailure(error, 'draft_save')
+      throw error
+    } finally {
+      state.saveRequests--
+      describeOutcome()
+    }
+  }
+
+  /** A message to the agent waits for it too, and is held back when it fails. */
+  const follow = (saving: Promise<unknown>): Promise<unknown> => {
+    saveBarrier = Promise.allSettled([saveBarrier, saving])
+    trackDraftSave(scope.projectId, scope.path, saving)
+    return saveBarrier
+  }
+
+  const saveDraft = async (options: SaveOptions = {}): Promise<void> => {
+    const params = readUnsaved(options)
+    if (!params) return
+    const saving = save(params, options.manual ?? true)
+    follow(saving)
+    await saving.catch(() => undefined)
+  }
+
+  const waitForSaves = async (): Promise<void> => void (await saveBarrier)
+
+  const saveLastWords = async (): Promise<void> => {
+    if (!state.ready) return
+    composer.value?.flushPendingForClose()
+    await saveDraft({ manual: false })
+    await waitForSaves()
+  }
+  listenToMain(main => main.app?.registerQuitDraftFlush(saveLastWords))
+
+  return {
+    platformOf,
+    saveDraft,
+    waitForSaves,
+
+    onBaselineReady(): void {
+      const params = actions.buildParams()
+      if (params) state.saveBaseline ??= saveKeyOf(params)
+      try {
+        state.agentDraftBaseline ??= composer.value?.snapshot().body ?? null
+      } catch (error) {
+        log.warn(`[EmailBrain] baseline snapshot threw err:${messageOf(error)}`)
+      }
+    },
+
+    /** The pictures of the answered message are no edit by the user. */
+    onInheritanceDone(): void {
+      try {
+        state.agentDraftBaseline = composer.value?.snapshot().body ?? null
+      } catch (error) {
+        log.warn(`[EmailBrain] post-inherit snapshot threw err:${messageOf(error)}`)
+      }
+    },
+
+    /** The draft leaves the old mailbox before it is saved in the new one. */
+    async onSenderChange(): Promise<void> {
+      if (state.senderSwitching || isClosed.value || state.discarding) return
+      state.senderSwitching = true
+      const switchMailbox = async () => {
+        // The composer has signed for the new sender by then.
+        await nextTick()
+        const params = readUnsaved({ manual: false, force: true })
+        if (params) await save(params, false)
+      }
+      await follow(switchMailbox())
+      state.senderSwitching = false
+    },
+
+    async discardDraft(): Promise<void> {
+      if (isClosed.value || state.discarding || state.sendState === 'sending') return
+      state.discarding = true
+      try {
+        const params = actions.buildParams()
+        await waitForSaves()
+        await actions.verifyIdentity()
+        await actions.draftPersistence.discard()
+        state.end = { kind: 'discarded' }
+        markDraftTerminal(scope.projectId, scope.path, 'discarded')
+        if (!params) return
+        const writing = actions.writeBackFile(params, {
+          sent: false,
+          discardedAt: new Date().toISOString(),
+        })
+        trackWriteBack(scope.projectId, scope.path, writing)
+        await writing
+      } catch (error) {
+        showFailure(error, 'draft_discard')
+      } finally {
+        state.discarding = false
+      }
+    },
+
+    /** The card goes. Reads the composer before it returns, and saves unless a newer text has come for the same file. */
+    saveBeforeLeaving(): void {
+      if (!state.ready || !isSameUser()) return
+      composer.value?.flushPendingForClose()
+      const params = readUnsaved({ manual: false })
+      const uploads = composer.value?.untilUploadsEnd()
+      const finish = async () => {
+        state.superseded = await openDrafts.isReplaced(inputs)
+        if (state.superseded) return
+        if (params) await save(params, false)
+        const files = await uploads
+        const complete = files?.length ? readUnsaved({ manual: false }) : null
+        if (complete && isSameUser()) await save(complete, false)
+      }
+      openDrafts.keepUntilSaved(params || uploads ? follow(finish()) : finish())
+    },
+  }
+}
+
+/** Equal exactly when a save would send the same draft. The ids that each save gives anew play no part. */
+const saveKeyOf = (params: AgentDraftParams): string => {
+  const { accountId, fromAddress, to, cc, bcc, subject, body, includeOriginal, attachments } = params
+  return JSON.stringify([
+    [accountId, fromAddress ?? null, to, cc, bcc, subject, body, includeOriginal ?? false],
+    attachments?.map(describeAttachment) ?? null,
+  ])
+}
+
+const describeAttachment = (entry: ComposeAttachmentRef): readonly unknown[] => [
+  entry.filename,
+  entry.size,
+  entry.isInline ?? false,
+  entry.contentId ?? null,
+  entry.status === 'uploading' || entry.status === 'failed',
+  entry.storageUrl ?? entry.pageUrl ?? null,
+  entry.originAttachmentId ?? null,
+  entry.orvistoFileId ?? entry.orvistoPath ?? null,
+]

@@ -1,0 +1,137 @@
+// Prepares the card: its mailbox, the quoted message, and the draft that an earlier card of this file has saved.
+
+import { containsReferenceQuote } from '#renderer/compose/quote-block.ts'
+import { callMainPlain } from '#renderer/core/bridge.ts'
+import { MailIpcError } from '#renderer/mail/mail-error.ts'
+import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { DraftCardContext } from './card-context.ts'
+import {
+  readVedovudDraftBinding,
+  type VedovudDraftBinding,
+  writeVedovudDraftBinding,
+} from './draft-binding.ts'
+import { awaitWriteBack } from './write-backs.ts'
+
+/** The second one: only this device had the draft, and it is no longer here. */
+const GONE_CODES: readonly (string | undefined)[] = ['email-gone', 'draft-not-synced']
+
+export const createDraftSetup = (card: DraftCardContext<'draftPersistence'>) => {
+  const { scope, parsed, quoteIntent, state, mail, log, actions } = card
+  let stored: VedovudDraftBinding | null = null
+
+  const isStoredIn = ({ id, platform }: Account): boolean =>
+    id === stored?.accountId && platform === stored.platform
+
+  const findAccount = async (accounts: readonly Account[]): Promise<Account | null> => {
+    const resolution = await resolveEmailAccount({
+      accounts,
+      surface: 'agent-draft-card',
+      email: parsed?.account ?? null,
+      messageId: quoteIntent?.targetId ?? null,
+    })
+    return resolution.status === 'resolved' ? resolution.account : null
+  }
+
+  const chooseAccount = async (accounts: readonly Account[]): Promise<Account | undefined> =>
+    (!quoteIntent &&
+      accounts.find(account => isStoredIn(account) && sameEmail(account.email, parsed?.account))) ||
+    (await findAccount(accounts)) ||
+    accounts.find(({ isGlobalDefault }) => isGlobalDefault) ||
+    accounts.find(({ isDefault }) => isDefault) ||
+    accounts[0]
+
+  const listAccounts = () => mail.listAccounts({ includeFolders: false }).catch(() => [])
+
+  const resolveAccounts = async (): Promise<void> => {
+    const accounts = await listAccounts()
+    if (accounts.length === 0) return
+    state.activeAccountId = (await chooseAccount(accounts))?.id ?? null
+    state.accounts = accounts
+  }
+
+  const resolveOriginMail = async (): Promise<void> => {
+    if (!quoteIntent) return
+    const accountId = state.activeAccountId
+    const origin =
+      accountId && (await mail.readEmail({ emailId: quoteIntent.targetId, accountId }).catch(() => null))
+    if (origin && (origin.htmlBody || origin.textBody)) state.originMail = origin
+    // A draft that was saved before has its quote, and would get a second one.
+    else state.serverQuoteFallback = !containsReferenceQuote(parsed?.html ?? '')
+  }
+
+  /** Null when it is gone. */
+  const readStoredDraft = async (
+    { accountId }: VedovudDraftBinding,
+    emailId: string,
+  ): Promise<EmailRow | null> => {
+    try {
+      const query = { emailId, accountId, folderWellKnownName: 'drafts', forceRemote: true }
+      return await mail.readEmail(query)
+    } catch (error) {
+      if (error instanceof MailIpcError && GONE_CODES.includes(error.code)) return null
+      throw new Error(messageOf(error) || 'Could not verify saved draft', { cause: error })
+    }
+  }
+
+  const restoreStoredDraft = async (): Promise<void> => {
+    if (!stored?.messageId || !state.accounts.some(isStoredIn)) return
+    const draft = await readStoredDraft(stored, stored.messageId)
+    const { accountId, draftId } = stored
+    if (draft?.isDraft && (draft.accountId ?? accountId) === accountId)
+      actions.draftPersistence.restore({ ...stored, draftId: draft.draftId || draftId })
+    else if (!actions.draftPersistence.identity()) writeVedovudDraftBinding(scope, null)
+  }
+
+  let verification: Promise<void> | null = null
+
+  const verifyIdentity = async (): Promise<void> => {
+    verification ??= restoreStoredDraft()
+    try {
+      await verification
+    } catch (error) {
+      verification = null
+      throw error
+    }
+  }
+
+  const readScheduleGate = async (): Promise<void> => {
+    const session = await callMainPlain(main => main.auth?.getSession())
+    state.canScheduleSend = session.success && session.data?.gkAiInboxScheduleSend === true
+  }
+
+  /** For a file that was sent elsewhere: the user can still look at the message. */
+  const findSender = async (): Promise<void> => {
+    const { end } = card
+    if (end.value?.kind !== 'sent' || !end.value.messageId) return
+    const account = await findAccount(await listAccounts())
+    state.end = { ...end.value, accountId: account?.id ?? null }
+  }
+
+  const prepare = async (): Promise<void> => {
+    if (card.isClosed.value) return findSender()
+    // An earlier card of the same file may be saving its last words.
+    await awaitWriteBack(scope.projectId, { name: scope.path, path: scope.path })
+    stored = readVedovudDraftBinding(scope)
+    await resolveAccounts()
+    await resolveOriginMail()
+    await verifyIdentity()
+    await readScheduleGate()
+  }
+
+  return {
+    verifyIdentity,
+
+    async setUp(): Promise<void> {
+      try {
+        await prepare()
+      } catch (error) {
+        log.warn(`[AgentComposerHost] draft preparation failed reason:${messageOf(error)}`)
+      }
+      state.ready = true
+    },
+  }
+}

@@ -1,0 +1,21 @@
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { useEmailReaderModalStore } from '#renderer/mail/store/reader-modal.ts'
+import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
+import type { DraftCardContext } from './card-context.ts'
+
+export const createViewSent = ({ end, actions }: DraftCardContext<'platformOf'>) => {
+  const { track } = useTracking()
+  const [reader, modal] = [useEmailReaderModalStore(), useAgentFileModalStore()]
+  return {
+    /** Shows the message as its mailbox has sent it. */
+    viewSent(): void {
+      if (end.value?.kind !== 'sent') return
+      const { messageId, accountId, email } = end.value
+      if (!messageId || !accountId) return
+      const platform = actions.platformOf(email ?? '')
+      track('compose_view_sent_from_overlay', { surface: 'agent', platform })
+      modal.close()
+      void reader.open({ emailId: messageId, accountId })
+    },
+  }
+}
