@@ -16,6 +16,8 @@ export type VedovudDraftBinding = Readonly<{
   /** The message that the draft answers or forwards. */
   replyToMessageId: string | null
   forwardFromMessageId: string | null
+  /** Of the file as it was written with that draft. Another text is the agent's. */
+  textDigest?: string
 }>
 
 const BINDING_PREFIX = 'vedovud.agentDraft:'
@@ -23,7 +25,7 @@ const END_PREFIX = 'vedovud.agentDraftEnd:'
 
 /** None when nothing readable is stored. */
 export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBinding | null => {
-  const { accountId, platform, draftId, messageId, ...quoted } = readRecord(BINDING_PREFIX, scope)
+  const { accountId, platform, draftId, messageId, textDigest, ...quoted } = readRecord(BINDING_PREFIX, scope)
   if (typeof accountId !== 'string' || typeof platform !== 'string') return null
   if (!isTextOrNull(draftId) || !isTextOrNull(messageId)) return null
   return {
@@ -33,6 +35,7 @@ export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBi
     messageId,
     replyToMessageId: textOrNull(quoted.replyToMessageId),
     forwardFromMessageId: textOrNull(quoted.forwardFromMessageId),
+    ...(typeof textDigest === 'string' && { textDigest }),
   }
 }
 

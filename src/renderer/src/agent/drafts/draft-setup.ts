@@ -4,6 +4,7 @@ import { containsReferenceQuote } from '#renderer/compose/quote-block.ts'
 import { callMainPlain } from '#renderer/core/bridge.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
+import { digestOf } from '#shared/digest.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -20,7 +21,7 @@ import { awaitWriteBack } from './write-backs.ts'
 const GONE_CODES: readonly (string | undefined)[] = ['email-gone', 'draft-not-synced']
 
 export const createDraftSetup = (card: DraftCardContext<'draftPersistence'>) => {
-  const { scope, parsed, quoteIntent, state, mail, log, actions } = card
+  const { inputs, scope, parsed, quoteIntent, state, mail, log, actions } = card
   let stored: VedovudDraftBinding | null = null
 
   const isStoredIn = ({ id, platform }: Account): boolean =>
@@ -116,6 +117,7 @@ export const createDraftSetup = (card: DraftCardContext<'draftPersistence'>) => 
     // An earlier card of the same file may be saving its last words.
     await awaitWriteBack(scope.projectId, { name: scope.path, path: scope.path })
     stored = readVedovudDraftBinding(scope)
+    state.isOwnText = stored?.textDigest === digestOf(inputs.content).toHex()
     await resolveAccounts()
     await resolveOriginMail()
     await verifyIdentity()

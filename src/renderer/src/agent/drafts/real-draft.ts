@@ -2,6 +2,7 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { clearDeleting, quiesceDeletes } from '#renderer/mail/draft-saves.ts'
+import { digestOf } from '#shared/digest.ts'
 import type { ReconciledAttachment } from '#shared/types/compose.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import { type VedovudDraftBinding, writeVedovudDraftBinding } from './draft-binding.ts'
@@ -48,7 +49,10 @@ export const createRealDraft = (card: DraftCardContext<'writeBackFile'>) => {
       remove,
       async write(draft, binding) {
         writeVedovudDraftBinding(scope, binding)
-        if (!state.superseded) await actions.writeBackFile(draft, { sent: false }, true)
+        if (state.superseded) return
+        await actions.writeBackFile(draft, { sent: false }, true)
+        const textDigest = digestOf(state.lastWrittenContent ?? '').toHex()
+        writeVedovudDraftBinding(scope, { ...binding, textDigest })
       },
       platform: accountId => state.accounts.find(({ id }) => id === accountId)?.platform ?? '',
     }),
