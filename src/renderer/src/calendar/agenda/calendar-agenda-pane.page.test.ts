@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -68,7 +69,7 @@ const layer = (): string => {
   return details.closest('[aria-modal="true"]') ? 'dialog' : 'card'
 }
 const clickOn = async (title: string, atMs: number): Promise<void> => {
-  const { left, top } = entry(title).element().getBoundingClientRect()
+  const { left, top } = await boxAtRest(() => entry(title).element())
   await mouse('press', left + 20, top + 8, { atMs })
   await mouse('release', left + 20, top + 8, { atMs })
 }

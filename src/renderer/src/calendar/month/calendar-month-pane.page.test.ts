@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -59,7 +60,8 @@ const clickAt = async ({ left, top }: DOMRectReadOnly, atMs: number): Promise<vo
   await mouse('press', left + 20, top + 8, { atMs })
   await mouse('release', left + 20, top + 8, { atMs })
 }
-const clickOn = (title: string, atMs: number) => clickAt(band(title).element().getBoundingClientRect(), atMs)
+const clickOn = async (title: string, atMs: number) =>
+  clickAt(await boxAtRest(() => band(title).element()), atMs)
 
 test('one click opens an event, a quick second one edits or expands it, and a slow one closes it', async () => {
   await openMonth(OWN, INVITATION)
@@ -148,7 +150,7 @@ test('the list of a full day leads to each of its events, by keyboard too', asyn
   const last = list.getByRole('button', { name: '10:00 Event 29' })
   await expect.element(last).toBeInTheDocument()
   last.element().scrollIntoView()
-  const place = last.element().getBoundingClientRect()
+  const place = await boxAtRest(() => last.element())
   await clickAt(place, 1000)
   await expect.poll(layer).toBe('card')
   await clickAt(place, 1300)

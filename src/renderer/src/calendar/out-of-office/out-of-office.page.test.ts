@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
 import type { CalendarEvent, DeclinedMeeting } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import CalendarPane from '../grid/calendar-pane.vue'
@@ -120,7 +121,7 @@ test('a block is a band, and the meetings that it has declined stand in it at th
   ;(await read(1))?.answer(meetings)
   await expect.poll(cells).toEqual(['Early, 10 AM – 11 AM', 'Talk, 12 PM – 1 PM'])
   const band = page.getByRole('button', { name: 'Out of office, Away block' })
-  const { top, height } = band.element().getBoundingClientRect()
+  const { top, height } = await boxAtRest(() => band.element())
   const early = cell('Early').element().getBoundingClientRect()
   expect(Math.round(early.top - top)).toBe(0)
   expect(Math.round((height + 1) / (early.height + 1))).toBe(6)

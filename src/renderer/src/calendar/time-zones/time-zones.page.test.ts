@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
 import { setLocale } from '#renderer/core/i18n/i18n.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -49,6 +50,7 @@ const openWeek = async () => {
   calendar.setReferenceTz(NEW_YORK)
   calendar.pinnedTimezones = [NEW_YORK, TOKYO, KOLKATA]
   await expect.poll(() => calendar.events.length).toBe(1)
+  await boxAtRest(() => document.querySelector('.day-column'))
   return {
     calendar,
     reported: () => usage.calls.filter(([name]) => /^cal_timezone|event_create_opened$/.test(name)),
@@ -171,8 +173,7 @@ test.each([
     const { calendar } = await openWeek()
     calendar.setDaysShown(daysShown)
     await expect.poll(() => document.querySelectorAll('.day-column').length).toBe(daysShown)
-    await expect.poll(() => boxOf('[data-event-id]').height).toBeGreaterThan(0)
-    const { left, top } = boxOf('[data-event-id]')
+    const { left, top } = await boxAtRest(() => document.querySelector('[data-event-id]'))
     const { width, height } = boxOf('.day-column')
     const end = [left + 20 + days * width, top + 20 + (2.5 * height) / 24] as const
     await mouse('press', left + 20, top + 20)

@@ -51,7 +51,7 @@ const writeDraft = async (inputs: Partial<ComposerInputs>) => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
-  const saves = vi.fn()
+  const changes = vi.fn()
   showComponent(() =>
     h('div', { class: 'pane', style: 'block-size: 600px; inline-size: 700px' }, [
       h(InlineComposer, {
@@ -59,8 +59,7 @@ const writeDraft = async (inputs: Partial<ComposerInputs>) => {
         accounts: [GMAIL],
         ...inputs,
         ref: composer,
-        onDirty: saves,
-        onAutosave: saves,
+        onDirty: changes,
       }),
       h(MailComposeToolbar, {
         translateState: {
@@ -78,7 +77,7 @@ const writeDraft = async (inputs: Partial<ComposerInputs>) => {
   return {
     runs,
     cancelled,
-    saves,
+    changes,
     api: () => composer.value ?? expect.unreachable('The composer is closed'),
     awaitRun: (count: number) => vi.waitFor(() => expect(runs).toHaveLength(count)),
     answer(translate: (text: string) => string, run = runs.at(-1)) {
@@ -94,11 +93,14 @@ const writeDraft = async (inputs: Partial<ComposerInputs>) => {
 }
 
 test('the lines of a reply are translated beside themselves, without its quote, and nothing is saved', async () => {
-  const { runs, saves, api, awaitRun, answer, end } = await writeDraft({ mode: 'reply', originMail: ORIGIN })
+  const { runs, changes, api, awaitRun, answer, end } = await writeDraft({
+    mode: 'reply',
+    originMail: ORIGIN,
+  })
   await editor.click()
   await userEvent.keyboard('Hi{Enter}Ada{Enter}Hi')
   const before = api().snapshot()
-  saves.mockClear()
+  changes.mockClear()
 
   await translateButton.click()
   await awaitRun(1)
@@ -110,7 +112,7 @@ test('the lines of a reply are translated beside themselves, without its quote, 
 
   expect(api().snapshot()).toEqual(before)
   await expect.element(preview).toBeVisible()
-  expect(saves).not.toHaveBeenCalled()
+  expect(changes).not.toHaveBeenCalled()
   await userEvent.keyboard('{Escape}')
   await expect.element(translateButton).toHaveFocus()
   editor.element().focus()

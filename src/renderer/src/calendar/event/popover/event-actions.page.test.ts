@@ -6,6 +6,7 @@ import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -83,7 +84,7 @@ const layer = (): string => {
 
 /** With the mouse itself: the first click covers the event, so that the next one lands elsewhere. */
 const clickOn = async (title: string, atMs?: number, clickCount = 1): Promise<void> => {
-  const { left, top } = chip(title).element().getBoundingClientRect()
+  const { left, top } = await boxAtRest(() => chip(title).element())
   await mouse('press', left + 20, top + 10, { atMs, clickCount })
   await mouse('release', left + 20, top + 10, { atMs, clickCount })
 }

@@ -6,6 +6,7 @@ import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -72,6 +73,7 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
   calendar.setReferenceTz('UTC')
   calendar.pinnedTimezones = ['UTC']
   await expect.poll(() => calendar.events.length).toBe(events.length)
+  await boxAtRest(() => columns()[0])
   return {
     calendar,
     shown,
@@ -104,7 +106,7 @@ type Way = Readonly<{ hours?: number; days?: number; from?: 'middle' | 'top' | '
 
 /** Without the release. Answers where that would be. */
 const pull = async ({ hours = 0, days = 0, from = 'middle' }: Way): Promise<readonly [number, number]> => {
-  const { left, top, bottom } = boxOf(chip())
+  const { left, top, bottom } = await boxAtRest(chip)
   const [x, y] = [left + 20, { middle: (top + bottom) / 2, top: top + 2, bottom: bottom - 2 }[from]]
   const end = [x + days * boxOf(columns()[0]).width, y + hours * hourHeight()] as const
   await mouse('press', x, y)
