@@ -1,5 +1,9 @@
 import type { AgentEvent } from '#shared/types/agent-event.ts'
-import type { VedovudDraftParams, VedovudSendResult } from '#shared/types/agent-mail.ts'
+import type {
+  VedovudDraftParams,
+  VedovudDraftSaveResult,
+  VedovudSendResult,
+} from '#shared/types/agent-mail.ts'
 import type {
   AgentAnswerRequest,
   AgentDeckRequest,
@@ -42,6 +46,8 @@ export const nativeAgentTable = {
   calendarConfirm: operation<[confirmed: QorcalConfirmPayload], CalendarConfirmResult>(),
   /** Sends what the agent has written, once the user has confirmed it. */
   vedovudSend: operation<[message: VedovudDraftParams], VedovudSendResult>(),
+  /** Saves it as a draft of the mailbox. Without its ids it becomes a new one. */
+  vedovudDraftUpsert: operation<[message: VedovudDraftParams], VedovudDraftSaveResult>(),
   /** With whom of the user's teams a conversation can be held. */
   dezarudChatAgents: operation<[], DezarudChatAgents>(),
   ...skillOperations,

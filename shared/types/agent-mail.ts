@@ -1,4 +1,4 @@
-import type { ComposeAttachmentRef } from './compose.ts'
+import type { ComposeAttachmentRef, ReconciledAttachment } from './compose.ts'
 
 /** A message that the agent has written, as its card hands it to the main process. */
 export type VedovudDraftParams = Readonly<{
@@ -23,7 +23,17 @@ export type VedovudDraftParams = Readonly<{
   /** The message of that draft, on which its attachments lie. */
   emailId?: string | null
   attachments?: readonly ComposeAttachmentRef[]
+  /** Only for saving: nobody has asked for it. */
+  autoSave?: boolean
 }>
 
 /** The id is absent when the server names none. */
 export type VedovudSendResult = Readonly<{ messageId?: string }>
+
+/** A draft that only this device keeps has a message id alone. */
+export type VedovudDraftSaveResult = Readonly<{
+  draftId?: string
+  /** Gmail gives a draft a new one at each save. */
+  messageId?: string
+  attachments?: readonly ReconciledAttachment[]
+}>

@@ -1,20 +1,29 @@
-// Sends a message that the agent has written and the user has confirmed. It passes the operation queue by, so the answer
-// tells what has become of it.
+// Saves and sends a message that the agent has written and the user has looked at. Both pass the operation queue by, so the
+// answer tells what has become of it.
 
 import { randomUUID } from 'node:crypto'
-import { attachmentsToWire } from '#main/mail-api/sending/attachment-refs.ts'
+import type { VURaziClient } from '#main/foundation/http/client.ts'
+import { classifyError } from '#main/mail/ops/dispatch/classify-error.ts'
+import { attachmentsToWire, parseReconciledAttachments } from '#main/mail-api/sending/attachment-refs.ts'
 import { mimeTypeOf, platformOf } from '#main/mail-api/sending/compose-body.ts'
-import { assertDelivered } from '#main/mail-api/sending/delivery-outcome.ts'
+import { assertDelivered, deliveryUncertain } from '#main/mail-api/sending/delivery-outcome.ts'
 import { unwrapAnswer } from '#main/mail-api/transport/envelope.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { imapMessageIdForIntent } from '#shared/mail/message-ids.ts'
-import { filledText, omitUndefined, recordOf } from '#shared/read-fields.ts'
-import type { VedovudDraftParams, VedovudSendResult } from '#shared/types/agent-mail.ts'
+import { filledText, omitUndefined, recordOf, type WireRecord } from '#shared/read-fields.ts'
+import type {
+  VedovudDraftParams,
+  VedovudDraftSaveResult,
+  VedovudSendResult,
+} from '#shared/types/agent-mail.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { HomeContext } from './home/home-context.ts'
 
 const SEND_PATH = '/api/vu-zodar/emails/send'
+const SAVE_PATH = '/api/vu-zodar/emails/draft/upsert'
 const IMAP_SEND_TIMEOUT_MS = 45_000
+/** The server may need long to take in the pictures of a large draft. */
+const SAVE_TIMEOUT_MS = 300_000
 
 export const agentMailOperations = ({ requests }: HomeContext) => ({
   /** Asks once. Each call is a send of its own, so whoever repeats one may send the message twice. */
@@ -28,13 +37,38 @@ export const agentMailOperations = ({ requests }: HomeContext) => ({
       ...(isImap && { timeout: IMAP_SEND_TIMEOUT_MS }),
     })
     const body = { ..._vedovudBody(params), client_send_id: intentId, rfc_message_id: ownMessageId }
-    await client.post(requests.addressOf(SEND_PATH), body)
-    const envelope = unwrapAnswer(client, 'sendVedovud')
-    const answer = { ...envelope, ...recordOf(envelope.data) }
+    try {
+      await client.post(requests.addressOf(SEND_PATH), body)
+    } catch (error) {
+      throw mayHaveArrived(error) ? deliveryUncertain(error) : error
+    }
+    const answer = readAnswer(client, 'sendVedovud')
     assertDelivered(answer, { isImap })
     return omitUndefined({ messageId: filledText(answer.message_id) ?? ownMessageId })
   },
+
+  async upsertVedovudDraft(params: VedovudDraftParams): Promise<VedovudDraftSaveResult> {
+    const client = requests.clientWith({ timeout: SAVE_TIMEOUT_MS })
+    await client.post(requests.addressOf(SAVE_PATH), { ..._vedovudBody(params), auto_save: params.autoSave })
+    const answer = readAnswer(client, 'upsertVedovudDraft')
+    return omitUndefined({
+      draftId: filledText(answer.draft_id),
+      messageId: filledText(answer.message_id),
+      attachments: parseReconciledAttachments(answer.attachments),
+    })
+  },
 })
+
+/** The request has left, and only its answer is missing. */
+const mayHaveArrived = (error: unknown): boolean => {
+  const failed = classifyError(error)
+  return failed.kind === 'retry' && failed.maybeSent === true
+}
+
+const readAnswer = (client: VURaziClient, action: string): WireRecord => {
+  const envelope = unwrapAnswer(client, action)
+  return { ...envelope, ...recordOf(envelope.data) }
+}
 
 /** What a sent message and a saved draft have in common. */
 const _vedovudBody = (params: VedovudDraftParams) => {

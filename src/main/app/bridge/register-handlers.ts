@@ -4,8 +4,8 @@ import { agentCleanupHandler } from './agent-cleanup-handler.ts'
 import { type AgentConversationServices, agentConversationHandlers } from './agent-conversation-handlers.ts'
 import { agentHomeHandlers } from './agent-home-handlers.ts'
 import { type AgentLanguageServices, agentLanguageHandlers } from './agent-language-handlers.ts'
+import { agentMailHandlers } from './agent-mail-handlers.ts'
 import { type AgentOpeningServices, agentOpeningHandlers } from './agent-opening-handlers.ts'
-import { agentSendHandler } from './agent-send-handler.ts'
 import { type AgentSkillServices, agentSkillHandlers } from './agent-skill-handlers.ts'
 import { agentTodoHandlers } from './agent-todo-handlers.ts'
 import { type AiDraftWriteServices, aiDraftWriteHandlers } from './ai-draft-write-handlers.ts'
@@ -148,8 +148,8 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
       ...agentCleanupHandler(services),
       ...agentConversationHandlers(services),
       ...agentHomeHandlers(services),
+      ...agentMailHandlers(services),
       ...agentOpeningHandlers(services),
-      ...agentSendHandler(services),
       ...agentSkillHandlers(services),
       ...agentTodoHandlers(services),
       ...connectorHandlers(services),

@@ -10,10 +10,18 @@ export const isOutcomeUnknown = (error: unknown): boolean =>
 /** Throws unless the backend is sure that the message has gone to everybody. */
 export const assertDelivered = (answer: WireRecord, { isImap }: Readonly<{ isImap: boolean }>): void => {
   if (isImap && stringsIn(answer.rejected_recipients).length > 0)
-    throw outcomeUnknown('The SMTP provider accepted only part of this send. Check Sent before trying again.')
-  if (answer.sent === 'unknown')
-    throw outcomeUnknown('The delivery result is uncertain. Check Sent before trying again.')
+    throw outcomeUnknown(
+      'The SMTP provider accepted only part of this send. Check Sent before trying again.',
+      { reason: 'recipients_refused' },
+    )
+  if (answer.sent === 'unknown') throw deliveryUncertain()
 }
 
-const outcomeUnknown = (message: string): MailApiError =>
-  new MailApiError({ message, status: 422, code: OUTCOME_UNKNOWN, retryable: false })
+export const deliveryUncertain = (cause?: unknown): MailApiError =>
+  outcomeUnknown('The delivery result is uncertain. Check Sent before trying again.', { cause })
+
+const outcomeUnknown = (
+  message: string,
+  details: Readonly<{ cause?: unknown; reason?: string }>,
+): MailApiError =>
+  new MailApiError({ ...details, message, status: 422, code: OUTCOME_UNKNOWN, retryable: false })

@@ -11,7 +11,7 @@ import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
 import { openSending, type Sending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { agentSendHandler } from './agent-send-handler.ts'
+import { agentMailHandlers } from './agent-mail-handlers.ts'
 
 const UNCERTAIN = 'The delivery result is uncertain. Check Sent before trying again.'
 const PARTIAL = 'The SMTP provider accepted only part of this send. Check Sent before trying again.'
@@ -19,7 +19,7 @@ const PARTIAL = 'The SMTP provider accepted only part of this send. Check Sent b
 const addAgent = (world: Sending) => {
   const { mailbox, accountId, service } = world
   const nativeAgentHomeService = agentMailOperations({ requests: createHomeRequests(world) } as HomeContext)
-  const { vedovudSend } = agentSendHandler({ nativeAgentHomeService, mailService: service })
+  const { vedovudSend } = agentMailHandlers({ nativeAgentHomeService, mailService: service })
   const email = mailbox.accounts.get(accountId)?.email ?? ''
   return {
     ...world,

@@ -1,9 +1,10 @@
-// Sends what the agent has written. Of an IMAP mailbox only this device keeps the local copy, so its draft and its Sent row
-// are settled here.
+// Saves and sends what the agent has written. Of an IMAP mailbox only this device keeps drafts and a copy of what was just
+// sent, so both are settled here.
 
 import { vedovudParamsToComposeData } from '#main/agent/agent-mail.ts'
 import type { NativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { upsertDraft } from '#main/mail/mailbox/drafts/draft-writes.ts'
 import { captureAccountCacheLease } from '#main/mail/mailbox/leases.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { afterDraftWrites } from '#main/mail/mailbox/sending/after-draft-writes.ts'
@@ -12,19 +13,23 @@ import { completeSendSuccess, prepareDirectSend } from '#main/mail/mailbox/sendi
 import { isOutcomeUnknown } from '#main/mail-api/sending/delivery-outcome.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { VedovudDraftParams, VedovudSendResult } from '#shared/types/agent-mail.ts'
+import type {
+  VedovudDraftParams,
+  VedovudDraftSaveResult,
+  VedovudSendResult,
+} from '#shared/types/agent-mail.ts'
 import { answerLogged } from './answer-logged.ts'
 import { requireAccount } from './mail/mail-calls.ts'
 import type { HandlersOf } from './registrar.ts'
 
-export type AgentSendServices = Readonly<{
-  nativeAgentHomeService: Pick<NativeAgentHomeService, 'sendVedovud'>
+export type AgentMailServices = Readonly<{
+  nativeAgentHomeService: Pick<NativeAgentHomeService, 'sendVedovud' | 'upsertVedovudDraft'>
   mailService: MailService
 }>
 
 const log = getLogger('main')
 
-export const agentSendHandler = (services: AgentSendServices) =>
+export const agentMailHandlers = (services: AgentMailServices) =>
   ({
     vedovudSend: (_window, params) =>
       answerLogged('nativeAgent', 'vedovudSend', () =>
@@ -32,10 +37,27 @@ export const agentSendHandler = (services: AgentSendServices) =>
           ? sendFromImap(services, params)
           : services.nativeAgentHomeService.sendVedovud(params),
       ),
+    vedovudDraftUpsert: (_window, params) =>
+      answerLogged('nativeAgent', 'vedovudDraftUpsert', () =>
+        isImapAccountId(params?.accountId)
+          ? saveOnDevice(services, params)
+          : services.nativeAgentHomeService.upsertVedovudDraft(params),
+      ),
   }) satisfies Partial<HandlersOf<'nativeAgent'>>
 
+const saveOnDevice = async (
+  { mailService }: AgentMailServices,
+  params: VedovudDraftParams,
+): Promise<VedovudDraftSaveResult> => {
+  await mailService.waitForOpening()
+  const { accountEmail } = requireAccount(mailService, params.accountId)
+  const message = vedovudParamsToComposeData(params, accountEmail)
+  const { emailId } = await upsertDraft(mailService.context, message)
+  return { messageId: emailId }
+}
+
 const sendFromImap = async (
-  { nativeAgentHomeService: home, mailService }: AgentSendServices,
+  { nativeAgentHomeService: home, mailService }: AgentMailServices,
   params: VedovudDraftParams,
 ): Promise<VedovudSendResult> => {
   await mailService.waitForOpening()
