@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { json, ok, refusal } from '#local-backend/answers.ts'
+import { keepAsFile } from '#local-backend/mail/files.ts'
+import { attachedFile } from '#local-backend/sample/sample-files.ts'
 import { agentMailOperations } from '#main/agent/agent-mail.ts'
 import type { HomeContext } from '#main/agent/home/home-context.ts'
 import { createHomeRequests } from '#main/agent/home/home-requests.ts'
@@ -19,21 +21,23 @@ const PARTIAL = 'The SMTP provider accepted only part of this send. Check Sent b
 const addAgent = (world: Sending) => {
   const { mailbox, accountId, service } = world
   const nativeAgentHomeService = agentMailOperations({ requests: createHomeRequests(world) } as HomeContext)
-  const { vedovudSend } = agentMailHandlers({ nativeAgentHomeService, mailService: service })
+  const handlers = agentMailHandlers({ nativeAgentHomeService, mailService: service })
   const email = mailbox.accounts.get(accountId)?.email ?? ''
+  const complete = (params: Partial<VedovudDraftParams>): VedovudDraftParams => ({
+    email,
+    accountId,
+    to: ['bo@mail.example'],
+    subject: 'Final',
+    body: '<p>Final</p>',
+    contentType: 'html',
+    ...params,
+  })
   return {
     ...world,
     email,
-    send: (params: Partial<VedovudDraftParams>) =>
-      vedovudSend(WINDOW, {
-        email,
-        accountId,
-        to: ['bo@mail.example'],
-        subject: 'Final',
-        body: '<p>Final</p>',
-        contentType: 'html',
-        ...params,
-      }),
+    send: (params: Partial<VedovudDraftParams>) => handlers.vedovudSend(WINDOW, complete(params)),
+    saveDraft: (params: Partial<VedovudDraftParams>) =>
+      dataOf(handlers.vedovudDraftUpsert(WINDOW, complete(params))),
   }
 }
 
@@ -60,6 +64,38 @@ test('a message of the agent leaves Gmail once, with its draft', async () => {
   const { messageId } = await dataOf(world.send({ emailId, draftId, cc: ['cy@mail.example'] }))
   expect([world.onServer('drafts'), world.onServer('sent')]).toEqual([[], ['Final']])
   expect(world.mail.of('gmail').messages[0]?.id).toBe(messageId)
+})
+
+test('the server keeps one draft of a message, however often it is saved, and says which files it holds', async () => {
+  const world = addAgent(await openSending('gmail'))
+  const { filename, mimeType, size, storageUrl } = keepAsFile(world.backend.store, attachedFile('lamps.json'))
+  const file = { filename, mimeType, size, storageUrl }
+  const first = await world.saveDraft({ subject: 'First', attachments: [file], autoSave: true })
+  expect(first.attachments).toMatchObject([{ filename, id: expect.any(String) }])
+  const { draftId = null, messageId: emailId = null } = first
+  const attachments = [{ ...file, storageUrl: null, id: first.attachments?.[0]?.id ?? null }]
+  const second = await world.saveDraft({ subject: 'Second', draftId, emailId, attachments })
+  expect([world.onServer('drafts'), second.draftId]).toEqual([['Second'], draftId])
+  expect(second.attachments).toMatchObject([{ filename }])
+})
+
+test('a draft of an IMAP mailbox stays on the device, also without a connection', async () => {
+  const world = addAgent(await openSending('imap'))
+  world.goOffline()
+  const { messageId: emailId = null } = await world.saveDraft({ subject: 'First' })
+  expect(await world.saveDraft({ emailId })).toEqual({ messageId: emailId })
+  expect((await world.list('drafts')).map(({ id, subject }) => [id, subject])).toEqual([[emailId, 'Final']])
+})
+
+test('a message may have gone when only the answer is lost, and has not when the server was never reached', async () => {
+  const world = addAgent(await openSending('gmail'))
+  world.backend.faults.plan(SEND_ROUTE, { drop: 'after-effect' })
+  expect(await world.send({})).toMatchObject({
+    error: { message: UNCERTAIN, code: 'send_outcome_unknown' },
+  })
+  expect([world.onServer('sent'), world.backend.requests.to(SEND_ROUTE).length]).toEqual([['Final'], 1])
+  world.goOffline()
+  expect(await world.send({})).toMatchObject({ error: { code: expect.not.stringContaining('unknown') } })
 })
 
 test('a message from an IMAP mailbox takes the place of its draft, under the id of its one request', async () => {
