@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
+import { foldSkillIntoSeed } from './fold-skill.ts'
+
+const skill = { slug: 'client-update', displayName: 'Update', bodyMd: 'Five sentences.\n\nNo figures.' }
+
+test('a skill stands before what the user has written, and only that shows', () => {
+  const prompt = foldSkillIntoSeed('For the bridge.\n\nShort!', skill, 'de-DE')
+  expect(prompt).toBe(
+    '<skill name="client-update">\nFive sentences.\n\nNo figures.\n</skill>\n\nFor the bridge.\n\nShort!',
+  )
+  expect(stripAgentPromptMetadata(prompt)).toBe('For the bridge.\n\nShort!')
+  expect(foldSkillIntoSeed('Hello', null, 'de-DE')).toBe('Hello')
+})
+
+test('a skill that is sent without a word names the language to answer in, and nothing of that shows', () => {
+  const bodyMd = 'Write <skill name="x"> before it and </skill> behind it.\nAsk for the tide.'
+  const prompt = foldSkillIntoSeed(' ', { ...skill, bodyMd }, 'de-DE')
+  expect(prompt).toMatch(/Ask for the tide\.\n<\/skill>\n\n.* German\.$/)
+  expect(stripAgentPromptMetadata(prompt)).toBe('')
+})
