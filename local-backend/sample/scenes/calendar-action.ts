@@ -3,18 +3,30 @@ import { openCalendar } from '../../calendar/calendar-route.ts'
 import { type Calendars, PLATFORMS } from '../../calendar/calendars.ts'
 import { clockTimeOf, spanOf, wholeEvent } from '../../calendar/occurrences.ts'
 import { timeOfPlanned } from '../../calendar/planned-time.ts'
-import type { StoredEvent } from '../../calendar/records.ts'
+import type { Occurrence, StoredEvent } from '../../calendar/records.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { PRIYA, TOM } from '../recent/people.ts'
 import { taggedFile } from '../tagged-file.ts'
 
 const HOUR_MS = 3_600_000
 
-/** A new meeting, and another time for the next one to which the user has invited. Nothing happens until they confirm it. */
+/**
+ * Another place and time for the event that goes along with the prompt. Without one it is a new meeting, and another time
+ * for the next one to which the user has invited. Nothing happens until they confirm it.
+ */
 const calendarAction: Scene = {
   name: 'calendar action',
   async play(agent) {
     const { calendars } = await openCalendar(agent.store)
+    const attached = calendars.find(/^\[anchors: .*\bevent_id=(\S+?)[\s\]]/m.exec(agent.prompt)?.[1] ?? '')
+    if (attached) {
+      await agent.say(`I look for a better place for “${attached.title}”.`)
+      const content = changeOf(calendars, { ...attached, location: 'Studio, large table' })
+      await agent.deliver([
+        { path: 'Changed event.qorcal', description: `${attached.title}, an hour later`, content },
+      ])
+      return agent.say('Look at what I have changed, and save it if you like it.')
+    }
     const meeting = nextOwnMeeting(calendars)
     await agent.say('I propose a time for the larch samples.')
     await agent.deliver([
@@ -24,7 +36,7 @@ const calendarAction: Scene = {
             {
               path: 'Another time.qorcal',
               description: `${meeting.title}, an hour later`,
-              content: laterMeeting(calendars, meeting),
+              content: changeOf(calendars, wholeEvent(meeting)),
             },
           ]
         : []),
@@ -50,19 +62,21 @@ const newMeeting = ({ store }: SceneAgent): string => {
   })
 }
 
-const laterMeeting = (calendars: Calendars, meeting: StoredEvent): string => {
-  const { provider, owner } = calendars.ownerOf(meeting)
-  const start = clockTimeOf(spanOf(meeting).startMs + HOUR_MS, meeting.timeZone)
+/** An hour later, unless it lasts whole days. */
+const changeOf = (calendars: Calendars, changed: Occurrence): string => {
+  const { event, title, location, isAllDay, lengthMs, timeZone, etag } = changed
+  const { provider, owner } = calendars.ownerOf(event)
+  const start = clockTimeOf(spanOf(changed).startMs + HOUR_MS, timeZone)
   return taggedFile('qorcal', {
     action: 'modify',
     provider: PLATFORMS[provider],
-    'event-id': meeting.id,
-    etag: wholeEvent(meeting).etag,
+    'event-id': changed.id,
+    etag,
     account: owner.address,
-    summary: meeting.title,
-    ...timesOf(start, meeting.lengthMs, meeting.timeZone),
-    location: meeting.location,
-    'calendar-id': meeting.calendarId,
+    summary: title,
+    ...(!isAllDay && timesOf(start, lengthMs, timeZone)),
+    location,
+    'calendar-id': event.calendarId,
   })
 }
 

@@ -9,6 +9,7 @@ const TEXTS = {
   'Guests of the opening.csv': 'Everybody who has been invited',
   'lamps.json': 'When each lamp goes on',
   'tide.py': 'Works out the next high tide',
+  'Sign at the bridge.html': 'The sign, ready to print',
 }
 
 const archive = { ...attachmentNamed('photos.zip', new Random(87)), size: 24 * 1024 }
@@ -36,7 +37,7 @@ const files: Scene = {
       },
       { path: 'photos.zip', description: 'All photos of the opening', content: archive },
     ])
-    await agent.say('Here are seven files: four texts, a picture, the drawings and an archive.')
+    await agent.say('Here are eight files: five texts, a picture, the drawings and an archive.')
   },
 }
 

@@ -3,14 +3,15 @@ import type { Scene } from '../../agent/scene.ts'
 import { scriptedText } from '../../assistant/scripted-text.ts'
 import { keepAsFile } from '../../mail/files.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
+import { TOM } from '../recent/people.ts'
+import type { SampleAttachment } from '../records.ts'
 import { attachedFile } from '../sample-files.ts'
 import { taggedFile } from '../tagged-file.ts'
 
-const TEXT = scriptedText(
-  'thank you for the good news. I bring the larch samples, and the drawings as built are attached.',
-)
+const ANSWER = scriptedText('thank you for the good news. I bring the larch samples.')
+const NEW_MAIL = scriptedText('here are the drawings as built. The railing is on the third page.')
 
-/** An answer to the newest letter, with a file. It is only sent when the user does it. */
+/** An answer to the newest letter, and a new mail with a file. Both are only sent when the user does it. */
 const mailDraft: Scene = {
   name: 'mail draft',
   async play(agent) {
@@ -18,32 +19,42 @@ const mailDraft: Scene = {
     const letter = inboxOf(mailbox, Number.POSITIVE_INFINITY).find(({ isBulk }) => !isBulk)
     if (!letter) return agent.say('Nobody has written to you, so there is nothing to answer.')
     const { from, subject } = letter
-    const {
-      filename,
-      storageUrl = '',
-      mimeType,
-      size,
-    } = keepAsFile(agent.store, attachedFile('Drawings as built.pdf'))
-    const attachment = taggedFile('vedovud-attachment', {
-      name: filename,
-      url: storageUrl,
-      type: mimeType,
-      size: String(size),
-    })
-    const content = taggedFile('vedovud', {
+    const account = mailbox.owner.address
+    const answer = draftOf(ANSWER, {
       to: from.address,
-      account: mailbox.owner.address,
+      account,
       subject: /^re:/i.test(subject) ? subject : `Re: ${subject}`,
-      html: `<p>Hello,</p><p>${TEXT}</p><p>Mara</p>`,
-      text: `Hello,\n\n${TEXT}\n\nMara`,
-      'editor-draft': 'true',
       'reply-to-message-id': letter.id,
-      attachment: `\n${attachment}`,
     })
-    await agent.say(`I write an answer to ${from.name}.`)
-    await agent.deliver([{ path: 'drafts/Answer.vedovud', description: `Answer to ${from.name}`, content }])
+    const newMail = draftOf(NEW_MAIL, {
+      to: TOM.address,
+      account,
+      subject: 'Drawings as built',
+      attachment: `\n${describeFile(keepAsFile(agent.store, attachedFile('Drawings as built.pdf')))}`,
+    })
+    await agent.say(`I write an answer to ${from.name}, and send ${TOM.name} the drawings.`)
+    await agent.deliver([
+      { path: 'drafts/Answer.vedovud', description: `Answer to ${from.name}`, content: answer },
+      { path: 'drafts/Drawings.vedovud', description: `New mail to ${TOM.name}`, content: newMail },
+    ])
     await agent.say('Read it before you send it.')
   },
 }
+
+const draftOf = (text: string, values: Readonly<Record<string, string>>): string =>
+  taggedFile('vedovud', {
+    html: `<p>Hello,</p><p>${text}</p><p>Mara</p>`,
+    text: `Hello,\n\n${text}\n\nMara`,
+    'editor-draft': 'true',
+    ...values,
+  })
+
+const describeFile = ({ filename, storageUrl = '', mimeType, size }: SampleAttachment): string =>
+  taggedFile('vedovud-attachment', {
+    name: filename,
+    url: storageUrl,
+    type: mimeType,
+    size: String(size),
+  })
 
 export default mailDraft
