@@ -8,11 +8,15 @@ type DialogFocus = Readonly<{
   onEscape?: () => void
   /** Gets the focus when the dialog goes; otherwise the element that had it before. */
   returnFocus?: HTMLElement | null
+  /** It is not drawn for now, and keeps what the user has begun in it. */
+  isHidden?: boolean
+  /** What it holds has shortcuts of its own. Its owner sees to those of the window. */
+  keepsShortcuts?: boolean
 }>
 
 const MODAL = ':is([role="dialog"], [role="alertdialog"])[aria-modal="true"]'
 
-const FOCUSABLE = [
+export const FOCUSABLE = [
   'a[href]',
   ':is(button, input, select, textarea):not(:disabled)',
   '[contenteditable]:not([contenteditable="false"])',
@@ -32,19 +36,25 @@ const openDialogs: HTMLElement[] = []
  */
 export const vDialogFocus: ObjectDirective<HTMLElement, DialogFocus | undefined> = {
   mounted(dialog, { value = {} }) {
-    endings.set(dialog, holdFocus(dialog, value))
+    if (!value.isHidden) endings.set(dialog, holdFocus(dialog, value))
   },
-  unmounted(dialog) {
-    endings.get(dialog)?.()
-    endings.delete(dialog)
+  updated(dialog, { value = {} }) {
+    if (value.isHidden) release(dialog)
+    else if (!endings.has(dialog)) endings.set(dialog, holdFocus(dialog, value))
   },
+  unmounted: dialog => release(dialog),
+}
+
+const release = (dialog: HTMLElement): void => {
+  endings.get(dialog)?.()
+  endings.delete(dialog)
 }
 
 const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
-  const { initialFocus, onEscape, returnFocus } = options
+  const { initialFocus, onEscape, returnFocus, keepsShortcuts } = options
   const focusedBefore = document.activeElement
   // Otherwise the same Escape would run the shortcut that closes what lies below the dialog.
-  const endSuspension = onEscape && acquireShortcutSuspension()
+  const endSuspension = onEscape && !keepsShortcuts && acquireShortcutSuspension()
 
   const onKeydown = (event: KeyboardEvent) => {
     if (event.defaultPrevented || belongsToInputMethod(event) || isOfInnerDialog(dialog, event.target)) return
@@ -56,12 +66,15 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     if (event.key === 'Tab' && dialog.matches(MODAL)) keepTabInside(dialog, event)
   }
   dialog.addEventListener('keydown', onKeydown)
-  /** A control that goes or is disabled takes the focus with it. Tab goes on from its place by itself. */
+  /**
+   * A control that goes or is disabled takes the focus with it, and a frame hands its keys to the window. Tab goes on
+   * from its place by itself.
+   */
   const onStrayKeydown = (event: KeyboardEvent) => {
-    const isStray = event.target === document.body && openDialogs.at(-1) === dialog
-    if (isStray && event.key === 'Escape') onKeydown(event)
+    const isStray = event.target === document.body || event.target === window
+    if (isStray && event.key === 'Escape' && openDialogs.at(-1) === dialog) onKeydown(event)
   }
-  document.addEventListener('keydown', onStrayKeydown)
+  window.addEventListener('keydown', onStrayKeydown)
   openDialogs.push(dialog)
   // The scrim. A press on it would take the focus out of the dialog, and Escape with it.
   const surroundings = dialog.matches(MODAL) ? dialog.parentElement : null
@@ -80,10 +93,13 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
 
   return () => {
     dialog.removeEventListener('keydown', onKeydown)
-    document.removeEventListener('keydown', onStrayKeydown)
+    window.removeEventListener('keydown', onStrayKeydown)
     openDialogs.splice(openDialogs.indexOf(dialog), 1)
     surroundings?.removeEventListener('mousedown', keepFocus)
-    endSuspension?.()
+    if (endSuspension) endSuspension()
+    const hasFocusMoved = document.activeElement !== document.body && !dialog.contains(document.activeElement)
+    // Whoever has hidden it may have led the user on.
+    if (dialog.isConnected && hasFocusMoved) return
     queueMicrotask(() => {
       const next = returnFocus && canTakeFocus(returnFocus) ? returnFocus : focusedBefore
       // Whoever had it before is still in its place, and often larger than the view, such as a long message.
@@ -108,8 +124,8 @@ const keepTabInside = (dialog: HTMLElement, event: KeyboardEvent): void => {
   ;(to ?? dialog).focus()
 }
 
-const focusableIn = (dialog: HTMLElement): readonly HTMLElement[] =>
-  [...dialog.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isDrawn)
+export const focusableIn = (dialog: HTMLElement, selector = FOCUSABLE): readonly HTMLElement[] =>
+  [...dialog.querySelectorAll<HTMLElement>(selector)].filter(isDrawn)
 
 const isDrawn = (element: HTMLElement): boolean => element.checkVisibility({ visibilityProperty: true })
 

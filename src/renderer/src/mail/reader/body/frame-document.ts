@@ -1,6 +1,7 @@
 // The whole document of the reading frame, as text.
 
 import { applyDarkModeRewrite } from '#renderer/core/html/dark-mode.ts'
+import { disarmMarkup } from '#renderer/core/html/disarm-markup.ts'
 import type { EmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { OWN_MENTION_ATTRIBUTE } from '#renderer/core/html/mentions.ts'
 import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
@@ -36,15 +37,6 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
   ].join('')
   return { html, blocked }
 }
-
-/** What sandbox and policy let through. Found by spelling alone, so that no odd markup round it can hide it. */
-const disarmMarkup = (html: string): string =>
-  html
-    // A policy that allows pictures from a host allows a prefetch from it too. No `link` has a use in the frame.
-    .replace(/<link(?=[\s/>])/gi, '<meta')
-    // A closed shadow root or an inner frame would hide its content from us. As text the character reference reads
-    // the same; in the name of an attribute it is not decoded.
-    .replace(/s(?=hadowrootmode|rcdoc)/gi, letter => `&#${letter.charCodeAt(0)};`)
 
 /**
  * Running text keeps lines that the eye can follow; a mail laid out in tables has the whole width. The

@@ -1,0 +1,71 @@
+// The listeners that a window puts into a frame with HTML of strangers, which runs no script of its own.
+//
+// The HTML can shadow the members of its document and of its forms: `<img name="addEventListener">` replaces that
+// method. So every member of a node is reached through the prototypes of this window.
+
+import { decodePercent } from '#shared/mail/attachment-url.ts'
+
+/** An SVG link can get its target from an animation, without any attribute. */
+const LINK_SELECTOR = ':any-link, svg a'
+
+/** Answers whether it takes care of the link. All others do nothing, except for those that lead to a place in the text. */
+type OpenLink = (href: string) => boolean
+
+/** Left to itself the frame would resolve a link against the application's page and load that. */
+export const captureLinks = (frameDocument: Document, open: OpenLink): void => {
+  captureInFrame(frameDocument, 'click', event => {
+    const link = findClosest(event, LINK_SELECTOR)
+    if (!link) return
+    event.preventDefault()
+    const href = (link.getAttribute('href') ?? link.getAttribute('xlink:href') ?? '').trim()
+    if (href.startsWith('#')) scrollToFragment(frameDocument, href.slice(1))
+    else if (open(href)) event.stopPropagation()
+  })
+  // The middle button follows a link too.
+  captureInFrame(frameDocument, 'auxclick', event => {
+    if (findClosest(event, LINK_SELECTOR)) event.preventDefault()
+  })
+}
+
+const scrollToFragment = (frameDocument: Document, fragment: string): void => {
+  const { getElementById, getElementsByName } = Document.prototype
+  const target = [fragment, decodePercent(fragment) ?? fragment]
+    .map(name => getElementById.call(frameDocument, name) ?? getElementsByName.call(frameDocument, name)[0])
+    .find(Boolean)
+  if (target) Element.prototype.scrollIntoView.call(target)
+}
+
+/** Shortcuts work while the frame has the focus. */
+export const forwardKeys = (frameDocument: Document): void => {
+  for (const type of ['keydown', 'keyup'])
+    captureInFrame(frameDocument, type, event => {
+      if (Element.prototype.matches.call(event.target, 'input, textarea, :read-write')) return
+      const press = event as KeyboardEvent
+      const { key, code, metaKey, ctrlKey, shiftKey, altKey } = press
+      const forwarded = new KeyboardEvent(type, {
+        key,
+        code,
+        metaKey,
+        ctrlKey,
+        shiftKey,
+        altKey,
+        modifierAltGraph: press.getModifierState('AltGraph'),
+        bubbles: true,
+        cancelable: true,
+        composed: true,
+      })
+      if (window.dispatchEvent(forwarded)) return
+      event.preventDefault()
+      event.stopPropagation()
+    })
+}
+
+/** The listener ends with the document. */
+export const captureInFrame = (
+  frameDocument: Document,
+  type: string,
+  listener: (event: Event) => void,
+): void => EventTarget.prototype.addEventListener.call(frameDocument, type, listener, { capture: true })
+
+export const findClosest = (event: Event, selector: string): Element | null =>
+  Element.prototype.closest.call(event.target, selector)
