@@ -1,0 +1,36 @@
+import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
+
+export const createDraftParams = ({
+  parsed,
+  state,
+  composer,
+  actions,
+}: DraftCardContext<'draftPersistence'>) => ({
+  buildParams(commitAi = false): AgentDraftParams | null {
+    if (commitAi) composer.value?.commitForSend()
+    const snapshot = composer.value?.snapshot()
+    const account = state.accounts.find(({ id }) => id === snapshot?.accountId)
+    if (!snapshot || !account) return null
+    const { fromAddress = null, to, cc, bcc, subject, body, attachments } = snapshot
+    const replyToMessageId = parsed?.replyToMessageId ?? null
+    const identity = actions.draftPersistence.identity()
+    const ownIdentity = identity?.accountId === account.id ? identity : null
+    return {
+      email: account.email,
+      fromAddress,
+      to,
+      cc,
+      bcc,
+      subject,
+      body,
+      contentType: 'html',
+      replyToMessageId,
+      forwardFromMessageId: replyToMessageId ? null : (parsed?.forwardFromMessageId ?? null),
+      includeOriginal: state.serverQuoteFallback,
+      draftId: ownIdentity?.draftId ?? null,
+      emailId: ownIdentity?.messageId ?? null,
+      ...(attachments && { attachments }),
+      accountId: account.id,
+    }
+  },
+})

@@ -1,0 +1,219 @@
+// Sends the draft of the card, at once or at a chosen time. Only the request itself can fail: once the server has the
+// message, nothing may invite the user to send it again.
+
+import { tryOnScopeDispose } from '@vueuse/core'
+import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
+import { scheduleSendSlots } from '#renderer/compose/schedule-slots.ts'
+import { useSendCheckFeature } from '#renderer/compose/send-check/feature.ts'
+import type { SendCheckIntent } from '#renderer/compose/send-check/session-contract.ts'
+import { callMain } from '#renderer/core/bridge.ts'
+import { localizedFailure } from '#renderer/core/failure-text.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { MailIpcError, unwrap } from '#renderer/mail/mail-error.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
+import { trackDraftSave } from './draft-saves.ts'
+import { markDraftTerminal } from './end-states.ts'
+import { useOpenDrafts } from './open-drafts.ts'
+import { trackWriteBack } from './write-backs.ts'
+
+type Needed =
+  | 'buildParams'
+  | 'draftPersistence'
+  | 'platformOf'
+  | 'recordCommittedAgentDraftEdit'
+  | 'saveDraft'
+  | 'verifyIdentity'
+  | 'waitForSaves'
+  | 'writeBackFile'
+
+type ErrorKey =
+  'compose.errNoAccount' | 'compose.errNoRecipient' | 'compose.scheduleTimePassed' | 'sendCheck.stale'
+
+const REFUSAL_MS = 6000
+const SUCCESS_MS = 4000
+
+export const createDraftSending = (card: DraftCardContext<Needed>) => {
+  const { scope, parsed, state, isClosed, composer, mail, log, actions } = card
+  const { t } = i18n.global
+  const { track } = useTracking()
+  const { enabled: isSendCheckEnabled } = useSendCheckFeature()
+  const openDrafts = useOpenDrafts()
+  const isSameUser = openDrafts.fence()
+  const scheduleIntentId = crypto.randomUUID()
+  let hasLeftScreen = false
+  tryOnScopeDispose(() => {
+    hasLeftScreen = true
+  })
+
+  const isRefused = (): boolean =>
+    isClosed.value || state.discarding || state.senderSwitching || state.sendState === 'sending'
+
+  const showError = (logKey: ErrorKey): void =>
+    void openDrafts.showToast({ tone: 'error', text: t(logKey), duration: REFUSAL_MS, logKey })
+
+  /** Answers the draft with the ids of the one in the mailbox, which the server then puts away. */
+  const prepareDraftForTransport = async (params: AgentDraftParams): Promise<AgentDraftParams> => {
+    const { draftPersistence } = actions
+    const prepare = async () => {
+      await actions.verifyIdentity()
+      await actions.waitForSaves()
+      return draftPersistence.prepareTransport(params)
+    }
+    const ready = prepare()
+    // Fails as well when the agent's file lacks the last words, which holds up no send.
+    if (scope.projectId && scope.path)
+      trackDraftSave(
+        scope.projectId,
+        scope.path,
+        ready.then(() => draftPersistence.flush()),
+      )
+    return ready
+  }
+
+  const describeFailure = (error: unknown, { subject }: AgentDraftParams, stage: string): string => {
+    if (error instanceof MailIpcError && error.code === 'send_outcome_unknown') {
+      const isPartlySent = error.reason === 'recipients_refused'
+      return t(isPartlySent ? 'agent.vedovud.partlySent' : 'mail.toast.sendOutcomeUnknown', {
+        subject: subject || t('mail.toast.untitledSubject'),
+      })
+    }
+    const failure = error instanceof Error ? error : String(error)
+    return localizedFailure(failure, t('compose.errSendFailed'), '[AgentComposerHost]', stage)
+  }
+
+  const reportFailure = async (error: unknown, params: AgentDraftParams, stage: string): Promise<void> => {
+    if (!isSameUser()) return
+    const text = describeFailure(error, params, stage)
+    openDrafts.showToast({ tone: 'error', text, logKey: 'compose.errSendFailed' })
+    // The server can have put the draft away, so the next save must bring it back, also when nothing has changed since.
+    Object.assign(state, { isEdited: true, saveBaseline: null })
+    if (hasLeftScreen) await actions.saveDraft({ manual: false })
+  }
+
+  /** For steps after the server has accepted the message. */
+  const runLogged = async (step: () => unknown): Promise<void> => {
+    try {
+      await step()
+    } catch (error) {
+      log.warn(`[AgentComposerHost] step after a send failed reason:${messageOf(error)}`)
+    }
+  }
+
+  const finishSend = (params: AgentDraftParams, sentMessageId: string | null): void => {
+    const { email, accountId, to } = params
+    const sentAt = new Date().toISOString()
+    state.end = {
+      kind: 'sent',
+      at: sentAt,
+      to: to.join(', '),
+      messageId: sentMessageId,
+      accountId,
+      email,
+    }
+    const writing = actions.writeBackFile(params, { sent: true, sentAt, sentMessageId })
+    trackWriteBack(scope.projectId, scope.path, writing)
+    markDraftTerminal(scope.projectId, scope.path, 'sent')
+    actions.recordCommittedAgentDraftEdit(params, 'send')
+    track('mail_message_sent', { surface: 'agent', platform: actions.platformOf(email) })
+    const text = t('mail.toast.sendSucceeded', { subject: params.subject || t('mail.toast.untitledSubject') })
+    openDrafts.showToast({
+      tone: 'success',
+      text,
+      duration: SUCCESS_MS,
+      logKey: 'mail.toast.sendSucceeded',
+    })
+  }
+
+  const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
+    composer.value?.cancelSendCheck()
+    if (isRefused() || state.uploading) return
+    const params = actions.buildParams(true)
+    if (requireCurrentCheck && !composer.value?.isSendCheckCurrent()) return showError('sendCheck.stale')
+    if (!params) return showError('compose.errNoAccount')
+    if ([params.to, params.cc, params.bcc].every(list => !list?.length))
+      return showError('compose.errNoRecipient')
+
+    state.sendState = 'sending'
+    let messageId: string | undefined
+    try {
+      const message = await prepareDraftForTransport(params)
+      const answer = await callMain(main => main.nativeAgent?.vedovudSend(message))
+      messageId = unwrap(answer, 'vedovudSend').messageId
+    } catch (error) {
+      state.sendState = 'error'
+      return reportFailure(error, params, error instanceof MailIpcError ? 'send' : 'send_threw')
+    }
+    state.sendState = 'sent'
+    if (isSameUser()) await runLogged(() => finishSend(params, messageId || null))
+  }
+
+  const sendReviewed = async (intent: SendCheckIntent): Promise<void> => {
+    if (isRefused() || state.uploading) return
+    if (await composer.value?.reviewBeforeSend(intent)) await sendNow(true)
+  }
+
+  const describeScheduled = (params: AgentDraftParams, target: Date): ComposeEmailData => {
+    const { email: _, fromAddress, emailId, draftId, autoSave: __, ...message } = params
+    const origin = state.originMail
+    return {
+      ...message,
+      ...(fromAddress && { fromAddress }),
+      ...(origin && { threadId: origin.threadId, conversationId: origin.conversationId }),
+      ...(origin && params.replyToMessageId && buildRfcReplyHeaders(origin)),
+      isReplyAll: parsed?.replyAll ?? false,
+      ...(emailId && { emailId, originalMessageId: emailId }),
+      ...(draftId && { draftId }),
+      scheduledTime: target.toISOString(),
+      clientSendId: `sched-${scheduleIntentId}-${target.getTime()}`,
+    }
+  }
+
+  const finishSchedule = async (
+    params: AgentDraftParams,
+    { scheduledAt, scheduledActionId }: Readonly<{ scheduledAt: string; scheduledActionId: string }>,
+  ): Promise<void> => {
+    state.end = { kind: 'scheduled', at: scheduledAt }
+    const writing = actions.writeBackFile(params, { sent: false, scheduledAt, scheduledActionId })
+    trackWriteBack(scope.projectId, scope.path, writing)
+    markDraftTerminal(scope.projectId, scope.path, 'scheduled')
+    actions.recordCommittedAgentDraftEdit(params, 'send')
+    await writing
+  }
+
+  return {
+    sendNow,
+
+    async send(): Promise<void> {
+      if (isSendCheckEnabled.value) await sendReviewed('send')
+      else await sendNow(false)
+    },
+
+    /** Shows what a review says of the message, also when that is nothing. The user can send it from there. */
+    checkMessage: (): Promise<void> => sendReviewed('check'),
+
+    async scheduleSend(targetIso: string): Promise<void> {
+      if (composer.value?.sendCheckBusy) return
+      composer.value?.cancelSendCheck()
+      if (isRefused() || !state.canScheduleSend || !composer.value?.scheduleAllowed) return
+      const target = new Date(targetIso)
+      // A date that is none fails the comparison too.
+      if (!(target >= scheduleSendSlots.earliest(new Date()))) return showError('compose.scheduleTimePassed')
+      const params = actions.buildParams(true)
+      if (!params || !state.canSend) return
+
+      state.sendState = 'sending'
+      try {
+        const message = await prepareDraftForTransport(params)
+        const scheduled = await mail.scheduleSend(describeScheduled(message, target))
+        if (isSameUser()) await runLogged(() => finishSchedule(params, scheduled))
+      } catch (error) {
+        state.sendState = 'idle'
+        return reportFailure(error, params, 'draft_schedule')
+      }
+      state.sendState = 'idle'
+    },
+  }
+}

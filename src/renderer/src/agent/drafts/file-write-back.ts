@@ -1,0 +1,76 @@
+// Tells the agent's file what the user has made of the draft, and what has become of it.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { serializeVedovud, type VedovudAttachment } from '#shared/agent/email-draft-file.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import type { AgentDraftParams, DraftCardContext, WriteBack } from './card-context.ts'
+import { writeVedovudDraftBinding, writeVedovudTerminalContent } from './draft-binding.ts'
+import { useOpenDrafts } from './open-drafts.ts'
+import { htmlToPlainText } from './text-mirror.ts'
+
+export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: DraftCardContext) => {
+  const openDrafts = useOpenDrafts()
+  /** The project may have it although the answer has failed. */
+  let lastTried: string | null = null
+
+  /** From now on this device shows the draft as closed, whatever the project says. */
+  const keepEnd = (content: string): void => {
+    const replaced = new Set([inputs.content, state.lastWrittenContent, lastTried])
+    try {
+      writeVedovudTerminalContent(
+        scope,
+        [...replaced].filter(text => text !== null),
+        content,
+      )
+      writeVedovudDraftBinding(scope, null)
+    } catch (error) {
+      log.warn(`[AgentComposerHost] terminal metadata write failed reason:${messageOf(error)}`)
+    }
+  }
+
+  return {
+    async writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError = false): Promise<void> {
+      const { projectId, path } = scope
+      if (!projectId || !path || !parsed) return
+      const content = describeDraft(params, outcome, parsed)
+      if (outcome.sent || outcome.scheduledAt || outcome.discardedAt) keepEnd(content)
+      lastTried = content
+      const answer = await callMain(main => main.nativeAgent?.projectFileSave({ projectId, path, content }))
+      if (answer.success) {
+        state.lastWrittenContent = content
+        return
+      }
+      const { message } = answer.error
+      log.warn(`[AgentComposerHost] projectFileSave failed: ${message || 'unknown'}`)
+      if (throwOnError) throw new Error(message)
+      const logKey = 'agent.vedovud.fileNotUpdated'
+      openDrafts.showToast({ tone: 'warn', text: i18n.global.t(logKey), logKey })
+    },
+  }
+}
+
+const describeDraft = (
+  { email, fromAddress, to, cc, bcc, subject, body, attachments }: AgentDraftParams,
+  outcome: WriteBack,
+  parsed: Parameters<typeof serializeVedovud>[1],
+): string => {
+  const text = htmlToPlainText(body)
+  const files = attachments?.map(describeAttachment)
+  const edits = { to, cc, bcc, subject, html: body, text, account: email, fromAddress, attachments: files }
+  return serializeVedovud(edits, parsed, outcome)
+}
+
+const describeAttachment = (entry: ComposeAttachmentRef): VedovudAttachment => ({
+  name: entry.filename,
+  url: entry.storageUrl || entry.pageUrl || '',
+  type: entry.mimeType || null,
+  contentId: (entry.isInline && entry.contentId) || null,
+  isInline: entry.isInline ?? false,
+  originMessageId: entry.originMessageId ?? null,
+  originAttachmentId: entry.originAttachmentId ?? null,
+  size: entry.size || null,
+  orvistoFileId: entry.orvistoFileId ?? null,
+  orvistoPath: entry.orvistoPath ?? null,
+})

@@ -1,0 +1,101 @@
+// The review before a send can go on in the agent, which reads the draft where its mailbox holds it.
+
+import {
+  localSendCheckDraftReference,
+  type SendCheckDraftReference,
+  savedSendCheckDraftReference,
+  waitForQueuedSendCheckDraft,
+  waitForSavedSendCheckDraft,
+} from '#renderer/compose/saved-draft-reference.ts'
+import { sendCheckLocalVersion } from '#renderer/compose/send-check/version.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
+import { type VedovudDraftBinding, writeVedovudDraftBinding } from './draft-binding.ts'
+
+export const createSendCheckDraft = (
+  card: DraftCardContext<'buildParams' | 'draftPersistence' | 'saveDraft'>,
+) => {
+  const { scope, state, isClosed, mail, actions } = card
+
+  const readParams = (): AgentDraftParams | null => {
+    const isLeaving =
+      isClosed.value || state.discarding || state.senderSwitching || state.sendState === 'sending'
+    return isLeaving ? null : actions.buildParams()
+  }
+
+  return {
+    /** Rejects when the draft cannot be saved, or is changed, sent or thrown away meanwhile. */
+    async prepareSendCheckDraft(signal: AbortSignal): Promise<SendCheckDraftReference> {
+      const params = readParams()
+      if (!params) throw new Error('Draft unavailable')
+      const { accountId, email: fromAccount } = params
+      const version = versionOf(params)
+
+      const validate = (): void => {
+        const current = readParams()
+        if (!current || versionOf(current) !== version) throw new Error('Draft changed while saving')
+        if (state.saveState === 'error') throw new Error('Draft save failed')
+      }
+      const findIdentity = (): VedovudDraftBinding | null => {
+        const identity = actions.draftPersistence.identity()
+        return identity?.accountId === accountId ? identity : null
+      }
+
+      if (isImapAccountId(accountId))
+        return waitForQueuedSendCheckDraft({
+          bridge: mail,
+          accountId,
+          fromAccount,
+          signal,
+          validate,
+          save: () => actions.saveDraft({ manual: false, force: true }),
+          reference: saved => localSendCheckDraftReference(mail, accountId, saved, params, signal),
+          identity() {
+            const { messageId, draftId = null } = findIdentity() ?? {}
+            return messageId ? { messageId, draftId } : null
+          },
+          replaceIdentity(ids) {
+            const identity = findIdentity()
+            if (!identity) throw new Error('Draft session changed')
+            const renewed = { ...identity, ...ids }
+            actions.draftPersistence.restore(renewed)
+            writeVedovudDraftBinding(scope, renewed)
+          },
+        })
+
+      // A draft that the user has not changed yet is in no mailbox.
+      const save = () =>
+        actions.saveDraft({ manual: false, force: state.saveState === 'error' || !findIdentity() })
+      const read = async (): Promise<SendCheckDraftReference | null> => {
+        validate()
+        if (state.saveRequests > 0) return null
+        const { messageId, draftId } = findIdentity() ?? {}
+        const reference = savedSendCheckDraftReference(fromAccount, messageId, draftId)
+        if (!reference) throw new Error('Saved draft identity unavailable')
+        return reference
+      }
+      return waitForSavedSendCheckDraft(save, read, signal)
+    },
+  }
+}
+
+/** Without what the server adds to a file when it saves the draft. */
+const versionOf = ({
+  accountId,
+  fromAddress,
+  to,
+  cc,
+  bcc,
+  subject,
+  body,
+  attachments = [],
+}: AgentDraftParams): string =>
+  JSON.stringify([
+    fromAddress,
+    to,
+    cc,
+    bcc,
+    subject,
+    body,
+    sendCheckLocalVersion(accountId, body, attachments),
+  ])
