@@ -19,6 +19,7 @@ export type ContextKey =
   | 'shortcuts.open'
   | 'settings.open'
   | 'search.open'
+  | 'agent.file.open'
   | 'agent.todoNav'
 
 export type ContextSnapshot = Readonly<{ has(key: ContextKey): boolean }>

@@ -22,6 +22,7 @@ const OVERLAYS: readonly ContextKey[] = [
   'search.open',
   'mail.forwardToDezarud.open',
   'mail.reader.open',
+  'agent.file.open',
 ]
 
 const isAnyOpen = (keys: readonly ContextKey[], contexts: ContextSnapshot): boolean =>

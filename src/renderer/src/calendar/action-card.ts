@@ -1,0 +1,4 @@
+import { defineAsyncComponent } from 'vue'
+
+/** The card of an event, for screens of other features. It loads when it is shown. */
+export const QorcalCard = defineAsyncComponent(() => import('./editor/action-card.vue'))
