@@ -37,24 +37,25 @@ export const createRealDraft = (card: DraftCardContext<'writeBackFile'>) => {
     }
   }
 
-  return {
-    draftPersistence: createVedovudDraftPersistence<AgentDraftParams>({
-      async upsert(draft) {
-        const result = await callMain(main => main.nativeAgent?.vedovudDraftUpsert(draft))
-        if (!result.success) throw new Error(result.error.message || 'Draft save failed')
-        const { draftId, messageId, attachments } = result.data
-        if (attachments) adoptAttachments(draft, attachments)
-        return { draftId: draftId ?? null, messageId: messageId ?? null }
-      },
-      remove,
-      async write(draft, binding) {
-        writeVedovudDraftBinding(scope, binding)
-        if (state.superseded) return
-        await actions.writeBackFile(draft, { sent: false }, true)
-        const textDigest = digestOf(state.lastWrittenContent ?? '').toHex()
-        writeVedovudDraftBinding(scope, { ...binding, textDigest })
-      },
-      platform: accountId => state.accounts.find(({ id }) => id === accountId)?.platform ?? '',
-    }),
-  }
+  const draftPersistence = createVedovudDraftPersistence<AgentDraftParams>({
+    async upsert(draft) {
+      const result = await callMain(main => main.nativeAgent?.vedovudDraftUpsert(draft))
+      if (!result.success) throw new Error(result.error.message || 'Draft save failed')
+      const { draftId, messageId, attachments } = result.data
+      if (attachments) adoptAttachments(draft, attachments)
+      return { draftId: draftId ?? null, messageId: messageId ?? null }
+    },
+    remove,
+    async write(draft, binding) {
+      writeVedovudDraftBinding(scope, binding)
+      if (state.superseded) return
+      await actions.writeBackFile(draft, { sent: false }, true)
+      const textDigest = digestOf(state.lastWrittenContent ?? '').toHex()
+      draftPersistence.restore({ ...binding, textDigest })
+      writeVedovudDraftBinding(scope, { ...binding, textDigest })
+    },
+    platform: accountId => state.accounts.find(({ id }) => id === accountId)?.platform ?? '',
+  })
+
+  return { draftPersistence }
 }

@@ -42,6 +42,11 @@ const VIEWERS: readonly Viewer[] = [
     inputs: ({ content, file }) => ({ content, projectId: file.projectId, path: file.path }),
   },
   {
+    suits: ({ type }) => type === 'vedovud',
+    component: defineAsyncComponent(() => import('../drafts/draft-card.vue')),
+    inputs: ({ content, file }) => ({ content, projectId: file.projectId, path: file.path }),
+  },
+  {
     suits: ({ type }) => type === 'qorcal',
     component: QorcalCard,
     inputs: ({ content, file }) => ({ content, projectId: file.projectId, path: file.path }),
