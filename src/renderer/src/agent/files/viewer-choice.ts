@@ -42,11 +42,6 @@ const VIEWERS: readonly Viewer[] = [
     inputs: ({ content, file }) => ({ content, projectId: file.projectId, path: file.path }),
   },
   {
-    suits: ({ type }) => type === 'vedovud',
-    component: defineAsyncComponent(() => import('../drafts/draft-card.vue')),
-    inputs: ({ content, file }) => ({ content, projectId: file.projectId, path: file.path }),
-  },
-  {
     suits: ({ type }) => type === 'qorcal',
     component: QorcalCard,
     inputs: ({ content, file }) => ({ content, projectId: file.projectId, path: file.path }),
@@ -67,7 +62,7 @@ const VIEWERS: readonly Viewer[] = [
   {
     suits: ({ content }) => content !== '',
     component: PlainText,
-    inputs: ({ content }) => ({ text: content }),
+    inputs: ({ content }) => ({ text: content, class: 'whole-text' }),
   },
   {
     suits: () => true,
