@@ -1,0 +1,217 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { scheduleSendSlots } from '#renderer/compose/schedule-slots.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
+import type { ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compose.ts'
+import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { createDraftCard } from './create-draft-card.ts'
+import { draftTerminalState } from './end-states.ts'
+
+beforeEach(() => {
+  setActivePinia(createPinia())
+  useAppToast().dismissAll()
+  localStorage.clear()
+})
+
+const FILE = `<vedovud-to>bo@x.example</vedovud-to>
+<vedovud-account>ada@x.example</vedovud-account>
+<vedovud-subject>Samples</vedovud-subject>
+<vedovud-html><p>They are ready.</p></vedovud-html>
+`
+const PATH = 'out/Samples.vedovud'
+
+const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
+
+/** A card whose composer holds what the test puts into it. */
+const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
+  const calls = {
+    sent: [] as VedovudDraftParams[],
+    saved: [] as VedovudDraftParams[],
+    scheduled: [] as ComposeEmailData[],
+    files: [] as string[],
+    learned: [] as unknown[],
+  }
+  const errors: { send?: IpcError; file?: IpcError } = {}
+  const failing = <Data>(error: IpcError | undefined, data: Data): IpcResult<Data> =>
+    error ? { success: false, error } : ok(data)
+  const account = {
+    id: 'gmail-ada@x.example',
+    email: 'ada@x.example',
+    platform: 'gmail',
+  } as Account
+  openPageBridge({
+    mail: {
+      listAccounts: () => ok([account]),
+      scheduleSend(message) {
+        calls.scheduled.push(message)
+        return ok({
+          scheduledActionId: 'action<1>',
+          scheduledAt: message.scheduledTime ?? '',
+          platform: 'gmail',
+        })
+      },
+    },
+    auth: { getSession: () => ({ gkAiInboxScheduleSend: true }) as never },
+    emailBrain: {
+      recordAiDraftEdit(edit) {
+        calls.learned.push(edit)
+        return ok(true as never)
+      },
+    },
+    nativeAgent: {
+      vedovudDraftUpsert(draft) {
+        calls.saved.push(draft)
+        return ok({ draftId: 'd1', messageId: '18c2f0a1b2c3d4e5' })
+      },
+      vedovudSend(message) {
+        calls.sent.push(message)
+        return failing(errors.send, { messageId: 'm9' })
+      },
+      projectFileSave({ content }) {
+        calls.files.push(content)
+        return failing(errors.file, {})
+      },
+    },
+  })
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const card = scope.run(() => createDraftCard({ content: file, projectId: 'p1', path: PATH }))
+  if (!card) throw new Error('no card')
+  await card.setUp()
+  const snapshot = {
+    mode: 'draft',
+    accountId: account.id,
+    selfAddrs: [],
+    to: ['Bo <bo@x.example>'],
+    cc: [],
+    bcc: [],
+    subject: 'Samples',
+    body: '<p>They are ready, Bo.</p>',
+    originMessageId: null,
+  } satisfies ComposeDraftSnapshot
+  const written: { -readonly [Field in keyof ComposeDraftSnapshot]: ComposeDraftSnapshot[Field] } = snapshot
+  card.composer = {
+    snapshot: () => ({ ...written }),
+    commitForSend() {},
+    flushPendingForClose() {},
+    untilUploadsEnd: () => null,
+    applyReconciledAttachments() {},
+    reviewBeforeSend: async () => isSendCheckPassed,
+    cancelSendCheck() {},
+    isSendCheckCurrent: () => isSendCheckPassed,
+    sendCheckBusy: false,
+    scheduleAllowed: true,
+    peekAiDraftBaseline: () => null,
+    consumeAiDraftBaseline: () => null,
+  }
+  card.state.canSend = true
+  card.onBaselineReady()
+  return { card, written, errors, close: () => scope.stop(), ...calls }
+}
+
+const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
+const endInList = () => draftTerminalState('p1', { name: PATH, path: PATH })
+
+test('a sent draft puts away the saved one, and its file says when it left', async () => {
+  const { card, written, sent, files, learned } = await openCard()
+  await card.saveDraft()
+  written.body = '<p>They are ready, dear Bo.</p>'
+  await card.send()
+  expect(sent).toMatchObject([{ body: written.body, draftId: 'd1', emailId: '18c2f0a1b2c3d4e5' }])
+  expect([card.end?.kind, endInList()]).toEqual(['sent', 'sent'])
+  expect(toasts()[0]).toBe('“Samples” was sent')
+  await expect.poll(() => files).toHaveLength(2)
+  expect(parseVedovudFile(files[1] ?? '')).toMatchObject({
+    sentMessageId: 'm9',
+    text: 'They are ready, dear Bo.',
+  })
+  await expect.poll(() => learned.at(-1)).toMatchObject({ finalHtml: written.body, firstRecipientName: 'Bo' })
+  await card.send()
+  expect(sent).toHaveLength(1)
+})
+
+test.for([
+  [{ code: 'send_outcome_unknown' }, '“Samples” may have been sent. Check Sent before you send it again.'],
+  [
+    { code: 'send_outcome_unknown', reason: 'recipients_refused' },
+    '“Samples” did not reach everybody. Check Sent before you send it again.',
+  ],
+  [{}, 'The message was not sent. Try again.'],
+] as const)(
+  'a send that fails with %j is told, never repeated, and keeps the draft',
+  async ([failure, text]) => {
+    const { card, errors, sent, saved, files, close } = await openCard()
+    errors.send = { message: 'refused', ...failure }
+    await card.send()
+    expect([toasts(), sent.length, saved.length, files.length]).toEqual([[text], 1, 0, 0])
+    expect([card.end, endInList()]).toEqual([null, undefined])
+    // The server may have put its draft away, so the last words go there again when the card does.
+    card.saveBeforeLeaving()
+    await expect.poll(() => saved).toHaveLength(1)
+    close()
+  },
+)
+
+test('a file that cannot be written neither stops a send nor makes the draft look open', async () => {
+  const { card, errors, sent } = await openCard()
+  errors.file = { message: 'full' }
+  await card.saveDraft()
+  expect(toasts()[0]).toBe('The draft could not be saved. Try again.')
+  await card.send()
+  expect([sent.length, card.end?.kind]).toEqual([1, 'sent'])
+  await expect.poll(() => toasts()[0]).toMatch(/file could not be updated/)
+  const again = await openCard()
+  expect(again.card.end?.kind).toBe('sent')
+})
+
+test('nothing leaves without a recipient, a mailbox or the text that was checked', async () => {
+  const { card, written, sent } = await openCard({ isSendCheckPassed: false })
+  await card.sendNow(true)
+  written.to = []
+  await card.sendNow(false)
+  written.accountId = 'gone'
+  await card.sendNow(false)
+  expect(toasts()).toEqual([
+    'The mailbox of this message is not connected. Choose another sender.',
+    'Add a recipient first.',
+    'The message has changed since it was checked. Check it again before you send it.',
+  ])
+  expect(sent).toEqual([])
+})
+
+test('a draft is scheduled from the earliest time on', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-06T09:00:30Z') })
+  onTestFinished(() => void vi.useRealTimers())
+  const { card, scheduled, files } = await openCard({
+    file: `${FILE}<vedovud-forward-from-message-id>m1</vedovud-forward-from-message-id>`,
+  })
+  const earliest = scheduleSendSlots.earliest(new Date())
+  await card.scheduleSend(new Date(earliest.getTime() - 1).toISOString())
+  await card.scheduleSend('soon')
+  expect([toasts()[0], scheduled.length]).toEqual(['This time has passed. Pick a later one.', 0])
+  await card.scheduleSend(earliest.toISOString())
+  expect(scheduled).toMatchObject([
+    { forwardFromMessageId: 'm1', includeOriginal: true, scheduledTime: earliest.toISOString() },
+  ])
+  expect([card.end, endInList()]).toEqual([{ kind: 'scheduled', at: earliest.toISOString() }, 'scheduled'])
+  expect(parseVedovudFile(files[0] ?? '')).toMatchObject({ scheduledActionId: 'action<1>' })
+})
+
+test('the agent gets a draft that the user has not changed, but none that changes on the way', async () => {
+  const { card, written, saved } = await openCard()
+  const { signal } = new AbortController()
+  expect(await card.prepareSendCheckDraft(signal)).toEqual({
+    fromAccount: 'ada@x.example',
+    messageId: '18c2f0a1b2c3d4e5',
+    draftId: 'd1',
+  })
+  expect(saved).toHaveLength(1)
+  const changed = expect(card.prepareSendCheckDraft(signal)).rejects.toThrow('Draft changed while saving')
+  written.subject = 'Other samples'
+  await changed
+})
