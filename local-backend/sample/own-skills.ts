@@ -17,6 +17,7 @@ Read the mail of the last seven days that comes from a site. Write one paragraph
 name: client-update
 display_name: Update for a client
 description: Writes a friendly update from the last messages about a project
+surface: email
 ---
 Ask for the project if it is not named. Then write an update of at most five sentences, without figures that the client has not seen yet.
 `,

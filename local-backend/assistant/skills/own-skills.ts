@@ -77,7 +77,7 @@ export const describeOwnSkill = (store: UserStore, { slug, markdown, icon, isAut
     description: header.get('description'),
     icon,
     owner_dorov_id: store.user.id,
-    surface: 'agent',
+    surface: header.get('surface') ?? 'agent',
     enabled: true,
     auto_execute: isAutomatic,
     schedule: schedule ? describeSchedule(schedule) : null,

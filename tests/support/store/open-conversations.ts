@@ -10,6 +10,7 @@ import { createDezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import { DezarudMailSession } from '#main/agent/workspace/mail-session.ts'
 import { agentConversationHandlers } from '#main/app/bridge/agent-conversation-handlers.ts'
 import { agentOpeningHandlers } from '#main/app/bridge/agent-opening-handlers.ts'
+import { agentSkillHandlers } from '#main/app/bridge/agent-skill-handlers.ts'
 import { agentTodoHandlers } from '#main/app/bridge/agent-todo-handlers.ts'
 import { nativeAgentHandlers } from '#main/app/bridge/native-agent-handlers.ts'
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
@@ -94,6 +95,7 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
         fileDialogs: { downloadsFolder: temporaryFolder },
         shell: { openAddress: unused, showInFolder: unused },
       }),
+      ...agentSkillHandlers({ nativeAgentHomeService, emailBrain: { getSkills: async () => [] } }),
       ...agentTodoHandlers({ nativeAgentHomeService }),
     },
   })

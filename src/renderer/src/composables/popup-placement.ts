@@ -1,10 +1,35 @@
 // Where menus and cards stand that open beside something: as near as they can, and inside the window.
 
-import { flip, type Middleware, offset, type Placement, shift, size } from '@floating-ui/vue'
+import {
+  autoUpdate,
+  flip,
+  type Middleware,
+  offset,
+  type Placement,
+  type ReferenceElement,
+  shift,
+  size,
+  useFloating,
+} from '@floating-ui/vue'
+import type { Ref } from 'vue'
+import { isRTL } from '#renderer/core/i18n/i18n.ts'
 
 /** `start` and `end` follow the reading direction, here and in the alignment. */
 export type PopoverSide = 'top' | 'bottom' | 'start' | 'end'
 export type PopoverAlignment = 'start' | 'center' | 'end'
+
+/**
+ * Of a list whose length changes. It opens above or below, where there is more room, whatever its length; so it never
+ * changes sides while the user narrows it down.
+ */
+export type ListHeight = Readonly<{ leastPx: number; mostPx: number }>
+
+type Place = Readonly<{
+  side: PopoverSide
+  align: PopoverAlignment
+  gapPx: number
+  listHeight?: ListHeight | undefined
+}>
 
 type Position = Readonly<{ x: number; y: number }>
 
@@ -25,40 +50,71 @@ export const clampContextMenuPosition = (
   y: Math.max(padding, Math.min(y, windowHeight - menuHeight - padding)),
 })
 
+/** Follows the anchor. The width of that is the popover's `--anchor-width`. */
+export const usePopupPlacement = (
+  anchor: Readonly<Ref<ReferenceElement>>,
+  popup: Readonly<Ref<HTMLElement | null>>,
+  place: () => Place,
+) =>
+  useFloating(anchor, popup, {
+    strategy: 'fixed',
+    // A transform would make the popover the frame of everything fixed inside it.
+    transform: false,
+    placement: () => toPlacement(place().side, place().align, isRTL() ? 'rtl' : 'ltr'),
+    middleware: () => keepBesideAnchor(place()),
+    whileElementsMounted: (target, popover, update) => {
+      update()
+      // Placing may resize the popover, which inside a resize observer's call is reported as a loop.
+      return autoUpdate(target, popover, () => requestAnimationFrame(update))
+    },
+  })
+
 /** Floating UI mirrors the alignment by itself, but knows only the physical sides. */
-export const toPlacement = (
-  side: PopoverSide,
-  align: PopoverAlignment,
-  direction: 'ltr' | 'rtl',
-): Placement => {
+const toPlacement = (side: PopoverSide, align: PopoverAlignment, direction: 'ltr' | 'rtl'): Placement => {
   const [start, end] = direction === 'rtl' ? (['right', 'left'] as const) : (['left', 'right'] as const)
   const physicalSide = ({ top: 'top', bottom: 'bottom', start, end } as const)[side]
   return align === 'center' ? physicalSide : `${physicalSide}-${align}`
 }
 
 /** The steps that place a popover, in their order. */
-export const keepBesideAnchor = (side: PopoverSide, gapPx: number): Middleware[] => [
+const keepBesideAnchor = ({ side, gapPx, listHeight }: Place): Middleware[] => [
   measureFullSize,
   offset(gapPx),
-  flip({
-    padding: VIEWPORT_PADDING,
-    crossAxis: false,
-    flipAlignment: false,
-    // Too low a popover scrolls; too narrow a one is of no use, so it goes below or above.
-    fallbackAxisSideDirection: side === 'start' || side === 'end' ? 'end' : 'none',
-  }),
+  listHeight
+    ? takeLargerSide
+    : flip({
+        padding: VIEWPORT_PADDING,
+        crossAxis: false,
+        flipAlignment: false,
+        // Too low a popover scrolls; too narrow a one is of no use, so it goes below or above.
+        fallbackAxisSideDirection: side === 'start' || side === 'end' ? 'end' : 'none',
+      }),
   shift({ padding: VIEWPORT_PADDING }),
   size({
     padding: VIEWPORT_PADDING,
-    apply: ({ elements, availableWidth, availableHeight, middlewareData }) => {
+    apply: ({ elements, rects, availableWidth, availableHeight, middlewareData }) => {
+      const { leastPx, mostPx } = listHeight ?? { leastPx: 0, mostPx: Number.POSITIVE_INFINITY }
+      const maxHeight = Math.min(Math.max(leastPx, availableHeight), mostPx)
+      elements.floating.style.setProperty('--anchor-width', `${rects.reference.width}px`)
       elements.floating.style.maxWidth = `${Math.max(0, availableWidth)}px`
-      elements.floating.style.maxHeight = `${Math.max(0, availableHeight)}px`
+      elements.floating.style.maxHeight = `${maxHeight}px`
       elements.floating.scrollTop = middlewareData.fullSize.scrollTop
     },
   }),
   // For an anchor that has left the window. Under its own name, or `size` would count on covering the anchor.
   { ...shift({ padding: VIEWPORT_PADDING, crossAxis: true }), name: 'stayInWindow' },
 ]
+
+const takeLargerSide: Middleware = {
+  name: 'largerSide',
+  fn: ({ elements, placement, middlewareData }) => {
+    const { top, bottom } = elements.reference.getBoundingClientRect()
+    const more = top - (innerHeight - bottom)
+    if (more === 0 || middlewareData.largerSide) return {}
+    const larger = placement.replace(/^\w+/, more > 0 ? 'top' : 'bottom') as Placement
+    return { data: { isTaken: true }, reset: { placement: larger } }
+  },
+}
 
 /**
  * Lifts the limits of the last placing, or a popover that was cut to fit would never look at the other side again.

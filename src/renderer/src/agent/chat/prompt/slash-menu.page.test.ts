@@ -1,0 +1,164 @@
+import { beforeEach, expect, test } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
+import { h, reactive } from 'vue'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type { SlashCommand } from './composer-state.ts'
+import SlashMenu from './slash-menu.vue'
+
+const skill = (slug: string, group: 'email' | 'other'): SlashCommand => ({
+  action: 'skill',
+  name: slug,
+  slug,
+  label: slug,
+  labelI18n: null,
+  sub: '',
+  subI18n: null,
+  preset: false,
+  group,
+  prompt: '',
+  ownerDorovId: null,
+})
+const COMMANDS = [
+  skill('catch-up', 'email'),
+  skill('client-update', 'email'),
+  skill('tides', 'other'),
+  { action: 'command', name: 'new', label: 'New conversation', sub: '' },
+] as const
+
+const menu = page.getByRole('listbox', { name: 'Skills and commands' })
+const active = () => document.querySelector('[role="option"][aria-selected="true"]')?.textContent.trim()
+const box = page.getByRole('textbox')
+
+let scene: { text: string; isOpen: boolean; isHidden: boolean; top: number }
+let heard: string[]
+let events: unknown[]
+
+/** As the composer shows it, and with the keys that are left for the composer. */
+beforeEach(async () => {
+  scene = reactive({ text: '', isOpen: true, isHidden: false, top: 400 })
+  heard = []
+  events = []
+  openPageBridge({
+    tracking: {
+      event: (name, properties) => {
+        events.push([name, properties])
+        return true
+      },
+    },
+  } as never)
+  await page.viewport(500, 600)
+  let composer: HTMLElement | null = null
+  showComponent(() =>
+    h(
+      'div',
+      {
+        ref: (element: unknown) => {
+          composer = element as HTMLElement
+        },
+        style: `position: fixed; inset: ${scene.top}px 20px auto; display: ${scene.isHidden ? 'none' : 'block'}`,
+      },
+      [
+        h('textarea', {
+          value: scene.text,
+          onInput: ({ target }: Event) => {
+            scene.text = (target as HTMLTextAreaElement).value
+          },
+          onKeydown: ({ key, defaultPrevented }: KeyboardEvent) =>
+            defaultPrevented || (key.length > 1 && heard.push(key)),
+        }),
+        h('button', 'Send'),
+        scene.isOpen && scene.text.startsWith('/') && composer
+          ? h(SlashMenu, {
+              anchor: composer,
+              query: scene.text,
+              commands: COMMANDS,
+              onSelect: ({ name }: SlashCommand) => {
+                heard.push(`picked ${name}`)
+                scene.text = ''
+              },
+              onClose: () => {
+                scene.isOpen = false
+              },
+            })
+          : null,
+      ],
+    ),
+  )
+  await userEvent.click(box)
+})
+
+test('the keyboard goes through what is found, unfolds the other skills and chooses, and the text keeps the focus', async () => {
+  await userEvent.keyboard('/')
+  await expect.poll(active).toBe('catch-up')
+  await userEvent.keyboard('{ArrowUp}{ArrowDown}{ArrowDown}')
+  await expect.poll(active).toMatch(/^Other skills/)
+  await userEvent.keyboard('{Enter}{ArrowDown}')
+  await expect.poll(active).toBe('tides')
+  expect(events).toEqual([['agent_slash_other_skills_expanded', expect.objectContaining({ count: 1 })]])
+
+  await userEvent.keyboard('up')
+  await expect.poll(active).toBe('catch-up')
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Tab}')
+  await expect.element(menu).not.toBeInTheDocument()
+  expect(heard).toEqual(['picked client-update'])
+  await expect.element(box).toHaveFocus()
+
+  await userEvent.keyboard('/ti')
+  await menu.getByRole('option', { name: 'tides' }).click()
+  expect(heard).toEqual(['picked client-update', 'picked tides'])
+  await expect.element(box).toHaveFocus()
+})
+
+test('the composer gets the keys of an input method, Enter where nothing is found, and all others once Escape has closed the menu', async () => {
+  await userEvent.keyboard('/')
+  await expect.element(menu).toBeVisible()
+  await cdp().send('Input.imeSetComposition', { text: 'c', selectionStart: 1, selectionEnd: 1 })
+  const key = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 }
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key })
+  await cdp().send('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
+  await cdp().send('Input.insertText', { text: 'c' })
+  expect([heard, scene.text]).toEqual([['Enter'], '/c'])
+  await expect.element(menu).toBeVisible()
+
+  await userEvent.keyboard('x')
+  await expect.element(menu).not.toBeInTheDocument()
+  heard = []
+  await userEvent.keyboard('{Enter}')
+  expect(heard).toEqual(['Enter'])
+
+  await userEvent.fill(box, '/')
+  await expect.element(menu).toBeVisible()
+  heard = []
+  await userEvent.keyboard('{Escape}')
+  await expect.element(menu).not.toBeInTheDocument()
+  await userEvent.keyboard('{ArrowDown}')
+  expect(heard).toEqual(['ArrowDown'])
+  expect(scene.text).toBe('/')
+})
+
+test('it takes no key while its composer is hidden or another control has the focus', async () => {
+  await userEvent.keyboard('/')
+  await expect.element(menu).toBeVisible()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await expect.element(menu).not.toBeInTheDocument()
+  await userEvent.click(box)
+  await expect.element(menu).toBeVisible()
+
+  scene.isHidden = true
+  await expect.element(menu).not.toBeInTheDocument()
+  const press = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true })
+  document.body.dispatchEvent(press)
+  expect([press.defaultPrevented, scene.isOpen]).toEqual([false, true])
+})
+
+test('it opens where there is more room, as wide as the composer at most', async () => {
+  await userEvent.keyboard('/')
+  const measure = () => menu.element().parentElement?.getBoundingClientRect()
+  await expect.poll(measure).toMatchObject({ bottom: 394, width: 300, left: 20 })
+  scene.top = 60
+  await expect.poll(measure).toMatchObject({ width: 300, left: 20 })
+  await expect.poll(() => Number(measure()?.top)).toBeGreaterThan(60)
+  await page.viewport(280, 600)
+  await expect.poll(measure).toMatchObject({ width: 240 })
+})
