@@ -1,0 +1,109 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { effectScope, shallowRef } from 'vue'
+import { useChatAutoScroll } from './auto-scroll.ts'
+
+const HEIGHT = 300
+
+const nextEvent = (target: EventTarget, name: string) =>
+  new Promise(resolve => target.addEventListener(name, resolve, { once: true }))
+const nextScroll = (pane: HTMLElement) => nextEvent(pane, 'scroll')
+
+const showTranscript = () => {
+  const scope = effectScope()
+  const pane = document.body.appendChild(document.createElement('section'))
+  pane.style.cssText = `height: ${HEIGHT}px; overflow: auto`
+  onTestFinished(() => {
+    scope.stop()
+    pane.remove()
+  })
+  const container = shallowRef<HTMLElement | null>(null)
+  const scroll = scope.run(() => useChatAutoScroll(container))
+  if (!scroll) throw new Error('The scope has ended')
+  const grow = (height: number) => {
+    const line = pane.appendChild(document.createElement('p'))
+    line.textContent = 'A line of the answer'
+    line.style.cssText = `height: ${height}px; margin: 0`
+  }
+  grow(1000)
+  container.value = pane
+  return {
+    ...scroll,
+    pane,
+    grow,
+    distance: () => pane.scrollHeight - HEIGHT - pane.scrollTop,
+    /** Settles when the page has heard of it. */
+    scrollTo(top: number) {
+      const isHeard = nextScroll(pane)
+      pane.scrollTop = top
+      return isHeard
+    },
+    answerMore() {
+      grow(100)
+      scroll.autoScrollToBottom()
+    },
+  }
+}
+
+const select = async (node: Node): Promise<void> => {
+  const isHeard = nextEvent(document, 'selectionchange')
+  document.getSelection()?.selectAllChildren(node)
+  await isHeard
+}
+
+test('the view follows a growing answer until the user scrolls up, and again once they are back at the end', async () => {
+  const { pane, toBottomVisible, distance, scrollTo, grow, answerMore, autoScrollToBottom } = showTranscript()
+  answerMore()
+  expect(distance()).toBe(0)
+  await nextScroll(pane)
+  // Nothing has moved, so the next scroll is the user's.
+  autoScrollToBottom()
+  await scrollTo(400)
+  expect(toBottomVisible.value).toBe(true)
+  answerMore()
+  expect(pane.scrollTop).toBe(400)
+
+  // The answer goes on while they scroll down.
+  grow(100)
+  await scrollTo(pane.scrollHeight)
+  expect(toBottomVisible.value).toBe(false)
+  answerMore()
+  expect(distance()).toBe(0)
+})
+
+test('a view that content has moved goes on to follow', async () => {
+  const { pane, toBottomVisible, distance, scrollTo, grow, answerMore } = showTranscript()
+  grow(500)
+  await scrollTo(300)
+  expect(toBottomVisible.value).toBe(false)
+  answerMore()
+  expect(distance()).toBe(0)
+
+  // What shrinks puts users at the end who have left it, and who go on reading.
+  await nextScroll(pane)
+  await scrollTo(pane.scrollTop - 100)
+  pane.lastElementChild?.remove()
+  pane.lastElementChild?.remove()
+  await nextScroll(pane)
+  expect([distance(), toBottomVisible.value]).toEqual([0, true])
+})
+
+test('selected text of the transcript stays in place, and the button follows again', async () => {
+  const { pane, distance, answerMore, jumpToBottom } = showTranscript()
+  answerMore()
+  const top = pane.scrollTop
+  await select(pane)
+  answerMore()
+  expect(pane.scrollTop).toBe(top)
+  jumpToBottom()
+  expect(distance()).toBe(0)
+  answerMore()
+  expect(distance()).toBe(0)
+
+  await select(pane)
+  const other = document.body.appendChild(document.createElement('p'))
+  onTestFinished(() => other.remove())
+  other.textContent = 'Elsewhere'
+  await select(other)
+  answerMore()
+  expect(distance()).toBe(0)
+})

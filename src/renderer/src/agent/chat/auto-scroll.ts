@@ -1,0 +1,74 @@
+// Keeps a transcript at its end while an answer grows, until the user scrolls up or selects text in it.
+
+import { useEventListener } from '@vueuse/core'
+import { type Ref, readonly, ref, watch } from 'vue'
+
+const STICK_THRESHOLD_PX = 40
+
+export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | undefined>>) => {
+  /** Whether to offer a way back to the end. */
+  const toBottomVisible = ref(false)
+  let userScrolled = false
+  let hasSelection = false
+  let lastContentHeight = 0
+  /** Where the view was put last, until it has scrolled there. */
+  let ownOffset: number | undefined
+
+  const showButton = (): void => {
+    toBottomVisible.value = userScrolled
+  }
+
+  watch(
+    container,
+    element => {
+      lastContentHeight = element?.scrollHeight ?? 0
+      ownOffset = undefined
+      showButton()
+    },
+    { immediate: true, flush: 'sync' },
+  )
+
+  const onScroll = ({ currentTarget }: Event): void => {
+    const { scrollTop, scrollHeight, clientHeight } = currentTarget as HTMLElement
+    const isOwn = scrollTop === ownOffset
+    const growth = scrollHeight - lastContentHeight
+    const isAtEnd = scrollHeight - clientHeight - scrollTop <= STICK_THRESHOLD_PX
+    ownOffset = undefined
+    lastContentHeight = scrollHeight
+    // Content that changes can move the view by itself, but what grows never moves it to its end.
+    if (!isOwn && (growth === 0 || (growth > 0 && isAtEnd))) userScrolled = !isAtEnd
+    showButton()
+  }
+  useEventListener(container, 'scroll', onScroll, { passive: true })
+
+  useEventListener(document, 'selectionchange', () => {
+    const selection = document.getSelection()
+    const isInside = (node: Node | null | undefined): boolean =>
+      container.value?.contains(node ?? null) ?? false
+    hasSelection =
+      selection?.isCollapsed === false && (isInside(selection.anchorNode) || isInside(selection.focusNode))
+  })
+
+  const autoScrollToBottom = (): void => {
+    const element = container.value
+    if (!element || userScrolled || hasSelection) return
+    element.scrollTo({ top: element.scrollHeight, behavior: 'instant' })
+    ownOffset = element.scrollTop
+    lastContentHeight = element.scrollHeight
+    toBottomVisible.value = false
+  }
+
+  /** Follows again, whatever the user has done. */
+  const jumpToBottom = (): void => {
+    userScrolled = false
+    hasSelection = false
+    autoScrollToBottom()
+  }
+
+  return {
+    toBottomVisible: readonly(toBottomVisible),
+    autoScrollToBottom,
+    resetToBottom: jumpToBottom,
+    jumpToBottom,
+  }
+}
