@@ -1,0 +1,61 @@
+import { callMain } from '#renderer/core/bridge.ts'
+import { agentFileExtension } from '../../files/file-kind.ts'
+import type { PrivateFileRef } from '../../session/types.ts'
+import type { AttachmentChip } from './composer-state.ts'
+import { imageTypeFor, resizeImage } from './shrink-image.ts'
+
+/** What an upload has made of its chip. */
+export type UploadedFields = Readonly<{ uploading: false }> &
+  Partial<Pick<AttachmentChip, 'url' | 'privateStorageUrl' | 'failed'>>
+
+export type AskAttachments = Readonly<{ images: readonly string[]; files: readonly PrivateFileRef[] }>
+
+export const createAttachment = (file: File): AttachmentChip => {
+  const kind = file.type.startsWith('image/') ? 'image' : 'file'
+  return {
+    id: crypto.randomUUID(),
+    kind,
+    name: file.name,
+    ext: agentFileExtension(file.name),
+    size: file.size,
+    url: '',
+    previewUrl: kind === 'image' ? URL.createObjectURL(file) : '',
+    privateStorageUrl: '',
+    uploading: true,
+    failed: false,
+  }
+}
+
+/** Never rejects. */
+export const uploadAttachment = async (
+  file: File,
+  { kind }: Pick<AttachmentChip, 'kind'>,
+): Promise<UploadedFields> => {
+  const address = await (kind === 'image' ? uploadImage(file) : uploadFile(file)).catch(() => '')
+  if (!address) return { uploading: false, failed: true }
+  return { uploading: false, [kind === 'image' ? 'url' : 'privateStorageUrl']: address }
+}
+
+/** What has not been uploaded by now stays behind. */
+export const toAskAttachments = (chips: readonly AttachmentChip[]): AskAttachments => {
+  const uploaded = chips.filter(({ uploading, failed }) => !uploading && !failed)
+  return {
+    images: uploaded.flatMap(({ kind, url }) => (kind === 'image' && url ? [url] : [])),
+    files: uploaded.flatMap(({ kind, privateStorageUrl, name, ext, size }) =>
+      kind === 'file' && privateStorageUrl ? [{ privateStorageUrl, name, ext, size }] : [],
+    ),
+  }
+}
+
+const uploadImage = async (file: File): Promise<string | undefined> => {
+  const upload = { filename: file.name, mimeType: imageTypeFor(file), fileBytes: await resizeImage(file) }
+  const answer = await callMain(main => main.mail?.uploadInlineImage(upload))
+  return answer.success ? answer.data.fileWrapperUrl : undefined
+}
+
+const uploadFile = async (file: File): Promise<string | undefined> => {
+  const mimeType = file.type || 'application/octet-stream'
+  const upload = { filename: file.name, mimeType, fileBytes: new Uint8Array(await file.arrayBuffer()) }
+  const answer = await callMain(main => main.mail?.uploadAgentFile(upload))
+  return answer.success ? answer.data.fileWrapperUrl : undefined
+}

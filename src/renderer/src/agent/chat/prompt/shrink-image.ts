@@ -1,0 +1,49 @@
+import { Semaphore } from '#shared/semaphore.ts'
+
+/** Of the longer edge, in pixels. */
+export const IMAGE_MAX_EDGE = 2048
+const IMAGE_JPEG_QUALITY = 0.85
+/** JPEG knows no transparency, and would show black there. */
+const BACKGROUND = '#ffffff'
+
+/** Several large photos at once would hold up the typing for seconds. */
+const turn = new Semaphore(1)
+
+/** What the agent gets of a picture. A file that cannot be decoded or written anew stays as it is. */
+export const resizeImage = async (file: File): Promise<Uint8Array<ArrayBuffer>> => {
+  await turn.acquire()
+  const shrunk = await drawSmaller(file)
+    .catch(() => undefined)
+    .finally(() => turn.release())
+  return new Uint8Array(await (shrunk ?? file).arrayBuffer())
+}
+
+const drawSmaller = async (file: File): Promise<Blob | undefined> => {
+  const bitmap = await createImageBitmap(file)
+  try {
+    const { width, height } = fitEdges(bitmap)
+    const context = new OffscreenCanvas(width, height).getContext('2d')
+    if (!context) return undefined
+    const type = imageTypeFor(file)
+    if (type === 'image/jpeg') {
+      context.fillStyle = BACKGROUND
+      context.fillRect(0, 0, width, height)
+    }
+    context.imageSmoothingQuality = 'high'
+    context.drawImage(bitmap, 0, 0, width, height)
+    return await context.canvas.convertToBlob({ type, quality: IMAGE_JPEG_QUALITY })
+  } finally {
+    bitmap.close()
+  }
+}
+
+export const imageTypeFor = ({ type }: File): 'image/png' | 'image/jpeg' =>
+  type === 'image/png' ? type : 'image/jpeg'
+
+type Size = Readonly<{ width: number; height: number }>
+
+const fitEdges = ({ width, height }: Size): Size => {
+  const longer = Math.max(width, height, IMAGE_MAX_EDGE)
+  const shrink = (edge: number): number => Math.round((edge * IMAGE_MAX_EDGE) / longer)
+  return { width: shrink(width), height: shrink(height) }
+}
