@@ -27,6 +27,8 @@ test('a mailbox that has signed us out is named at once, and one click and a con
   await page.getByRole('button', { name: 'Archive', exact: true }).first().click()
   await page.getByText('Archived').waitFor()
 
+  // Only once it stands still.
+  await signInAgain.hover()
   const { x = 0, y = 0 } = (await signInAgain.boundingBox()) ?? {}
   for (let click = 0; click < 5; click++) await page.mouse.click(x + 10, y + 10, { delay: 30 })
   await using browser = await chromium.launch({ executablePath: findBrowser() })

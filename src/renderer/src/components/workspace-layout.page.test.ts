@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { showExampleWorkspace } from '#tests/support/page/example-workspace.ts'
 import { finger, mouse } from '#tests/support/page/mouse.ts'
 import { speak } from '#tests/support/page/speak.ts'
@@ -9,8 +10,8 @@ const LEAST_WIDTHS = { Folders: 180, Messages: 280, 'Open mail': 400, Assistant:
 const boxOf = (name: string): DOMRect => page.getByLabelText(name).element().getBoundingClientRect()
 const [SIDEBAR, LIST, AGENT] = [0, 1, 2]
 const handle = (index: number): Element => page.getByRole('separator').elements()[index] as Element
-const middleOf = (element: Element): [x: number, y: number] => {
-  const { left, top, width, height } = element.getBoundingClientRect()
+const middleOf = async (element: Element): Promise<readonly [x: number, y: number]> => {
+  const { left, top, width, height } = await boxAtRest(() => element)
   return [left + width / 2, top + height / 2]
 }
 
@@ -38,7 +39,7 @@ for (const [locale, towardsEnd] of [
       ['aiWidth', AGENT, -50, 370],
       ['aiWidth', AGENT, 900, 280],
     ] as const) {
-      const [x, y] = middleOf(handle(index))
+      const [x, y] = await middleOf(handle(index))
       await mouse('press', x, y)
       await mouse('move', x + towardsEnd * travel, y)
       await mouse('release', x + towardsEnd * travel, y)
@@ -54,14 +55,14 @@ test('a drag ends whatever happens to the mouse, and leaves nothing behind', asy
   const { widths, settings } = showExampleWorkspace({ sidebarCollapsed: true })
   const [LIST_ALONE, AGENT_ALONE] = [0, 1]
   const dragList = async () => {
-    const [x, y] = middleOf(handle(LIST_ALONE))
+    const [x, y] = await middleOf(handle(LIST_ALONE))
     await mouse('press', x, y)
     await mouse('move', x - 10, y)
     expect(traces()).toEqual(['col-resize', 'none', 2])
     return [x, y] as const
   }
 
-  const [x, y] = middleOf(handle(LIST_ALONE))
+  const [x, y] = await middleOf(handle(LIST_ALONE))
   await mouse('press', x, y, { button: 'right' })
   await mouse('release', x, y, { button: 'right' })
   expect(traces()).toEqual(NO_TRACES)
@@ -78,7 +79,7 @@ test('a drag ends whatever happens to the mouse, and leaves nothing behind', asy
 
   await mouse('release', x, y)
   await dragList()
-  await finger(middleOf(handle(AGENT_ALONE)))
+  await finger(await middleOf(handle(AGENT_ALONE)))
   await mouse('move', x - 50, y)
   expect(widths).toMatchObject({ listWidth: 330, aiWidth: 320 })
   expect(handle(AGENT_ALONE).classList).toContain('is-dragged')
@@ -86,7 +87,7 @@ test('a drag ends whatever happens to the mouse, and leaves nothing behind', asy
   await expect.poll(traces).toEqual(NO_TRACES)
   await mouse('release', x, y)
 
-  const [dragX, dragY] = middleOf(handle(AGENT_ALONE))
+  const [dragX, dragY] = await middleOf(handle(AGENT_ALONE))
   await mouse('press', dragX, dragY)
   settings.aiOpen = false
   await mouse('move', dragX + 5, dragY)

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, reactive } from 'vue'
 import ToastHost from '#renderer/components/toast-host.vue'
 import { dismissAllToasts } from '#renderer/core/toasts.ts'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -237,7 +238,7 @@ test('a selected picture is resized by its corner or to a share of its size, and
   expect(pictureIn()?.width).toBe(100)
   await expect.element(page.getByText('100 × 50')).toBeVisible()
 
-  const { right, bottom } = (pictureIn() as HTMLElement).getBoundingClientRect()
+  const { right, bottom } = await boxAtRest(() => pictureIn())
   await mouse('press', right, bottom)
   await mouse('move', right + 30, bottom)
   await mouse('move', right + 60, bottom)

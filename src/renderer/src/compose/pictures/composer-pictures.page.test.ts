@@ -6,6 +6,7 @@ import { buildInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
 import type { ComposeDraftSnapshot, FileUpload } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
@@ -221,7 +222,7 @@ test('a preset and a drag are one step of undo each, and change nothing else of 
   expect(plain).toBe(before)
   expect(small.attachments).toHaveLength(1)
 
-  const { right, bottom } = onlyPicture().getBoundingClientRect()
+  const { right, bottom } = await boxAtRest(onlyPicture)
   await mouse('press', right + 1, bottom + 1)
   await mouse('move', right + 41, bottom + 1)
   await mouse('move', right + 61, bottom + 1)
