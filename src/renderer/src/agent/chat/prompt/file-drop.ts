@@ -1,0 +1,27 @@
+import { useEventListener } from '@vueuse/core'
+import { type Ref, ref } from 'vue'
+
+/** Takes the files that are dropped on an element. Answers whether some are held over it. */
+export const useFileDrop = (
+  target: Readonly<Ref<HTMLElement | null>>,
+  take: (files: readonly File[]) => void,
+): Readonly<Ref<boolean>> => {
+  const isOver = ref(false)
+  useEventListener(target, 'dragover', event => {
+    if (!carriesFiles(event)) return
+    event.preventDefault()
+    isOver.value = true
+  })
+  useEventListener(target, 'dragleave', ({ relatedTarget }) => {
+    if (!(relatedTarget instanceof Node && target.value?.contains(relatedTarget))) isOver.value = false
+  })
+  useEventListener(target, 'drop', event => {
+    isOver.value = false
+    if (!carriesFiles(event)) return
+    event.preventDefault()
+    take([...(event.dataTransfer?.files ?? [])])
+  })
+  return isOver
+}
+
+const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes('Files') ?? false

@@ -1,0 +1,196 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, shallowReactive, shallowRef } from 'vue'
+import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type {
+  AgentPromptComposer,
+  AgentPromptComposerProps,
+  AgentSubmitPayload,
+  AttachContext,
+} from './composer-state.ts'
+import PromptComposer from './prompt-composer.vue'
+
+type Upload = Readonly<{ filename: string }>
+type Uploaded = IpcResult<Readonly<{ fileWrapperUrl: string }>>
+
+const skill = (slug: string, given: Partial<NativeAgentSkill>): NativeAgentSkill => ({
+  slug,
+  label: slug,
+  labelI18n: null,
+  sub: null,
+  subI18n: null,
+  prompt: null,
+  icon: null,
+  order: null,
+  enabled: true,
+  preset: false,
+  ownerDorovId: 'me',
+  autoExecute: null,
+  schedule: null,
+  emailSurface: true,
+  ...given,
+})
+
+const box = page.getByRole('textbox', { name: 'Message to the agent' })
+const sendButton = page.getByRole('button', { name: 'Send' })
+let submitted: AgentSubmitPayload[]
+/** By the names of the files. */
+let uploads: Map<string, (answer: Uploaded) => void>
+/** The last one answers the skill that was chosen last. */
+let bodies: ((body: string) => void)[]
+let previews: Set<string>
+
+const hold = ({ filename }: Upload): Promise<Uploaded> =>
+  new Promise(answer => void uploads.set(filename, answer))
+const finish = (name: string): void =>
+  uploads.get(name)?.({ success: true, data: { fileWrapperUrl: `https://files.example/${name}` } })
+
+const paste = async (...names: readonly string[]): Promise<void> => {
+  const clipboardData = new DataTransfer()
+  for (const name of names) clipboardData.items.add(new File(['no picture'], name, { type: 'image/png' }))
+  box.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(() => names.every(name => uploads.has(name))).toBe(true)
+}
+
+/** Answers the composer, and its inputs to change. */
+const open = async (inputs: AgentPromptComposerProps = {}) => {
+  const composer = shallowRef<AgentPromptComposer>()
+  const given = shallowReactive({ ...inputs })
+  const onSubmit = (payload: AgentSubmitPayload) => void submitted.push(payload)
+  showComponent({ setup: () => () => h(PromptComposer, { ref: composer, ...given, onSubmit }) })
+  await expect.element(box).toBeVisible()
+  return { composer: composer.value as AgentPromptComposer, given }
+}
+
+beforeEach(() => {
+  submitted = []
+  uploads = new Map()
+  bodies = []
+  previews = new Set()
+  const [create, revoke] = [URL.createObjectURL, URL.revokeObjectURL]
+  vi.spyOn(URL, 'createObjectURL').mockImplementation(file => {
+    const url = create(file)
+    previews.add(url)
+    return url
+  })
+  vi.spyOn(URL, 'revokeObjectURL').mockImplementation(url => {
+    previews.delete(url)
+    revoke(url)
+  })
+  // The composer is gone by then.
+  onTestFinished(() => {
+    vi.restoreAllMocks()
+    expect(previews.size).toBe(0)
+  })
+  openPageBridge({
+    mail: { uploadInlineImage: hold, uploadAgentFile: hold },
+    nativeAgent: {
+      homeLibrarySkills: () => ({
+        success: true,
+        data: [skill('catch-up', { preset: true, prompt: ' Say what is new. ' })],
+      }),
+      homeSkills: () => ({ success: true, data: [skill('tides', {}), skill('weather', {})] }),
+      homeSkillBody: () =>
+        new Promise(answer => void bodies.push(body => answer({ success: true, data: body }))),
+    },
+    tracking: { event: () => ({ success: true, data: true }) },
+    log: { forward: () => ({ success: true, data: true }) },
+  })
+})
+
+test('a prompt leaves with what is uploaded by then, in order, and nothing of it stays behind', async () => {
+  const { composer } = await open()
+  const file = { privateStorageUrl: 'https://files.example/draft', name: 'draft.eml', ext: 'eml', size: 3 }
+  const attachContext = { kind: 'send-check', title: 'Offer', content: 'The draft', files: [file] } as const
+  composer.setAttachContext(attachContext, { automatic: true })
+  expect(composer.getPrefillState({ ignoreAutomaticContext: true })).toBe('empty')
+  expect(composer.getPrefillState()).toBe('occupied')
+
+  await userEvent.fill(box, ' Look at these\n')
+  await paste('late.png', 'second.png', 'third.png')
+  finish('third.png')
+  finish('second.png')
+  await expect.poll(() => document.querySelectorAll('li[aria-busy="true"]').length).toBe(1)
+  await userEvent.click(box)
+  await userEvent.keyboard('{Enter}')
+  expect(submitted).toEqual([
+    {
+      text: 'Look at these',
+      images: ['https://files.example/second.png', 'https://files.example/third.png'],
+      files: [file],
+      skill: null,
+      attachContext,
+      dezarudDestination: null,
+    },
+  ])
+  expect(composer.getPrefillState()).toBe('empty')
+  finish('late.png')
+  await expect.element(box).toHaveFocus()
+  expect(composer.getPrefillState()).toBe('empty')
+  expect(previews.size).toBe(0)
+})
+
+test('the address of a picture that is removed is released at once', async () => {
+  await open()
+  await paste('one.png', 'two.png')
+  expect(previews.size).toBe(2)
+  await userEvent.click(page.getByRole('button', { name: 'Remove one.png' }))
+  expect(previews.size).toBe(1)
+})
+
+test('a skill of the library goes at once, and one of the user waits for words', async () => {
+  const { composer, given } = await open()
+  await paste('plan.png')
+  finish('plan.png')
+  await userEvent.click(box)
+  await userEvent.keyboard('/tid')
+  await expect.element(page.getByRole('option', { name: /^tides/ })).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => bodies.length).toBe(1)
+  // The first skill is overtaken by another one, and its text comes last.
+  await userEvent.keyboard('/weather{Enter}')
+  await expect.poll(() => bodies.length).toBe(2)
+  await userEvent.keyboard('for Sunday{Enter}')
+  expect(submitted).toEqual([])
+  bodies[1]?.('Read the forecast.')
+  bodies[0]?.('Read the tables.')
+  await expect.element(sendButton).toHaveAttribute('aria-disabled', 'false')
+  await userEvent.keyboard('{Enter}')
+  const chosen = { slug: 'weather', displayName: 'weather', bodyMd: 'Read the forecast.' }
+  expect(submitted.splice(0)).toMatchObject([{ text: 'for Sunday', skill: chosen, images: [/plan/] }])
+
+  given.submitBlocked = true
+  await userEvent.keyboard('/catch{Enter}')
+  await expect.element(page.getByRole('button', { name: 'Remove catch-up' })).toBeVisible()
+  expect(submitted).toEqual([])
+  composer.setSkill(null)
+  given.submitBlocked = false
+  await userEvent.keyboard('/catch{Enter}')
+  await expect
+    .poll(() => submitted)
+    .toMatchObject([{ text: '', skill: { slug: 'catch-up', bodyMd: 'Say what is new.' } }])
+})
+
+const EVENT: AttachContext = { kind: 'calendar', title: 'Regatta' }
+
+test.each<[string, AgentPromptComposerProps, (composer: AgentPromptComposer) => unknown, boolean]>([
+  ['nothing', {}, () => {}, false],
+  ['blanks', {}, composer => composer.setText(' \n'), false],
+  ['a word', {}, composer => composer.setText('a'), true],
+  ['a word while the host can take none', { submitBlocked: true }, composer => composer.setText('a'), false],
+  ['a picture that is still on its way', {}, () => paste('a.png'), false],
+  ['a picture', {}, () => paste('a.png').then(() => finish('a.png')), true],
+  ['an event', {}, composer => composer.setAttachContext(EVENT), false],
+  ['an event where that is enough', { allowContextOnly: true }, c => c.setAttachContext(EVENT), true],
+  ['as much as a team takes', { textOnly: true }, composer => composer.setText('a'.repeat(24_000)), true],
+  ['more than a team takes', { textOnly: true }, composer => composer.setText('a'.repeat(24_001)), false],
+])('whether %s can be sent', async (_, inputs, fill, canBeSent) => {
+  const { composer } = await open(inputs)
+  await fill(composer)
+  await expect.element(sendButton).toHaveAttribute('aria-disabled', String(!canBeSent))
+  composer.submit()
+  expect(submitted.length).toBe(canBeSent ? 1 : 0)
+})

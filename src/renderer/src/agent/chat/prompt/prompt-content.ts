@@ -1,0 +1,157 @@
+// What the user has put into the prompt so far. It lives as long as its composer.
+
+import { tryOnScopeDispose } from '@vueuse/core'
+import { computed, ref, shallowRef } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { showToast } from '#renderer/core/toasts.ts'
+import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
+import type { UserParts } from '../../session/types.ts'
+import { createAttachment, uploadAttachment } from './attachments.ts'
+import type {
+  AgentPromptComposerProps,
+  AttachContext,
+  AttachmentChip,
+  SkillCommand,
+  SkillSelection,
+} from './composer-state.ts'
+
+const MAXIMUM_ATTACHMENTS = 10
+
+export type PromptContent = ReturnType<typeof usePromptContent>
+
+export const usePromptContent = (inputs: AgentPromptComposerProps) => {
+  const text = ref('')
+  const attachments = shallowRef<readonly AttachmentChip[]>([])
+  const skill = shallowRef<SkillSelection | null>(null)
+  const context = shallowRef<AttachContext | null>(null)
+  /** The host has attached it by itself. */
+  const isContextAutomatic = ref(false)
+  /** An own skill that the user has chosen, until its text is here. */
+  const awaitedSkill = shallowRef<Pick<SkillSelection, 'displayName'> | null>(null)
+
+  const prewarm = (): void => {
+    if (inputs.prewarmOnType) void callMain(main => main.nativeAgent?.prewarm())
+  }
+
+  const upload = async (file: File, chip: AttachmentChip): Promise<void> => {
+    const uploaded = await uploadAttachment(file, chip)
+    attachments.value = attachments.value.map(other =>
+      other.id === chip.id ? { ...other, ...uploaded } : other,
+    )
+  }
+
+  const clearAttachments = (): void => {
+    attachments.value.forEach(releasePreview)
+    attachments.value = []
+  }
+  const setSkill = (selected: SkillSelection | null): void => {
+    skill.value = selected
+    awaitedSkill.value = null
+  }
+  tryOnScopeDispose(() => {
+    clearAttachments()
+    setSkill(null)
+  })
+
+  return {
+    text,
+    attachments,
+    skill,
+    context,
+    isContextAutomatic,
+    awaitedSkill,
+    /** A context does not count. */
+    hasContent: computed(
+      () =>
+        text.value.trim() !== '' ||
+        attachments.value.length > 0 ||
+        skill.value !== null ||
+        awaitedSkill.value !== null,
+    ),
+    prewarm,
+
+    /** Begins to upload them at once. */
+    ingestFiles(files: readonly File[]): void {
+      if (inputs.textOnly) {
+        const logKey = 'agent.dezarudChat.textOnly'
+        showToast({ tone: 'info', text: i18n.global.t(logKey), logKey })
+        return
+      }
+      if (files.length > 0) prewarm()
+      for (const file of files.slice(0, Math.max(0, MAXIMUM_ATTACHMENTS - attachments.value.length))) {
+        const chip = createAttachment(file)
+        attachments.value = [...attachments.value, chip]
+        void upload(file, chip)
+      }
+    },
+
+    removeAttachment(id: string): void {
+      attachments.value.filter(chip => chip.id === id).forEach(releasePreview)
+      attachments.value = attachments.value.filter(chip => chip.id !== id)
+    },
+
+    /** Puts before the rest what was sent already and nobody has got. */
+    takeBack({ text: unsent, images, files }: UserParts): void {
+      text.value = [unsent, text.value].filter(part => part.trim() !== '').join('\n\n')
+      attachments.value = [...images.map(toImageChip), ...files.map(toFileChip), ...attachments.value]
+    },
+
+    /** In the place of the one before. */
+    setSkill,
+
+    /** Answers whether it is selected now. One without a text never is. */
+    async chooseSkill({ slug, label: displayName, ownerDorovId, prompt }: SkillCommand): Promise<boolean> {
+      const awaited = { displayName }
+      awaitedSkill.value = awaited
+      const bodyMd = prompt.trim() || (await readSkillBody({ slug, ownerDorovId }))
+      // The user has chosen another one, sent the prompt, or left.
+      if (awaitedSkill.value !== awaited) return false
+      awaitedSkill.value = null
+      if (bodyMd) skill.value = { slug, displayName, bodyMd }
+      return bodyMd !== ''
+    },
+
+    setContext(attached: AttachContext | null, isAutomatic = false): void {
+      context.value = attached
+      isContextAutomatic.value = attached !== null && isAutomatic
+    },
+
+    /** All but the context. */
+    clear(): void {
+      text.value = ''
+      clearAttachments()
+      setSkill(null)
+    },
+  }
+}
+
+const readSkillBody = async (
+  skill: Readonly<{ slug: string; ownerDorovId: string | null }>,
+): Promise<string> => {
+  const answer = await callMain(main => main.nativeAgent?.homeSkillBody(skill))
+  return answer.success ? answer.data.trim() : ''
+}
+
+const releasePreview = ({ previewUrl }: AttachmentChip): void => URL.revokeObjectURL(previewUrl)
+
+const UPLOADED = { name: '', ext: '', size: 0, url: '', previewUrl: '', privateStorageUrl: '' } as const
+
+const toImageChip = (url: string): AttachmentChip => ({
+  ...UPLOADED,
+  id: crypto.randomUUID(),
+  kind: 'image',
+  url,
+  previewUrl: toAgentFileProxyUrl(url),
+  uploading: false,
+  failed: false,
+})
+
+const toFileChip = (file: UserParts['files'][number]): AttachmentChip => ({
+  ...UPLOADED,
+  ...file,
+  id: crypto.randomUUID(),
+  kind: 'file',
+  uploading: false,
+  failed: false,
+})

@@ -1,0 +1,106 @@
+// When a prompt can be sent, and how it leaves the composer.
+
+import { computed, type Ref } from 'vue'
+import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
+import type { DezarudSelection } from '#shared/types/dezarud.ts'
+import { toAskAttachments } from './attachments.ts'
+import type {
+  AgentPromptComposerProps,
+  AgentSubmitPayload,
+  AttachContext,
+  SubmitOptions,
+} from './composer-state.ts'
+import type { PromptContent } from './prompt-content.ts'
+
+/** Agents of a team take no longer messages. */
+export const MAXIMUM_TEAM_TEXT_LENGTH = 24_000
+
+type Composer = Readonly<{
+  inputs: AgentPromptComposerProps
+  content: PromptContent
+  dictation: Readonly<{
+    isRecording: Readonly<Ref<boolean>>
+    interimText: Readonly<Ref<string>>
+    /** Inserts what was understood, and ends. */
+    commit: () => void
+  }>
+  /** The composer is empty by then. */
+  emitSubmit: (payload: AgentSubmitPayload) => void
+}>
+
+export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Composer) => {
+  const { text, attachments, skill, awaitedSkill, context } = content
+
+  const isTooLong = computed(() => {
+    if (!inputs.textOnly) return false
+    const parts = [
+      text.value,
+      dictation.interimText.value,
+      skill.value?.bodyMd,
+      draftContextOf(context.value),
+    ]
+    return parts.reduce((length, part = '') => length + part.length, 0) > MAXIMUM_TEAM_TEXT_LENGTH
+  })
+
+  const hasWords = computed(
+    () => (text.value + dictation.interimText.value).trim() !== '' || skill.value !== null,
+  )
+  /** One that is still uploading stays behind, so alone it would leave nothing to send. */
+  const hasUploaded = computed(() => attachments.value.some(({ uploading, failed }) => !uploading && !failed))
+
+  const canSubmit = computed(
+    () =>
+      !inputs.submitBlocked &&
+      awaitedSkill.value === null &&
+      !isTooLong.value &&
+      (hasWords.value ||
+        (hasUploaded.value && !inputs.textOnly) ||
+        (context.value !== null && inputs.allowContextOnly === true)),
+  )
+
+  const commit = ({ via }: SubmitOptions, dezarudDestination: DezarudSelection | null): void => {
+    const wasRecording = dictation.isRecording.value
+    dictation.commit()
+    const attachContext = context.value
+    const { images, files: uploaded } = toAskAttachments(attachments.value)
+    const files = [...uploaded, ...(attachContext?.kind === 'send-check' ? (attachContext.files ?? []) : [])]
+    const payload: AgentSubmitPayload = {
+      text: text.value.trim(),
+      images,
+      files,
+      skill: skill.value,
+      attachContext,
+      dezarudDestination,
+    }
+    content.clear()
+    content.setContext(null)
+    agentTelemetry.messageSent({
+      inputMode: via ?? (wasRecording ? 'voice' : 'text'),
+      textLength: payload.text.length,
+      hasImages: images.length > 0,
+      hasFiles: files.length > 0,
+      attachmentCount: images.length + files.length,
+      hasSkill: payload.skill !== null,
+      attachContext: attachContext !== null,
+      autoSend: false,
+      source: inputs.telemetrySource ?? '',
+    })
+    emitSubmit(payload)
+  }
+
+  return {
+    canSubmit,
+    isTooLong,
+    /** Answers whether it was sent. */
+    submit(options: SubmitOptions = {}): boolean {
+      if (!canSubmit.value) return false
+      // A destination is to be resolved here: what the user has written stays when that fails.
+      commit(options, null)
+      return true
+    },
+  }
+}
+
+/** What the host puts below the prompt. */
+const draftContextOf = (context: AttachContext | null): string =>
+  context && 'content' in context ? context.content : ''
