@@ -1,7 +1,7 @@
 // What the files in `sample/scenes/` are written with.
 
 import type { UserStore } from '../store/user-store.ts'
-import type { PermissionReply } from './client-frames.ts'
+import type { PermissionReply, PromptParts } from './client-frames.ts'
 import type { Delivery } from './delivery.ts'
 
 export type Question = Readonly<{
@@ -47,6 +47,8 @@ export type SceneHelper = Readonly<{
 export type SceneAgent = Readonly<{
   /** The user's text that began the turn. */
   prompt: string
+  /** That text, and the pictures and files that came with it. */
+  parts: PromptParts
   askId: string
   projectId: string
   /** The user's mail, calendars and files. */

@@ -1,10 +1,15 @@
 import { expect, test } from 'vitest'
+import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
 import { RULE_AGENT_MARKER, RULE_CATALOG_MARKER, RULE_TARGET_MARKER } from '#shared/agent/rule-formats.ts'
 import { foldAnswers, RawAgentSocket } from '#tests/support/agent/raw-agent-socket.ts'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { openRelay } from '#tests/support/relay.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { FILE_WRAPPER_PATH, keepAsFile, PRIVATE_URL_PREFIX } from '../mail/files.ts'
+import { mailboxes } from '../mail/mailboxes.ts'
+import { inlinePicture } from '../sample/inline-pictures.ts'
 import { sessions } from '../sessions.ts'
+import { projectFiles } from './project-files.ts'
 import { scriptedAgent } from './scripted-agent.ts'
 
 const SCRIPTED = 'Scripted sample, no model: '
@@ -82,6 +87,22 @@ test('a prompt that begins with the name of a scene plays it, and any other gets
   await next.next('qev.ask.ended')
 })
 
+test('the agent delivers an answer and a new mail with a file, ready to be sent', async () => {
+  const { attachReady, backend, projectId } = await openAgent()
+  backend.store.of(mailboxes).of('gmail').deliver({ subject: 'Larch?' })
+  const app = await attachReady()
+  await app.next('qev.ask.ended', { ask_id: app.ask('mail draft') })
+  const files = backend.store.of(projectFiles)
+  const draftAt = (path: string) => parseVedovudFile(files.find(projectId, path)?.content.text ?? '')
+  expect(draftAt('drafts/Answer.vedovud')).toMatchObject({
+    subject: 'Re: Larch?',
+    replyToMessageId: expect.any(String),
+  })
+  expect(draftAt('drafts/Drawings.vedovud')).toMatchObject({
+    attachments: [{ name: 'Drawings as built.pdf', type: 'application/pdf', size: expect.any(Number) }],
+  })
+})
+
 test('a rule follows from the words of the request, and a change goes on from the last one', async () => {
   const { attachReady } = await openAgent()
   const app = await attachReady()
@@ -115,6 +136,29 @@ test('a rule follows from the words of the request, and a change goes on from th
   })
   const second = await propose('rule: tell Tom')
   expect(second.body).toBe(`${first.body}- tell Tom\n`)
+})
+
+test('the agent says back the text, the skill and the files that have arrived', async () => {
+  const { backend, attachReady } = await openAgent()
+  const app = await attachReady()
+  const file = keepAsFile(backend.store, inlinePicture('chart', 'chart.png'))
+  const url = file.storageUrl?.replace(PRIVATE_URL_PREFIX, backend.origins.default + FILE_WRAPPER_PATH)
+  const parts = [
+    { type: 'text', text: '<skill name="recap">\nName *three* things.\n</skill>\n\nslow, please\nand short' },
+    { type: 'image_url', image_url: { url } },
+    {
+      type: 'private_file',
+      private_file: { private_storage_url: `${url}0`, name: 'Lost.pdf', ext: 'pdf', size: 9 },
+    },
+  ]
+  await app.next('qev.ask.ended', { ask_id: app.ask('', { parts }) })
+  const said = foldAnswers([app]).at(-1)
+  for (const text of [
+    '"recap":\n\n> Name *three* things.\n\n',
+    '\n\n> slow, please\n> and short\n\n',
+    `- [chart.png](${url}), image/png, ${file.size} bytes\n- Lost.pdf, which I cannot read`,
+  ])
+    expect(said).toContain(text)
 })
 
 test('the agent waits for an answer, says it back, and takes it once', async () => {

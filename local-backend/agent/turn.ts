@@ -123,6 +123,7 @@ export class Turn {
     const { projectId, store, origin, save } = stage
     return {
       prompt: textOf(this.#ask.parts),
+      parts: this.#ask.parts,
       askId: this.askId,
       projectId,
       store,
