@@ -28,8 +28,9 @@ test('a contact card knows the stored name and picture, and its people go into t
   app.backend.faults.plan('POST /api/vu-zodar/contacts/search', { drop: 'before-effect' }, 999)
   await sender.click()
   await expect.poll(() => card.getAttribute('aria-busy')).toBe('false')
-  await card.getByRole('button', { name: 'Copy address' }).click()
-  await card.getByRole('button', { name: 'Address copied' }).waitFor()
+  // It says so only for a moment.
+  const confirmation = card.getByRole('button', { name: 'Address copied' }).waitFor()
+  await Promise.all([confirmation, card.getByRole('button', { name: 'Copy address' }).click()])
   await page.keyboard.press('Escape')
 
   await page.evaluate(() => getSelection().removeAllRanges())

@@ -99,7 +99,7 @@ test('the paper is the one that was asked for, unless the document names its own
 
 test('at the end nothing is left of a PDF that is still being made', async () => {
   const rendering = render('A')
-  await vi.waitFor(() => expect(listProfiles()).toHaveLength(1))
+  await expect.poll(() => listProfiles()).toHaveLength(1)
   await Promise.all([renderer.close(), expect(rendering).rejects.toThrow()])
   expect(listProfiles()).toEqual([])
 })

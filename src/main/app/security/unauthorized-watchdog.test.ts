@@ -34,7 +34,7 @@ test('many refused requests have the session checked once a minute', async () =>
   await ask(401, 20)
   await backend.requests.waitFor(CHECK, 2)
   expect(rechecks()).toEqual([['auth_session_recheck_triggered', { source: 'http_401' }]])
-  await vi.waitFor(() => expect(tracked.at(-1)).toEqual(['auth_session_validated', { valid: true }]))
+  await expect.poll(() => tracked.at(-1)).toEqual(['auth_session_validated', { valid: true }])
 
   vi.advanceTimersByTime(59_000)
   await ask(401, 1)

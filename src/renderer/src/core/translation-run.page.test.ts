@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { effectScope } from 'vue'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { MailTranslateEvent, MailTranslateRequest } from '#shared/types/mail-translate.ts'
@@ -37,7 +37,7 @@ const openOwner = () => {
   const start = async (targetLanguage: string) => {
     const count = started.length
     void run.start({ ...GREETING, targetLanguage })
-    await vi.waitFor(() => expect(started).toHaveLength(count + 1))
+    await expect.poll(() => started).toHaveLength(count + 1)
     return started[count]?.reqId ?? ''
   }
   return {
@@ -64,14 +64,14 @@ test('only the latest run is heard, also before its call is answered, and an ove
   const german = await start('German')
   const french = await start('French')
   expect(french).not.toBe(german)
-  await vi.waitFor(() => expect(cancelled).toEqual([german]))
+  await expect.poll(() => cancelled).toEqual([german])
 
   tell(translated(german, 'Hallo'))
   tell(translated('of another window', 'Hola'))
   tell(translated(french, 'Bonjour'))
   tell({ reqId: german, type: 'error', message: 'late' })
   answerStart({ success: false, error: { message: 'too late' } })
-  await vi.waitFor(() => expect(cancelled).toEqual([german, german]))
+  await expect.poll(() => cancelled).toEqual([german, german])
   expect(run.isTranslating()).toBe(true)
 
   const progress = { reqId: french, type: 'progress', total: 4, completedBatches: 0 } as const
@@ -87,7 +87,7 @@ test('a refused start and an error of the run are failures; the end of the owner
   const { run, start, heard, cancelled, answerStart, tell, leave } = openOwner()
   await start('German')
   answerStart({ success: false, error: { message: 'refused' } })
-  await vi.waitFor(() => expect(heard).toEqual(['failed refused']))
+  await expect.poll(() => heard).toEqual(['failed refused'])
 
   const broken = await start('German')
   tell({ reqId: broken, type: 'error', message: 'cut off' })
@@ -96,7 +96,7 @@ test('a refused start and an error of the run are failures; the end of the owner
 
   const last = await start('German')
   leave()
-  await vi.waitFor(() => expect(cancelled).toEqual([last]))
+  await expect.poll(() => cancelled).toEqual([last])
   tell(translated(last, 'Hallo'))
   expect(heard).toHaveLength(2)
 })

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
 import { snapshotContext } from '#renderer/core/keymap/contexts.ts'
@@ -50,7 +50,7 @@ const openScreen = async () => {
   await below.click()
   const request = async (emailId: string) => {
     push('app', 'onOpenEmailModal', { accountId, emailId })
-    await vi.waitFor(() => expect(reads.has(emailId)).toBe(true))
+    await expect.poll(() => reads.has(emailId)).toBe(true)
   }
   const answer = (emailId: string, result = opened(emailId)) => {
     reads.get(emailId)?.resolve(result)

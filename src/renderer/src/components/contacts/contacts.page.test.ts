@@ -193,8 +193,9 @@ test('the card copies the address and starts a message', async () => {
   const copied = holdClipboard()
   const { composedTo } = showChips([MIRA])
   await page.getByRole('button', { name: 'Mira Okafor <mira@example.com>' }).click()
-  await page.getByRole('button', { name: 'Copy address' }).click()
-  await expect.element(page.getByRole('status')).toHaveTextContent('Address copied')
+  // It says so only for a moment.
+  const confirmation = expect.element(page.getByRole('status')).toHaveTextContent('Address copied')
+  await Promise.all([confirmation, page.getByRole('button', { name: 'Copy address' }).click()])
   await page.getByRole('button', { name: 'Write' }).click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect([copied(), composedTo]).toEqual([['mira@example.com'], ['mira@example.com']])

@@ -79,7 +79,7 @@ const writeDraft = async (inputs: Partial<ComposerInputs>) => {
     cancelled,
     changes,
     api: () => composer.value ?? expect.unreachable('The composer is closed'),
-    awaitRun: (count: number) => vi.waitFor(() => expect(runs).toHaveLength(count)),
+    awaitRun: (count: number) => expect.poll(() => runs).toHaveLength(count),
     answer(translate: (text: string) => string, run = runs.at(-1)) {
       for (const { node_id: nodeId, text } of run?.nodes ?? []) {
         const translatedText = translate(text)
@@ -142,7 +142,7 @@ test('of two languages only the second fills in, and an edit closes the preview 
   await userEvent.keyboard('P')
   await expect.element(preview).not.toBeInTheDocument()
   await expect.element(subject).toHaveFocus()
-  await vi.waitFor(() => expect(cancelled).toContain(runs[1]?.reqId))
+  await expect.poll(() => cancelled).toContain(runs[1]?.reqId)
   await translateButton.click()
   await awaitRun(3)
   editor.element().focus()

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { setTheme } from '#renderer/core/preferences/theme.ts'
@@ -72,7 +72,7 @@ const openMessage = async (htmlBody: string) => {
   const start = async (press: () => Promise<void>) => {
     const count = runs.length
     await press()
-    await vi.waitFor(() => expect(runs).toHaveLength(count + 1))
+    await expect.poll(() => runs).toHaveLength(count + 1)
   }
   const pickLanguage = async (name: string) => {
     await button('Translate into').click()
@@ -159,7 +159,7 @@ test.each([
     await redraw(props)
     await expect.poll(() => bodyOf() !== translated && textOfBody()).toContain('eins')
     await expect.element(button('Translate')).toBeVisible()
-    await vi.waitFor(() => expect(cancelled).toEqual([runs[0]?.reqId]))
+    await expect.poll(() => cancelled).toEqual([runs[0]?.reqId])
     translate(() => 'late')
     expect(textOfBody()).toContain('eins')
   },

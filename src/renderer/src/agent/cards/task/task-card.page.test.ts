@@ -141,9 +141,9 @@ test('it takes two presses to stop a helper, and a double click is one', async (
   await press('Stop now?')
   await press('Stopping…')
   expect(stop()).toBe('Stopping…')
-  await vi.waitFor(() => expect(stops).toEqual([{ projectId: 'p', callId: 'c' }]))
+  await expect.poll(() => stops).toEqual([{ projectId: 'p', callId: 'c' }])
   endStop()
-  await vi.waitFor(() => expect(stop()).toBe('Stop'))
+  await expect.poll(() => stop()).toBe('Stop')
 
   inputs.projectId = null
   await nextTick()
