@@ -283,7 +283,7 @@ test('a hostile answer runs nothing, loads nothing and changes only its own text
   expect(await editor().getByText('Harmless words').isVisible()).toBe(true)
   expect(await editor().locator('script, style, iframe, form, button, svg, link, img').count()).toBe(0)
   // The text that covers everything would take the click.
-  await button('Attach').click({ timeout: 5000 })
+  await button('Attach').click()
   expect(await page().evaluate('window.hacked')).toBeUndefined()
   expect(requests).toEqual([])
 })

@@ -129,7 +129,7 @@ test('what is attached and removed during a slow save stays so, here and on the 
   const firstSave = await holdSave()
   await attach('two.txt')
   firstSave.resolve()
-  await expect.poll(draftFiles, { timeout: 10_000 }).toEqual(['one.txt', 'two.txt'])
+  await expect.poll(draftFiles).toEqual(['one.txt', 'two.txt'])
   expect(await chips().count()).toBe(2)
 
   await attach('three.txt')
@@ -140,7 +140,7 @@ test('what is attached and removed during a slow save stays so, here and on the 
       .click()
   laterSave.resolve()
   await waitFor('the answer', () => draftFiles()?.length === 3)
-  await expect.poll(draftFiles, { timeout: 10_000 }).toEqual([])
+  await expect.poll(draftFiles).toEqual([])
   expect(await chips().count()).toBe(0)
 })
 

@@ -213,7 +213,7 @@ test('a picture that still uploads when its composer leaves comes into the draft
     await hasLeft
     if (way === 'quit') await app.startAgain()
     await folder('Drafts', gmail.owner.address).click()
-    await expect.poll(drafts, { message: way, timeout: 15_000 }).toContainEqual([1, true])
+    await expect.poll(drafts, { message: way }).toContainEqual([1, true])
     await line(`Left by ${way}`).click()
     await waitFor('the picture', async () => (await pictureWidths()).join() === '360')
     await button('Save draft and close').click()

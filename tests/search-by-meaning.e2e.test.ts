@@ -68,7 +68,7 @@ test('a search puts what is meant first, adds what the words have missed, and wo
 
   screen.app.backend.faults.plan(JUDGE, { heldUntil: NEVER }, 2)
   await field.fill('bik')
-  await expect.poll(subjects, { timeout: 15_000 }).toEqual(['Site visit', 'Your bike is ready'])
+  await expect.poll(subjects).toEqual(['Site visit', 'Your bike is ready'])
   expect(await panel.getByText('In order of meaning').count()).toBe(0)
 })
 

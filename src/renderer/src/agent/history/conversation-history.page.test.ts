@@ -136,7 +136,7 @@ test('of a long history only the rows near the view are drawn, and its end asks 
     scroller?.scrollTo({ top: scroller.scrollHeight })
     return names().includes('No. 199')
   }
-  await expect.poll(isAtEnd, { timeout: 10_000 }).toBe(true)
+  await expect.poll(isAtEnd).toBe(true)
   expect([pagesRead(), names().includes('No. 200')]).toEqual([3, false])
   expect(document.querySelectorAll('li').length).toBeLessThan(40)
 })

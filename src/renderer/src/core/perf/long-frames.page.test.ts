@@ -23,7 +23,7 @@ test('a page that stands still for 2.5 s gives one symptom that names the script
     const end = performance.now() + 2500
     while (performance.now() < end);
   })
-  await expect.poll(symptoms, { timeout: 10_000 }).toHaveLength(1)
+  await expect.poll(symptoms).toHaveLength(1)
   const [symptom] = symptoms()
   expect(symptom?.attribution).toMatch(/^standStill@long-frames\.page\.test\.ts.*\(user-callback,2\d{3}ms\)/)
   expect(symptom?.scriptsText).toMatch(
