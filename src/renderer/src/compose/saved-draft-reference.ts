@@ -5,8 +5,10 @@ import type { MailFacade } from '#renderer/mail/mail-facade.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { listOf } from '#shared/outside-values.ts'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { DraftSyncState, OutboxEntry } from '#shared/types/op-queue.ts'
+import { sendCheckLocalVersion } from './send-check/version.ts'
 
 type DraftIdentity = Readonly<{ messageId: string; draftId: string | null }>
 
@@ -29,9 +31,19 @@ type ExpectedDraft = Readonly<{
   body: string
 }>
 
+type WrittenDraft = ExpectedDraft &
+  Readonly<{ accountId: string; attachments?: readonly ComposeAttachmentRef[] | undefined }>
+
 const SAVE_TIMEOUT_MS = 15_000
 const POLL_INTERVAL_MS = 200
 const UNFINISHED_DRAFT_OPS: readonly string[] = ['draft-upsert', 'send', 'delete-server-draft']
+
+/** Changes with what the user writes. What the server adds to a file when it saves the draft plays no part. */
+export const savedSendCheckDraftVersion = (draft: WrittenDraft): string => {
+  const { accountId, fromAddress, to, cc, bcc, subject, body, attachments = [] } = draft
+  const files = sendCheckLocalVersion(accountId, body, attachments)
+  return JSON.stringify([fromAddress, to, cc, bcc, subject, body, files])
+}
 
 /** None while no server has given the draft an id. */
 export const savedSendCheckDraftReference = (

@@ -5,7 +5,6 @@ import { computed, shallowReactive, shallowRef } from 'vue'
 import type { AcceptedAiDraft } from '#renderer/compose/composer-context.ts'
 import type { QuoteMode } from '#renderer/compose/quote-block.ts'
 import type { SendCheckDraftReference } from '#renderer/compose/saved-draft-reference.ts'
-import type { SendCheckIntent } from '#renderer/compose/send-check/session-contract.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { getLocalFileOrigins } from '#renderer/core/uploaded-files.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
@@ -45,9 +44,11 @@ export type DraftComposer = Readonly<{
     reconciled: readonly ReconciledAttachment[],
     savedAttachments?: readonly SavedAttachment[],
   ): void
-  reviewBeforeSend(intent?: SendCheckIntent): Promise<boolean>
+  reviewBeforeSend(intent?: 'send' | 'check'): Promise<boolean>
   cancelSendCheck(): void
   isSendCheckCurrent(): boolean
+  /** The user wants a review before each send. */
+  readonly sendCheckEnabled: boolean
   readonly sendCheckBusy: boolean
   readonly scheduleAllowed: boolean
   peekAiDraftBaseline(): AcceptedAiDraft | null

@@ -10,6 +10,7 @@ import type { ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compo
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { createDraftCard } from './create-draft-card.ts'
+import { draftSaveGateForTurn } from './draft-saves.ts'
 import { draftTerminalState } from './end-states.ts'
 
 beforeEach(() => {
@@ -104,6 +105,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
     reviewBeforeSend: async () => isSendCheckPassed,
     cancelSendCheck() {},
     isSendCheckCurrent: () => isSendCheckPassed,
+    sendCheckEnabled: false,
     sendCheckBusy: false,
     scheduleAllowed: true,
     peekAiDraftBaseline: () => null,
@@ -165,6 +167,8 @@ test('a file that cannot be written neither stops a send nor makes the draft loo
   await card.send()
   expect([sent.length, card.end?.kind]).toEqual([1, 'sent'])
   await expect.poll(() => toasts()[0]).toMatch(/file could not be updated/)
+  // Or no message to the agent would ever leave again.
+  expect(draftSaveGateForTurn('p1')).toEqual({ path: PATH })
   const again = await openCard()
   expect(again.card.end?.kind).toBe('sent')
 })

@@ -4,8 +4,6 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
 import { scheduleSendSlots } from '#renderer/compose/schedule-slots.ts'
-import { useSendCheckFeature } from '#renderer/compose/send-check/feature.ts'
-import type { SendCheckIntent } from '#renderer/compose/send-check/session-contract.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -17,7 +15,6 @@ import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import { trackDraftSave } from './draft-saves.ts'
 import { markDraftTerminal } from './end-states.ts'
 import { useOpenDrafts } from './open-drafts.ts'
-import { trackWriteBack } from './write-backs.ts'
 
 type Needed =
   | 'buildParams'
@@ -39,7 +36,6 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   const { scope, parsed, state, isClosed, composer, mail, log, actions } = card
   const { t } = i18n.global
   const { track } = useTracking()
-  const { enabled: isSendCheckEnabled } = useSendCheckFeature()
   const openDrafts = useOpenDrafts()
   const isSameUser = openDrafts.fence()
   const scheduleIntentId = crypto.randomUUID()
@@ -102,7 +98,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     }
   }
 
-  const finishSend = (params: AgentDraftParams, sentMessageId: string | null): void => {
+  const finishSend = async (params: AgentDraftParams, sentMessageId: string | null): Promise<void> => {
     const { email, accountId, to } = params
     const sentAt = new Date().toISOString()
     state.end = {
@@ -114,7 +110,6 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       email,
     }
     const writing = actions.writeBackFile(params, { sent: true, sentAt, sentMessageId })
-    trackWriteBack(scope.projectId, scope.path, writing)
     markDraftTerminal(scope.projectId, scope.path, 'sent')
     actions.recordCommittedAgentDraftEdit(params, 'send')
     track('mail_message_sent', { surface: 'agent', platform: actions.platformOf(email) })
@@ -125,6 +120,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       duration: SUCCESS_MS,
       logKey: 'mail.toast.sendSucceeded',
     })
+    await writing
   }
 
   const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
@@ -150,7 +146,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     if (isSameUser()) await runLogged(() => finishSend(params, messageId || null))
   }
 
-  const sendReviewed = async (intent: SendCheckIntent): Promise<void> => {
+  const sendReviewed = async (intent: 'send' | 'check'): Promise<void> => {
     if (isRefused() || state.uploading) return
     if (await composer.value?.reviewBeforeSend(intent)) await sendNow(true)
   }
@@ -177,7 +173,6 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   ): Promise<void> => {
     state.end = { kind: 'scheduled', at: scheduledAt }
     const writing = actions.writeBackFile(params, { sent: false, scheduledAt, scheduledActionId })
-    trackWriteBack(scope.projectId, scope.path, writing)
     markDraftTerminal(scope.projectId, scope.path, 'scheduled')
     actions.recordCommittedAgentDraftEdit(params, 'send')
     await writing
@@ -187,7 +182,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     sendNow,
 
     async send(): Promise<void> {
-      if (isSendCheckEnabled.value) await sendReviewed('send')
+      if (composer.value?.sendCheckEnabled) await sendReviewed('send')
       else await sendNow(false)
     },
 

@@ -7,6 +7,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { AgentDraftParams, DraftCardContext, WriteBack } from './card-context.ts'
 import { writeVedovudDraftBinding, writeVedovudTerminalContent } from './draft-binding.ts'
+import { trackDraftSave } from './draft-saves.ts'
 import { useOpenDrafts } from './open-drafts.ts'
 import { htmlToPlainText } from './text-mirror.ts'
 
@@ -30,21 +31,31 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
     }
   }
 
+  /** Answers why it has failed, or null. */
+  const saveFile = async (content: string): Promise<string | null> => {
+    lastTried = content
+    const answer = await callMain(main => main.nativeAgent?.projectFileSave({ ...scope, content }))
+    if (!answer.success) {
+      log.warn(`[AgentComposerHost] projectFileSave failed: ${answer.error.message || 'unknown'}`)
+      return answer.error.message
+    }
+    state.lastWrittenContent = content
+    return null
+  }
+
   return {
     async writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError = false): Promise<void> {
       const { projectId, path } = scope
       if (!projectId || !path || !parsed) return
       const content = describeDraft(params, outcome, parsed)
-      if (outcome.sent || outcome.scheduledAt || outcome.discardedAt) keepEnd(content)
-      lastTried = content
-      const answer = await callMain(main => main.nativeAgent?.projectFileSave({ projectId, path, content }))
-      if (answer.success) {
-        state.lastWrittenContent = content
-        return
-      }
-      const { message } = answer.error
-      log.warn(`[AgentComposerHost] projectFileSave failed: ${message || 'unknown'}`)
-      if (throwOnError) throw new Error(message)
+      const isEnd = Boolean(outcome.sent || outcome.scheduledAt || outcome.discardedAt)
+      if (isEnd) keepEnd(content)
+      const saving = saveFile(content)
+      // A save that has failed before holds up messages to the agent. Nobody can make up for it any more.
+      if (isEnd) trackDraftSave(projectId, path, saving)
+      const failure = await saving
+      if (failure === null) return
+      if (throwOnError) throw new Error(failure)
       const logKey = 'agent.vedovud.fileNotUpdated'
       openDrafts.showToast({ tone: 'warn', text: i18n.global.t(logKey), logKey })
     },

@@ -4,10 +4,10 @@ import {
   localSendCheckDraftReference,
   type SendCheckDraftReference,
   savedSendCheckDraftReference,
+  savedSendCheckDraftVersion,
   waitForQueuedSendCheckDraft,
   waitForSavedSendCheckDraft,
 } from '#renderer/compose/saved-draft-reference.ts'
-import { sendCheckLocalVersion } from '#renderer/compose/send-check/version.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import { type VedovudDraftBinding, writeVedovudDraftBinding } from './draft-binding.ts'
@@ -29,11 +29,12 @@ export const createSendCheckDraft = (
       const params = readParams()
       if (!params) throw new Error('Draft unavailable')
       const { accountId, email: fromAccount } = params
-      const version = versionOf(params)
+      const version = savedSendCheckDraftVersion(params)
 
       const validate = (): void => {
         const current = readParams()
-        if (!current || versionOf(current) !== version) throw new Error('Draft changed while saving')
+        if (!current || savedSendCheckDraftVersion(current) !== version)
+          throw new Error('Draft changed while saving')
         if (state.saveState === 'error') throw new Error('Draft save failed')
       }
       const findIdentity = (): VedovudDraftBinding | null => {
@@ -78,24 +79,3 @@ export const createSendCheckDraft = (
     },
   }
 }
-
-/** Without what the server adds to a file when it saves the draft. */
-const versionOf = ({
-  accountId,
-  fromAddress,
-  to,
-  cc,
-  bcc,
-  subject,
-  body,
-  attachments = [],
-}: AgentDraftParams): string =>
-  JSON.stringify([
-    fromAddress,
-    to,
-    cc,
-    bcc,
-    subject,
-    body,
-    sendCheckLocalVersion(accountId, body, attachments),
-  ])
