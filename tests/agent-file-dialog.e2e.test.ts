@@ -34,14 +34,18 @@ const openFiles = async () => {
     page,
     dialog: page.getByRole('dialog'),
     deliver: (path: string, content: string) => store.of(projectFiles).put(id, { path, content }),
-    /** No screen opens files yet, so this asks the store of the dialog. */
-    open: (name: string) => openThroughStore(page, id, name),
+    /** `receiver` is the script of the conversation that opens it. */
+    open: (name: string, receiver = 'null') =>
+      askDialog(page, `openProducedFile('${id}', { name: '${name}' }, ${receiver})`),
   }
 }
 
-const openThroughStore = (page: Page, projectId: string, name: string): Promise<string> =>
-  page.evaluate(`document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s
-    .get('agentFileModal').openProducedFile(${JSON.stringify(projectId)}, ${JSON.stringify({ name })})`)
+/** No screen opens files yet, so this asks the store of the dialog. */
+const askDialog = (page: Page, call: string): Promise<unknown> =>
+  page.evaluate(`{
+    const dialog = document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('agentFileModal')
+    dialog.${call}
+  }`)
 
 let files: Awaited<ReturnType<typeof openFiles>>
 
@@ -97,4 +101,35 @@ test('an event that the agent proposes is confirmed in the mail, and stays on sc
   expect(await dialog.isVisible()).toBe(true)
   saving.resolve()
   await dialog.waitFor({ state: 'detached' })
+})
+
+test('a draft makes way for the agent that has opened it, and comes back as it was', async () => {
+  const { page, dialog, gmail, deliver, open } = files
+  const editor = dialog.getByRole('textbox', { name: 'Message', exact: true })
+  const panel = dialog.getByRole('region', { name: 'Write with the assistant' })
+  const continueInAgent = panel.getByRole('button', { name: 'Continue in the agent' })
+  const askAssistant = async (typed: string) => {
+    await editor.waitFor()
+    await editor.focus()
+    await page.keyboard.type(typed)
+    await dialog.getByRole('button', { name: 'Write', exact: true }).click()
+    await panel.getByRole('textbox').fill('Is that polite?')
+  }
+  const { address: account } = gmail.owner
+  deliver('Samples.vedovud', taggedFile('vedovud', { to: 'bo@mail.example', account, html: 'Ready.' }))
+
+  await open('Samples.vedovud')
+  await askAssistant('Wait. ')
+  expect(await continueInAgent.count()).toBe(0)
+  await page.keyboard.press('Escape')
+  await panel.waitFor({ state: 'detached' })
+  expect(await editor.isVisible()).toBe(true)
+
+  await open('Samples.vedovud', 'request => (globalThis.handedOver = request)')
+  await askAssistant('Better not. ')
+  await continueInAgent.click()
+  await dialog.waitFor({ state: 'hidden' })
+  expect(await page.evaluate('handedOver.question')).toBe('Is that polite?')
+  await askDialog(page, 'open(dialog.file)')
+  expect(await editor.textContent()).toContain('Better not. ')
 })
