@@ -163,6 +163,10 @@ export const parseQorcalFile = (text: string): QorcalAction | null => {
   })
 }
 
+/** The names of what the file says, without its prefix: an empty value is not an absent one. */
+export const listQorcalElements = (text: string): ReadonlySet<string> =>
+  new Set(readElements(text, PREFIX).map(([name]) => name.slice(PREFIX.length)))
+
 const splitAddresses = (text = ''): readonly string[] =>
   text
     .split(/[,;\n]/)

@@ -1,107 +1,12 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { type App, h, nextTick, ref } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
-import SignatureEditor from '#renderer/compose/signature-editor.vue'
-import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
-import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
-import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
-import type { Account } from '#shared/types/account.ts'
-import type { CalendarAccount, CalendarSubscription } from '#shared/types/calendar-accounts.ts'
-import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
-import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
-import type { UserCenterInfo } from '#shared/types/session.ts'
+import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
+import type { CalendarSubscription } from '#shared/types/calendar-accounts.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
-import { openPageBridge } from '#tests/support/page/page-bridge.ts'
-import { recordCalls } from '#tests/support/page/recorded-calls.ts'
-import { showComponent } from '#tests/support/page/show-component.ts'
-import ActionCard from './action-card.vue'
-import type { CardSuccess } from './confirm/confirm.ts'
+import { ACCOUNT, edit, openCard, ZONE } from '#tests/support/page/calendar-card.ts'
 import { calendarEventToQorcal, createSeed, seedForAddGuests } from './seeds.ts'
 
-const ZONE = 'Asia/Tokyo'
-const ACCOUNT = {
-  id: 'gmail-a',
-  email: 'ada@example.com',
-  displayEmail: null,
-  name: 'Ada',
-  platform: 'gmail',
-  hasCalendarScope: true,
-} as Account
-const CALENDARS = {
-  id: 'gmail-a',
-  platform: 'google',
-  eventColorCapability: { status: 'ok' },
-  outOfOffice: 'full',
-  calendars: [],
-} as unknown as CalendarAccount
-
-type CardProps = InstanceType<typeof ActionCard>['$props']
-
-/** The server answers when `background` lets it. */
-const openCard = async (
-  props: CardProps,
-  {
-    background = Promise.resolve(),
-    accounts = [ACCOUNT],
-    ...detail
-  }: Partial<CalendarEvent> & { background?: Promise<void>; accounts?: readonly Account[] } = {},
-) => {
-  const server = {
-    refusal: '',
-    confirmed: [] as QorcalConfirmPayload[],
-    updates: [] as UpdateEventParams[],
-  }
-  const answer = async <Data>(data: Data) => {
-    await background
-    return { success: true, data } as const
-  }
-  const event = exampleEvent({ etag: '"1"', ...detail })
-  const tracked = recordCalls()
-  openPageBridge({
-    tracking: { event: tracked.answer },
-    log: { forward: recordCalls().answer },
-    auth: { getSession: async () => null },
-    userCenter: { getInfo: async () => ({ calendarP1Enabled: true }) as UserCenterInfo },
-    mail: { listAccounts: () => answer(accounts), searchContacts: () => answer([]) },
-    calendar: {
-      listAccounts: () => answer({ accounts: [CALENDARS], defaultAccountId: null, sourcesConnected: false }),
-      listCalendars: async () => {
-        await background
-        return { success: false, error: { message: 'refused' } }
-      },
-      getNotificationSettings: () => answer({ defaultReminderMinutes: 10 as const, enabled: true }),
-      getEvent: () => answer(event),
-      uploadAttachment: () =>
-        answer({ eventId: event.id, event: { ...event, etag: '"2"' }, refreshRequired: false }),
-      updateEvent: async change => {
-        server.updates.push(change)
-        return { success: true, data: { eventId: 'event', htmlLink: '', event: { ...event, etag: '"2"' } } }
-      },
-    },
-    nativeAgent: {
-      calendarConfirm: async request => {
-        server.confirmed.push(request)
-        return server.refusal
-          ? { success: false, error: { message: 'refused', code: server.refusal } }
-          : { success: true, data: { eventId: request.eventId ?? 'new', htmlLink: '' } }
-      },
-    },
-  })
-  const results: CardSuccess[] = []
-  const card = ref<InstanceType<typeof ActionCard>>()
-  const listeners = { onSuccess: (result: CardSuccess) => results.push(result) }
-  const drawCard = () => h(ActionCard, { ref: card, showCancel: true, ...props, ...listeners })
-  showComponent({ render: drawCard }, {}, (app: App) =>
-    app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor),
-  )
-  useCalendar().calendarAccounts = [CALENDARS]
-  await nextTick()
-  return { server, results, card, tracked: tracked.calls }
-}
-
-const edit = (fields: Partial<CalendarEvent> = {}): QorcalAction =>
-  calendarEventToQorcal(exampleEvent({ etag: '"1"', accountEmail: ACCOUNT.email, ...fields }), 'modify', ZONE)
 const CREATE = createSeed('2024-05-06T10:00', '2024-05-06T10:30', ZONE, 'gmail-a')
 
 const title = page.getByRole('textbox', { name: 'Title' })
@@ -300,7 +205,7 @@ test('a file without a readable scope asks for it, and one without an event has 
 })
 
 test('the file of a confirmed action says what has become of it, in the words of the user', async () => {
-  const { results } = await openCard({
+  const { server, results } = await openCard({
     content: [
       '<qorcal-action>create</qorcal-action>',
       '<qorcal-start-time>2024-05-06T10:00</qorcal-start-time>',
@@ -309,19 +214,11 @@ test('the file of a confirmed action says what has become of it, in the words of
     projectId: 'project',
     path: 'lunch.qorcal',
   })
-  const saved: string[] = []
-  const bridge = Reflect.get(globalThis, BRIDGE_GLOBAL)
-  const projectFileSave = async ({ content }: { content: string }) => {
-    saved.push(content)
-    return { success: true }
-  }
-  const value = { ...bridge, nativeAgent: { ...bridge.nativeAgent, projectFileSave } }
-  Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value, configurable: true })
   await title.fill('Lunch')
   await create.click()
   await expect.poll(() => results).toHaveLength(1)
-  await expect.poll(() => saved).toHaveLength(1)
-  const { confirmedAt, ...done } = parseQorcalFile(saved[0] ?? '') ?? {}
+  await expect.poll(() => server.files.size).toBe(1)
+  const { confirmedAt, ...done } = parseQorcalFile(server.files.get('lunch.qorcal') ?? '') ?? {}
   expect(confirmedAt).toBeTruthy()
   expect(done).toMatchObject({ eventId: 'new', summary: 'Lunch', descriptionHtml: 'Fish &amp; chips' })
 })

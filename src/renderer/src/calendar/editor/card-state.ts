@@ -1,6 +1,7 @@
 // Everything that the card for one calendar action knows. Each rule of the card is a function over this state; sets and
 // records in it are replaced, never changed in place.
 
+import type { CalendarDraft } from '#renderer/core/ports/calendar-agent-port.ts'
 import type { AttendeeProposal, QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import { GUEST_PERMISSION_DEFAULTS, type GuestPermissions } from '#shared/calendar/guest-permissions.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -12,6 +13,7 @@ import type {
   ReminderMinutes,
 } from '#shared/types/calendar-event.ts'
 import type { ReminderChoice } from '../reminder-choice.ts'
+import type { AgentReview } from './review-change.ts'
 
 /** Absent asserts nothing, null says that the event does not repeat. */
 type RecurrenceChoice = RecurrenceRule | null | undefined
@@ -125,6 +127,12 @@ export type CardState = {
   seriesMeeting: boolean | null
   isSeriesMeetingLoading: boolean
 
+  /** What the assistant has proposed for the open event. */
+  review: AgentReview | null
+  reviewErrorText: string
+  /** A proposal that waits until the event has been read. */
+  pendingDraft: CalendarDraft | null
+
   phase: 'editing' | 'confirming' | 'done' | 'error'
   /** What went wrong, as the user reads it. */
   errorText: string
@@ -212,6 +220,9 @@ export const createCardState = (
   isAgentScopeDetailLoading: false,
   seriesMeeting: null,
   isSeriesMeetingLoading: false,
+  review: null,
+  reviewErrorText: '',
+  pendingDraft: null,
   phase: 'editing',
   errorText: '',
   isAttachmentBusy: false,

@@ -46,7 +46,7 @@ export const canConfirm = (card: Card, guestInput: GuestInput | null): boolean =
   const { state } = card
   const { action, edited, response, account, targetCalendarId } = state
   const verb = verbOf(card)
-  if (!action || !verb || platformOf(card) === 'ics') return false
+  if (!action || !verb || platformOf(card) === 'ics' || state.pendingDraft) return false
   if (!isTargetAvailable(card) || !isScopeSettled(card)) return false
   if (verb === 'respond') return response !== null
   if (verb === 'delete') return true
@@ -164,7 +164,7 @@ const finish = (card: Card, outcome: Outcome, request: QorcalConfirmPayload | nu
     eventId,
     htmlLink: outcome.htmlLink,
     action: verb,
-    agentDraftConfirmed: false,
+    agentDraftConfirmed: state.review !== null,
     ...(verb === 'respond' && state.response && { response: state.response }),
     ...(scope && { scope }),
     ...(forwardToast && { forwardToast }),

@@ -153,13 +153,16 @@ const readRecurrence = async (card: Card, accountLookup: Promise<void>): Promise
   state.edited.recurrence = recurrence
 }
 
-const readSeriesMeeting = async (card: Card): Promise<void> => {
+type SeriesReading = Readonly<{ refreshProvider?: true }>
+
+export const readSeriesMeeting = async (card: Card, reading: SeriesReading = {}): Promise<void> => {
   const { state } = card
   const { action } = state
   if (!isEditForm(state) || !action?.recurring || !action.recurringEventId) return
   if (!isOAuthCalendarSource(platformOf(card))) return
   state.isSeriesMeetingLoading = true
   const series = await readEvent(card, {
+    ...reading,
     eventId: action.recurringEventId,
     ...(action.calendarId && { calendarId: action.calendarId }),
   })

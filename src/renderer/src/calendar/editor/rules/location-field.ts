@@ -20,8 +20,10 @@ export const splitLocation = (whole: string): Pick<EditedEvent, 'location' | 'me
 /** As the event gets it. An untouched one stays as it came. */
 export const effectiveLocation = ({ edited, baseline }: CardState): string => {
   const { location, addOnlineMeeting } = edited
-  if (addOnlineMeeting) return location
+  // A new meeting takes the place of a link.
+  if (addOnlineMeeting && !baseline.addOnlineMeeting) return location
   const meetingLink = edited.meetingLink.trim()
   const isUntouched = location === baseline.location && meetingLink === baseline.meetingLink
-  return isUntouched ? baseline.wholeLocation : [location, meetingLink].filter(Boolean).join(SEPARATOR)
+  if (isUntouched) return baseline.wholeLocation
+  return addOnlineMeeting ? location : [location, meetingLink].filter(Boolean).join(SEPARATOR)
 }

@@ -3,6 +3,7 @@
 import { isCalendarWriteSource, RECURRING_SCOPES } from '#shared/calendar/constants.ts'
 import type { CalendarSource, RecurringScope } from '#shared/types/calendar-event.ts'
 import { resolveEditScopes } from '../../event/event-permissions.ts'
+import type { CardState } from '../card-state.ts'
 import { isEditForm, isRecurrenceChanged } from '../confirm-request.ts'
 import { actionOf, type Card, isModify, platformOf } from './card-mode.ts'
 
@@ -46,6 +47,30 @@ const statedScopes = (card: Card): readonly RecurringScope[] => {
       ? resolveEditScopes(platform as CalendarSource, supportedEditScopes)
       : RECURRING_SCOPES
   return platform === 'caldav' ? ['all'] : RECURRING_SCOPES
+}
+
+type ScopeChange = Readonly<{ keepsMeeting?: boolean }>
+
+/** One date can have a meeting where its series has none. The switch shows that, unless somebody has set it. */
+export const setScope = (
+  state: CardState,
+  scope: RecurringScope,
+  { keepsMeeting = false }: ScopeChange = {},
+): void => {
+  Object.assign(state, { scope, isScopeEdited: true })
+  if (!isEditForm(state)) return
+  const { edited, baseline, seriesMeeting, review } = state
+  const isSwitchSet =
+    keepsMeeting ||
+    edited.addOnlineMeeting !== baseline.addOnlineMeeting ||
+    review?.changes.some(
+      ({ field, selected, after }) =>
+        field === 'onlineMeeting' && selected && after === edited.addOnlineMeeting,
+    )
+  const ofDate = state.action?.onlineMeeting === true
+  const addOnlineMeeting = scope === 'all' ? (seriesMeeting ?? ofDate) : ofDate
+  state.baseline = { ...baseline, addOnlineMeeting }
+  if (!isSwitchSet) edited.addOnlineMeeting = addOnlineMeeting
 }
 
 /** A new rule is not for one date alone, so the choice then falls on the least that it can be for. */

@@ -157,7 +157,7 @@ const timesOf = (
 }
 
 /** Empty for what is no time. */
-const toClockTime = (time: string | null, zone: string): string => {
+export const toClockTime = (time: string | null, zone: string): string => {
   if (!time || calendarTimeMs(time, zone) === null) return ''
   return time.length === 10 ? `${time}T00:00` : qorcalWallClockInput(time, zone)
 }

@@ -8,6 +8,7 @@ import { untouchedState } from './seeding.ts'
 export const hasUnsavedChanges = (card: Card, hasHalfTypedGuest: boolean): boolean => {
   const { state } = card
   if (state.phase === 'done' || !isEditForm(state)) return false
+  if (state.review || state.pendingDraft) return true
   const { edited, baseline, response, action, optionalAttendees } = state
   const { edited: untouched, optionalAttendees: untouchedOptional } = untouchedState(state)
   const isFieldChanged = (

@@ -1,0 +1,188 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { edit, openCard } from '#tests/support/page/calendar-card.ts'
+import { buildAttachCalendarPayload } from '../event/agent-attachment.ts'
+
+const PATH = 'changed.qorcal'
+const EVENT = {
+  title: 'Planning',
+  location: 'Kitchen',
+  attendees: [
+    { email: 'ben@example.com', optional: true },
+    { email: 'cy@example.com', optional: false },
+  ],
+} as const satisfies Partial<CalendarEvent>
+
+/** The editor of the event, and what the assistant writes for it. */
+const openReview = async (
+  fields: Partial<CalendarEvent> = {},
+  answers: Parameters<typeof openCard>[1] = {},
+) => {
+  const event = exampleEvent({ ...EVENT, accountEmail: 'ada@example.com', ...fields })
+  const agentPayload = buildAttachCalendarPayload(event, [])
+  const opened = await openCard(
+    { event: edit({ ...EVENT, ...fields }), calendarEvent: event, agentPayload },
+    { ...event, ...answers },
+  )
+  const propose = (values: Readonly<Record<string, string>>): boolean | undefined => {
+    const stated = { action: 'modify', provider: 'google', 'event-id': 'event', ...values }
+    const content = Object.entries(stated)
+      .map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+      .join('\n')
+    return opened.card.value?.previewAgentDraft({ content, projectId: 'project', path: PATH })
+  }
+  return { ...opened, propose }
+}
+
+const title = page.getByRole('textbox', { name: 'Title' })
+const location = page.getByRole('combobox', { name: 'Location' })
+const start = page.getByRole('combobox', { name: 'Start time' })
+const review = page.getByRole('region', { name: 'Proposed by the assistant' })
+const save = page.getByRole('button', { name: 'Save', exact: true })
+const undo = page.getByRole('button', { name: 'Undo all' })
+const loading = page.getByRole('status', { name: 'Loading…' })
+const marked = () => page.getByRole('img', { name: /filled in by the assistant/ }).elements().length
+/** Without the marks that keep inserted texts in their direction. */
+const reviewText = () => review.element().textContent.replace(/[\u2068\u2069]/g, '')
+const untilRead = () => expect.poll(() => loading.elements()).toEqual([])
+
+test('a proposal leaves what the user has changed and who is invited, and undoing it leaves what they change later', async () => {
+  const { propose, tracked } = await openReview()
+  await untilRead()
+  await title.fill('Mine')
+  expect(
+    propose({
+      summary: 'Theirs',
+      location: 'Garden',
+      'start-time': '2024-05-06T20:00',
+      'end-time': '2024-05-06T21:00',
+      attendees: 'ben@example.com, zoe@example.com',
+    }),
+  ).toBe(true)
+  await expect.element(location).toHaveValue('Garden')
+  await expect.element(start).toHaveValue('8:00 PM')
+  await expect.element(title).toHaveValue('Mine')
+  await expect.element(page.getByText('cy@example.com')).toBeVisible()
+  await expect.poll(reviewText).toContain('Filled in: Location, Start time')
+  await expect.poll(reviewText).toContain('Left as you had it: Title, Guests')
+  expect(marked()).toBe(2)
+  expect(JSON.stringify(tracked)).toContain('"fields":"summary,location,attendees,when"')
+
+  await page.getByRole('button', { name: 'Use the new value: Guests' }).click()
+  await expect.element(page.getByText('zoe@example.com')).toBeVisible()
+  expect(page.getByText('cy@example.com').elements()).toEqual([])
+
+  await location.fill('Shed')
+  await expect.poll(marked).toBe(2)
+  await undo.click()
+  await expect.element(start).toHaveValue('7:00 PM')
+  await expect.element(page.getByText('cy@example.com')).toBeVisible()
+  await expect.element(location).toHaveValue('Shed')
+  await expect.element(title).toHaveValue('Mine')
+  expect(review.elements()).toEqual([])
+})
+
+test('a second proposal begins with what the user had, and the saved one says so in its file', async () => {
+  const { propose, server, results, card } = await openReview()
+  await untilRead()
+  propose({ location: 'Garden', summary: 'First' })
+  propose({ summary: 'Second', attendees: 'ben@example.com, cy@example.com, zoe@example.com' })
+  await expect.element(location).toHaveValue('Kitchen')
+  await expect.element(title).toHaveValue('Second')
+  expect(card.value?.hasUnsavedChanges()).toBe(true)
+  await save.click()
+  await expect.poll(() => results).toMatchObject([{ agentDraftConfirmed: true }])
+  expect(server.confirmed).toMatchObject([
+    { title: 'Second', attendeeChanges: { add: ['zoe@example.com'], remove: [] } },
+  ])
+  await expect
+    .poll(() => parseQorcalFile(server.files.get(PATH) ?? ''))
+    .toMatchObject({
+      summary: 'Second',
+      location: 'Kitchen',
+      confirmedAt: expect.any(String),
+    })
+  expect(propose({ summary: 'Third' })).toBe(false)
+})
+
+test.for([
+  ['another event', { 'event-id': 'other' }, 'This proposal is for another event.'],
+  ['another account', { account: 'ben@example.com' }, 'This proposal is for another event.'],
+  ['another calendar', { 'calendar-id': 'home' }, 'This proposal is for another event.'],
+  ['what was saved', { 'confirmed-at': '2024-05-05T10:00:00Z' }, 'This proposal has been saved already.'],
+  ['an unknown reach', { scope: 'every' }, 'This calendar does not support that change.'],
+  ['an end before the start', { 'end-time': '2024-05-06T01:00' }, 'Enter a time such as 9:30'],
+  ['an unknown zone', { 'time-zone-name': 'Mars' }, 'Enter a time such as 9:30'],
+] as const)('a proposal for %s changes nothing', async ([, values, message]) => {
+  const { propose, card } = await openReview()
+  await untilRead()
+  expect(propose({ summary: 'Theirs', ...values })).toBe(true)
+  await expect.element(page.getByRole('alert')).toHaveTextContent(message)
+  await expect.element(title).toHaveValue('Planning')
+  expect(card.value?.hasUnsavedChanges()).toBe(false)
+})
+
+test('a proposal that comes while the event is read waits for it', async () => {
+  const late = Promise.withResolvers<void>()
+  const { propose } = await openReview({ description: 'Old' }, { background: late.promise })
+  await expect.element(loading).toBeVisible()
+  expect(propose({ summary: 'Theirs', description: 'New text' })).toBe(true)
+  await expect.element(save).toBeDisabled()
+  await expect.element(title).toHaveValue('Planning')
+  late.resolve()
+  await expect.element(title).toHaveValue('Theirs')
+  const description = page.getByRole('textbox', { name: 'Add a description' })
+  await expect.element(description).toHaveTextContent('New text')
+  expect(marked()).toBe(2)
+  await undo.click()
+  await expect.element(description).toHaveTextContent('Old')
+})
+
+test.for([
+  ['2024-06-05', '2024-06-04'],
+  ['2024-06-03', '2024-06-03'],
+])('whole days until %s end with %s', async ([end = '', lastDay]) => {
+  const { propose, server } = await openReview()
+  await untilRead()
+  propose({ 'all-day': 'true', 'start-time': '2024-06-03', 'end-time': end })
+  await save.click()
+  await expect
+    .poll(() => server.confirmed)
+    .toMatchObject([{ startTime: '2024-06-03', endTime: lastDay, isAllDay: true }])
+})
+
+test('the meeting of a whole series can be taken away on a date that has none', async () => {
+  const series = { recurring: true, recurringEventId: 'series' } as const
+  const { propose, server } = await openReview(series, {
+    meetingInfo: { meetingInfoSource: 'structured' } as CalendarEvent['meetingInfo'],
+  })
+  await untilRead()
+  propose({ scope: 'all', 'online-meeting': 'false' })
+  await expect.poll(reviewText).toContain('Filled in: Online meeting, Applies to')
+  await save.click()
+  await page.getByRole('button', { name: 'Remove and save' }).click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ scope: 'all', addOnlineMeeting: false }])
+})
+
+test('the assistant gets the event with what was changed and not saved', async () => {
+  const { handedOver } = await openReview({ description: 'Old' })
+  await untilRead()
+  const handOver = page.getByRole('button', { name: 'Ask the assistant about this event' })
+  await handOver.click()
+  await expect.poll(() => handedOver).toHaveLength(1)
+  await title.fill('Mine')
+  await page.getByRole('combobox', { name: 'Add guests' }).fill('zoe@example.com')
+  await handOver.click()
+  await expect.poll(() => handedOver).toHaveLength(2)
+  const [untouched, changed] = handedOver
+  expect(untouched).toMatchObject({ event_id: 'event', title: 'Planning', description: 'Old' })
+  expect(untouched).not.toHaveProperty('pending_edit')
+  expect(changed).toMatchObject({
+    title: 'Mine',
+    attendees: ['ben@example.com', 'cy@example.com', 'zoe@example.com'],
+    pending_edit: { title: 'Mine', startTime: null },
+  })
+})

@@ -1,0 +1,115 @@
+// The card for calendar actions, with a server that answers it.
+
+import { type App, h, nextTick, ref } from 'vue'
+import ActionCard from '#renderer/calendar/editor/action-card.vue'
+import type { CardSuccess } from '#renderer/calendar/editor/confirm/confirm.ts'
+import { calendarEventToQorcal } from '#renderer/calendar/editor/seeds.ts'
+import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
+import SignatureEditor from '#renderer/compose/signature-editor.vue'
+import { AGENT_ATTACH_KEY } from '#renderer/core/ports/agent-attach-port.ts'
+import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
+import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
+import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
+import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { exampleEvent } from '../example-event.ts'
+import { openPageBridge } from './page-bridge.ts'
+import { recordCalls } from './recorded-calls.ts'
+import { showComponent } from './show-component.ts'
+
+export const ZONE = 'Asia/Tokyo'
+export const ACCOUNT = {
+  id: 'gmail-a',
+  email: 'ada@example.com',
+  displayEmail: null,
+  name: 'Ada',
+  platform: 'gmail',
+  hasCalendarScope: true,
+} as Account
+const CALENDARS = {
+  id: 'gmail-a',
+  platform: 'google',
+  eventColorCapability: { status: 'ok' },
+  outOfOffice: 'full',
+  calendars: [],
+} as unknown as CalendarAccount
+
+type CardProps = InstanceType<typeof ActionCard>['$props']
+
+/** The server answers when `background` lets it. */
+export const openCard = async (
+  props: CardProps,
+  {
+    background = Promise.resolve(),
+    accounts = [ACCOUNT],
+    ...detail
+  }: Partial<CalendarEvent> & { background?: Promise<void>; accounts?: readonly Account[] } = {},
+) => {
+  const server = {
+    refusal: '',
+    confirmed: [] as QorcalConfirmPayload[],
+    updates: [] as UpdateEventParams[],
+    /** The texts that were written into files of the assistant, by path. */
+    files: new Map<string, string>(),
+  }
+  const answer = async <Data>(data: Data) => {
+    await background
+    return { success: true, data } as const
+  }
+  const event = exampleEvent({ etag: '"1"', ...detail })
+  const tracked = recordCalls()
+  openPageBridge({
+    tracking: { event: tracked.answer },
+    log: { forward: recordCalls().answer },
+    auth: { getSession: async () => null },
+    userCenter: { getInfo: async () => ({ calendarP1Enabled: true }) as UserCenterInfo },
+    mail: { listAccounts: () => answer(accounts), searchContacts: () => answer([]) },
+    calendar: {
+      listAccounts: () => answer({ accounts: [CALENDARS], defaultAccountId: null, sourcesConnected: false }),
+      listCalendars: async () => {
+        await background
+        return { success: false, error: { message: 'refused' } }
+      },
+      getNotificationSettings: () => answer({ defaultReminderMinutes: 10 as const, enabled: true }),
+      getEvent: () => answer(event),
+      uploadAttachment: () =>
+        answer({ eventId: event.id, event: { ...event, etag: '"2"' }, refreshRequired: false }),
+      updateEvent: async change => {
+        server.updates.push(change)
+        return { success: true, data: { eventId: 'event', htmlLink: '', event: { ...event, etag: '"2"' } } }
+      },
+    },
+    nativeAgent: {
+      projectFileSave: async ({ path, content }) => {
+        server.files.set(path, content)
+        return { success: true, data: {} }
+      },
+      calendarConfirm: async request => {
+        server.confirmed.push(request)
+        return server.refusal
+          ? { success: false, error: { message: 'refused', code: server.refusal } }
+          : { success: true, data: { eventId: request.eventId ?? 'new', htmlLink: '' } }
+      },
+    },
+  })
+  const results: CardSuccess[] = []
+  const handedOver: CalendarAttachPayload[] = []
+  const card = ref<InstanceType<typeof ActionCard>>()
+  const listeners = {
+    onSuccess: (result: CardSuccess) => results.push(result),
+    onAgentAttach: (event: CalendarAttachPayload) => handedOver.push(event),
+  }
+  const drawCard = () => h(ActionCard, { ref: card, showCancel: true, ...props, ...listeners })
+  showComponent({ render: drawCard }, {}, (app: App) =>
+    app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor).provide(AGENT_ATTACH_KEY, () => {}),
+  )
+  useCalendar().calendarAccounts = [CALENDARS]
+  await nextTick()
+  return { server, results, handedOver, card, tracked: tracked.calls }
+}
+
+export const edit = (fields: Partial<CalendarEvent> = {}): QorcalAction =>
+  calendarEventToQorcal(exampleEvent({ etag: '"1"', accountEmail: ACCOUNT.email, ...fields }), 'modify', ZONE)
