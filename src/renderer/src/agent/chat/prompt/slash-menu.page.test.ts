@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { h, reactive } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { SlashCommand } from './composer-state.ts'
 import SlashMenu from './slash-menu.vue'
@@ -32,21 +33,14 @@ const box = page.getByRole('textbox')
 
 let scene: { text: string; isOpen: boolean; isHidden: boolean; top: number }
 let heard: string[]
-let events: unknown[]
+let events: ReturnType<typeof recordCalls<readonly unknown[]>>
 
 /** As the composer shows it, and with the keys that are left for the composer. */
 beforeEach(async () => {
   scene = reactive({ text: '', isOpen: true, isHidden: false, top: 400 })
   heard = []
-  events = []
-  openPageBridge({
-    tracking: {
-      event: (name, properties) => {
-        events.push([name, properties])
-        return true
-      },
-    },
-  } as never)
+  events = recordCalls()
+  openPageBridge({ tracking: { event: events.answer } })
   await page.viewport(500, 600)
   let composer: HTMLElement | null = null
   showComponent(() =>
@@ -92,10 +86,12 @@ test('the keyboard goes through what is found, unfolds the other skills and choo
   await userEvent.keyboard('/')
   await expect.poll(active).toBe('catch-up')
   await userEvent.keyboard('{ArrowUp}{ArrowDown}{ArrowDown}')
-  await expect.poll(active).toMatch(/^Other skills/)
+  await expect
+    .element(menu.getByRole('option', { name: 'Other skills: 1, hidden', selected: true }))
+    .toBeVisible()
   await userEvent.keyboard('{Enter}{ArrowDown}')
   await expect.poll(active).toBe('tides')
-  expect(events).toEqual([['agent_slash_other_skills_expanded', expect.objectContaining({ count: 1 })]])
+  expect(events.calls).toEqual([['agent_slash_other_skills_expanded', expect.objectContaining({ count: 1 })]])
 
   await userEvent.keyboard('up')
   await expect.poll(active).toBe('catch-up')
