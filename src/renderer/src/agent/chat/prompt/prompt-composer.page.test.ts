@@ -174,6 +174,29 @@ test('a skill of the library goes at once, and one of the user waits for words',
     .toMatchObject([{ text: '', skill: { slug: 'catch-up', bodyMd: 'Say what is new.' } }])
 })
 
+test('Escape closes the menu alone, which comes back with a new text', async () => {
+  await open()
+  await userEvent.click(box)
+  await userEvent.keyboard('/')
+  const command = page.getByRole('option', { name: /^New conversation/ })
+  await expect.element(command).toBeVisible()
+  await userEvent.keyboard('{Escape}new')
+  await expect.element(command).not.toBeInTheDocument()
+  await expect.element(box).toHaveValue('/new')
+  await userEvent.fill(box, '')
+  await userEvent.keyboard('/')
+  await expect.element(command).toBeVisible()
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}')
+  await expect.element(command).not.toBeInTheDocument()
+
+  await userEvent.click(page.getByRole('button', { name: 'Add', exact: true }))
+  const item = page.getByRole('menuitem', { name: 'Add a picture' })
+  await expect.element(item).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(item).not.toBeInTheDocument()
+  await expect.element(box).toHaveValue('/\n')
+})
+
 const EVENT: AttachContext = { kind: 'calendar', title: 'Regatta' }
 
 test.each<[string, AgentPromptComposerProps, (composer: AgentPromptComposer) => unknown, boolean]>([
