@@ -46,7 +46,8 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   return {
     async writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError = false): Promise<void> {
       const { projectId, path } = scope
-      if (!projectId || !path || !parsed) return
+      // A newer text of the agent must not be overwritten.
+      if (!projectId || !path || !parsed || state.superseded) return
       const content = describeDraft(params, outcome, parsed)
       const isEnd = Boolean(outcome.sent || outcome.scheduledAt || outcome.discardedAt)
       if (isEnd) keepEnd(content)
