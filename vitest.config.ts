@@ -4,7 +4,7 @@ import { findBrowser } from './src/platform/browser/find-browser.ts'
 import { uiPlugins } from './vite.config.ts'
 
 // For a busy machine: a test that passes waits for none of them.
-const shared = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } }
+const shared = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 40_000 } } }
 
 export default defineConfig({
   test: {
@@ -36,6 +36,9 @@ export default defineConfig({
         test: {
           ...shared,
           name: 'page',
+          // Each page keeps more than one core busy: after the tests of Node, and fewer at a time.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 5,
           include: ['{src,shared}/**/*.page.test.ts'],
           setupFiles: './tests/support/page/empty-storage.ts',
           browser: {
@@ -53,7 +56,7 @@ export default defineConfig({
           name: 'e2e',
           testTimeout: 180_000,
           // Each starts a whole application with its browser: after the other projects, and two at a time.
-          sequence: { groupOrder: 1 },
+          sequence: { groupOrder: 2 },
           maxWorkers: 2,
           globalSetup: './tests/support/build-ui.ts',
           include: ['tests/**/*.e2e.test.ts'],

@@ -46,7 +46,7 @@ test('500 archived messages come back by one undo', async () => {
   await waitFor('the undo at the server', () => listInbox().length === before.length)
   expect(listInbox().toSorted()).toEqual(before)
   await line('Report 0').waitFor()
-  await expect.poll(() => inboxOfGmail.textContent(), { timeout: 20_000 }).toContain('500')
+  await expect.poll(() => inboxOfGmail.textContent()).toContain('500')
 })
 
 test('an answer that was taken back, changed and held during a kill arrives once, with its picture and its file', async () => {

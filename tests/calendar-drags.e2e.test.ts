@@ -66,12 +66,10 @@ test('a dragged event keeps its hour over the night in which the clocks change, 
 
   await chips('Market').waitFor()
   await drag('Market', 0, 1)
-  await expect.poll(() => clockTimesOf('Market'), { timeout: 20_000 }).toEqual([`${sunday}T09:00:00`])
+  await expect.poll(() => clockTimesOf('Market')).toEqual([`${sunday}T09:00:00`])
 
   await drag('Choir', 1.5, 1)
   await app.page().getByRole('menuitem', { name: 'The whole series' }).click()
-  await expect
-    .poll(() => clockTimesOf('Choir'), { timeout: 20_000 })
-    .toEqual([5, 4, 3].map(days => `${dayBefore(days)}T10:30:00`))
+  await expect.poll(() => clockTimesOf('Choir')).toEqual([5, 4, 3].map(days => `${dayBefore(days)}T10:30:00`))
   await expect.poll(() => chips('Choir').locator('time').allTextContents()).toEqual(Array(3).fill('10:30 AM'))
 }, 180_000)

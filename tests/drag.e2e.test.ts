@@ -24,10 +24,10 @@ test('a conversation is dragged to a folder of an IMAP server, and a folder to a
   await line('Oak').getByRole('button', { name: 'Show the 2 messages' }).waitFor()
   await line('Oak').dragTo(folder('Birch', address))
   await expect.poll(() => lines().count()).toBe(0)
-  await expect.poll(() => readServer('Birch'), { timeout: 20_000 }).toMatchObject({ messages: 2 })
+  await expect.poll(() => readServer('Birch')).toMatchObject({ messages: 2 })
   await app.page().getByRole('button', { name: 'Undo' }).click()
   await line('Oak').waitFor()
-  await expect.poll(() => readServer('INBOX'), { timeout: 20_000 }).toMatchObject({ messages: 2 })
+  await expect.poll(() => readServer('INBOX')).toMatchObject({ messages: 2 })
 
   // Refused: the mail lies there. The next drag is one of a folder again.
   await line('Oak').dragTo(folder('Inbox', address))

@@ -104,8 +104,7 @@ test('no mode, no page of the settings and no search keeps the own user waiting,
   users.own?.of(imapAccounts).put({ address, username: address, password, ...endpoints })
   await signIn(app, browser, OWN)
   const page = app.page()
-  const settled = (place: string) =>
-    expect.poll(() => page.evaluate(WAITING), { message: place, timeout: 20_000 }).toEqual([])
+  const settled = (place: string) => expect.poll(() => page.evaluate(WAITING), { message: place }).toEqual([])
 
   for (const mode of ['Vedovud Agent', 'Calendar', 'Doduz Adevu', 'Mail']) {
     await button(app, mode).first().click()

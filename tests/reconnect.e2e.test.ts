@@ -38,6 +38,6 @@ test('a mailbox that has signed us out is named at once, and one click and a con
   await tab.getByRole('link', { name: 'Allow' }).click()
   await tab.getByText('You can close this tab.').waitFor()
   for (const button of [signInAgain, toast]) await button.waitFor({ state: 'detached' })
-  await expect.poll(countInInbox, { timeout: 20_000 }).toBeLessThan(countBefore)
+  await expect.poll(countInInbox).toBeLessThan(countBefore)
   expect(requests.to('POST /api/oauth/bind/start')).toHaveLength(1)
 })

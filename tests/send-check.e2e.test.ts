@@ -97,7 +97,7 @@ test('a save during the check changes nothing, and each failure of the check lea
     .waitFor()
   duringSave.resolve()
   await editor().waitFor({ state: 'detached' })
-  await expect.poll(listSent, { timeout: 30_000 }).toEqual(['Plan'])
+  await expect.poll(listSent).toEqual(['Plan'])
 
   await write('Later', 'Hello')
   const duringEdit = await holdReview()
@@ -129,5 +129,5 @@ test('a save during the check changes nothing, and each failure of the check lea
   faults.plan(REVIEW_ROUTE, refuse(413))
   await button('Send').click()
   await button('Send anyway').click()
-  await expect.poll(() => listSent().toSorted(), { timeout: 30_000 }).toEqual(['Later', 'Plan'])
+  await expect.poll(() => listSent().toSorted()).toEqual(['Later', 'Plan'])
 })

@@ -104,11 +104,11 @@ test('a removal without a clear answer stays in sight until it is certain', asyn
   await clickNotification({ accountId: outlook.accountId })
   expect([await question.isVisible(), await dialog().isVisible()]).toEqual([true, true])
   held.resolve()
-  await action('Check again').waitFor({ timeout: 30_000 })
+  await action('Check again').waitFor()
 
   endOutage()
   await action('Check again').click()
-  await action('Remove again').waitFor({ timeout: 30_000 })
+  await action('Remove again').waitFor()
   expect(removals()).toBe(1)
   await action('Remove again').click()
   await question.waitFor({ state: 'detached' })

@@ -82,7 +82,7 @@ test('on the day of a clock change a meeting is planned across zones, and the ca
           .toPlainDateTime()
           .toString(),
       )
-  await expect.poll(planned, { timeout: 20_000 }).toEqual([at('08:30')])
+  await expect.poll(planned).toEqual([at('08:30')])
 
   const banner = page.getByText('This computer is now on Berlin time.')
   const travel = await page.context().newCDPSession(page)

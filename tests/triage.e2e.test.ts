@@ -43,7 +43,7 @@ test('an undone delete never leaves the IMAP folder, and an archive that stands 
 
   await open('Larch')
   await toolbarButton('Archive').click()
-  await expect.poll(() => readServer('Archive'), { timeout: 20_000 }).toEqual(['Larch:1'])
+  await expect.poll(() => readServer('Archive')).toEqual(['Larch:1'])
   expect(await readServer('INBOX')).toEqual(['Oak:2'])
 })
 
@@ -62,6 +62,6 @@ test("a delete in an IMAP account's trash asks, and the question ends with its f
   await open('Oak')
   await toolbarButton('Delete').click()
   await question.getByRole('button', { name: 'Delete permanently' }).click()
-  await expect.poll(() => readServer('Trash'), { timeout: 20_000 }).toEqual(['Larch:1'])
+  await expect.poll(() => readServer('Trash')).toEqual(['Larch:1'])
   expect(await page.getByRole('button', { name: 'Undo' }).count()).toBe(0)
 })

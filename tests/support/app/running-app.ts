@@ -28,6 +28,8 @@ const START_LIMIT_MS = 60_000
 const QUIT_LIMIT_MS = 30_000
 const RELOAD_LIMIT_MS = 500
 const SCRIPT_LIMIT_MS = 60_000
+/** For a busy machine, as in the settings of the tests. */
+const ACTION_LIMIT_MS = 60_000
 
 /** Playwright would wait for the answer of a script until the whole test is over, and nobody would know for which. */
 const limitScripts = (page: Page): void => {
@@ -93,6 +95,7 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
     const isThere = () => chromium.connectOverCDP(browserAddress, { noDefaults: true })
     browser = await waitFor("the application's browser", isThere, START_LIMIT_MS)
     for (const context of browser.contexts()) {
+      context.setDefaultTimeout(ACTION_LIMIT_MS)
       for (const page of context.pages()) limitScripts(page)
       context.on('page', limitScripts)
     }
