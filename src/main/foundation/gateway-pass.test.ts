@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { LocalBackend } from '#local-backend/server.ts'
 import { sessions } from '#local-backend/sessions.ts'
@@ -51,10 +50,12 @@ test('ten requests at once share one pass, which holds for four minutes and one 
 })
 
 test('a sign-out while the pass is on its way leaves everybody without one', async () => {
-  server.faults.plan(PASS_ENDPOINT, { delayMs: 200 })
+  const answer = Promise.withResolvers<void>()
+  server.faults.plan(PASS_ENDPOINT, { heldUntil: answer.promise })
   const waiting = Promise.all(Array.from({ length: 10 }, () => prepare()))
-  await pause(50)
+  await server.requests.waitFor(PASS_ENDPOINT)
   waf.clear()
+  answer.resolve()
   expect(new Set((await waiting).map(passOf))).toEqual(new Set([undefined]))
   expect(passOf(await prepare())).toBeDefined()
 })

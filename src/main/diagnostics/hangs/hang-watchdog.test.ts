@@ -60,8 +60,7 @@ test.each([
   watchdog.start()
   const [thread] = await created
   await once(thread, 'online')
-  // It still loads its script.
-  await delay(1000)
+  await waitFor('its script to run', () => thread.performance.eventLoopUtilization().idle > 300)
   hang()
   await waitFor('the report', () => uploads.length > 0)
 

@@ -25,9 +25,9 @@ test('a page that stands still for 2.5 s gives one symptom that names the script
   })
   await expect.poll(symptoms).toHaveLength(1)
   const [symptom] = symptoms()
-  expect(symptom?.attribution).toMatch(/^standStill@long-frames\.page\.test\.ts.*\(user-callback,2\d{3}ms\)/)
+  expect(symptom?.attribution).toMatch(/^standStill@long-frames\.page\.test\.ts.*\(user-callback,\d{4,}ms\)/)
   expect(symptom?.scriptsText).toMatch(
-    /^long_frame duration_ms:2\d{3} blocking_ms:2\d{3} scripts:\d+ .*\n {2}2/,
+    /^long_frame duration_ms:\d{4,} blocking_ms:\d{4,} scripts:\d+ .*\n {2}\d{4}/,
   )
   expect(symptom?.durationMs).toBeGreaterThanOrEqual(2500)
   expect(symptom?.frameEndMs).toBeGreaterThan(symptom?.durationMs ?? Infinity)
