@@ -51,4 +51,4 @@ export const trackDraftSave = (projectId: string, path: string, save: Promise<un
 
 /** The prompt, with a note for the agent alone. */
 export const withCanonicalDeliverable = (prompt: string, path: string): string =>
-  `${prompt}\n\n${CANONICAL_DRAFT_OPENING} ${JSON.stringify(path)}. The user may have changed it since you wrote it: read it again, and change this file instead of writing another one.`
+  `${prompt}\n\n${CANONICAL_DRAFT_OPENING} ${path}. Read this file first, the user may have edited it.]`
