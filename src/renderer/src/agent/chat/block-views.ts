@@ -1,0 +1,152 @@
+// How each block of a conversation is drawn.
+
+import { type FunctionalComponent, h, type VNodeChild } from 'vue'
+import DeliveredFiles from '../cards/delivered-files.vue'
+import EmailReferences from '../cards/email-references.vue'
+import HtmlArtifactCard from '../cards/html-page-card.vue'
+import ImapConnectAgain from '../cards/imap-connect-again.vue'
+import { imapConnectAgainSetup } from '../cards/imap-setup-question.ts'
+import PermissionCard from '../cards/permission-card.vue'
+import QuestionCard from '../cards/question-card.vue'
+import RenderResultCard from '../cards/render-result-card.vue'
+import RenderStatusRow from '../cards/render-status-row.vue'
+import TaskCard from '../cards/task/task-card.vue'
+import TurnActions from '../cards/turn/turn-actions.vue'
+import WidgetCard from '../cards/widget-card.vue'
+import InboxRulesCard from '../inbox-rules/inbox-rules-card.vue'
+import InboxRulesReceipt from '../inbox-rules/inbox-rules-receipt.vue'
+import { hideInboxRulesBlocks } from '../inbox-rules/proposal.ts'
+import type { InteractiveBlock, TranscriptBlock } from '../session/types.ts'
+import StepGroup from '../steps/step-group.vue'
+import AssistantAnswer from '../transcript/assistant-answer.vue'
+import PlanPanel from '../transcript/plan-panel.vue'
+import UserTurn from '../transcript/user-turn.vue'
+import type { CardContext } from './chat-context.ts'
+
+type BlockType = TranscriptBlock['type']
+type BlockViews = {
+  readonly [Type in BlockType]: (
+    block: Extract<TranscriptBlock, { type: Type }>,
+    chat: CardContext,
+  ) => VNodeChild
+}
+
+const drawQuestion = ({ toolCall, resultMessage: message }: InteractiveBlock, chat: CardContext) => {
+  const { id } = toolCall
+  const { executionBlocked, loadingHistory } = chat.conversation
+  const isDocked = chat.question.value?.id === id
+  const optimisticAnswered = !message && chat.isAnswered(id)
+  const canConnect = !executionBlocked.value && !loadingHistory.value
+  const setup = canConnect && imapConnectAgainSetup(toolCall, message, isDocked || optimisticAnswered)
+  return [
+    h(QuestionCard, { toolCall, message, optimisticAnswered, isDocked, readOnly: !chat.isLive(id) }),
+    setup &&
+      h(ImapConnectAgain, {
+        callId: id,
+        setup,
+        onConnected: (address: string) => chat.tellConnected(id, address),
+        onHandedBack: (address: string, facts: string) => chat.tellHandedBack(id, address, facts),
+      }),
+  ]
+}
+
+const VIEWS: BlockViews = {
+  user: ({ content: text, images, files, emailAttachment, calendarAttachment, skill, dezarudMention }) =>
+    h(UserTurn, { text, images, files, emailAttachment, calendarAttachment, skill, dezarudMention }),
+
+  prose: ({ key, msgId, content }, chat) => [
+    h(AssistantAnswer, {
+      content: hideInboxRulesBlocks(content),
+      streaming: chat.growingMessageId.value === msgId,
+    }),
+    chat.inboxRulesKey.value === key &&
+      h(InboxRulesCard, {
+        inline: true,
+        rules: chat.inboxRules,
+        updating: chat.conversation.busy.value,
+        onExample: chat.fillComposer,
+        onOpenEmail: chat.openRuleSample,
+      }),
+    chat.inboxRules.receiptsFor(msgId, content).map(batch => h(InboxRulesReceipt, { key: batch.at, batch })),
+  ],
+
+  'turn-email-sources': (block, chat) =>
+    h(EmailReferences, {
+      references: block.references,
+      scanTotal: block.scanTotal,
+      unavailableReason: block.unavailableReason,
+      onOpenFile: chat.openFile,
+      onFilterRelevant: () => chat.filterRelevant(block),
+    }),
+
+  'step-group': ({ key, items }, chat) =>
+    h(StepGroup, {
+      items,
+      isAsking: chat.runningStepsKey.value === key,
+      autoCollapseOnDone: true,
+      onOpenFile: chat.openFile,
+    }),
+
+  interactive(block, chat) {
+    const { toolCall, resultMessage: message } = block
+    if (toolCall.function.name === 'question') return drawQuestion(block, chat)
+    return h(PermissionCard, {
+      toolCall,
+      message,
+      readOnly: !chat.isLive(toolCall.id),
+      onReply: chat.conversation.answerPermission,
+    })
+  },
+
+  task: ({ toolCall, resultMessage: message }, chat) =>
+    h(TaskCard, {
+      toolCall,
+      message,
+      isAsking: chat.conversation.busy.value,
+      projectId: chat.projectId.value,
+      onWatchLive: chat.watchLive,
+      onOpenFile: chat.openFile,
+    }),
+
+  todo: ({ toolCall }) => h(PlanPanel, { toolCall }),
+  'html-artifact': ({ artifact }) => h(HtmlArtifactCard, { artifact }),
+  widget: ({ widgetCode, title }) => h(WidgetCard, { widgetCode, title }),
+
+  'render-result'({ data, state, kind, quietFailure: quiet, repeatFailure }, chat) {
+    if (data)
+      return h(RenderResultCard, {
+        data,
+        projectId: chat.projectId.value,
+        onPreview: chat.previewRenderResult,
+        onOpen: chat.openRenderResult,
+      })
+    return state === 'success' || repeatFailure ? null : h(RenderStatusRow, { state, kind, quiet })
+  },
+
+  // Their e-mails stand in the sources of the turn.
+  'email-reference-result': () => null,
+
+  'turn-files': ({ files }, chat) =>
+    h(DeliveredFiles, {
+      files,
+      projectId: chat.projectId.value,
+      openingFiles: chat.openingFiles,
+      skillInstallStates: chat.skillInstallStates,
+      allowSkillInstall: chat.canInstallSkills.value,
+      isDownloaded: chat.isSkillDownloaded,
+      onOpenFile: chat.openProducedFile,
+      onInstallSkill: chat.installSkill,
+      onDownloadSkill: chat.downloadSkill,
+    }),
+
+  'turn-actions': ({ text, msgId }, { conversation }) =>
+    h(TurnActions, { text, msgId, projectId: conversation.projectId.value }),
+}
+
+/** Drawn anew only when the block has changed, or what its view reads of the chat. */
+export const BlockView: FunctionalComponent<Readonly<{ block: TranscriptBlock; chat: CardContext }>> = ({
+  block,
+  chat,
+}) => (VIEWS[block.type] as BlockViews[BlockType])(block as never, chat)
+
+BlockView.props = ['block', 'chat']
