@@ -223,6 +223,20 @@ test('the file of a confirmed action says what has become of it, in the words of
   expect(done).toMatchObject({ eventId: 'new', summary: 'Lunch', descriptionHtml: 'Fish &amp; chips' })
 })
 
+test('an action that was confirmed before can only be looked at', async () => {
+  const values = {
+    action: 'create',
+    summary: 'Lunch',
+    'event-id': 'new',
+    'confirmed-at': '2024-05-05T10:00:00Z',
+  }
+  const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  await openCard({ content: tags.join('\n') })
+  await expect.element(page.getByRole('button', { name: 'Open in the calendar' })).toBeVisible()
+  await expect.element(title).toBeDisabled()
+  expect(create.elements()).toEqual([])
+})
+
 test("guests join somebody else's meeting, also one whose address is only half a chip", async () => {
   const attendees = [{ email: 'ben@example.com', optional: false }]
   const seed = seedForAddGuests(exampleEvent({ attendees }), ZONE, { inPlace: false })

@@ -67,7 +67,7 @@ test('a proposal leaves what the user has changed and who is invited, and undoin
   await expect.element(title).toHaveValue('Mine')
   await expect.element(page.getByText('cy@example.com')).toBeVisible()
   await expect.poll(reviewText).toContain('Filled in: Location, Start time')
-  await expect.poll(reviewText).toContain('Left as you had it: Title, Guests')
+  await expect.poll(reviewText).toMatch(/Left as you had it.*Title\s*Guests/)
   expect(marked()).toBe(2)
   expect(JSON.stringify(tracked)).toContain('"fields":"summary,location,attendees,when"')
 

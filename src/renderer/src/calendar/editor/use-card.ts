@@ -19,6 +19,9 @@ export const useCard = (event: QorcalAction | undefined, content: string | undef
     hasNewerFeatures: () => newerFeatures.enabled.value,
   }
   seedCard(card)
+  // A second confirm would create the event twice.
+  if (!event && action?.confirmedAt)
+    Object.assign(card.state, { phase: 'done', confirmedEventId: action.eventId ?? '' })
   watch(newerFeatures.enabled, () => seedRecurrence(card))
   useFirstCalDavTarget(card)
   return card
