@@ -23,6 +23,11 @@ const dialog = page.getByRole('dialog')
 const button = (name: string) => dialog.getByRole('button', { name, exact: true })
 const frame = () => document.querySelector('iframe')
 const inFrame = (selector: string) => frame()?.contentDocument?.querySelector<HTMLElement>(selector)
+/** It hears keys from the next animation frame on. */
+const waitForPage = async (selector: string) => {
+  await expect.poll(() => inFrame(selector)).toBeTruthy()
+  for (let frames = 0; frames < 2; frames++) await new Promise(requestAnimationFrame)
+}
 
 test('each kind of file shows in its own way, and one without a way can be downloaded', async () => {
   const { modal } = await openScreen()
@@ -41,7 +46,7 @@ test('each kind of file shows in its own way, and one without a way can be downl
   for (const [file, selector] of cases) {
     modal.open(file)
     await expect
-      .poll(() => document.querySelector(`.dialog ${selector}`), `${file.name}: ${selector}`)
+      .poll(() => document.querySelector(`.dialog ${selector}`), { message: `${file.name}: ${selector}` })
       .toBeTruthy()
   }
 })
@@ -50,7 +55,7 @@ test('the keyboard stays in the dialog, also with a page in it, and Escape leads
   const { below, modal } = await openScreen()
   modal.open({ name: 'out/page.html', content: '<a id="link" href="https://example.com/">Link</a>' })
   await expect.element(dialog).toHaveAccessibleName('page.html')
-  await expect.poll(() => inFrame('#link')).toBeTruthy()
+  await waitForPage('#link')
   expect(document.querySelector('.dialog')?.contains(document.activeElement)).toBe(true)
   for (const name of ['Close', 'Show source']) {
     await userEvent.tab({ shift: true })
@@ -65,7 +70,7 @@ test('the keyboard stays in the dialog, also with a page in it, and Escape leads
   await button('Show source').click()
   await expect.poll(() => document.querySelector('.dialog pre')?.textContent).toContain('<a id="link"')
   await button('Show page').click()
-  await expect.poll(() => inFrame('#link')).toBeTruthy()
+  await waitForPage('#link')
   inFrame('#link')?.focus()
   await userEvent.keyboard('{Escape}')
   await expect.element(dialog).not.toBeInTheDocument()
@@ -76,7 +81,7 @@ test('the keyboard stays in the dialog, also with a page in it, and Escape leads
 test('while the user works with the agent, the dialog is out of the way and keeps what it shows', async () => {
   const { below, modal } = await openScreen()
   modal.open({ name: 'page.html', content: '<p id="text">Text' })
-  await expect.poll(() => inFrame('#text')).toBeTruthy()
+  await waitForPage('#text')
   const shown = frame()?.contentDocument
   modal.hideForAgentHandoff()
   await expect.element(dialog).not.toBeInTheDocument()

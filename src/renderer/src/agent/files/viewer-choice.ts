@@ -85,7 +85,7 @@ export const chooseViewer = (file: AgentPaneFile, showSource: boolean) => {
 }
 
 /** A viewer begins anew with another file, and with another text of the same one. */
-const identityOf = ({ projectId, path, name, content }: AgentPaneFile): string =>
+export const identityOf = ({ projectId, path, name, content }: AgentPaneFile): string =>
   JSON.stringify([projectId, path, name, content])
 
 export const baseName = ({ name }: AgentPaneFile): string => lastPathSegment(name) || name
