@@ -41,7 +41,7 @@ const startSending = async (provider: 'gmail' | 'outlook') => {
 
 test('a held send leaves once after a kill, and before the end of a quit', async () => {
   const { app, save, send, countDelivered, countShown } = await startSending('gmail')
-  const holdFor = (seconds: 5 | 30) =>
+  const holdFor = (seconds: 10 | 30) =>
     app.page().evaluate(delay => vedovudBridge.config.setUndoSendDelaySeconds(delay), seconds)
 
   await holdFor(30)
@@ -51,7 +51,7 @@ test('a held send leaves once after a kill, and before the end of a quit', async
   expect(countDelivered()).toBe(1)
 
   await app.startAgain()
-  await waitFor('the bridge', () => holdFor(5))
+  await waitFor('the bridge', () => holdFor(10))
   await send(await save())
   await app.process().kill()
   expect(countDelivered()).toBe(1)

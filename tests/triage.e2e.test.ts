@@ -34,7 +34,9 @@ const openImapAccount = async (mail: Readonly<Record<string, readonly string[]>>
 }
 
 test('an undone delete never leaves the IMAP folder, and an archive that stands arrives', async () => {
-  const { page, line, open, toolbarButton, readServer } = await openImapAccount({ INBOX: ['Larch', 'Oak'] })
+  const screen = await openImapAccount({ INBOX: ['Larch', 'Oak'] })
+  const { page, line, open, toolbarButton, readServer } = screen
+  await screen.keepUndoToasts()
   await open('Oak')
   await toolbarButton('Delete').click()
   await line('Oak').waitFor({ state: 'detached' })

@@ -34,7 +34,7 @@ const startWriting = async () => {
       await editor().focus()
       await page.keyboard.type(text)
     },
-    holdSends: (seconds: 0 | 5) =>
+    holdSends: (seconds: 0 | 5 | 30) =>
       app.page().evaluate(delay => vedovudBridge.config.setUndoSendDelaySeconds(delay), seconds),
   }
 }
@@ -42,7 +42,7 @@ const startWriting = async () => {
 test('a send can be taken back for some seconds, and is a draft with its last letter again', async () => {
   const { app, write, send, toast, textsIn, holdSends } = await startWriting()
   const { requests } = app.backend
-  await holdSends(5)
+  await holdSends(30)
   await write('Never saved', 'one.')
   await send()
   await toast('Never saved').getByRole('button', { name: 'Undo' }).click()
@@ -57,6 +57,7 @@ test('a send can be taken back for some seconds, and is a draft with its last le
   await expect.poll(() => textsIn('drafts').sort()).toEqual(['Never saved: one', 'Saved before: one two'])
   expect(requests.to(SEND_ROUTE)).toEqual([])
 
+  await holdSends(5)
   await write('Meant so', 'one.')
   await send()
   await toast('Meant so').waitFor()

@@ -112,10 +112,10 @@ export const createMailScreen = async (
     },
 
     /** On a busy machine the way to the undo takes longer than its toast stays. */
-    keepUndoToasts: () =>
+    keepUndoToasts: (durationMs = REMOVAL_UNDO_TOAST_MS) =>
       app.page().evaluate(`{
         const start = setTimeout
-        globalThis.setTimeout = (run, ms, ...args) => start(run, ms === ${REMOVAL_UNDO_TOAST_MS} ? 600000 : ms, ...args)
+        globalThis.setTimeout = (run, ms, ...args) => start(run, ms === ${durationMs} ? 600000 : ms, ...args)
       }`),
 
     /** As the search and the assistant ask for it: through the e-mail store. */
