@@ -55,7 +55,7 @@ test('the e-mails of a turn are filled from the device, and marked as read on th
   const count = await marks.count()
   await opened?.row.click()
   await expect.poll(() => opened?.isUnread()).toBe(false)
-  expect(await marks.count()).toBe(count - 1)
+  await expect.poll(() => marks.count()).toBe(count - 1)
   const answered = Promise.withResolvers<void>()
   faults.plan(MARK_READ, { heldUntil: answered.promise, answer: refusal(400, 'invalid_request') })
   await refused?.row.click()

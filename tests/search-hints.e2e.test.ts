@@ -33,11 +33,9 @@ test('a searched inbox names its best matches and how many lie elsewhere, for th
   await page.keyboard.type('lantern')
   await page.keyboard.press('Enter')
   await elsewhere.waitFor()
-  expect(await topResults.evaluateAll(lines => lines.map(line => line.getAttribute('aria-label')))).toEqual([
-    'Ann: Lantern 0',
-    'Ben: Lantern 1',
-    'Cleo: Lantern 2',
-  ])
+  await expect
+    .poll(() => topResults.evaluateAll(lines => lines.map(line => line.getAttribute('aria-label'))))
+    .toEqual(['Ann: Lantern 0', 'Ben: Lantern 1', 'Cleo: Lantern 2'])
   const faults = await findAccessibilityFaults(page)
   // A result is called by its sender and subject: whoever listens to the list need not hear each preview.
   expect(faults.filter(fault => !fault.startsWith('label-content-name-mismatch'))).toEqual([])
