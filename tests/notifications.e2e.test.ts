@@ -116,4 +116,4 @@ test('the server chooses what is worth a notice, and reminds of events, once eac
   await waitFor('the window', async () => !(await app.page().evaluate('document.hidden')))
   desktop.click(noticeId)
   await screen.readingPane().getByRole('heading', { name: 'Could you sign this today?' }).waitFor()
-}, 120_000)
+})

@@ -114,4 +114,4 @@ test('a message that the server has taken when the backend is killed does not le
   await page().locator('.body-frame').contentFrame().getByText('they may have it').waitFor()
   await page().getByText('message.eml').first().waitFor()
   expect(smtp.mails.length).toBe(1)
-}, 120_000)
+})

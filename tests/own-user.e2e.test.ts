@@ -125,7 +125,7 @@ test('no mode, no page of the settings and no search keeps the own user waiting,
   const counts = Map.groupBy(requests.all, ({ method, path }) => `${method} ${path}`)
   // What is asked by the clock comes three or four times in a minute.
   expect([...counts].filter(([, asked]) => asked.length > 15).map(([endpoint]) => endpoint)).toEqual([])
-}, 120_000)
+})
 
 test('the sign-in page says that its tab can be closed once the application has come in', async () => {
   const { origins, requests } = await startBackend()

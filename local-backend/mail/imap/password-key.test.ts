@@ -63,4 +63,4 @@ test('a keychain that is locked is waited for, and one that is missing is not', 
   await unlock(bus)
   await waitFor('the key', () => locked.isAvailable())
   expect(locked.decrypt(encrypted)).toBe('hunter2')
-}, 60_000)
+})

@@ -1,10 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { createOpQueueStorageProxy } from '#main/mail/database/store-proxies.ts'
 import type { EnqueueInput } from '#shared/types/op-queue.ts'
 import { startDatabaseThread } from '#tests/support/database-thread.ts'
 import { queueUntilKilled } from '#tests/support/queue/queue-until-killed.ts'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 const KILLS = 3
 

@@ -116,7 +116,7 @@ test('an embedded page keeps its guard and its bridge on another site, and a fra
     '127.0.0.1/agent?inner': undefined,
     'localhost/agent?inner': undefined,
   })
-}, 60_000)
+})
 
 test('neither a worker that outlives an embedded page nor a window that it opens gets anything', async () => {
   const { cookies, one, windowRequested, frame } = await embedPage()
@@ -135,7 +135,7 @@ test('neither a worker that outlives an embedded page nor a window that it opens
   await frame.getByText('Agent').click({ button: 'middle' })
   await waitFor('both windows to be asked for', () => windowRequested.mock.calls.length === 2)
   expect([windowRequested.mock.calls, cookies.size]).toEqual([[[`${one}/agent`], [`${one}/agent`]], 0])
-}, 60_000)
+})
 
 test('an embedded page that hangs holds up no other frame', async () => {
   const { frame } = await embedPage()
@@ -151,4 +151,4 @@ test('an embedded page that hangs holds up no other frame', async () => {
   const hang = "parent.postMessage('hangs', '*'); setTimeout(() => { for (;;); })"
   await frame.evaluate(`void setTimeout(() => { ${hang} })`)
   expect(await window.evaluate('isLoaded')).toBe(true)
-}, 60_000)
+})

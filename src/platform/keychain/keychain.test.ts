@@ -9,8 +9,6 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { openMessageBus } from '../system/message-bus.ts'
 import { openKeychain } from './keychain.ts'
 
-vi.setConfig({ testTimeout: 60_000 })
-
 const startSecretService = async (busAddress: string) => {
   const folder = temporaryFolder()
   mkdirSync(join(folder, 'run'), { mode: 0o700 })

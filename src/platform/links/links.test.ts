@@ -9,7 +9,6 @@ import { registerLinks, registryCommands, variablesOfRun } from './link-registra
 import { type LinkListener, openLinks } from './links.ts'
 
 // A chain of programs for each link is slow on a busy machine.
-vi.setConfig({ testTimeout: 60_000 })
 const START_LIMIT_MS = 30_000
 
 const SCHEMES = ['vedovud', 'vedovud-email']

@@ -4,7 +4,7 @@ import { mkdirSync, statSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -39,7 +39,6 @@ const start = (userDataFolder: string, ...words: string[]): Start => {
 }
 
 // Many processes at once are slow on a busy machine.
-vi.setConfig({ testTimeout: 60_000 })
 const START_LIMIT_MS = 30_000
 
 const isRunning = ({ lines }: Start) => lines[0] === 'runs'

@@ -70,7 +70,7 @@ test('a mail that would fill the memory is shown as text, and the next one is cl
     toStrovaneEmailFull(row(fields), small),
   )
   expect(await Promise.all(contents)).toMatchObject([{ content: 'a' }, { content: '<b>b</b>' }])
-}, 60_000)
+})
 
 test.each([
   ['plain text that arrived as HTML', { htmlBody: '1 < 2\n& so on' }, '1 &lt; 2<br>&amp; so on'],
