@@ -5,6 +5,7 @@ export const useKeptFocus = (card: Readonly<Ref<HTMLElement | null>>, change: Wa
   watch(change, async () => {
     const hadFocus = card.value?.contains(document.activeElement)
     await nextTick()
-    if (hadFocus && !card.value?.contains(document.activeElement)) card.value?.focus({ preventScroll: true })
+    // The host may have given it to the place where the user goes on.
+    if (hadFocus && document.activeElement === document.body) card.value?.focus({ preventScroll: true })
   })
 }
