@@ -139,6 +139,8 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
     scope,
     /** Null when the text is no draft. */
     parsed,
+    /** Words of an earlier card that were not saved. */
+    isUnsavedText: text !== inputs.content,
     quoteIntent: quoteIntentOf(parsed),
     state,
     end,
@@ -185,6 +187,10 @@ export type DraftCardOperations = Readonly<{
   /** With `requireCurrentCheck` only the text that was reviewed. */
   sendNow(requireCurrentCheck: boolean): Promise<void>
   scheduleSend(targetIso: string): Promise<void>
+  /** Whether the agent has written the file anew. */
+  hasNewerText(): Promise<boolean>
+  /** On this device, until they are saved. */
+  keepLastWords(params: AgentDraftParams): void
   /** Rejects only with `throwOnError`. */
   writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError?: boolean): Promise<void>
   recordCommittedAgentDraftEdit(

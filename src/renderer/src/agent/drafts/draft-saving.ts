@@ -1,6 +1,6 @@
 // Saves the draft of the card in the mailbox and in the agent's file, and throws it away.
 
-import { nextTick } from 'vue'
+import { nextTick, watch } from 'vue'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -14,15 +14,20 @@ import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import { trackDraftSave } from './draft-saves.ts'
 import { markDraftTerminal } from './end-states.ts'
 import { useOpenDrafts } from './open-drafts.ts'
-import { trackWriteBack } from './write-backs.ts'
 
 type Needed =
-  'buildParams' | 'draftPersistence' | 'recordCommittedAgentDraftEdit' | 'verifyIdentity' | 'writeBackFile'
+  | 'buildParams'
+  | 'draftPersistence'
+  | 'hasNewerText'
+  | 'keepLastWords'
+  | 'recordCommittedAgentDraftEdit'
+  | 'verifyIdentity'
+  | 'writeBackFile'
 
 type SaveOptions = Readonly<{ manual?: boolean; force?: boolean }>
 
 export const createDraftSaving = (card: DraftCardContext<Needed>) => {
-  const { inputs, scope, state, isClosed, composer, log, actions } = card
+  const { scope, state, isClosed, composer, log, actions } = card
   const { t } = i18n.global
   const { track } = useTracking()
   const openDrafts = useOpenDrafts()
@@ -38,6 +43,9 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     dismissToast(failureToast)
     failureToast = openDrafts.showToast({ tone: 'error', text, logKey: 'compose.errSaveFailed' })
   }
+
+  // What has left needs no saving any more.
+  watch(isClosed, () => dismissToast(failureToast))
 
   const platformOf = (email: string): string => {
     const { accounts, activeAccountId } = state
@@ -117,6 +125,8 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   const saveLastWords = async (): Promise<void> => {
     if (!state.ready) return
     composer.value?.flushPendingForClose()
+    const params = readUnsaved({ manual: false })
+    if (params) actions.keepLastWords(params)
     await saveDraft({ manual: false })
     await waitForSaves()
   }
@@ -129,12 +139,15 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
 
     onBaselineReady(): void {
       const params = actions.buildParams()
-      if (params) state.saveBaseline ??= saveKeyOf(params)
+      if (params && !card.isUnsavedText) state.saveBaseline ??= saveKeyOf(params)
       try {
         state.agentDraftBaseline ??= composer.value?.snapshot().body ?? null
       } catch (error) {
         log.warn(`[EmailBrain] baseline snapshot threw err:${messageOf(error)}`)
       }
+      if (!card.isUnsavedText) return
+      state.isEdited = true
+      void saveDraft({ manual: false })
     },
 
     /** The pictures of the answered message are no edit by the user. */
@@ -171,12 +184,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
         state.end = { kind: 'discarded' }
         markDraftTerminal(scope.projectId, scope.path, 'discarded')
         if (!params) return
-        const writing = actions.writeBackFile(params, {
-          sent: false,
-          discardedAt: new Date().toISOString(),
-        })
-        trackWriteBack(scope.projectId, scope.path, writing)
-        await writing
+        await actions.writeBackFile(params, { sent: false, discardedAt: new Date().toISOString() })
       } catch (error) {
         showFailure(error, 'draft_discard')
       } finally {
@@ -184,21 +192,23 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       }
     },
 
-    /** The card goes. Reads the composer before it returns, and saves unless a newer text has come for the same file. */
+    /** The card goes. Reads the composer before it returns, and saves unless the agent has written the file anew. */
     saveBeforeLeaving(): void {
       if (!state.ready || !isSameUser()) return
       composer.value?.flushPendingForClose()
       const params = readUnsaved({ manual: false })
       const uploads = composer.value?.untilUploadsEnd()
+      if (!params && !uploads) return
+      if (params) actions.keepLastWords(params)
       const finish = async () => {
-        state.superseded = await openDrafts.isReplaced(inputs)
+        state.superseded = await actions.hasNewerText()
         if (state.superseded) return
         if (params) await save(params, false)
         const files = await uploads
         const complete = files?.length ? readUnsaved({ manual: false }) : null
         if (complete && isSameUser()) await save(complete, false)
       }
-      openDrafts.keepUntilSaved(params || uploads ? follow(finish()) : finish())
+      openDrafts.keepUntilSaved(follow(finish()))
     },
   }
 }

@@ -117,7 +117,7 @@ export const createDraftSetup = (card: DraftCardContext<'draftPersistence'>) => 
     // An earlier card of the same file may be saving its last words.
     await awaitWriteBack(scope.projectId, { name: scope.path, path: scope.path })
     stored = readVedovudDraftBinding(scope)
-    state.isOwnText = stored?.textDigest === digestOf(inputs.content).toHex()
+    state.isOwnText = card.isUnsavedText || stored?.textDigest === digestOf(inputs.content).toHex()
     await resolveAccounts()
     await resolveOriginMail()
     await verifyIdentity()

@@ -5,6 +5,8 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { serializeVedovud, type VedovudAttachment } from '#shared/agent/email-draft-file.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import { readFileText } from '../files/fetch-text.ts'
+import { readRosterFile } from '../files/roster.ts'
 import type { AgentDraftParams, DraftCardContext, WriteBack } from './card-context.ts'
 import { writeVedovudDraftBinding, writeVedovudTerminalContent } from './draft-binding.ts'
 import { trackDraftSave } from './draft-saves.ts'
@@ -16,16 +18,14 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   /** The project may have it although the answer has failed. */
   let lastTried: string | null = null
 
-  /** From now on this device shows the draft as closed, whatever the project says. */
-  const keepEnd = (content: string): void => {
-    const replaced = new Set([inputs.content, state.lastWrittenContent, lastTried])
+  const ownTexts = (): readonly string[] =>
+    [...new Set([inputs.content, state.lastWrittenContent, lastTried])].filter(text => text !== null)
+
+  /** From now on this device shows this text, unless the agent writes another one. */
+  const keepText = (content: string, isEnd: boolean): void => {
     try {
-      writeVedovudTerminalContent(
-        scope,
-        [...replaced].filter(text => text !== null),
-        content,
-      )
-      writeVedovudDraftBinding(scope, null)
+      writeVedovudTerminalContent(scope, ownTexts(), content)
+      if (isEnd) writeVedovudDraftBinding(scope, null)
     } catch (error) {
       log.warn(`[AgentComposerHost] terminal metadata write failed reason:${messageOf(error)}`)
     }
@@ -44,13 +44,26 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   }
 
   return {
+    /** Whether the agent has written the file anew since this card has read or written it. */
+    async hasNewerText(): Promise<boolean> {
+      const { projectId, path } = scope
+      const file = projectId && path ? await readRosterFile(projectId, { name: path, path }) : undefined
+      const text = file?.downloadUrl ? await readFileText(file.downloadUrl) : null
+      return text !== null && !ownTexts().includes(text)
+    },
+
+    /** For a save that can fail or be cut off when the card has gone: the next card begins with these words. */
+    keepLastWords(params: AgentDraftParams): void {
+      if (parsed) keepText(describeDraft(params, { sent: false }, parsed), false)
+    },
+
     async writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError = false): Promise<void> {
       const { projectId, path } = scope
       // A newer text of the agent must not be overwritten.
       if (!projectId || !path || !parsed || state.superseded) return
       const content = describeDraft(params, outcome, parsed)
       const isEnd = Boolean(outcome.sent || outcome.scheduledAt || outcome.discardedAt)
-      if (isEnd) keepEnd(content)
+      if (isEnd) keepText(content, true)
       const saving = saveFile(content)
       // A save that has failed before holds up messages to the agent. Nobody can make up for it any more.
       if (isEnd) trackDraftSave(projectId, path, saving)
