@@ -2,7 +2,7 @@
 // them. `conversation-window.ts` puts this into the page and drives it.
 
 import { until } from '@vueuse/core'
-import { createPinia, setActivePinia } from 'pinia'
+import { createPinia, type Pinia, setActivePinia } from 'pinia'
 import { watch } from 'vue'
 import { aggregateBlocks } from '#renderer/agent/blocks/aggregate.ts'
 import { attachVedovudSourcesToTurns } from '#renderer/agent/blocks/turn-sources.ts'
@@ -78,6 +78,12 @@ const host = {
   },
 }
 
-setActivePinia(createPinia())
+/** With the stores of the window, a conversation knows what the user does on its screens. */
+const findWindowStores = (): Pinia | undefined => {
+  const root = document.querySelector('#app')
+  return root && Reflect.get(root, '__vue_app__')?.config.globalProperties.$pinia
+}
+
+setActivePinia(findWindowStores() ?? createPinia())
 void initI18n()
 Object.assign(window, { conversationHost: host })

@@ -1,0 +1,46 @@
+// Drafts of the agent in the dialog of the running application. No screen opens files of the agent yet, so this asks the
+// dialog's own store.
+
+import { projectFiles } from '#local-backend/agent/project-files.ts'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { taggedFile } from '#local-backend/sample/tagged-file.ts'
+import type { MailScreen } from './mail-screen.ts'
+
+export const FILE_SAVE_ROUTE = 'POST /api/v1/skills/me/projects/{id}/file_save'
+
+/** After the sign-in. */
+export const draftCards = ({ app }: Pick<MailScreen, 'app'>) => {
+  const { store } = app.backend
+  const { id: projectId } = store
+    .of(scriptedAgent)
+    .projects.create({ type: 'vedovud_agent', name: '', sessionState: {} })
+  const files = store.of(projectFiles)
+  const page = () => app.page()
+  const dialog = () => page().getByRole('dialog', { name: /\.vedovud$/ })
+
+  return {
+    projectId,
+    page,
+    dialog,
+    editor: () => dialog().getByRole('textbox', { name: 'Message', exact: true }),
+    subject: () => dialog().getByRole('textbox', { name: 'Subject' }),
+    button: (name: string | RegExp) => dialog().getByRole('button', { name, exact: true }),
+
+    /** As the agent does it. The names are those of the file's elements. */
+    deliver: (path: string, values: Readonly<Record<string, string>>): void =>
+      files.put(projectId, { path, content: taggedFile('vedovud', values) }),
+    textOf: (path: string): string => files.find(projectId, path)?.content.text ?? '',
+
+    /** Settles when the file shows. What is handed over to the agent is kept as `handedOver` of the window. */
+    async open(path: string): Promise<void> {
+      await page().getByRole('navigation', { name: 'Folders' }).waitFor()
+      await page().evaluate(
+        `document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('agentFileModal')
+          .openProducedFile(${JSON.stringify(projectId)}, ${JSON.stringify({ name: path, path })}, request => {
+            globalThis.handedOver = request
+          })`,
+      )
+      await dialog().waitFor()
+    },
+  }
+}
