@@ -42,6 +42,8 @@ export const agentMailOperations = ({ requests }: HomeContext) => ({
     } catch (error) {
       throw mayHaveArrived(error) ? deliveryUncertain(error) : error
     }
+    // A gateway has given up waiting for the server.
+    if (client.status === 504 && !client.edgeNotDelivered) throw deliveryUncertain()
     const answer = readAnswer(client, 'sendVedovud')
     assertDelivered(answer, { isImap })
     return omitUndefined({ messageId: filledText(answer.message_id) ?? ownMessageId })

@@ -141,6 +141,7 @@ test('a message from an IMAP mailbox leaves through its own server, and is filed
 test.for([
   { answer: refusal(422, 'refused', 'No'), message: 'No', isSaved: true },
   { answer: json({}, 502), message: 'sendVedovud: HTTP 502', isSaved: true },
+  { answer: json({}, 504), message: UNCERTAIN, isSaved: false },
   { answer: ok({ sent: 'unknown' }), message: UNCERTAIN, isSaved: false },
   { answer: ok({ sent: 'unknown', rejected_recipients: ['b'] }), message: PARTIAL, isSaved: false },
 ])(

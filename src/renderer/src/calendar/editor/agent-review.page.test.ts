@@ -72,12 +72,14 @@ test('a proposal leaves what the user has changed and who is invited, and undoin
   expect(JSON.stringify(tracked)).toContain('"fields":"summary,location,attendees,when"')
 
   await page.getByRole('button', { name: 'Use the new value: Guests' }).click()
+  await expect.element(undo).toHaveFocus()
   await expect.element(page.getByText('zoe@example.com')).toBeVisible()
   expect(page.getByText('cy@example.com').elements()).toEqual([])
 
   await location.fill('Shed')
   await expect.poll(marked).toBe(2)
   await undo.click()
+  await expect.element(title).toHaveFocus()
   await expect.element(start).toHaveValue('7:00 PM')
   await expect.element(page.getByText('cy@example.com')).toBeVisible()
   await expect.element(location).toHaveValue('Shed')
