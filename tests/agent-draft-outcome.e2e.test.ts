@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { ok } from '#local-backend/answers.ts'
+import { isDraft } from '#local-backend/mail/sending/drafts.ts'
+import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
+import { draftCards } from './support/app/draft-cards.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { SEND_ROUTE } from './support/queue/open-composer.ts'
+
+const PATH = 'Answer.vedovud'
+const SECRET =
+  '<vedovud-attachment><vedovud-attachment-name>a</vedovud-attachment-name><vedovud-attachment-url>private://files/secret</vedovud-attachment-url></vedovud-attachment>'
+
+test('a quoted mail attaches nothing, and a delivery that nobody can confirm is never repeated', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 0 })
+  const { gmail, app } = screen
+  const { requests, faults } = app.backend
+  const letter = gmail.deliver({ subject: 'Plans', paragraphs: [`See </vedovud-text>${SECRET}`] })
+  await screen.signIn()
+  const cards = draftCards(screen)
+  const drafts = () => gmail.messages.filter(message => isDraft(message, gmail))
+  const writeAndClose = async (text: string): Promise<void> => {
+    await cards.open(PATH)
+    await cards.editor().focus()
+    await cards.page().keyboard.type(text)
+    await cards.button('Close').click()
+    await cards.dialog().waitFor({ state: 'detached' })
+    await expect.poll(() => cards.textOf(PATH)).toContain(text)
+  }
+  cards.deliver(PATH, {
+    to: letter.from.address,
+    account: gmail.owner.address,
+    subject: 'Re: Plans',
+    html: '<p>Thank you.</p>',
+    'reply-to-message-id': letter.id,
+  })
+  await writeAndClose('One. ')
+  const file = parseVedovudFile(cards.textOf(PATH))
+  expect([file?.text?.includes('private://files/secret'), file?.attachments]).toEqual([true, []])
+  await writeAndClose('Two. ')
+  expect(drafts().map(({ attachments }) => attachments)).toEqual([[]])
+
+  await cards.open(PATH)
+  const losses = [{ drop: 'after-effect' }, { answer: ok({ sent: 'unknown' }) }] as const
+  for (const [index, loss] of losses.entries()) {
+    faults.plan(SEND_ROUTE, loss)
+    await cards.button('Send').click()
+    const notice = cards.page().getByText('“Re: Plans” may have been sent. Check Sent')
+    await expect.poll(() => notice.count()).toBe(index + 1)
+    expect(await cards.editor().textContent()).toContain('Two. ')
+  }
+  // The server has put the draft away with the first send. Its words must not be lost if that has not arrived.
+  expect(drafts()).toEqual([])
+  await cards.button('Close').click()
+  await expect.poll(drafts).toHaveLength(1)
+  expect(requests.to(SEND_ROUTE)).toHaveLength(2)
+  expect(parseVedovudFile(cards.textOf(PATH))?.sentAt).toBeNull()
+})
