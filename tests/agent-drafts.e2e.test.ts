@@ -106,7 +106,7 @@ test('an answer becomes one draft of the mailbox, which goes on after a kill; a 
   await cards.page().getByRole('button', { name: cards.outlook.owner.address }).last().click()
   await expect.poll(() => cards.otherDrafts()[0]?.written?.html).toContain('Soon.')
   await expect.poll(drafts).toEqual([])
-}, 180_000)
+})
 
 test('a sent, scheduled or discarded draft leaves none behind, and its file says so after a restart', async () => {
   const cards = await openCards()
@@ -139,7 +139,7 @@ test('a sent, scheduled or discarded draft leaves none behind, and its file says
     await cards.heading(end).waitFor()
     await cards.close()
   }
-}, 180_000)
+})
 
 test('in an IMAP mailbox the draft is on this device; without its database the file can still be sent', async () => {
   const cards = await openCards()
@@ -178,7 +178,7 @@ test('in an IMAP mailbox the draft is on this device; without its database the f
   await cards.heading('Sent').waitFor()
   expect(smtp.mails.map(({ content }) => content.includes('Or not.'))).toEqual([true])
   await expect.poll(listDrafts).toEqual([])
-}, 180_000)
+})
 
 test('the last words are kept, whichever way the card goes, unless the agent has written anew', async () => {
   const cards = await openCards()
@@ -218,7 +218,7 @@ test('the last words are kept, whichever way the card goes, unless the agent has
   await cards.open('Samples.vedovud')
   await expect.poll(() => cards.editor().textContent()).toContain('Written anew.')
   expect(cards.textOf('Samples.vedovud')).not.toContain('Too late.')
-}, 180_000)
+})
 
 test('a message to the agent waits until the draft is in its file', async () => {
   const cards = await openCards()
@@ -247,4 +247,4 @@ test('a message to the agent waits until the draft is in its file', async () => 
   expect(prompts).toEqual([])
   held.resolve()
   await expect.poll(() => prompts).toEqual([expect.stringMatching(/Make it longer.*Samples\.vedovud/s)])
-}, 180_000)
+})

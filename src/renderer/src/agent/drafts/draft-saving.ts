@@ -116,7 +116,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     const params = readUnsaved(options)
     if (!params) return
     const saving = save(params, options.manual ?? true)
-    follow(saving)
+    void follow(saving)
     await saving.catch(() => undefined)
   }
 
