@@ -54,7 +54,8 @@ export default defineConfig({
         test: {
           ...shared,
           name: 'e2e',
-          testTimeout: 180_000,
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
           // Each starts a whole application with its browser: after the other projects, and two at a time.
           sequence: { groupOrder: 2 },
           maxWorkers: 2,

@@ -17,4 +17,4 @@ test('the rail marks what the agent has done unseen, also after a restart withou
   app.backend.faults.plan('GET /api/project/my', { answer: json({}, 503) }, 1000)
   await app.startAgain()
   await mark().waitFor()
-}, 180_000)
+})

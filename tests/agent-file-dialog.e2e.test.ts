@@ -51,7 +51,7 @@ let files: Awaited<ReturnType<typeof openFiles>>
 
 beforeAll(async () => {
   files = await openFiles()
-}, 180_000)
+})
 
 test('a page that the agent has written shows, but runs nothing and leads nowhere', async () => {
   const { page, dialog, browser, deliver, open } = files

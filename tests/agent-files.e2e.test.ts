@@ -78,7 +78,7 @@ let files: Awaited<ReturnType<typeof openFiles>>
 
 beforeAll(async () => {
   files = await openFiles()
-}, 180_000)
+})
 
 test('slides, documents, widgets and pictures show', async () => {
   const { page, served, id } = files

@@ -25,7 +25,7 @@ let world: Awaited<ReturnType<typeof openWindow>>
 
 beforeAll(async () => {
   world = await openWindow()
-}, 180_000)
+})
 
 const STEPS = 20
 const RATE = 'POST /api/submit_agent_result_rating'
@@ -89,7 +89,7 @@ test('a helper that tells a lot has a row for each step, also in a new view, and
     return false
   })
   await app.page().getByText('I go on without it.').waitFor()
-}, 180_000)
+})
 
 test('on a slow server the rating comes first, then what was wrong; a refused one returns to the one before', async () => {
   const { app, conversation } = world

@@ -78,4 +78,4 @@ test('the agent hears how connecting its mailbox has ended, and never the passwo
   held.resolve()
   await folder('Inbox', later.address).waitFor()
   expect(answers).toEqual([[['skipped:imap_email']]])
-}, 180_000)
+})

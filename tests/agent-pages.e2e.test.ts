@@ -35,7 +35,7 @@ let world: Awaited<ReturnType<typeof openWindow>>
 
 beforeAll(async () => {
   world = await openWindow()
-}, 180_000)
+})
 
 /** Counts whoever connects. */
 const openServer = async () => {

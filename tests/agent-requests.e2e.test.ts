@@ -26,7 +26,7 @@ let world: Awaited<ReturnType<typeof openWindow>>
 
 beforeAll(async () => {
   world = await openWindow()
-}, 180_000)
+})
 
 test('questions are answered by keyboard alone, also after a reload in the middle', async () => {
   const { app, answers, open } = world

@@ -67,7 +67,7 @@ let shown: Awaited<ReturnType<typeof openWindow>>
 
 beforeAll(async () => {
   shown = await openWindow()
-}, 180_000)
+})
 
 test('a window starts a conversation, adds to it, answers its questions and stops it', async () => {
   const { agent, page, hear } = shown

@@ -72,4 +72,4 @@ test('a dragged event keeps its hour over the night in which the clocks change, 
   await app.page().getByRole('menuitem', { name: 'The whole series' }).click()
   await expect.poll(() => clockTimesOf('Choir')).toEqual([5, 4, 3].map(days => `${dayBefore(days)}T10:30:00`))
   await expect.poll(() => chips('Choir').locator('time').allTextContents()).toEqual(Array(3).fill('10:30 AM'))
-}, 180_000)
+})

@@ -103,7 +103,7 @@ test('colleagues, holidays and a feed lie over the own events, and nobody can mo
   await goTo('Calendar')
   await chips('Desk time, no calls').first().waitFor()
   await chips('Market on the quay').first().waitFor()
-}, 180_000)
+})
 
 test('a calendar that another device has subscribed to takes new events', async () => {
   const { app, call, chips } = await openCalendar()
@@ -121,7 +121,7 @@ test('a calendar that another device has subscribed to takes new events', async 
   await card.getByRole('textbox', { name: 'Title' }).fill('Wash the boats')
   await card.getByRole('button', { name: 'Create event' }).click()
   await expect.poll(() => chips('Wash the boats').getAttribute('data-event-source')).toBe('caldav')
-}, 180_000)
+})
 
 test('what comes late reaches neither the list of another account nor the next user', async () => {
   const { app, browser, read, call, chips, emails } = await openCalendar()
@@ -154,4 +154,4 @@ test('what comes late reaches neither the list of another account nor the next u
   expect([await emails(), await people()]).toEqual([[], []])
   await call('addColleague', JONAS.address)
   await chips('Busy').first().waitFor()
-}, 180_000)
+})

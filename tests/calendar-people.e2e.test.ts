@@ -76,7 +76,7 @@ test('the days of five people stand side by side, and a sixth who stays ends tha
   await button('Calendar preferences').click()
   await expect.poll(() => sideBySide.getAttribute('aria-disabled')).toBeNull()
   expect(await sideBySide.getAttribute('aria-checked')).toBe('false')
-}, 180_000)
+})
 
 test('a calendar is shared, and the list says what the server has taken over', async () => {
   const { app, button, gmail, outlook } = await openCalendar()
@@ -129,4 +129,4 @@ test('a calendar is shared, and the list says what the server has taken over', a
     $pinia._s.get('calendarCollaboration').gate.shareGranted = false
   }`)
   await dialog.waitFor({ state: 'detached' })
-}, 180_000)
+})

@@ -30,4 +30,4 @@ test('a feed is subscribed, hidden, shown and given up in the sidebar, and the w
   await button('Remove').click()
   await row.waitFor({ state: 'detached' })
   await market.waitFor({ state: 'detached' })
-}, 180_000)
+})

@@ -16,7 +16,7 @@ let shown: Awaited<ReturnType<typeof openWindow>>
 
 beforeAll(async () => {
   shown = await openWindow()
-}, 180_000)
+})
 
 test('a conversation looks the same while it is played and when it is opened again', async () => {
   const { agent, conversation } = shown

@@ -135,7 +135,7 @@ test('an embedded page stays on the pages that it may show, and alone has the se
   expect(cookiesOf('GET /data').slice(1)).toEqual([undefined, undefined])
   await app.process().quit()
   expect(findSecrets(readFiles(app.userDataFolder), [session])).toEqual([])
-}, 180_000)
+})
 
 test('the embedded page reads and opens cached mail, whose scripts do not run there', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
@@ -186,4 +186,4 @@ test('the embedded page reads and opens cached mail, whose scripts do not run th
       link.dispatchEvent(new MouseEvent('click', { bubbles: true }))
   })`)
   expect(await frame.evaluate('localStorage.hasRun')).toBe(undefined)
-}, 180_000)
+})

@@ -69,4 +69,4 @@ test('on the days on which the clocks change, a meeting is dragged past what a g
     expect([start.slice(0, 16), timeZone]).toEqual([`${day}T11:00`, ZONE])
   }
   expect(app.backend.requests.to(FREE_BUSY).length).toBe(2 * 3)
-}, 180_000)
+})

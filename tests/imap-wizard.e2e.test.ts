@@ -78,4 +78,4 @@ test('a mailbox with servers of its own is connected, and once more after its pa
   ]
   expect(findSecrets(written, [address])).not.toEqual([])
   expect(findSecrets(written, [...WRONG_PASSWORDS, password, NEW_PASSWORD])).toEqual([])
-}, 180_000)
+})

@@ -89,7 +89,7 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   await desktop.waitForNotice('Left behind')
   await app.process().quit()
   expect(desktop.withdrawn.toSorted((one, other) => one - other)).toEqual(desktop.notices.map(({ id }) => id))
-}, 180_000)
+})
 
 test('the server chooses what is worth a notice, and reminds of events, once each', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })

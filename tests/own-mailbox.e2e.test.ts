@@ -95,7 +95,7 @@ test('everything is there after both programs were killed, scheduled mail has le
   expect(findSecrets(written, [account.address])).not.toEqual([])
   const forms = [account.password, Buffer.from(account.password).toString('base64')]
   expect(findSecrets(written, forms)).toEqual([])
-}, 180_000)
+})
 
 test('a message that the server has taken when the backend is killed does not leave again, and one notice tells of it', async () => {
   const screen = await openScreen()

@@ -107,4 +107,4 @@ test('on the day of a clock change a meeting is planned across zones, and the ca
   await button('Calendar').click()
   await page.locator('.planner').waitFor()
   expect(await banner.count()).toBe(0)
-}, 180_000)
+})
