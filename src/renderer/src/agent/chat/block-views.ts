@@ -19,6 +19,7 @@ import { hideInboxRulesBlocks } from '../inbox-rules/proposal.ts'
 import type { InteractiveBlock, TranscriptBlock } from '../session/types.ts'
 import StepGroup from '../steps/step-group.vue'
 import AssistantAnswer from '../transcript/assistant-answer.vue'
+import BootCard from '../transcript/boot-card.vue'
 import PlanPanel from '../transcript/plan-panel.vue'
 import UserTurn from '../transcript/user-turn.vue'
 import type { CardContext } from './chat-context.ts'
@@ -51,8 +52,14 @@ const drawQuestion = ({ toolCall, resultMessage: message }: InteractiveBlock, ch
 }
 
 const VIEWS: BlockViews = {
-  user: ({ content: text, images, files, emailAttachment, calendarAttachment, skill, dezarudMention }) =>
-    h(UserTurn, { text, images, files, emailAttachment, calendarAttachment, skill, dezarudMention }),
+  user({ key, content: text, images, files, skill, ...attached }, chat) {
+    const { emailAttachment, calendarAttachment, dezarudMention } = attached
+    const { boot } = chat.conversation
+    return [
+      h(UserTurn, { text, images, files, emailAttachment, calendarAttachment, skill, dezarudMention }),
+      chat.turnKey.value === key && boot.value && h(BootCard, { boot: boot.value }),
+    ]
+  },
 
   prose: ({ key, msgId, content }, chat) => [
     h(AssistantAnswer, {

@@ -16,7 +16,7 @@ import { previewType } from './file-kind.ts'
 import { readRosterFile } from './roster.ts'
 
 /** Where the user has asked for the file. */
-export type DownloadSurface = 'placeholder' | 'modal' | 'card'
+export type DownloadSurface = 'placeholder' | 'modal' | 'pane' | 'card'
 export type DownloadOutcome = 'reused' | 'ok' | 'no_url' | 'error'
 export type DownloadedFile = Pick<AgentFileRecord, 'name' | 'path' | 'projectId' | 'downloadUrl'>
 

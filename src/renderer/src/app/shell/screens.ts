@@ -8,6 +8,7 @@ export type Screens = Readonly<Partial<Record<ShellMode, LoadScreen>> & { settin
 
 /** What the signed-in frame shows. A mode without a screen shows its name. */
 export const SCREENS: Screens = {
+  catch: () => import('../../agent/agent-root.vue'),
   mail: () => import('../../mail/workspace/mail-workspace.vue'),
   calendar: () => import('../../calendar/calendar-workspace.vue'),
   brain: () => import('../../brain/brain-page.vue'),

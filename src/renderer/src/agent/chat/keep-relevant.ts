@@ -1,0 +1,24 @@
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
+import { buildRelevanceFilterPrompt, isRelevanceFilterPrompt } from '../blocks/relevance-filter.ts'
+import type { TurnEmailSourcesBlock } from '../session/types.ts'
+import type { ChatContext } from './chat-context.ts'
+
+/** Asks the agent to keep only those of its e-mails that answer what the user wanted to know. */
+export const createRelevanceFilter =
+  ({ conversation, blocks, scrollToEnd }: ChatContext) =>
+  (sources: TurnEmailSourcesBlock): void => {
+    if (conversation.busy.value) return
+    /** The bubble shows only a label of an earlier wish to keep fewer. */
+    const isFilter = (messageId: string): boolean =>
+      conversation.messages.value.some(
+        ({ id, content }) => id === messageId && isRelevanceFilterPrompt(content),
+      )
+    const question = blocks.value
+      .slice(0, blocks.value.indexOf(sources))
+      .findLast(block => block.type === 'user' && !isFilter(block.msgId))
+    const request = question?.type === 'user' ? stripAgentPromptMetadata(question.content) : ''
+    scrollToEnd()
+    const displayText = i18n.global.t('agent.qev.referencedKeepRelevant')
+    conversation.send(buildRelevanceFilterPrompt(request), [], [], { displayText })
+  }

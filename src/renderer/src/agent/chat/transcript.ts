@@ -1,0 +1,75 @@
+// What a conversation shows at the moment, as its view reads it: the blocks, and which of them the agent is at.
+
+import { computed, shallowReactive } from 'vue'
+import { aggregateBlocks } from '../blocks/aggregate.ts'
+import { liveInteractiveCallIds, resolveProgressIndicator } from '../blocks/live-state.ts'
+import { stabilizeBlocks } from '../blocks/stabilize.ts'
+import { attachVedovudSourcesToTurns } from '../blocks/turn-sources.ts'
+import { loadQuestionAnswered } from '../cards/card-records.ts'
+import type { TranscriptBlock, WebToolCall } from '../session/types.ts'
+import type { useConversation } from '../session/use-conversation.ts'
+import { isColdBootRunning } from '../transcript/boot-record.ts'
+
+export const useTranscript = (conversation: ReturnType<typeof useConversation>) => {
+  const { messages, busy, canInteract, status, boot } = conversation
+
+  const blocks = computed<readonly TranscriptBlock[]>(drawn =>
+    stabilizeBlocks(drawn ?? [], attachVedovudSourcesToTurns(aggregateBlocks(messages.value), busy.value)),
+  )
+  /** As one text: it stays the same for most words of an answer, and so do the cards that ask for it. */
+  const liveCallIds = computed(() =>
+    [...liveInteractiveCallIds(blocks.value, canInteract.value)].map(id => `${id}\n`).join(''),
+  )
+  const isLive = (callId: string): boolean => liveCallIds.value.split('\n').includes(callId)
+
+  const answeredHere = shallowReactive(new Set<string>())
+  const isAnswered = (callId: string): boolean => answeredHere.has(callId) || loadQuestionAnswered(callId)
+
+  const question = computed((): WebToolCall | null => {
+    if (!liveCallIds.value) return null
+    const asked = blocks.value.find(
+      block =>
+        block.type === 'interactive' &&
+        block.toolCall.function.name === 'question' &&
+        isLive(block.toolCall.id) &&
+        !isAnswered(block.toolCall.id),
+    )
+    return asked?.type === 'interactive' ? asked.toolCall : null
+  })
+
+  const lastMessage = computed(() => messages.value.at(-1))
+  const growingMessageId = computed(() => {
+    const message = busy.value ? lastMessage.value : undefined
+    return message?.role === 'assistant' && message.toolCalls.length === 0 ? message.id : null
+  })
+  const turnStart = computed(() =>
+    blocks.value.findLastIndex(block => block.type === 'user' && !block.injected),
+  )
+  const runningStepsKey = computed(() => {
+    if (!busy.value) return null
+    const index = blocks.value.findLastIndex(({ type }) => type === 'step-group')
+    return index > turnStart.value ? (blocks.value[index]?.key ?? null) : null
+  })
+
+  return {
+    blocks,
+    isLive,
+    isAnswered,
+    markAnswered: (callId: string): void => void answeredHere.add(callId),
+    question,
+    growingMessageId,
+    runningStepsKey,
+    /** The last message of the user that has begun a turn, or null. */
+    turnKey: computed(() => blocks.value[turnStart.value]?.key ?? null),
+    firstPrompt: computed(() => messages.value.find(({ role }) => role === 'user')?.content ?? ''),
+    progress: computed(() =>
+      resolveProgressIndicator({
+        busy: busy.value,
+        queued: status.value === 'queued',
+        bootMidFlight: boot.value !== null && isColdBootRunning(boot.value),
+        assistantPlaceholder: growingMessageId.value !== null && lastMessage.value?.content.trim() === '',
+        awaitingUserInput: liveCallIds.value !== '',
+      }),
+    ),
+  }
+}
