@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ContextMenu from './context-menu.vue'
@@ -64,8 +65,7 @@ const showPage = (anchor: 'start' | 'end' = 'start') => {
 const rightClick = async (x: number, y: number) => {
   await mouse('press', x, y, { button: 'right' })
   await mouse('release', x, y, { button: 'right' })
-  await expect.element(page.getByRole('menu')).toBeVisible()
-  return page.getByRole('menu').element().getBoundingClientRect()
+  return boxAtRest(() => page.getByRole('menu').element())
 }
 
 test('a menu opens at the pointer, and inside the window at its edges', async () => {

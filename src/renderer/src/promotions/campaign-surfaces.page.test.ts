@@ -4,6 +4,7 @@ import { h, nextTick, shallowRef } from 'vue'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { PublicSession } from '#shared/types/session.ts'
 import { exampleOverview, exampleStatus } from '#tests/support/example-campaign.ts'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { preferMotion } from '#tests/support/page/prefer-motion.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -182,7 +183,7 @@ test('the dialog is used by keyboard alone, and explains its credits without lea
   await userEvent.keyboard('{Tab}')
   const explanation = dialog.getByText(/^This offer covers 5,000 credits/)
   await expect.element(explanation).toBeVisible()
-  const { left, right, top, bottom } = explanation.element().getBoundingClientRect()
+  const { left, right, top, bottom } = await boxAtRest(() => explanation.element())
   expect([left >= 0, top >= 0, right <= innerWidth, bottom <= innerHeight]).toEqual([true, true, true, true])
   await userEvent.keyboard('{Tab}{Enter}')
   await expect.poll(() => dialog.elements()).toEqual([])

@@ -5,6 +5,7 @@ import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
 import type { DeckSlideManifest } from '#shared/types/agent-home.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { RENDER_KIND_SPECS } from '../blocks/render-kinds.ts'
@@ -84,10 +85,10 @@ test('the first slide is shown whole, and of two quick changes only the second',
   const slide = (name: string) => `https://store.blob.core.windows.net/${name}.html`
   requests[0]?.answer(deckOf(slide('a')))
   await expect.poll(address).toBe(slide('a'))
-  const box = frame()?.getBoundingClientRect()
+  const box = await boxAtRest(frame)
   expect([frame()?.clientWidth, frame()?.clientHeight]).toEqual([1920, 1080])
-  expect(box?.width).toBeCloseTo(card.element().clientWidth)
-  expect(box?.height).toBeCloseTo((card.element().clientWidth * 1080) / 1920)
+  expect(box.width).toBeCloseTo(card.element().clientWidth)
+  expect(box.height).toBeCloseTo((card.element().clientWidth * 1080) / 1920)
 
   for (const more of [{ deckName: 'B' }, { deckName: 'C' }, { rev: '2' }, { rev: '3' }]) await change(more)
   expect(requests.map(({ deckName }) => deckName)).toEqual(['A', 'B', 'C', 'C', 'C'])

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleFolder } from '#tests/support/page/example-folders.ts'
 import { showExampleList } from '#tests/support/page/example-list.ts'
@@ -16,7 +17,7 @@ const showList = async () => {
   return {
     ...list,
     async rightClick(key: string, part = 0.5): Promise<void> {
-      const { left, width, top, height } = list.line(key).getBoundingClientRect()
+      const { left, width, top, height } = await boxAtRest(() => list.line(key))
       for (const action of ['press', 'release'] as const)
         await mouse(action, left + width * part, top + height / 2, { button: 'right' })
     },
