@@ -4,9 +4,12 @@ import { type ColumnBounds, clampColumnWidth } from './layout-sizes.ts'
 
 const SETTLE_MS = 300
 
+export const readColumnWidth = (storageKey: string, bounds: ColumnBounds): number =>
+  clampColumnWidth(bounds, Number(localStorage.getItem(storageKey)) || bounds.first)
+
 /** The width of a column, kept across restarts. It is stored when a drag has come to rest, or its screen ends. */
 export const useRememberedWidth = (storageKey: string, bounds: ColumnBounds): Ref<number> => {
-  const width = ref(clampColumnWidth(bounds, Number(localStorage.getItem(storageKey)) || bounds.first))
+  const width = ref(readColumnWidth(storageKey, bounds))
   const store = () => localStorage.setItem(storageKey, String(width.value))
   const settling = useTimeoutFn(store, SETTLE_MS, { immediate: false })
   watch(width, () => settling.start())

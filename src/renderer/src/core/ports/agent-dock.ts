@@ -1,9 +1,10 @@
-// The column in which the user talks to the assistant without leaving a workspace. A window's root provides the dock;
+// The column in which the user talks to the assistant without leaving a workspace. The signed-in frame provides the dock;
 // without one the workspaces offer no such column.
 
 import { type Component, type InjectionKey, inject } from 'vue'
+import type { CalendarAttachPayload } from './calendar-attachment.ts'
 
-type DockWorkspace = 'mail' | 'calendar'
+export type DockWorkspace = 'mail' | 'calendar'
 
 /** How the assistant is told of one e-mail. What is unknown is empty. */
 export type AgentEmailRef = Readonly<{
@@ -15,18 +16,30 @@ export type AgentEmailRef = Readonly<{
   accountEmail: string
 }>
 
-export type AgentDockContext = Readonly<{ kind: 'email'; email: AgentEmailRef }>
+export type AgentDockContext =
+  | Readonly<{ kind: 'email'; email: AgentEmailRef }>
+  | Readonly<{ kind: 'calendar'; event: CalendarAttachPayload }>
 
-/** The first message of a conversation in the dock. */
-export type AgentSeed = Readonly<{
+/** What a workspace hands over to the assistant. Without `prefill` and `continuation` it is sent at once. */
+export type AgentSeedRequest = Readonly<{
   text: string
   /** Stands in the conversation in place of the text. */
   displayText?: string
   /** The dock tells the assistant which e-mail it is. */
   email?: AgentEmailRef
-  /** The question about a message that is being written, with what led to it. */
-  continuation?: object
+  /** For the composer of a new conversation, with the text. The user sends it. */
   prefill?: Readonly<{ kind: 'ai-write'; title: string; content: string }>
+  /** For the conversation that is open already. */
+  continuation?: AgentDraftQuestion
+}>
+
+/** A question about the message that is being written, with what led to it. */
+export type AgentDraftQuestion = Readonly<{
+  kind: 'send-check'
+  question: string
+  title: string
+  context: string
+  files?: readonly Readonly<{ name: string; ext: 'json'; size: number; privateStorageUrl: string }>[]
 }>
 
 /** Reactive. */
@@ -37,6 +50,12 @@ export type AgentDockSlot = {
   /** What the workspace offers to the assistant at the moment. */
   readonly context: AgentDockContext | null
   telemetrySource: string | null
+  /** Null once the assistant has taken it. */
+  seed: AgentSeedRequest | null
+  /** Rises with every seed. */
+  readonly seedNonce: number
+  /** Rises whenever a conversation about something else is to begin. */
+  readonly resetNonce: number
 }
 
 export type AgentDock = Readonly<{
@@ -45,9 +64,12 @@ export type AgentDock = Readonly<{
   panel: Component
   /** Counts as the user's doing. A layout that has to close the column writes `open` instead. */
   toggle(workspace: DockWorkspace): void
-  /** Sent once, as soon as the column is open. */
-  seed(workspace: DockWorkspace, seed: AgentSeed): void
+  /** Waits until the column is open. A later one takes its place. */
+  seed(workspace: DockWorkspace, seed: AgentSeedRequest): void
+  /** What the getter reads may change. */
   bindContext(workspace: DockWorkspace, getter: () => AgentDockContext | null): void
+  /** Opens the column with a new conversation about this. `source` tells in usage reports where the user did that. */
+  attach(workspace: DockWorkspace, context: AgentDockContext, source: string): void
 }>
 
 export const AGENT_DOCK_KEY: InjectionKey<AgentDock> = Symbol('agentDock')

@@ -1,23 +1,11 @@
 import { expect, test, vi } from 'vitest'
-import type { AgentDock } from '#renderer/core/ports/agent-dock.ts'
+import { createAgentDock } from '#renderer/agent/agent-dock.ts'
+import { createMemoryStorage } from '#tests/support/memory-storage.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 
-const createDock = () => {
-  const slot = () => ({ open: false, width: 320, context: null, telemetrySource: null })
-  const slots: AgentDock['slots'] = { mail: slot(), calendar: slot() }
-  return {
-    slots,
-    panel: {},
-    toggle(workspace: 'mail' | 'calendar') {
-      slots[workspace].open = !slots[workspace].open
-    },
-    bindContext() {},
-    seed: vi.fn<AgentDock['seed']>(),
-  }
-}
-
 test('the assistant gets the open message, with its conversation and with no other', async () => {
-  const dock = createDock()
+  vi.stubGlobal('localStorage', createMemoryStorage())
+  const dock = createAgentDock({})
   const attachEmail = vi.fn()
   const { workspace, store, gmail, sync, settle } = await openWorkspace(dock, {
     attachEmail,
@@ -25,7 +13,7 @@ test('the assistant gets the open message, with its conversation and with no oth
   })
   workspace.onSummarizeEmail()
   workspace.onAgentAttach()
-  expect([dock.seed.mock.calls, attachEmail.mock.calls, dock.slots.mail.open]).toEqual([[], [], false])
+  expect([dock.slots.mail.seed, attachEmail.mock.calls, dock.slots.mail.open]).toEqual([null, [], false])
 
   const first = gmail.deliver({ subject: 'Railing' })
   await sync(gmail, gmail.folderId('inbox'))
@@ -35,11 +23,9 @@ test('the assistant gets the open message, with its conversation and with no oth
   await settle()
   workspace.onSummarizeEmail()
   workspace.onSummarizeEmail()
-  expect(dock.slots.mail).toMatchObject({ open: true, telemetrySource: 'email_detail' })
-  expect(dock.seed).toHaveBeenLastCalledWith(
-    'mail',
-    expect.objectContaining({ email: expect.objectContaining({ messageId: row.id, platform: 'gmail' }) }),
-  )
+  const email = { messageId: row.id, platform: 'gmail' }
+  const { open, seed, context } = dock.slots.mail
+  expect({ open, seed, context }).toMatchObject({ open: true, seed: { email }, context: { email } })
 
   store.thread = [{ ...row, id: 'other', threadId: 'other', from: 'Somebody else', textBody: 'Hello' }]
   workspace.onAgentAttach()

@@ -1,22 +1,21 @@
 // Hands the open message, or a question about the one that is being written, over to the assistant.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import type { AgentSeed } from '#renderer/core/ports/agent-dock.ts'
+import type { AgentDraftQuestion, AgentSeedRequest } from '#renderer/core/ports/agent-dock.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { buildEmailThreadContext } from '../agent-email-context.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 type WritingQuestion =
-  | Readonly<{ kind: 'send-check'; question: string }>
-  | Readonly<{ kind?: undefined; question: string; title: string; context: string }>
+  AgentDraftQuestion | Readonly<{ kind?: undefined; question: string; title: string; context: string }>
 
 type Context = WorkspaceContext<'describeOpenEmail' | 'onToggleMailAgent'>
 
 export const createAgentHandoffs = ({ store, dock, agentAttach, actions }: Context) => {
   const { t } = i18n.global
 
-  const seedDock = (seed: AgentSeed): void => {
+  const seedDock = (seed: AgentSeedRequest): void => {
     if (!dock) return
     dock.seed('mail', seed)
     dock.slots.mail.telemetrySource = 'email_detail'

@@ -1,30 +1,17 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, provide, reactive } from 'vue'
+import { h, provide } from 'vue'
+import { createAgentDock } from '#renderer/agent/agent-dock.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { registerCommand } from '#renderer/core/keymap/commands.ts'
 import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
-import { AGENT_DOCK_KEY, type AgentDock } from '#renderer/core/ports/agent-dock.ts'
+import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
 import { provideShellHost } from '#renderer/core/shell-host.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import MailWorkspace from './mail-workspace.vue'
-
-const createDock = (): AgentDock => {
-  const createSlot = () => reactive({ open: false, width: 320, context: null, telemetrySource: null })
-  const slots = { mail: createSlot(), calendar: createSlot() }
-  return {
-    slots,
-    panel: { render: () => h('aside') },
-    toggle(workspace) {
-      slots[workspace].open = !slots[workspace].open
-    },
-    bindContext() {},
-    seed() {},
-  }
-}
 
 const resizeWindow = (width: number) => page.viewport(width, 800)
 const click = (name: string | RegExp) => page.getByRole('button', { name }).click()
@@ -47,7 +34,7 @@ test('a narrow window shows the folders or the assistant, and brings back only w
   showComponent({
     setup() {
       provideShellHost()
-      provide(AGENT_DOCK_KEY, createDock())
+      provide(AGENT_DOCK_KEY, createAgentDock({ render: () => h('aside') }))
       return () => h(MailWorkspace)
     },
   })
