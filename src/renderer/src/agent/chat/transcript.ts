@@ -1,21 +1,18 @@
 // What a conversation shows at the moment, as its view reads it: the blocks, and which of them the agent is at.
 
 import { computed, shallowReactive } from 'vue'
-import { aggregateBlocks } from '../blocks/aggregate.ts'
 import { liveInteractiveCallIds, resolveProgressIndicator } from '../blocks/live-state.ts'
-import { stabilizeBlocks } from '../blocks/stabilize.ts'
-import { attachVedovudSourcesToTurns } from '../blocks/turn-sources.ts'
+import { createTranscriptBlocks } from '../blocks/transcript-blocks.ts'
 import { loadQuestionAnswered } from '../cards/card-records.ts'
-import type { TranscriptBlock, WebToolCall } from '../session/types.ts'
+import type { WebToolCall } from '../session/types.ts'
 import type { useConversation } from '../session/use-conversation.ts'
 import { isColdBootRunning } from '../transcript/boot-record.ts'
 
 export const useTranscript = (conversation: ReturnType<typeof useConversation>) => {
   const { messages, busy, canInteract, status, boot } = conversation
 
-  const blocks = computed<readonly TranscriptBlock[]>(drawn =>
-    stabilizeBlocks(drawn ?? [], attachVedovudSourcesToTurns(aggregateBlocks(messages.value), busy.value)),
-  )
+  const makeBlocks = createTranscriptBlocks()
+  const blocks = computed(() => makeBlocks(messages.value, busy.value))
   /** As one text: it stays the same for most words of an answer, and so do the cards that ask for it. */
   const liveCallIds = computed(() =>
     [...liveInteractiveCallIds(blocks.value, canInteract.value)].map(id => `${id}\n`).join(''),

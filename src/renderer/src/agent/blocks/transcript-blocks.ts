@@ -1,0 +1,54 @@
+// The blocks of a conversation, from one word of an answer to the next. Only the last turn is made anew: in a long
+// conversation the others would take far more time than the word.
+
+import type { AgentMessage, TranscriptBlock } from '../session/types.ts'
+import { aggregateBlocks } from './aggregate.ts'
+import { stabilizeBlocks } from './stabilize.ts'
+import { attachVedovudSourcesToTurns } from './turn-sources.ts'
+
+type EarlierTurns = Readonly<{
+  messages: readonly AgentMessage[]
+  callIds: ReadonlySet<string>
+  blocks: readonly TranscriptBlock[]
+}>
+
+const makeBlocks = (
+  messages: readonly AgentMessage[],
+  isAnswering: boolean,
+  drawn: readonly TranscriptBlock[],
+): readonly TranscriptBlock[] =>
+  stabilizeBlocks(drawn, attachVedovudSourcesToTurns(aggregateBlocks(messages), isAnswering))
+
+/** One for each view of a conversation. What has not changed stays the same object. */
+export const createTranscriptBlocks = () => {
+  let earlier: EarlierTurns = { messages: [], callIds: new Set(), blocks: [] }
+  let shown: readonly TranscriptBlock[] = []
+
+  return (messages: readonly AgentMessage[], isAnswering: boolean): readonly TranscriptBlock[] => {
+    const turnStart = messages.findLastIndex(({ role, injected }) => role === 'user' && !injected)
+    const before = messages.slice(0, Math.max(0, turnStart))
+    const turn = messages.slice(before.length)
+    if (!isSameList(earlier.messages, before))
+      earlier = {
+        messages: before,
+        callIds: new Set(before.flatMap(({ toolCalls }) => toolCalls.map(({ id }) => id))),
+        blocks: makeBlocks(before, false, shown),
+      }
+    if (turn.some(message => belongsToCalls(message, earlier.callIds))) {
+      shown = makeBlocks(messages, isAnswering, shown)
+      return shown
+    }
+    const blocks = [...earlier.blocks, ...makeBlocks(turn, isAnswering, shown.slice(earlier.blocks.length))]
+    if (!isSameList(shown, blocks)) shown = blocks
+    return shown
+  }
+}
+
+/** A late result belongs to an earlier turn. And some servers use an id again, which the blocks have to tell apart. */
+const belongsToCalls = (
+  { toolCallId = '', toolCalls }: AgentMessage,
+  callIds: ReadonlySet<string>,
+): boolean => callIds.has(toolCallId) || toolCalls.some(({ id }) => callIds.has(id))
+
+const isSameList = (one: readonly unknown[], other: readonly unknown[]): boolean =>
+  one.length === other.length && one.every((item, index) => item === other[index])
