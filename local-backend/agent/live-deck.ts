@@ -1,4 +1,4 @@
-import { SLIDE_SIZE } from '../sample/slides.ts'
+import { SLIDE_SIZE, slidePath } from '../sample/slides.ts'
 import type { AgentWireEvent } from './event-log.ts'
 import type { SceneDeck } from './scene.ts'
 
@@ -34,7 +34,7 @@ export class LiveDeck implements SceneDeck {
       ...SLIDE_SIZE,
       show_index: index,
     })
-    this.#set(slide, { phase: 'writing' })
+    this.#set(slide, { phase: 'writing', file_path: slidePath(this.name, index) })
     await this.#canvas.stream(html, piece => this.#append(`${slide}.content`, piece))
     this.#set(`${slide}.phase`, 'ready')
     this.#set(`${slide}.is_finished`, true)

@@ -12,11 +12,13 @@ export type SampleDeck = Readonly<{
 type SlideFile = Delivery & Readonly<{ content: string; slide: NonNullable<Delivery['slide']> }>
 
 const folderOf = (deck: string): string => `${deck}.slides`
+export const slidePath = (deck: string, index: number): string =>
+  `${folderOf(deck)}/slides/0${index + 1}.html`
 
 /** One page for each slide. It also looks right while it is being written, when nothing beside it can be loaded. */
 export const slideFiles = ({ name, slides }: SampleDeck): readonly SlideFile[] =>
   slides.map(([title, text], index) => ({
-    path: `${folderOf(name)}/slides/0${index + 1}.html`,
+    path: slidePath(name, index),
     slide: { deck: name, index },
     content: `<!doctype html>
 <html lang="en"><meta charset="utf-8"><title>${title}</title>

@@ -1,14 +1,23 @@
 // What the menu behind "/" offers: the skills of the library, the user's own, and the composer's commands.
 
+import { useEventBus } from '@vueuse/core'
 import { computed, shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { SkillCommand, SlashCommand } from './composer-state.ts'
 
+const skillChanges = useEventBus<void>('agentSkillChanges')
+
+/** The user has got another skill. */
+export const announceSkillChange = (): void => skillChanges.emit()
+
 export const useSlashCommands = () => {
   const skills = shallowRef<readonly SkillCommand[]>([])
-  let [isLoading, isLoaded] = [false, false]
+  let [isLoading, isCurrent] = [false, false]
+  skillChanges.on(() => {
+    isCurrent = false
+  })
 
   return {
     /** In the language of the UI. */
@@ -24,17 +33,18 @@ export const useSlashCommands = () => {
 
     /** Each time the menu opens. What could not be read is read again then. */
     async loadSlashSkills(): Promise<void> {
-      if (isLoaded || isLoading) return
+      if (isLoading || isCurrent) return
       isLoading = true
+      isCurrent = true
       const [library, own] = await Promise.all([
         callMain(main => main.nativeAgent?.homeLibrarySkills()),
         callMain(main => main.nativeAgent?.homeSkills()),
       ])
       isLoading = false
-      if (!library.success && !own.success) return
       const presets = library.success ? library.data : []
       // A library that cannot be read comes as an empty one.
-      isLoaded = presets.length > 0 && own.success
+      if (presets.length === 0 || !own.success) isCurrent = false
+      if (!library.success && !own.success) return
       skills.value = listSkills(presets, own.success ? own.data : [])
     },
   }

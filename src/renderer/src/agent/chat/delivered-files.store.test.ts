@@ -1,0 +1,106 @@
+import { expect, test } from 'vitest'
+import { computed, shallowReactive, shallowRef } from 'vue'
+import { json } from '#local-backend/answers.ts'
+import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+import { describeDeliveredFile } from '../cards/delivered-file.ts'
+import type { TurnFile } from '../session/types.ts'
+import type { ChatViewProps } from './chat-context.ts'
+import { createSkillActions } from './install-skill.ts'
+import { createFileActions } from './open-produced-file.ts'
+import { useSlashCommands } from './prompt/slash-skills.ts'
+
+/** A conversation of the past. */
+const PROJECT = 'sample-bridge'
+const DRAFT = { name: 'Answer.vedovud', path: 'drafts/Answer.vedovud', kind: 'vedovud' } as const
+
+const openFiles = async (inputs: ChatViewProps, project: string | null = PROJECT) => {
+  const { window, main, usageEvents } = await openConversations({ isLifelike: true })
+  const [shell, modal] = [useNativeAgentShellStore(), useAgentFileModalStore()]
+  if (project && !inputs.embedded) shell.openProject(project)
+  const agentReceiver = shallowRef(() => {})
+  const files = createFileActions({ inputs, projectId: shallowRef(project), agentReceiver }, { draft: null })
+  return {
+    shell,
+    modal,
+    window,
+    main,
+    open: async (file: TurnFile) => files.openProducedFile(describeDeliveredFile(file).file),
+    failures: () =>
+      usageEvents().flatMap(([name, told]) => (name === 'agent_file_open_failed' ? [told] : [])),
+  }
+}
+
+test.for([
+  { place: 'on its own screen', inputs: {} },
+  { place: 'beside the mail', inputs: { embedded: true } },
+])('a file of the conversation opens $place, and one that is gone is told', async ({ inputs }) => {
+  const { shell, modal, window, open, failures } = await openFiles(inputs)
+  const shown = () => (inputs.embedded ? modal.file : shell.paneFile)
+  await open({ name: 'lamps.json', path: 'lamps.json' })
+  expect(shown()).toMatchObject({ name: 'lamps.json', projectId: PROJECT })
+
+  await open({ name: 'Gone.md', path: 'notes/Gone.md' })
+  expect(window.toastTexts()).toEqual(['“Gone.md” could not be opened'])
+  expect(failures()).toEqual([{ kind: 'markdown', reason: 'unavailable', nested: true, has_snapshot: false }])
+
+  await open({ ...DRAFT, content: 'as the agent wrote it' })
+  expect(shown()).toEqual({ ...DRAFT, projectId: PROJECT, content: 'as the agent wrote it' })
+  expect(window.toastTexts()).toHaveLength(1)
+})
+
+test('what cannot be shown goes to the browser, and without an address the user is told', async () => {
+  const { main, window, open, failures } = await openFiles({ embedded: true }, null)
+  const openUrl = 'https://files.example/photos.zip'
+  await open({ name: 'photos.zip', path: 'photos.zip', openUrl })
+  expect(main.callsOf('openFile')).toEqual([{ url: openUrl }])
+  await open({ name: 'photos.zip', path: 'photos.zip' })
+  await open({ name: 'notes.md', path: 'notes.md' })
+  await open(DRAFT)
+  expect(failures()).toMatchObject([
+    { reason: 'no_url' },
+    { reason: 'unavailable' },
+    { reason: 'unavailable' },
+  ])
+  expect(window.toastTexts()).toHaveLength(3)
+})
+
+test('a delivered skill is added once, from the place where this conversation has it', async () => {
+  const { open, main, window, backend } = await openConversations({ isLifelike: true })
+  const conversation = open()
+  conversation.startNew('skill')
+  await conversation.untilIdle()
+  // Another conversation is open on the agent's own screen, with a file of the same name.
+  const shell = useNativeAgentShellStore()
+  shell.openProject(PROJECT)
+  shell.chatFiles = [
+    { name: 'bridge-watch.skill', path: 'old/bridge-watch.skill' } as (typeof shell.chatFiles)[0],
+  ]
+  const rule = shallowReactive({ isEdited: true })
+  const skills = createSkillActions(
+    { projectId: computed(() => conversation.projectId.value) },
+    () => rule.isEdited,
+  )
+  const { file } = describeDeliveredFile({ name: 'bridge-watch.skill', path: 'bridge-watch.skill' })
+  const state = () => skills.skillInstallStates.get(file.name)
+  const { commands, loadSlashSkills } = useSlashCommands()
+  await loadSlashSkills()
+
+  skills.installSkill(file)
+  expect([skills.canInstallSkills.value, state()]).toEqual([false, undefined])
+  rule.isEdited = false
+  const refusal = json({ detail: { code: 'gk_off', message: 'Off' } }, 403)
+  backend.faults.plan('POST /api/v1/skills/me/install-from-project', { answer: refusal })
+  skills.installSkill(file)
+  await waitFor('the refusal', () => window.toastTexts().length === 1)
+  expect([window.toastTexts(), state()]).toEqual([[expect.stringContaining('at the moment')], undefined])
+
+  skills.installSkill(file)
+  skills.installSkill(file)
+  await waitFor('the skill', () => state() === 'installed')
+  expect(main.callsOf('skillInstallFromProject')).toHaveLength(2)
+  await loadSlashSkills()
+  expect(commands.value.map(({ name }) => name)).toContain('bridge-watch')
+})

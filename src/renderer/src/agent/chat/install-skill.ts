@@ -1,0 +1,74 @@
+// Adds a skill that the agent has delivered to the user's own, or saves its file.
+
+import { computed, shallowReactive } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { showToast, type ToastTone } from '#renderer/core/toasts.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+import type { ProducedFile } from '../cards/delivered-file.ts'
+import { type DownloadedFile, downloadAgentFile, isAgentFileDownloaded } from '../files/download-file.ts'
+import { findRosterFile } from '../files/roster.ts'
+import type { ChatContext, SkillActions } from './chat-context.ts'
+import { announceSkillChange } from './prompt/slash-skills.ts'
+
+export const createSkillActions = (
+  { projectId }: Pick<ChatContext, 'projectId'>,
+  /** A rule that is being changed would lose its place to the skill. */
+  isEditingRule: () => boolean,
+): SkillActions => {
+  const shell = useNativeAgentShellStore()
+  const skillInstallStates = shallowReactive(new Map<string, 'installing' | 'installed'>())
+  const canInstallSkills = computed(() => !isEditingRule())
+
+  /** The list of the shell belongs to the conversation on the agent's own screen, which need not be this one. */
+  const targetOf = (file: ProducedFile): DownloadedFile => {
+    const isListed = projectId.value !== null && shell.chatProjectId === projectId.value
+    const listed = isListed ? findRosterFile(shell.chatFiles, file) : undefined
+    return omitUndefined({
+      name: file.name,
+      path: listed?.path || file.path,
+      projectId: projectId.value ?? undefined,
+      downloadUrl: listed?.downloadUrl,
+    })
+  }
+
+  return {
+    skillInstallStates,
+    canInstallSkills,
+
+    async installSkill(file) {
+      const { name } = file
+      const { path } = targetOf(file)
+      if (!canInstallSkills.value || !path || skillInstallStates.get(name) === 'installing') return
+      skillInstallStates.set(name, 'installing')
+      const bundle = { projectId: projectId.value ?? '', path }
+      const answer = await callMain(main => main.nativeAgent?.skillInstallFromProject(bundle))
+      if (!answer.success) {
+        const reason = answer.error.code || 'unknown'
+        sendEvent('agent_skill_card_install_failed', { reason })
+        skillInstallStates.delete(name)
+        const text = reason === 'gk_off' ? 'agent.skills.installGkOff' : ADD_FAILED
+        return tell('error', i18n.global.t(text, { name }), ADD_FAILED)
+      }
+      const { outcome, enabled, warning } = answer.data
+      sendEvent('agent_skill_card_install_succeeded', { outcome })
+      skillInstallStates.set(name, 'installed')
+      if (!enabled || warning) tell('warn', i18n.global.t(SWITCHED_OFF), SWITCHED_OFF)
+      announceSkillChange()
+    },
+
+    async downloadSkill(file) {
+      const outcome = await downloadAgentFile(targetOf(file), 'card')
+      if (outcome === 'no_url') tell('error', i18n.global.t(DOWNLOAD_FAILED), DOWNLOAD_FAILED)
+    },
+    isSkillDownloaded: file => isAgentFileDownloaded(targetOf(file)),
+  }
+}
+
+const ADD_FAILED = 'agent.skills.addSkillFailed'
+const SWITCHED_OFF = 'agent.skills.installedDisabledCap'
+const DOWNLOAD_FAILED = 'agent.qev.downloadFailed'
+
+const tell = (tone: ToastTone, text: string, logKey: string): void => void showToast({ tone, text, logKey })

@@ -1,0 +1,116 @@
+// Opens what the agent has delivered or named: in the side pane of its own screen, and over the window when it is docked
+// beside mail or calendar.
+
+import { shallowReactive } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { showToast } from '#renderer/core/toasts.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+import type { ProducedFile } from '../cards/delivered-file.ts'
+import { deckFile } from '../decks/deck-file.ts'
+import { previewType } from '../files/file-kind.ts'
+import type { OpenOutcome } from '../files/open-delivered-file.ts'
+import { openElsewhere } from '../files/without-viewer.ts'
+import type { InboxRules } from '../inbox-rules/use-inbox-rules.ts'
+import type { AgentPaneFile } from '../session/types.ts'
+import type { ChatContext, FileActions } from './chat-context.ts'
+
+type Failure = 'no_url' | 'unavailable' | 'timeout'
+
+const log = getLogger('AgentChat')
+
+export const createFileActions = (
+  { inputs, projectId, agentReceiver }: Pick<ChatContext, 'inputs' | 'projectId' | 'agentReceiver'>,
+  inboxRules: Pick<InboxRules, 'draft'>,
+): FileActions => {
+  const shell = useNativeAgentShellStore()
+  const modal = useAgentFileModalStore()
+  const openingFiles = shallowReactive(new Set<string>())
+
+  /** The calendar shows a draft itself that belongs to its open event. */
+  const isInCalendar = (): boolean => inputs.active !== false && Boolean(inputs.attachCalendar)
+
+  const show = (file: AgentPaneFile): void => {
+    if (inputs.embedded) modal.open(file, agentReceiver.value, isInCalendar())
+    else shell.openFile(file)
+  }
+  const openFile = (file: AgentPaneFile): void => {
+    if (!openElsewhere(file)) show(file)
+  }
+  const openInBrowser = (url: string): void => void callMain(main => main.nativeAgent?.openFile({ url }))
+
+  const openInHost = async ({ name, path }: ProducedFile): Promise<OpenOutcome> => {
+    const file = { name, path }
+    if (!inputs.embedded) return shell.openProducedFile(file)
+    if (!projectId.value) return 'unavailable'
+    return modal.openProducedFile(projectId.value, file, agentReceiver.value, isInCalendar())
+  }
+
+  /** Answers why nothing shows, or nothing when the user sees the file, or has asked for another one since. */
+  const open = async (file: ProducedFile): Promise<Failure | undefined> => {
+    const { name, path, kind, content, previewable, openUrl } = file
+    if (!previewable) {
+      if (!openUrl) return 'no_url'
+      openInBrowser(openUrl)
+      return undefined
+    }
+    const outcome = kind && !projectId.value ? 'unavailable' : await openInHost(file)
+    if (outcome === 'opened' || outcome === 'superseded') return undefined
+    if (!kind || !content || outcome !== 'unavailable') return outcome
+    // The text as the agent wrote it.
+    show(omitUndefined({ name, path, projectId: projectId.value ?? undefined, kind, content }))
+    return undefined
+  }
+
+  return {
+    openingFiles,
+    openFile,
+
+    async openProducedFile(file) {
+      openingFiles.add(file.name)
+      const failure = await open(file)
+      openingFiles.delete(file.name)
+      if (failure) reportFailure(file, failure)
+    },
+
+    openRuleSample({ id, subject }) {
+      if (!inboxRules.draft) return
+      openFile({
+        name: subject || i18n.global.t('agent.qev.noSubject'),
+        kind: 'email',
+        _emailEnvelope: {
+          platform: inboxRules.draft.provider,
+          account_email: inboxRules.draft.account,
+          account_id: '',
+          message_id: id,
+          thread_id: '',
+          ...(subject && { subject }),
+        },
+      })
+    },
+
+    previewRenderResult({ kind, ...deck }) {
+      if (!deck.projectId || !deck.name) return
+      sendEvent('ai_agent_render_card_previewed', { kind })
+      openFile(deckFile(deck))
+    },
+    openRenderResult: ({ url }) => openInBrowser(url),
+  }
+}
+
+/** Its name and path may tell of the user, so they stay in the log. */
+const reportFailure = (file: ProducedFile, reason: Failure): void => {
+  const { name, path } = file
+  const logKey = 'agent.qev.openFailed'
+  showToast({ tone: 'error', text: i18n.global.t(logKey, { name }), logKey })
+  const kind = file.kind ?? previewType(name)
+  const has_snapshot = Boolean(file.content)
+  sendEvent('agent_file_open_failed', { kind, reason, nested: Boolean(path) && path !== name, has_snapshot })
+  log.warn(
+    `[AgentChat] produced file open failed reason:${reason} name:${name} path:${path || '-'} kind:${kind} has_snapshot:${has_snapshot}`,
+  )
+}
