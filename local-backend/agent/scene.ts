@@ -49,6 +49,8 @@ export type SceneAgent = Readonly<{
   prompt: string
   /** That text, and the pictures and files that came with it. */
   parts: PromptParts
+  /** What the application has told beside the text. */
+  sessionState: Readonly<Record<string, unknown>>
   askId: string
   projectId: string
   /** The user's mail, calendars and files. */

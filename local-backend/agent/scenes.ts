@@ -1,5 +1,7 @@
 import { readdir } from 'node:fs/promises'
-import type { Scene } from './scene.ts'
+import { recordOf } from '#shared/outside-values.ts'
+import { filledText } from '#shared/read-fields.ts'
+import type { Scene, SceneAgent } from './scene.ts'
 
 const folder = new URL('../sample/scenes/', import.meta.url)
 
@@ -28,10 +30,18 @@ export const findScene = (prompt: string, scenes: readonly Scene[]): Scene => {
   return scene ?? listOf(scenes)
 }
 
+/** Of the e-mail, event or draft that the prompt is about, as far as the application has told of it. */
+const subjectOf = ({ prompt, sessionState }: SceneAgent): string | undefined =>
+  /^(?:- )?(?:Subject|Title): (.+)$/m.exec(prompt)?.[1] ??
+  filledText(recordOf(sessionState.email_attachment).subject)
+
 const listOf = (scenes: readonly Scene[]): Scene => ({
   name: 'list of scenes',
-  play: agent =>
-    agent.say(
-      `I know only these scenes. Begin a message with a name to play one:\n\n${scenes.map(({ name }) => `- ${name}`).join('\n')}`,
-    ),
+  play(agent) {
+    const subject = subjectOf(agent)
+    const about = subject ? [`you ask about “${subject}”.`] : []
+    const names = scenes.map(({ name }) => `- ${name}`).join('\n')
+    const list = `I know only these scenes. Begin a message with a name to play one:\n\n${names}`
+    return agent.say([...about, list].join('\n\n'))
+  },
 })

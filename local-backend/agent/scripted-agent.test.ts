@@ -87,6 +87,18 @@ test('a prompt that begins with the name of a scene plays it, and any other gets
   await next.next('qev.ask.ended')
 })
 
+test.for([
+  ['an e-mail', 'Sum it up\n\nAbout this email thread:\n- Subject: Lamps\n- From: Bo', {}],
+  ['an e-mail that only its ids tell', 'Sum it up\n\n[anchors: message_id=m1]', { subject: 'Lamps' }],
+  ['an event', 'About this calendar event:\n- Title: Lamps', {}],
+] as const)('a prompt about %s is answered with its subject', async ([, prompt, email_attachment]) => {
+  const { attachReady } = await openAgent()
+  const app = await attachReady()
+  const askId = app.ask(prompt, { message_session_state: { email_attachment } })
+  await app.next('qev.ask.ended', { ask_id: askId })
+  expect(foldAnswers([app]).at(-1)).toMatch(/“Lamps”.+- lost connection/s)
+})
+
 test('the agent delivers an answer and a new mail with a file, ready to be sent', async () => {
   const { attachReady, backend, projectId } = await openAgent()
   backend.store.of(mailboxes).of('gmail').deliver({ subject: 'Larch?' })

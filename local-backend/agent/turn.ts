@@ -124,6 +124,7 @@ export class Turn {
     return {
       prompt: textOf(this.#ask.parts),
       parts: this.#ask.parts,
+      sessionState: this.#ask.message_session_state ?? {},
       askId: this.askId,
       projectId,
       store,
