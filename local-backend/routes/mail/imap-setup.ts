@@ -126,8 +126,7 @@ export default [
     ok({
       presets: IMAP_PRESETS.map(preset => presetRecord(store, preset)),
       agent_handoff: store.sample !== undefined,
-      // Only the agent that has asked for the mailbox helps: no window leads to a conversation of its own yet.
-      agent_handoff_free: false,
+      agent_handoff_free: store.sample !== undefined,
     }),
   ),
 

@@ -16,8 +16,8 @@ type EmailStore = Pick<
 
 const log = getLogger('Shell')
 
-/** These stay within reach without a mailbox. */
-const FREE_MODES: readonly ShellMode[] = ['onboarding', 'calendar', 'referral']
+/** These stay within reach without a mailbox. The agent helps to connect the first one. */
+const FREE_MODES: readonly ShellMode[] = ['onboarding', 'calendar', 'referral', 'catch']
 
 export const useOnboarding = (store: EmailStore, activeMode: Ref<ShellMode>) => {
   /** An empty list means nothing until the backend has confirmed it: a failed load is empty too. */

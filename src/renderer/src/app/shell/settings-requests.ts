@@ -16,6 +16,7 @@ import { useCommands } from '#renderer/core/keymap/commands.ts'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import {
   requestSettings,
+  requestWorkspace,
   type SettingsRequest,
   type SettingsTab,
   useSettingsNavigation,
@@ -58,6 +59,14 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
     onOpen.value = toOpeningInputs()
   }
 
+  /** There the agent helps with a mailbox that could not be connected. */
+  const openAgentChat = async (projectId: string): Promise<void> => {
+    close()
+    const { useNativeAgentShellStore } = await import('../../agent/agent-shell-store.ts')
+    useNativeAgentShellStore().openProject(projectId)
+    requestWorkspace('catch')
+  }
+
   /** On the page where the user last was. */
   const open = (): void => requestSettings(activeTab.value)
 
@@ -76,6 +85,7 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
     },
     ...onOpen.value,
     onClose: close,
+    onImapAgentChat: openAgentChat,
   }))
 
   return {
