@@ -12,16 +12,19 @@ import { type OpenOutcome, openDeliveredFile } from './files/open-delivered-file
 import { type FileReference, readRoster } from './files/roster.ts'
 import type { AgentPaneFile } from './session/types.ts'
 
-/** Takes what the user moves from a draft in the dialog into the chat that has opened it. */
-export type AgentReceiver = (
-  request: Readonly<{
-    kind?: 'send-check'
-    question: string
-    title: string
-    context: string
-    files?: readonly NonNullable<SendCheckDraftReference['localFile']>[]
-  }>,
-) => void
+/** What the user wants to ask the agent about a draft. Without a kind it comes from the panel that writes for them. */
+export type AgentComposerHandoff = Readonly<{
+  kind?: 'send-check'
+  question: string
+  title: string
+  /** The draft and what led to the question, for the agent alone. */
+  context: string
+  /** The draft itself, if only this device has it. */
+  files?: readonly NonNullable<SendCheckDraftReference['localFile']>[]
+}>
+
+/** Takes it into the chat that has opened the draft. */
+export type AgentReceiver = (handoff: AgentComposerHandoff) => void
 
 /** Answers whether the calendar shows the draft itself. */
 type CalendarDraftPreview = (draft: CalendarDraft) => boolean

@@ -8,6 +8,7 @@ import { toDezarudMentionRef } from '../dezarud/destination.ts'
 import { ensureAgentPromptAnchors } from '../prompt-context.ts'
 import { toEmailAttachmentSessionState } from '../session/session-state.ts'
 import type { EmailAttachmentRef, SendExtras } from '../session/types.ts'
+import { buildDezarudHandoff } from './dezarud-handoff.ts'
 import type { AgentSubmitPayload } from './prompt/composer-state.ts'
 import { foldSkillIntoSeed, toSkillRef } from './prompt/fold-skill.ts'
 
@@ -18,37 +19,42 @@ type Surroundings = Readonly<{
   t: (key: string, values?: Readonly<Record<string, string>>) => string
 }>
 
+type AboutMail = Pick<Parameters<typeof buildDezarudHandoff>[0], 'hasEmailContext' | 'draftContext'>
+
 type Outgoing = Readonly<{ prompt: string; extras: SendExtras }>
 
 export const composePrompt = (payload: AgentSubmitPayload, surroundings: Surroundings): Outgoing => {
-  const { text, skill, attachContext, dezarudDestination } = payload
+  const { text, images, files, skill, attachContext, dezarudDestination: selection } = payload
   const { event, agentLanguage, t } = surroundings
   const request = foldSkillIntoSeed(text, skill, agentLanguage)
   const skillLabel = skill && t('agent.home.runSkill', { skill: skill.displayName })
 
-  const send = (prompt: string, extras: SendExtras): Outgoing => ({
-    prompt: prompt.trim(),
+  const hasAttachments = images.length + files.length > 0
+
+  const send = (prompt: string, extras: SendExtras, about: AboutMail = {}): Outgoing => ({
+    prompt: buildDezarudHandoff({ text: prompt, selection, hasAttachments, ...about }),
     extras: omitUndefined({
       ...extras,
       skill: toSkillRef(skill),
-      dezarudMention: toDezarudMentionRef(dezarudDestination) ?? undefined,
+      dezarudMention: toDezarudMentionRef(selection) ?? undefined,
     }),
   })
 
   switch (attachContext?.kind) {
     case 'ai-write':
-    case 'send-check':
-      return send(joinParts(request, attachContext.content), {
-        draftContext: 'current-editor',
-        displayText: text || attachContext.title,
-      })
+    case 'send-check': {
+      const draftContext = attachContext.kind === 'ai-write' ? 'live-snapshot' : 'saved-reference'
+      const extras = { draftContext: 'current-editor', displayText: text || attachContext.title } as const
+      return send(joinParts(request, attachContext.content), extras, { draftContext })
+    }
     case 'email': {
       const { attachment } = attachContext
-      return send(aboutEmail(request, attachment), {
+      const extras = {
         sessionState: toEmailAttachmentSessionState(attachment),
         emailAttachment: attachment,
         displayText: text || skillLabel || attachment.subject || undefined,
-      })
+      }
+      return send(aboutEmail(request, attachment), extras, { hasEmailContext: true })
     }
     case 'calendar':
       if (event)

@@ -1,0 +1,70 @@
+// Puts a question about a draft into a conversation: as soon as the agent has time for it, and never over what the user
+// has written without asking.
+
+import { computed, nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { AgentComposerHandoff, AgentReceiver } from '../agent-file-modal-store.ts'
+import type { AgentPromptComposer } from './prompt/composer-state.ts'
+
+type Host = Readonly<{
+  /** Null while it is not on show. */
+  composer: Readonly<Ref<AgentPromptComposer | null>>
+  /** The conversation takes no prompt now. */
+  isBusy: () => boolean
+  onQueued: () => void
+}>
+
+export const useAiWriteAgentContinuation = ({ composer, isBusy, onQueued }: Host) => {
+  const pending = shallowRef<AgentComposerHandoff | null>(null)
+
+  const prefillState = computed(() => {
+    const ignoreAutomaticContext = pending.value?.kind === 'send-check'
+    return composer.value?.getPrefillState({ ignoreAutomaticContext }) ?? 'blocked'
+  })
+  const canApply = computed(() => !isBusy() && prefillState.value !== 'blocked')
+  const needsReplacement = computed(() => prefillState.value === 'occupied')
+
+  /** Answers whether the question is in the composer now. */
+  const apply = ({ replace = false } = {}): boolean => {
+    const prompt = composer.value
+    if (!prompt || !pending.value || !canApply.value || (needsReplacement.value && !replace)) return false
+    const { kind = 'ai-write', question, title, context: content, files = [] } = pending.value
+    // The user has already decided to ask this. What the assistant was asked to write they may still want to change.
+    const isSentAtOnce = kind === 'send-check'
+    if (isSentAtOnce) prompt.prepareHandoff()
+    prompt.setText(question)
+    prompt.setAttachContext({
+      kind,
+      title,
+      content,
+      ...omitUndefined({ files: files.length > 0 ? files : undefined }),
+    })
+    pending.value = null
+    prompt.focus()
+    if (isSentAtOnce) prompt.submit()
+    return true
+  }
+
+  // The composer first has to hear that the conversation takes prompts again.
+  watch([pending, canApply, needsReplacement], async () => {
+    await nextTick()
+    apply()
+  })
+  const cancel = (): void => {
+    pending.value = null
+  }
+  onScopeDispose(cancel)
+
+  return {
+    /** Takes the place of one that still waits. */
+    target: shallowRef<AgentReceiver>(handoff => {
+      pending.value = handoff
+      onQueued()
+    }),
+    pending,
+    canApply,
+    needsReplacement,
+    apply,
+    cancel,
+  }
+}
