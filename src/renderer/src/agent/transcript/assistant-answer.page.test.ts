@@ -25,6 +25,16 @@ test('what is selected stays selected while more arrives and when the answer end
   expect(String(getSelection())).toBe('First words')
 })
 
+test('words can be selected in the paragraph that is still being written', async () => {
+  const answer = openAnswer('1. One\n2. A **bold** start')
+  const start = document.querySelector('li:last-child')?.lastChild as Text
+  getSelection()?.setBaseAndExtent(start, 1, start, 6)
+  answer.content += ' and `an` end'
+  await expect.element(page.getByText('A bold start and an end')).toBeVisible()
+  expect(String(getSelection())).toBe('start')
+  expect(document.querySelector('.part')?.innerHTML).toContain(' start and <code>an</code> end</li>')
+})
+
 /** The words before each caret on show. */
 const textsBeforeCarets = (): readonly string[] =>
   [...document.querySelectorAll('.markdown *')]
