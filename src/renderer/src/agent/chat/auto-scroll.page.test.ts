@@ -88,7 +88,7 @@ test('a view that content has moved goes on to follow', async () => {
 })
 
 test('selected text of the transcript stays in place, and the button follows again', async () => {
-  const { pane, distance, answerMore, jumpToBottom } = showTranscript()
+  const { pane, distance, grow, answerMore, jumpToBottom } = showTranscript()
   answerMore()
   const top = pane.scrollTop
   await select(pane)
@@ -104,6 +104,13 @@ test('selected text of the transcript stays in place, and the button follows aga
   onTestFinished(() => other.remove())
   other.textContent = 'Elsewhere'
   await select(other)
+  answerMore()
+  expect(distance()).toBe(0)
+
+  // Selected text can be replaced.
+  grow(20)
+  await select(pane.lastElementChild as Node)
+  pane.lastElementChild?.remove()
   answerMore()
   expect(distance()).toBe(0)
 })

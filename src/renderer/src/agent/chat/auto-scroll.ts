@@ -41,16 +41,22 @@ export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | u
   }
   useEventListener(container, 'scroll', onScroll, { passive: true })
 
-  useEventListener(document, 'selectionchange', () => {
+  const isTextSelected = (): boolean => {
     const selection = document.getSelection()
     const isInside = (node: Node | null | undefined): boolean =>
       container.value?.contains(node ?? null) ?? false
-    hasSelection =
+    return (
       selection?.isCollapsed === false && (isInside(selection.anchorNode) || isInside(selection.focusNode))
+    )
+  }
+  useEventListener(document, 'selectionchange', () => {
+    hasSelection = isTextSelected()
   })
 
   const autoScrollToBottom = (): void => {
     const element = container.value
+    // No event tells that the selected text has been replaced.
+    hasSelection &&= isTextSelected()
     if (!element || userScrolled || hasSelection) return
     element.scrollTo({ top: element.scrollHeight, behavior: 'instant' })
     ownOffset = element.scrollTop
