@@ -48,12 +48,5 @@ const addBadges = async <Created extends Awaited<ReturnType<typeof createMailbox
       if (folderId === service.getInboxFolderId(accountId)) return countInboxUnread(mailbox, accountId)
       return findFolderById(mailbox.accounts.get(accountId), folderId)?.unreadCount
     },
-
-    /** Until nothing waits or is on its way, and every commit has ended. */
-    untilSettled: () =>
-      waitFor('the queue to settle', async () => {
-        const { queued, running } = await stores().opQueueStorage.countByStatus()
-        return queued + running === 0 && mailbox.unreadCorrections.isQuiescent()
-      }),
   }
 }

@@ -107,6 +107,14 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
       .map(row => Object.values(row)[0])
   }
 
+  /** Those of the mailbox that is open now. */
+  const stores = () => {
+    const { storage, opQueueStorage, syncManager, opsService, scheduler } = mailbox
+    if (!storage || !opQueueStorage || !syncManager || !opsService || !scheduler)
+      throw new Error('No mailbox is open')
+    return { storage, opQueueStorage, syncManager, opsService, scheduler }
+  }
+
   return {
     ...opened,
     service,
@@ -147,13 +155,14 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
       await waitFor('the round of hints to end', () => !mailbox.hints.isDraining)
     },
 
-    /** Those of the mailbox that is open now. */
-    stores() {
-      const { storage, opQueueStorage, syncManager, opsService, scheduler } = mailbox
-      if (!storage || !opQueueStorage || !syncManager || !opsService || !scheduler)
-        throw new Error('No mailbox is open')
-      return { storage, opQueueStorage, syncManager, opsService, scheduler }
-    },
+    stores,
+
+    /** Until nothing waits or is on its way, and every commit has ended. */
+    untilSettled: () =>
+      waitFor('the queue to settle', async () => {
+        const { queued, running } = await stores().opQueueStorage.countByStatus()
+        return queued + running === 0 && mailbox.unreadCorrections.isQuiescent()
+      }),
 
     waitForHealthyStream: () => waitFor('the stream to be healthy', () => mailbox.lastLongPollHealthy),
   }
