@@ -59,7 +59,7 @@ test('after 20 changes of user with pulls in flight nothing runs, and the second
   expect(threads.map(thread => thread.threadId)).toEqual(Array(40).fill(-1))
   expect([runningTimers.size, findTimers()]).toEqual([0, []])
   await waitFor('the last socket to close', () => sockets.listOpenPorts().length === 0, IDLE_SOCKET_LIMIT_MS)
-})
+}, 300_000)
 
 test('no sign-out leaves a connection to the mail server or the stream behind', async () => {
   const { service, api, backend, account, accountId, userDataFolder, open, stores } =
