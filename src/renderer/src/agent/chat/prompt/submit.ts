@@ -42,9 +42,7 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
     return parts.reduce((length, part = '') => length + part.length, 0) > MAXIMUM_TEAM_TEXT_LENGTH
   })
 
-  const hasWords = computed(
-    () => (text.value + dictation.interimText.value).trim() !== '' || skill.value !== null,
-  )
+  const hasWords = computed(() => (text.value + dictation.interimText.value).trim() !== '')
   /** One that is still uploading stays behind, so alone it would leave nothing to send. */
   const hasUploaded = computed(() => attachments.value.some(({ uploading, failed }) => !uploading && !failed))
 
@@ -55,7 +53,9 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
       !isTooLong.value &&
       (hasWords.value ||
         (hasUploaded.value && !inputs.textOnly) ||
-        (context.value !== null && inputs.allowContextOnly === true)),
+        // A turn that runs already takes neither of them: alone they would send it an empty message.
+        (!inputs.running &&
+          (skill.value !== null || (context.value !== null && inputs.allowContextOnly === true)))),
   )
 
   const commit = ({ via }: SubmitOptions, dezarudDestination: DezarudSelection | null): void => {
