@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive, shallowRef } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -162,16 +163,46 @@ test('a skill of the library goes at once, and one of the user waits for words',
   const chosen = { slug: 'weather', displayName: 'weather', bodyMd: 'Read the forecast.' }
   expect(submitted.splice(0)).toMatchObject([{ text: 'for Sunday', skill: chosen, images: [/plan/] }])
 
-  given.submitBlocked = true
-  await userEvent.keyboard('/catch{Enter}')
-  await expect.element(page.getByRole('button', { name: 'Remove catch-up' })).toBeVisible()
-  expect(submitted).toEqual([])
-  composer.setSkill(null)
-  given.submitBlocked = false
+  for (const reason of ['submitBlocked', 'running'] as const) {
+    given[reason] = true
+    await userEvent.keyboard('/catch{Enter}')
+    await expect.element(page.getByRole('button', { name: 'Remove catch-up' })).toBeVisible()
+    await userEvent.keyboard('{Enter}')
+    expect(submitted).toEqual([])
+    composer.setSkill(null)
+    given[reason] = false
+  }
   await userEvent.keyboard('/catch{Enter}')
   await expect
     .poll(() => submitted)
     .toMatchObject([{ text: '', skill: { slug: 'catch-up', bodyMd: 'Say what is new.' } }])
+})
+
+test('Enter sends no name of a skill while the skills are on their way', async () => {
+  const skills = Promise.withResolvers<IpcResult<NativeAgentSkill[]>>()
+  openPageBridge({
+    nativeAgent: {
+      homeLibrarySkills: () => skills.promise,
+      homeSkills: () => ({ success: true, data: [] }),
+    },
+  })
+  await open()
+  await userEvent.click(box)
+  await userEvent.keyboard('/catch{Enter}')
+  expect(submitted).toEqual([])
+  skills.resolve({ success: true, data: [skill('catch-up', { preset: true, prompt: 'Say what is new.' })] })
+  await expect.element(page.getByRole('option', { name: 'catch-up' })).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => submitted).toMatchObject([{ text: '', skill: { slug: 'catch-up' } }])
+})
+
+test('a conversation that takes only text refuses a picture and says so', async () => {
+  await open({ textOnly: true })
+  const clipboardData = new DataTransfer()
+  clipboardData.items.add(new File(['a'], 'a.png', { type: 'image/png' }))
+  box.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  expect(useAppToast().toasts.value[0]?.text).toBe('This agent takes only text, no files.')
+  expect([previews.size, uploads.size]).toEqual([0, 0])
 })
 
 test('Escape closes the menu alone, which comes back with a new text', async () => {

@@ -1,7 +1,7 @@
 // What the menu behind "/" offers: the skills of the library, the user's own, and the composer's commands.
 
 import { useEventBus } from '@vueuse/core'
-import { computed, shallowRef } from 'vue'
+import { computed, readonly, ref, shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
@@ -14,7 +14,8 @@ export const announceSkillChange = (): void => skillChanges.emit()
 
 export const useSlashCommands = () => {
   const skills = shallowRef<readonly SkillCommand[]>([])
-  let [isLoading, isCurrent] = [false, false]
+  const isLoading = ref(false)
+  let isCurrent = false
   skillChanges.on(() => {
     isCurrent = false
   })
@@ -30,17 +31,18 @@ export const useSlashCommands = () => {
         sub: i18n.global.t('agent.composer.slash.newHint'),
       },
     ]),
+    isLoading: readonly(isLoading),
 
     /** Each time the menu opens. What could not be read is read again then. */
     async loadSlashSkills(): Promise<void> {
-      if (isLoading || isCurrent) return
-      isLoading = true
+      if (isLoading.value || isCurrent) return
+      isLoading.value = true
       isCurrent = true
       const [library, own] = await Promise.all([
         callMain(main => main.nativeAgent?.homeLibrarySkills()),
         callMain(main => main.nativeAgent?.homeSkills()),
       ])
-      isLoading = false
+      isLoading.value = false
       const presets = library.success ? library.data : []
       // A library that cannot be read comes as an empty one.
       if (presets.length === 0 || !own.success) isCurrent = false
