@@ -68,7 +68,9 @@ export const sidePane = ({
       const findRoster = async () => {
         const known = state.chatFiles
         const isListed = findRosterFile(known, reference) !== undefined
-        const isFresh = Date.now() - internal.chatFilesFetchedAt <= ROSTER_URL_MAX_AGE_MS
+        // The address of a draft may lead to its text from before the last save.
+        const isDraft = ['vedovud', 'qorcal'].includes(previewType(reference.name))
+        const isFresh = !isDraft && Date.now() - internal.chatFilesFetchedAt <= ROSTER_URL_MAX_AGE_MS
         if (!projectId || (isListed && isFresh)) return known
         const files = await actions.refreshChatFiles(projectId)
         return isListed && !findRosterFile(files, reference) ? known : files
