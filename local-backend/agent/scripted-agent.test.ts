@@ -99,6 +99,16 @@ test.for([
   expect(foldAnswers([app]).at(-1)).toMatch(/“Lamps”.+- lost connection/s)
 })
 
+test('a question about a draft is answered with its subject, also when only its id is told', async () => {
+  const { backend, attachReady, keptAnswers } = await openAgent()
+  const app = await attachReady()
+  const { id } = backend.store.of(mailboxes).of('gmail').deliver({ subject: 'Pier' })
+  const contexts = [{ current_draft: { subject: 'Plan' } }, { draft_reference: { messageId: id } }]
+  for (const context of contexts)
+    await app.next('qev.ask.ended', { ask_id: app.ask(`Is it polite?\n\n${JSON.stringify(context)}`) })
+  expect(keptAnswers()).toEqual([expect.stringContaining('“Plan”'), expect.stringContaining('“Pier”')])
+})
+
 test('the agent delivers an answer and a new mail with a file, ready to be sent', async () => {
   const { attachReady, backend, projectId } = await openAgent()
   backend.store.of(mailboxes).of('gmail').deliver({ subject: 'Larch?' })
