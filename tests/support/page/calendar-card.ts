@@ -1,12 +1,13 @@
 // The card for calendar actions, with a server that answers it.
 
 import { type App, h, nextTick, ref } from 'vue'
+import { createAgentDock } from '#renderer/agent/agent-dock.ts'
 import ActionCard from '#renderer/calendar/editor/action-card.vue'
 import type { CardSuccess } from '#renderer/calendar/editor/confirm/confirm.ts'
 import { calendarEventToQorcal } from '#renderer/calendar/editor/seeds.ts'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import SignatureEditor from '#renderer/compose/signature-editor.vue'
-import { AGENT_ATTACH_KEY } from '#renderer/core/ports/agent-attach-port.ts'
+import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
@@ -104,7 +105,9 @@ export const openCard = async (
   }
   const drawCard = () => h(ActionCard, { ref: card, showCancel: true, ...props, ...listeners })
   showComponent({ render: drawCard }, {}, (app: App) =>
-    app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor).provide(AGENT_ATTACH_KEY, () => {}),
+    app
+      .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor)
+      .provide(AGENT_DOCK_KEY, createAgentDock({})),
   )
   useCalendar().calendarAccounts = [CALENDARS]
   await nextTick()

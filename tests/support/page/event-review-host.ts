@@ -3,6 +3,7 @@
 
 import { createPinia, setActivePinia } from 'pinia'
 import { type App, createApp, h, ref } from 'vue'
+import { createAgentDock } from '#renderer/agent/agent-dock.ts'
 import { useAgentFileModalStore } from '#renderer/agent/agent-file-modal-store.ts'
 import { createQorcalAgentPort } from '#renderer/agent/calendar-port.ts'
 import CalendarActionCardHost from '#renderer/calendar/editor/host/action-card-host.vue'
@@ -10,7 +11,7 @@ import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import SignatureEditor from '#renderer/compose/signature-editor.vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n, initI18n } from '#renderer/core/i18n/i18n.ts'
-import { AGENT_ATTACH_KEY } from '#renderer/core/ports/agent-attach-port.ts'
+import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
 import { QORCAL_AGENT_PORT_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 
@@ -22,7 +23,7 @@ app
   .use(pinia)
   .use(i18n)
   .provide(QORCAL_AGENT_PORT_KEY, createQorcalAgentPort(pinia))
-  .provide(AGENT_ATTACH_KEY, () => {})
+  .provide(AGENT_DOCK_KEY, createAgentDock({}))
   .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor)
 
 Object.assign(window, {

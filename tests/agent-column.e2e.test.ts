@@ -1,0 +1,57 @@
+// The agent's column beside the mail.
+
+import { expect, test } from 'vitest'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+
+test('the column speaks of the open message, and nothing of it is left for the next user', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 0 })
+  const { app, gmail } = screen
+  const agent = app.backend.store.of(scriptedAgent)
+  agent.conduct.isLifelike = false
+  gmail.deliver({ subject: 'Fence' })
+  const railing = gmail.deliver({ subject: 'Railing' })
+  await screen.signIn()
+  const page = app.page()
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const column = page.getByRole('region', { name: 'Assistant', exact: true })
+  const conversation = column.getByRole('region', { name: 'Conversation', exact: true })
+  const box = column.getByRole('textbox', { name: 'Message to the agent' })
+  const widthOf = async () => (await column.boundingBox())?.width
+
+  await screen.line('Fence').click()
+  await button('Assistant').click()
+  await column.getByText('Fence', { exact: true }).waitFor()
+  await screen.line('Railing').click()
+  await column.getByText('Railing', { exact: true }).waitFor()
+  expect(await column.getByText('Fence', { exact: true }).count()).toBe(0)
+  await column.getByRole('button', { name: 'Close the assistant' }).click()
+  await column.waitFor({ state: 'detached' })
+
+  await screen.readingPane().getByRole('button', { name: 'More', exact: true }).first().click()
+  await page.getByRole('menuitem', { name: 'Summarize' }).click()
+  await conversation.getByText('Summarize this email').waitFor()
+  await conversation.getByRole('button', { name: 'Copy' }).waitFor()
+  const projects = agent.projects.all()
+  expect(projects).toHaveLength(1)
+  const readPrompts = () =>
+    agent.projects
+      .messagesOf(projects[0]?.id ?? '')
+      .filter(({ role }) => role === 'user')
+      .map(({ content }) => JSON.stringify(content))
+  expect(readPrompts()).toEqual([expect.stringContaining(`message_id=${railing.id}`)])
+  expect(await conversation.getByText(railing.id).count()).toBe(0)
+
+  await page.getByTitle('Drag to resize').dragTo(screen.readingPane(), { force: true })
+  await expect.poll(widthOf).toBeGreaterThan(330)
+  const width = await widthOf()
+
+  await button('Mara Ellison').click()
+  await button('Sign out').click()
+  await screen.signIn()
+  await screen.line('Fence').click()
+  expect(await column.count()).toBe(0)
+  await button('Assistant').click()
+  await column.getByText('What can I do for you?').waitFor()
+  expect([await widthOf(), await box.inputValue()]).toEqual([width, ''])
+})
