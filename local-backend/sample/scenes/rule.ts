@@ -10,6 +10,8 @@ import type { Scene, SceneAgent } from '../../agent/scene.ts'
 type Action = Readonly<{ action: string; params?: Readonly<Record<string, unknown>> }>
 
 const DEFAULT_REQUEST = 'Star invoices and forward them to accounts@ellison-partner.example'
+/** The user wants another version of the rule, and has not said yet which. */
+const REVISION = 'Please help me revise this draft.'
 const DEFAULT_CHANGE = 'Note who has to answer, and until when'
 
 const ADDRESS = /[^\s,;<>"“”]+@[^\s,;<>"“”]*[^\s,;<>"“”.]/g
@@ -46,8 +48,11 @@ const NOT_THE_CONDITION =
 /** Tells a rule from the user's words, or changes the rule about which the conversation is. */
 const rule: Scene = {
   name: 'rule',
+  opening: REVISION,
   markers: [RULE_CATALOG_MARKER, RULE_TARGET_MARKER],
   async play(agent) {
+    if (agent.prompt.includes(REVISION))
+      return agent.say('What shall I change? Tell me the whole rule, and begin with the word “rule”.')
     const target = findTarget(agent)
     if (target) return proposeChange(agent, target)
     const request = readRequest(agent.prompt) || DEFAULT_REQUEST

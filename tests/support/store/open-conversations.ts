@@ -8,11 +8,14 @@ import { QevSession } from '#main/agent/sandbox/session.ts'
 import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
 import { createDezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import { DezarudMailSession } from '#main/agent/workspace/mail-session.ts'
+import { createEmailBrainService } from '#main/ai/brain/service.ts'
 import { agentConversationHandlers } from '#main/app/bridge/agent-conversation-handlers.ts'
 import { agentOpeningHandlers } from '#main/app/bridge/agent-opening-handlers.ts'
 import { agentSkillHandlers } from '#main/app/bridge/agent-skill-handlers.ts'
 import { agentTodoHandlers } from '#main/app/bridge/agent-todo-handlers.ts'
+import { categorySkillHandlers } from '#main/app/bridge/category-skill-handlers.ts'
 import { nativeAgentHandlers } from '#main/app/bridge/native-agent-handlers.ts'
+import { personaHandlers } from '#main/app/bridge/persona-handlers.ts'
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { type ConversationOptions, useConversation } from '#renderer/agent/session/use-conversation.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
@@ -76,10 +79,18 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
   })
   afterUse(nativeAgentHomeService.stop)
   nativeAgentHomeService.startForUser(USER)
+  const emailBrain = createEmailBrainService({
+    auth,
+    environment: world.environment,
+    userDataPath: temporaryFolder(),
+  })
+  afterUse(emailBrain.stop)
+  emailBrain.startForUser('ada')
   const user = { isDogfood: true } as UserCenterInfo
   const unused = async () => undefined
   const main = openStores({
     ...world,
+    brainHandlers: { ...personaHandlers({ emailBrain }), ...categorySkillHandlers({ emailBrain }) },
     agentHandlers: {
       ...nativeAgentHandlers({ nativeAgentService, nativeAgentHomeService, auth }),
       ...agentOpeningHandlers({
@@ -95,7 +106,7 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
         fileDialogs: { downloadsFolder: temporaryFolder },
         shell: { openAddress: unused, showInFolder: unused },
       }),
-      ...agentSkillHandlers({ nativeAgentHomeService, emailBrain: { getSkills: async () => [] } }),
+      ...agentSkillHandlers({ nativeAgentHomeService, emailBrain }),
       ...agentTodoHandlers({ nativeAgentHomeService }),
     },
   })

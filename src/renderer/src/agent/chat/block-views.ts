@@ -1,6 +1,8 @@
 // How each block of a conversation is drawn.
 
 import { type FunctionalComponent, h, type VNodeChild } from 'vue'
+import { EMAIL_RULE_FENCE } from '#shared/agent/rule-formats.ts'
+import { hideBlocks } from '../blocks/hidden-blocks.ts'
 import DeliveredFiles from '../cards/delivered-files.vue'
 import EmailReferences from '../cards/email-references.vue'
 import HtmlArtifactCard from '../cards/html-page-card.vue'
@@ -51,6 +53,11 @@ const drawQuestion = ({ toolCall, resultMessage: message }: InteractiveBlock, ch
   ]
 }
 
+const shownText = (content: string, { hidesRuleDrafts }: CardContext): string => {
+  const text = hideInboxRulesBlocks(content)
+  return hidesRuleDrafts.value ? hideBlocks(text, EMAIL_RULE_FENCE) : text
+}
+
 const VIEWS: BlockViews = {
   user({ key, content: text, images, files, skill, ...attached }, chat) {
     const { emailAttachment, calendarAttachment, dezarudMention } = attached
@@ -63,7 +70,7 @@ const VIEWS: BlockViews = {
 
   prose: ({ key, msgId, content }, chat) => [
     h(AssistantAnswer, {
-      content: hideInboxRulesBlocks(content),
+      content: shownText(content, chat),
       streaming: chat.growingMessageId.value === msgId,
     }),
     chat.inboxRulesKey.value === key &&

@@ -111,6 +111,8 @@ export type CardContext = ChatContext &
     inboxRules: InboxRules
     /** The block below which their card stands, or null. */
     inboxRulesKey: Readonly<Ref<string | null>>
+    /** A card shows the rule that the agent proposes, in place of its JSON. */
+    hidesRuleDrafts: Readonly<Ref<boolean>>
     /** Puts a beginning into the composer. */
     fillComposer: (text: string) => void
     /** Follows the deck that a helper of the agent is making. */

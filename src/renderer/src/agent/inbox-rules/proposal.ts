@@ -13,6 +13,7 @@ import {
   wordOf,
 } from '#shared/read-fields.ts'
 import { deriveOnce } from '../blocks/derive-once.ts'
+import { CLOSING_FENCE, hideBlocks } from '../blocks/hidden-blocks.ts'
 import type { ProseBlock, TranscriptBlock } from '../session/types.ts'
 import { type InboxRule, inboxRuleKey, type Mailbox } from './rule-key.ts'
 
@@ -63,9 +64,6 @@ export const PROVIDERS = ['gmail', 'outlook'] as const
 const DEFAULT_WINDOW_DAYS = 30
 const MAX_NAME_LENGTH = 60
 
-/** Ends the block. No JSON holds such a line: its texts have no line breaks. */
-const CLOSING_FENCE = /\n {0,3}```[ \t]*\r?(?=\n|$)/
-
 // --- The block in a message
 
 export const carriesProposal = (content: string): boolean => content.includes(INBOX_RULES_FENCE)
@@ -79,21 +77,8 @@ export const parseInboxRulesDraft = (content: string): InboxRulesProposal | null
   return end < 0 ? null : parseBlock(block.slice(0, end))
 }
 
-/**
- * The text without these blocks, also without one that is still being written. The beginning of its first line is gone
- * too, or it would show for a moment.
- */
-export const hideInboxRulesBlocks = (content: string): string => {
-  const [text = '', ...blocks] = content.split(INBOX_RULES_FENCE)
-  const shown = [text, ...blocks.map(textAfterBlock)].join('')
-  const lastLine = shown.slice(shown.lastIndexOf('\n') + 1)
-  return lastLine && INBOX_RULES_FENCE.startsWith(lastLine) ? shown.slice(0, -lastLine.length) : shown
-}
-
-const textAfterBlock = (block: string): string => {
-  const closing = CLOSING_FENCE.exec(block)
-  return closing ? block.slice(closing.index + closing[0].length) : ''
-}
+/** The text without these blocks. */
+export const hideInboxRulesBlocks = (content: string): string => hideBlocks(content, INBOX_RULES_FENCE)
 
 /** Ties what the user decides to the messages that show this proposal. It is stored. */
 export const inboxRulesDraftKey = (draft: InboxRulesProposal | null | undefined): string | null =>

@@ -18,6 +18,7 @@ export type SavedRuleRecord = Readonly<{
 }>
 
 const STORAGE_PREFIX = 'vedovud.rule.saved:'
+const PENDING_PREFIX = 'vedovud.rule.pending:'
 
 const log = getLogger('Rules')
 
@@ -47,6 +48,27 @@ export const forgetSavedRule = (scope: string): void => {
     localStorage.removeItem(STORAGE_PREFIX + scope)
   } catch (error) {
     log.warn(`[Rules] saved rule not removed reason:${messageOf(error)}`)
+  }
+}
+
+/** The request id of a commit of which nobody knows whether it was carried out: the next one settles it. */
+export const readPendingCommit = (scope: string): string | undefined => {
+  try {
+    return (scope && localStorage.getItem(PENDING_PREFIX + scope)) || undefined
+  } catch (error) {
+    log.warn(`[Rules] pending commit not read reason:${messageOf(error)}`)
+    return undefined
+  }
+}
+
+/** Null once it is settled. */
+export const rememberPendingCommit = (scope: string, requestId: string | null): void => {
+  if (!scope) return
+  try {
+    if (requestId) localStorage.setItem(PENDING_PREFIX + scope, requestId)
+    else localStorage.removeItem(PENDING_PREFIX + scope)
+  } catch (error) {
+    log.warn(`[Rules] pending commit not stored reason:${messageOf(error)}`)
   }
 }
 

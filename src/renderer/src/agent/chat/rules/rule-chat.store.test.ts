@@ -1,0 +1,206 @@
+import { expect, test } from 'vitest'
+import { computed, effectScope } from 'vue'
+import { json } from '#local-backend/answers.ts'
+import { smartRules } from '#local-backend/assistant/rules/smart-rules.ts'
+import { ruleCommitRequestId } from '#main/ai/rules/commit-rule.ts'
+import { useInternalUser } from '#renderer/core/internal-user.ts'
+import type { RuleCommitOutcome, RuleCommitParams } from '#shared/types/email-rules.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
+import { buildEmailRuleCreatorSeed, buildEmailRuleEditSeed } from '../../rules/rule-seeds.ts'
+import type { EmailRuleTarget } from '../../rules/seed-lines.ts'
+import type { ChatViewProps } from '../chat-context.ts'
+import { useRuleChat } from './rule-chat.ts'
+
+const AUTO_EXECUTE = 'POST /api/inbox-brain/email-skill/{slug}/auto-execute'
+
+const openWorld = async () => {
+  const world = await openConversations()
+  const rules = world.backend.store.of(smartRules)
+  const user = useInternalUser()
+  await waitFor('the user', () => user.dogfoodLoaded)
+  user.isDogfood = true
+  const shell = useNativeAgentShellStore()
+  const invoices = rules.get('invoices')
+  if (!invoices) throw new Error('The sample has no such rule')
+  const target: EmailRuleTarget = {
+    slug: invoices.slug,
+    source: 'email',
+    body: invoices.actionBodyMd,
+    name: invoices.title,
+    when: invoices.triggerCondition,
+    actions: [],
+    mode: 'auto_run',
+    revision: String(invoices.revision),
+  }
+
+  /** A view of a conversation, from its first message or as it was left. */
+  const openView = async (inputs: Pick<ChatViewProps, 'seed' | 'projectId'>) => {
+    const conversation = world.open()
+    const scope = effectScope()
+    afterUse(() => scope.stop())
+    const rule = scope.run(() =>
+      useRuleChat({
+        inputs,
+        conversation,
+        projectId: computed(() => conversation.projectId.value ?? inputs.projectId ?? null),
+        firstPrompt: computed(
+          () => conversation.messages.value.find(({ role }) => role === 'user')?.content ?? '',
+        ),
+        scrollToEnd() {},
+      }),
+    )
+    if (!rule) throw new Error('The scope has ended')
+    if (inputs.seed) conversation.startNew(inputs.seed)
+    else await conversation.resumeProject(inputs.projectId ?? '')
+    await conversation.untilIdle()
+    await waitFor('the proposal', () => rule.draft)
+    return {
+      conversation,
+      rule,
+      project: conversation.projectId.value ?? '',
+      close(): void {
+        conversation.dispose()
+        scope.stop()
+      },
+      async choose(choice: Parameters<typeof rule.confirmRule>[0]) {
+        rule.confirmRule(choice)
+        await waitFor('the save', () => !rule.isSaving)
+        return rule.saveState.commitStatus
+      },
+    }
+  }
+
+  return {
+    ...world,
+    rules,
+    shell,
+    target,
+    openView,
+    commits: () => world.window.brain.callsOf('commitRule').length,
+    /** The server does what is asked. The window learns at most which rule it was about. */
+    loseNextAnswer({ namesRule = false } = {}): void {
+      const stop = world.window.brain.intercept('commitRule', async (answer, params) => {
+        stop()
+        const { data } = (await answer()) as { data: Extract<RuleCommitOutcome, { kind: 'saved' }> }
+        const requestId = ruleCommitRequestId(params as RuleCommitParams)
+        const { slug, revision } = data.receipt
+        return { success: true, data: { kind: 'unknown', requestId, ...(namesRule && { slug, revision }) } }
+      })
+    },
+  }
+}
+
+const SEED = buildEmailRuleCreatorSeed('Star every letter about boats')
+
+test.for([{ namesRule: false }, { namesRule: true }])(
+  'a conversation makes one rule, whatever is lost, repeated or changed; the lost answer: %j',
+  async lost => {
+    const { rules, openView, commits, loseNextAnswer } = await openWorld()
+    const before = rules.all().length
+    const first = await openView({ seed: SEED })
+    loseNextAnswer(lost)
+    expect(await first.choose('save')).toBe('error')
+    first.close()
+
+    const { rule, choose, conversation } = await openView({ projectId: first.project })
+    expect(await choose('save')).toBe('saved_on_demand')
+    const saves = commits()
+    await choose('save')
+    expect(await choose('enable')).toBe('saved_enabled')
+    expect(commits()).toBe(saves)
+    const [made, ...others] = rules.all().slice(before)
+    expect([made?.runMode, others]).toEqual(['auto_execute', []])
+
+    conversation.send('rule Archive every letter about ships')
+    await conversation.untilIdle()
+    expect(rule.saveState).toMatchObject({ commitStale: true, commitStatus: null })
+    expect(await choose('enable')).toBe('saved_enabled')
+    expect(rules.all()).toHaveLength(before + 1)
+    expect(rules.get(made?.slug ?? '')?.triggerCondition).toContain('ships')
+  },
+)
+
+test('a rule that was deleted is made again, and one that cannot be switched on is saved all the same', async () => {
+  const { rules, openView, backend } = await openWorld()
+  const { choose, rule } = await openView({ seed: SEED })
+  await choose('save')
+  const saved = rules.all().at(-1)
+  backend.faults.plan(AUTO_EXECUTE, { answer: json({}, 500) })
+  expect(await choose('enable')).toBe('enable_failed')
+  expect(rule.saveState.commitStale).toBe(false)
+  rules.delete(saved?.slug ?? '')
+  expect(await choose('enable')).toBe('saved_enabled')
+  expect(rules.all().at(-1)).toMatchObject({ title: saved?.title, runMode: 'auto_execute' })
+})
+
+test('a changed rule is saved once, as it runs now, and never over what was changed elsewhere', async () => {
+  const { rules, target, openView, main, loseNextAnswer } = await openWorld()
+  const before = rules.all().length
+  const first = await openView({ seed: buildEmailRuleEditSeed(target) })
+  expect(main.callsOf('homeSkillBody')).toEqual([])
+  loseNextAnswer()
+  expect(await first.choose('save')).toBe('error')
+  expect(await first.choose('save')).toBeNull()
+  expect(first.rule.saveState).toMatchObject({ saved: true, dirty: false })
+  const changed = rules.get(target.slug)
+  expect(changed).toMatchObject({ revision: 2, runMode: 'auto_execute' })
+  expect([changed?.actionBodyMd, rules.all().length]).toEqual([first.rule.draft?.body?.trim(), before])
+  first.close()
+
+  const again = await openView({ projectId: first.project })
+  await waitFor('the rule', () => again.rule.saveState.saved)
+  expect(again.rule.saveState.dirty).toBe(false)
+  again.close()
+
+  if (changed) rules.set(target.slug, { ...changed, revision: 3, actionBodyMd: 'Changed elsewhere' })
+  const late = await openView({ projectId: first.project })
+  await waitFor('the refusal', () => late.rule.problem === 'conflict')
+  await late.choose('save')
+  expect(rules.get(target.slug)?.actionBodyMd).toBe('Changed elsewhere')
+  late.close()
+
+  const stop = main.intercept('homeSkillBody', () => ({ success: true, data: '' }))
+  const offline = await openView({ projectId: first.project })
+  await waitFor('the failed reading', () => offline.rule.problem === 'unread')
+  stop()
+  if (changed) rules.set(target.slug, changed)
+  offline.rule.readAgain()
+  await waitFor('the rule', () => offline.rule.saveState.saved)
+  expect(offline.rule.problem).toBeNull()
+})
+
+test('whoever leaves an unsaved rule is asked first', async () => {
+  const { openView, shell } = await openWorld()
+  shell.enterChat({ seed: SEED })
+  const { rule, choose } = await openView({ seed: SEED })
+  const { sessionKey } = shell
+  shell.openProject('other')
+  expect([rule.leaving, shell.sessionKey]).toEqual([true, sessionKey])
+  rule.stay()
+  expect([rule.leaving, shell.chatProjectId]).toEqual([false, null])
+  shell.openProject('other')
+  rule.discardRuleAndLeave()
+  expect([rule.leaving, shell.chatProjectId]).toEqual([false, 'other'])
+
+  rule.returnToRules()
+  expect([rule.leaving, shell.pendingSkillsManager]).toEqual([true, null])
+  rule.stay()
+  await choose('save')
+  rule.returnToRules()
+  expect([rule.leaving, shell.pendingSkillsManager]).toEqual([false, ''])
+})
+
+test('the agent gets the draft for another version, and nothing is saved by that', async () => {
+  const { openView, agent, commits } = await openWorld()
+  const { rule, conversation, project } = await openView({ seed: SEED })
+  rule.confirmRule('revise')
+  await conversation.untilIdle()
+  const asked = agent.projects.messagesOf(project).findLast(({ role }) => role === 'user')
+  const text = `do not save, install or enable anything yourself.\n\n${JSON.stringify(rule.draft)}`
+  expect(asked?.content).toEqual([{ type: 'text', text: expect.stringContaining(text) }])
+  expect(conversation.messages.value.findLast(({ role }) => role === 'user')?.displayText).toBeTruthy()
+  expect([rule.saveState.requested, commits()]).toEqual([true, 0])
+})

@@ -1,0 +1,171 @@
+// A conversation in which the user works out a rule for their mail, or changes one. The agent only proposes: the card below
+// the conversation shows its latest proposal, and saves it when the user says so.
+
+import { computed, onScopeDispose, proxyRefs, ref, shallowRef, watch } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { EMAIL_RULE_FENCE, RULE_CATALOG_MARKER } from '#shared/agent/rule-formats.ts'
+import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
+import { useEmailAutomations } from '../../automations-switch.ts'
+import { deriveOnce } from '../../blocks/derive-once.ts'
+import { parseEmailRuleDraft } from '../../rules/rule-draft.ts'
+import type { RuleCommitStatus, RuleSaveState } from '../../rules/rule-status.ts'
+import { parseEmailRuleAgent, parseEmailRuleTarget } from '../../rules/seed-lines.ts'
+import type { AgentMessage } from '../../session/types.ts'
+import type { ChatContext } from '../chat-context.ts'
+import { useNewRule } from './rule-commit.ts'
+import { type RuleEditProblem, useRuleEditing } from './rule-editing.ts'
+import { useRulePreview } from './rule-preview.ts'
+
+/** What the user has chosen on the card. "save" leaves a new rule to be started by hand. */
+export type RuleChoice = 'enable' | 'save' | 'revise'
+
+type RuleChatContext = Pick<ChatContext, 'inputs' | 'projectId' | 'firstPrompt' | 'scrollToEnd'> &
+  Readonly<{
+    conversation: Pick<
+      ChatContext['conversation'],
+      'messages' | 'busy' | 'loadingHistory' | 'executionBlocked' | 'send'
+    >
+  }>
+
+export type RuleChat = ReturnType<typeof useRuleChat>
+
+const REVISION_REQUEST =
+  'Please help me revise this draft. Ask what I want to change. The app saves the rule only when I confirm it again, updating the same automation — do not save, install or enable anything yourself.'
+
+const draftOf = deriveOnce(({ role, content }: AgentMessage, isEdit: boolean) =>
+  role === 'assistant' && content.includes(EMAIL_RULE_FENCE) ? parseEmailRuleDraft(content, isEdit) : null,
+)
+
+export const useRuleChat = ({
+  inputs,
+  conversation,
+  projectId,
+  firstPrompt,
+  scrollToEnd,
+}: RuleChatContext) => {
+  const { messages, busy, loadingHistory, executionBlocked } = conversation
+  const shell = useNativeAgentShellStore()
+  const { automationsEnabled } = useEmailAutomations()
+  const scope = (): string => projectId.value ?? ''
+
+  // --- What it is about
+  const { projectId: resumedProject, seed: ownSeed = '', embedded } = inputs
+  const seed = computed(() => (resumedProject ? firstPrompt.value : ownSeed))
+  const target = computed(() => parseEmailRuleTarget(seed.value))
+  const agent = computed(() => (target.value ? null : parseEmailRuleAgent(seed.value)))
+  const isRuleChat = computed(() => target.value !== null || seed.value.includes(RULE_CATALOG_MARKER))
+  const draft = computed(() => {
+    if (!isRuleChat.value) return null
+    const isEdit = target.value !== null
+    const proposal = messages.value.findLast(message => draftOf(message, isEdit))
+    return proposal ? draftOf(proposal, isEdit) : null
+  })
+  const isOffered = computed(() => automationsEnabled.value && isRuleChat.value)
+
+  // --- Saving it
+  const canSave = (): boolean => automationsEnabled.value && !busy.value
+  const rule = { draft: () => draft.value, scope, canSave }
+  const newRule = useNewRule({ ...rule, agent: () => agent.value })
+  const { committingMode, commitStatus, draftKey } = newRule
+  const editing = useRuleEditing({ ...rule, target, messages, loadingHistory, isNew: !resumedProject })
+  const preview = useRulePreview(() => (isOffered.value ? draft.value : null))
+
+  const isSaving = computed(() => editing.saving.value || committingMode.value !== null)
+  const isUnsaved = computed(() => {
+    if (!isOffered.value || !draft.value) return false
+    return target.value ? editing.dirty.value : !newRule.isSettled.value
+  })
+
+  const requestedKey = ref<string | null>(null)
+  const revise = (): void => {
+    if (!canSave() || !draft.value || executionBlocked.value) return
+    requestedKey.value = draftKey.value
+    scrollToEnd()
+    conversation.send(`${REVISION_REQUEST}\n\n${JSON.stringify(draft.value)}`, [], [], {
+      displayText: i18n.global.t('emailbrain.skills.previewRevise'),
+    })
+  }
+
+  // --- Leaving it
+  const leaving = ref(false)
+  const deferredStep = shallowRef<(() => void) | null>(null)
+  const guard = (step: () => void): boolean => {
+    deferredStep.value = step
+    leaving.value = true
+    return true
+  }
+  const hasWorked = ref(false)
+  watch(busy, isBusy => (hasWorked.value ||= isBusy), { immediate: true })
+  // Whoever only looks at a conversation of the past has nothing to lose. A column has no other chat to go to.
+  const isGuarded = computed(() => !embedded && hasWorked.value && isUnsaved.value)
+  watch(isGuarded, isOn => shell.setChatLeaveGuard(isOn ? guard : null), { flush: 'sync' })
+  onScopeDispose(() => {
+    if (isGuarded.value) shell.setChatLeaveGuard(null)
+  })
+
+  const showRules = (): void => {
+    const { source, slug } = target.value ?? {}
+    shell.openSkillsManagerAfterInstall(slug ? `${source}:${slug}` : '')
+  }
+
+  return proxyRefs({
+    isRuleChat,
+    isOffered,
+    /** An existing rule is changed. */
+    isEditing: computed(() => target.value !== null),
+    draft,
+    agent,
+    samples: preview.samples,
+    previewState: preview.previewState,
+    problem: editing.problem,
+    readAgain: editing.readAgain,
+    committingMode,
+    isSaving,
+    /** The user can press one of the buttons. */
+    canChoose: computed(() => canSave() && !isSaving.value),
+    canSaveChanges: editing.dirty,
+    saveState: computed(
+      (): RuleSaveState => ({
+        draft: draft.value,
+        target: target.value,
+        saving: isSaving.value,
+        updating: busy.value,
+        dirty: editing.dirty.value,
+        saved: editing.saved.value,
+        requested: requestedKey.value !== null && requestedKey.value === draftKey.value,
+        commitStale: newRule.commitStale.value,
+        commitStatus: target.value ? statusOf(editing.problem.value) : commitStatus.value,
+      }),
+    ),
+
+    confirmRule(choice: RuleChoice): void {
+      if (choice === 'revise') revise()
+      else if (target.value) void editing.saveRuleChanges()
+      else void newRule.commitNewRule(choice === 'enable' ? 'auto_execute' : 'on_demand')
+    },
+
+    /** The user is asked whether to leave without saving. */
+    leaving,
+    stay(): void {
+      leaving.value = false
+      deferredStep.value = null
+    },
+    returnToRules(): void {
+      if (isSaving.value) return
+      deferredStep.value = null
+      if (isUnsaved.value) leaving.value = true
+      else showRules()
+    },
+    discardRuleAndLeave(): void {
+      const step = deferredStep.value ?? showRules
+      leaving.value = false
+      deferredStep.value = null
+      shell.setChatLeaveGuard(null)
+      step()
+    },
+  })
+}
+
+/** The card has words of its own for the others. */
+const statusOf = (problem: RuleEditProblem | null): RuleCommitStatus | null =>
+  problem === 'gone' || problem === 'unread' ? null : problem

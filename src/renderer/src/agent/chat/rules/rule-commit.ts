@@ -1,0 +1,180 @@
+// Saves the new rule that a conversation has worked out. Whatever is confirmed later in the same conversation changes that
+// rule, also after a restart or when an answer of the server was lost.
+
+import { computed, ref, shallowRef, watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { useDezarudAgentFeature } from '#renderer/core/dezarud-agent-feature.ts'
+import { digestOf } from '#shared/digest.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
+import type { RuleCommitParams, RuleRunMode } from '#shared/types/email-rules.ts'
+import { buildRuleActionBody } from '../../rules/rule-body.ts'
+import type { EmailRuleDraft } from '../../rules/rule-draft.ts'
+import type { RuleCommitStatus } from '../../rules/rule-status.ts'
+import {
+  forgetSavedRule,
+  readPendingCommit,
+  readSavedRule,
+  rememberPendingCommit,
+  rememberSavedRule,
+  type SavedRuleRecord,
+} from '../../rules/saved-rule.ts'
+import type { RuleAgentSelection } from '../../rules/seed-lines.ts'
+
+type CommitFailure = Exclude<RuleCommitStatus, 'saved_enabled' | 'saved_on_demand'>
+
+type Conversation = Readonly<{
+  draft: () => EmailRuleDraft | null
+  /** The id of its project. Without one nothing is saved. */
+  scope: () => string
+  /** Whom the user has chosen to carry the rule out. */
+  agent: () => RuleAgentSelection | null
+  /** The user may save now. */
+  canSave: () => boolean
+}>
+
+/** The server no longer has the rule. */
+const GONE_STATUSES: readonly unknown[] = [404, 410]
+
+export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
+  const { enabled: isAgentFeatureOn } = useDezarudAgentFeature()
+  const savedRule = shallowRef<SavedRuleRecord | null>(null)
+  const committingMode = ref<RuleRunMode | null>(null)
+  /** Of the last attempt, and for which draft. */
+  const failure = shallowRef<Readonly<{ draftKey: string; status: CommitFailure }> | null>(null)
+
+  watch(scope, project => (savedRule.value = readSavedRule(project)), { immediate: true, flush: 'sync' })
+
+  const remember = (record: SavedRuleRecord): void => {
+    rememberSavedRule(scope(), record)
+    savedRule.value = record
+  }
+  const forget = (): void => {
+    forgetSavedRule(scope())
+    savedRule.value = null
+  }
+
+  const switchRunMode = async (saved: SavedRuleRecord, runMode: RuleRunMode) => {
+    const { slug, revision, draftKey } = saved
+    const change = { slug, autoExecute: runMode === 'auto_execute' }
+    const answer = await callMain(main => main.emailBrain?.setSkillAutoExecute(change))
+    if (answer.success) remember({ slug, revision, draftKey, runMode })
+    return answer
+  }
+
+  const commit = async (
+    rule: EmailRuleDraft,
+    runMode: RuleRunMode,
+    mayCreateAgain = true,
+  ): Promise<CommitFailure | null> => {
+    const executor = agent()
+    if (executor && !isAgentFeatureOn.value) return 'agent_disabled'
+    const draftKey = keyOf(rule)
+    const saved = savedRule.value
+    const commitAnew = (): Promise<CommitFailure | null> => {
+      forget()
+      return commit(rule, runMode, false)
+    }
+
+    if (saved?.draftKey === draftKey) {
+      if (saved.runMode === runMode && !saved.unconfirmed) return null
+      const answer = await switchRunMode(saved, runMode)
+      if (answer.success) return null
+      if (mayCreateAgain && GONE_STATUSES.includes(answer.error.status)) return commitAnew()
+      return runMode === 'auto_execute' ? 'enable_failed' : 'error'
+    }
+
+    const params: RuleCommitParams = omitUndefined({
+      title: rule.name,
+      triggerCondition: rule.when,
+      actionBodyMd: buildRuleActionBody(rule).body,
+      dezarudAgentId: executor?.id,
+      runMode,
+      idempotencyScope: scope(),
+      slug: saved?.slug,
+      expectedRevision: saved?.revision,
+      pendingRequestId: readPendingCommit(scope()),
+    })
+    const answer = await callMain(main => main.emailBrain?.commitRule(params))
+    if (!answer.success) return 'error'
+    const outcome = answer.data
+    switch (outcome.kind) {
+      case 'saved': {
+        const { slug, revision, runMode: confirmedMode } = outcome.receipt
+        rememberPendingCommit(scope(), null)
+        remember({ slug, revision, runMode: confirmedMode, draftKey })
+        return null
+      }
+      case 'enable_failed':
+        if (!outcome.slug) return 'error'
+        rememberPendingCommit(scope(), null)
+        remember({ slug: outcome.slug, revision: outcome.revision, runMode: 'on_demand', draftKey })
+        return 'enable_failed'
+      case 'unknown': {
+        const { slug, revision = saved?.revision ?? '', requestId } = outcome
+        if (slug)
+          remember({
+            slug,
+            revision,
+            runMode: saved?.runMode ?? 'on_demand',
+            draftKey: '',
+            unconfirmed: true,
+          })
+        if (requestId) rememberPendingCommit(scope(), requestId)
+        return 'error'
+      }
+      case 'rule_gone':
+        rememberPendingCommit(scope(), null)
+        if (mayCreateAgain) return commitAnew()
+        forget()
+        return 'error'
+      case 'conflict':
+        return 'conflict'
+      case 'rejected':
+        return 'error'
+    }
+  }
+
+  const draftKey = computed(() => {
+    const rule = draft()
+    return rule && keyOf(rule)
+  })
+  /** The server has this very draft. */
+  const isSettled = computed(() => savedRule.value !== null && savedRule.value.draftKey === draftKey.value)
+  const commitStatus = computed((): RuleCommitStatus | null => {
+    if (failure.value?.draftKey === draftKey.value) return failure.value?.status ?? null
+    if (!isSettled.value) return null
+    return savedRule.value?.runMode === 'auto_execute' ? 'saved_enabled' : 'saved_on_demand'
+  })
+
+  return {
+    draftKey,
+    savedRule,
+    committingMode,
+    isSettled,
+    commitStatus,
+    /** Something of the rule is saved, but not what the user wants. */
+    commitStale: computed(() => savedRule.value !== null && !isSaved(commitStatus.value)),
+
+    async commitNewRule(runMode: RuleRunMode): Promise<void> {
+      const rule = draft()
+      if (!rule || committingMode.value || !scope() || !canSave()) return
+      committingMode.value = runMode
+      failure.value = null
+      try {
+        const status = await commit(rule, runMode)
+        if (status) failure.value = { draftKey: keyOf(rule), status }
+      } finally {
+        committingMode.value = null
+      }
+    },
+  }
+}
+
+const isSaved = (status: RuleCommitStatus | null): boolean =>
+  status === 'saved_enabled' || status === 'saved_on_demand' || status === 'enable_failed'
+
+/** Of what the server stores. Another wording around it makes no other rule. */
+const keyOf = (rule: EmailRuleDraft): string => {
+  const content = JSON.stringify([rule.name, rule.when, buildRuleActionBody(rule).body])
+  return digestOf(content).toBase64({ alphabet: 'base64url' })
+}

@@ -1,0 +1,233 @@
+// Changes a rule that exists, as the agent has proposed it and the user confirms it. First the conversation has to know the
+// rule as it is now.
+
+import { computed, ref, shallowRef, watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import type { RuleRunMode } from '#shared/types/email-rules.ts'
+import { onOneLine } from '../../context/anchors.ts'
+import { commitRuleEdit, type RuleEditServer } from '../../rules/commit-edit.ts'
+import { type RuleBaseline, type RuleEditState, watchRuleBaseline } from '../../rules/edit-baseline.ts'
+import { sameRuleBody } from '../../rules/rule-definition.ts'
+import type { EmailRuleDraft } from '../../rules/rule-draft.ts'
+import { readPendingCommit, rememberPendingCommit } from '../../rules/saved-rule.ts'
+import type { EmailRuleTarget } from '../../rules/seed-lines.ts'
+
+type Conversation = Pick<RuleEditState, 'target' | 'messages' | 'loadingHistory'> &
+  Readonly<{
+    draft: () => EmailRuleDraft | null
+    /** The id of its project. Without one no rule for mail is saved. */
+    scope: () => string
+    /** It begins now, with the rule as it is. */
+    isNew: boolean
+    /** The user may save now. */
+    canSave: () => boolean
+  }>
+
+type LiveRule = RuleBaseline & Readonly<{ name: string }>
+
+/** "unread": nobody knows the rule as it is now. "enable_failed": it is saved, but no longer runs by itself. */
+export type RuleEditProblem = 'conflict' | 'gone' | 'unread' | 'enable_failed' | 'error'
+
+export const useRuleEditing = (conversation: Conversation) => {
+  const { target, draft, scope, isNew, canSave, messages, loadingHistory } = conversation
+  const pending = shallowRef<RuleBaseline | null>(null)
+  const ready = ref(false)
+  const savedBody = ref<string | null>(null)
+  const savedWhen = ref<string | null>(null)
+  const savedRevision = ref<string | null>(null)
+  const savedName = ref('')
+  const saved = ref(false)
+  const saving = ref(false)
+  const failed = ref(false)
+  const refusal = ref<'conflict' | 'gone' | null>(null)
+  /** Null: as it runs now. */
+  const runModeToRestore = ref<RuleRunMode | null>(null)
+
+  // --- The rule as it is now
+  const reset = (): void => {
+    for (const flag of [ready, saved, failed]) flag.value = false
+    for (const text of [savedBody, savedWhen, savedRevision]) text.value = null
+    savedName.value = target.value?.name ?? ''
+    pending.value = null
+    refusal.value = null
+    runModeToRestore.value = null
+  }
+
+  const readings = ref(0)
+  watch(
+    [target, readings],
+    async ([rule], _before, onCleanup) => {
+      reset()
+      if (!rule) return
+      if (isNew) {
+        pending.value = rule
+        return
+      }
+      let isCurrent = true
+      onCleanup(() => {
+        isCurrent = false
+      })
+      const live = await readLiveRule(rule)
+      if (!isCurrent) return
+      if (live) savedName.value = live.name
+      else failed.value = true
+      pending.value = live
+    },
+    { immediate: true },
+  )
+  watchRuleBaseline({
+    pending,
+    target,
+    ready,
+    loadingHistory,
+    messages,
+    body: savedBody,
+    when: savedWhen,
+    revision: savedRevision,
+    saved,
+    error: failed,
+  })
+
+  // --- What the user would save
+  const dirty = computed(() => {
+    const [rule, change] = [target.value, draft()]
+    if (!rule || !change?.body || !ready.value) return false
+    if (!sameRuleBody(rule, change.body, savedBody.value ?? rule.body)) return true
+    if (rule.source !== 'email') return false
+    if (!isSameCondition(change.when, savedWhen.value ?? rule.when)) return true
+    return Boolean(savedRevision.value && change.name) && change.name !== savedName.value.trim()
+  })
+
+  const commitRuleChanges = async (
+    rule: EmailRuleTarget,
+    revision: string,
+    change: EmailRuleDraft,
+    body: string,
+  ): Promise<boolean> => {
+    const { name: title, when } = change
+    const outcome = await commitRuleEdit(RULE_SERVER, {
+      target: rule,
+      revision,
+      title,
+      when,
+      body,
+      scope: scope(),
+      pendingRequestId: readPendingCommit(scope()),
+      runMode: runModeToRestore.value ?? undefined,
+    })
+    if (outcome.kind === 'unknown') rememberPendingCommit(scope(), outcome.requestId)
+    else if (outcome.kind !== 'conflict' && outcome.kind !== 'error') rememberPendingCommit(scope(), null)
+    switch (outcome.kind) {
+      case 'saved':
+        savedBody.value = body
+        savedWhen.value = when
+        savedRevision.value = outcome.revision
+        savedName.value = title || rule.name
+        runModeToRestore.value = null
+        return true
+      case 'enable_failed':
+        savedRevision.value = outcome.revision
+        runModeToRestore.value = 'auto_execute'
+        return false
+      case 'conflict':
+      case 'gone':
+        refusal.value = outcome.kind
+        return false
+      case 'unknown':
+      case 'error':
+        return false
+    }
+  }
+
+  /** A skill of the agent, or a rule for mail that has no revisions. */
+  const saveDefinition = async (
+    rule: EmailRuleTarget,
+    { when }: EmailRuleDraft,
+    body: string,
+  ): Promise<boolean> => {
+    const { slug, ownerDorovId, source } = rule
+    const originalBody = savedBody.value ?? rule.body
+    // After a save that has only failed at the condition, there is nothing left to do here.
+    if (!sameRuleBody(rule, body, originalBody)) {
+      const edit = { slug, ownerDorovId, body, originalBody }
+      const answer = await callMain(main => main.nativeAgent?.skillEdit(edit))
+      if (!answer.success) return false
+      savedBody.value = body
+    }
+    if (source === 'email' && !isSameCondition(when, savedWhen.value ?? rule.when)) {
+      const change = { slug, triggerSummary: when }
+      const answer = await callMain(main => main.emailBrain?.setSkillTrigger(change))
+      if (!answer.success) return false
+      savedWhen.value = when
+    }
+    return true
+  }
+
+  return {
+    saving,
+    saved,
+    dirty,
+    problem: computed((): RuleEditProblem | null => {
+      if (refusal.value || !failed.value) return refusal.value
+      if (!ready.value) return pending.value ? 'conflict' : 'unread'
+      return runModeToRestore.value ? 'enable_failed' : 'error'
+    }),
+    readAgain: (): void => void readings.value++,
+
+    async saveRuleChanges(): Promise<void> {
+      const [rule, change] = [target.value, draft()]
+      if (!rule || !change?.body || !dirty.value || saving.value || !canSave()) return
+      saving.value = true
+      failed.value = false
+      refusal.value = null
+      try {
+        const revision = rule.source === 'email' && savedRevision.value
+        const isSaved = revision
+          ? await commitRuleChanges(rule, revision, change, change.body)
+          : await saveDefinition(rule, change, change.body)
+        if (isSaved) saved.value = true
+        else failed.value = true
+      } finally {
+        saving.value = false
+      }
+    },
+  }
+}
+
+/** The revision is read before the definition: newer, it would let a save undo what somebody has changed in between. */
+const readLiveRule = async (rule: EmailRuleTarget): Promise<LiveRule | null> => {
+  const { slug, source, ownerDorovId } = rule
+  let about: Omit<LiveRule, 'body'> = rule
+  if (source === 'email') {
+    const skills = await callMain(main => main.emailBrain?.getSkills())
+    const skill = skills.success && skills.data.find(one => one.slug === slug)
+    if (!skill) return null
+    about = { name: skill.displayName, when: skill.triggerSummary, revision: skill.revision }
+  }
+  const body = await callMain(main => main.nativeAgent?.homeSkillBody({ slug, ownerDorovId }))
+  if (!body.success || !body.data.trim()) return null
+  const { name, when, revision } = about
+  return { name, when, revision: source === 'email' ? revision : null, body: body.data }
+}
+
+const RULE_SERVER: RuleEditServer = {
+  async commitRule(rule) {
+    const answer = await callMain(main => main.emailBrain?.commitRule(rule))
+    return answer.success ? answer.data : null
+  },
+  async readRunMode(slug) {
+    const skills = await callMain(main => main.emailBrain?.getSkills())
+    if (!skills.success) return null
+    const skill = skills.data.find(one => one.slug === slug)
+    if (!skill) return 'missing'
+    return skill.autoExecute ? 'auto_execute' : 'on_demand'
+  },
+  async enableAutoExecute(slug) {
+    const change = { slug, autoExecute: true }
+    return (await callMain(main => main.emailBrain?.setSkillAutoExecute(change))).success
+  },
+}
+
+/** A proposal has it on one line. */
+const isSameCondition = (one: string, other: string): boolean =>
+  onOneLine(one).trim() === onOneLine(other).trim()

@@ -1,0 +1,57 @@
+// The mail of the last weeks that a proposed rule would have caught.
+
+import { computed, ref, shallowRef, watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import type { RuleMatchSample } from '#shared/types/email-rules.ts'
+import type { EmailRuleDraft } from '../../rules/rule-draft.ts'
+
+export type RulePreviewState = 'idle' | 'loading' | 'ready' | 'unavailable'
+
+export const PREVIEW_DELAY_MS = 600
+export const PREVIEW_DAYS = 30
+const MAX_SAMPLES = 5
+/** A shorter condition would match almost anything. */
+const MIN_CONDITION_LENGTH = 3
+
+/** `draft` is null while nothing is to be looked for. */
+export const useRulePreview = (draft: () => EmailRuleDraft | null) => {
+  const samples = shallowRef<readonly RuleMatchSample[]>([])
+  const state = ref<RulePreviewState>('idle')
+
+  const show = (next: RulePreviewState, found: readonly RuleMatchSample[] = []): void => {
+    state.value = next
+    samples.value = found
+  }
+
+  const look = async (condition: string, actions: readonly string[], isLatest: () => boolean) => {
+    const request = { condition, actions: [...actions], days: PREVIEW_DAYS, limit: MAX_SAMPLES }
+    const answer = await callMain(main => main.emailBrain?.previewRuleMatches(request))
+    if (!isLatest()) return
+    if (answer.success && answer.data.applied) show('ready', answer.data.samples)
+    else show('unavailable')
+  }
+
+  // As a text: the agent writes on behind its proposal, and each word makes a new draft of it.
+  const wanted = computed(() => {
+    const { when = '', actions = [] } = draft() ?? {}
+    return JSON.stringify([when.trim(), ...actions])
+  })
+  watch(
+    wanted,
+    (_wanted, _before, onCleanup) => {
+      const { when = '', actions = [] } = draft() ?? {}
+      const condition = when.trim()
+      if (condition.length < MIN_CONDITION_LENGTH) return show('idle')
+      show('loading')
+      let isLatest = true
+      const timer = setTimeout(() => void look(condition, actions, () => isLatest), PREVIEW_DELAY_MS)
+      onCleanup(() => {
+        isLatest = false
+        clearTimeout(timer)
+      })
+    },
+    { immediate: true },
+  )
+
+  return { samples, previewState: state }
+}
