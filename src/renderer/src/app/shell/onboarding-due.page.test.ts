@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { h, ref } from 'vue'
+import { requestWorkspace } from '#renderer/core/shell-requests.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { PublicSession } from '#shared/types/session.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
@@ -21,7 +22,12 @@ test('only a list that the server has confirmed as empty leads to the first mail
     mail: { listAccounts: () => ({ success: false, error: { message: 'Down' } }) },
   })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
-  const screens: Screens = { mail: screen('The inbox'), onboarding: screen('Connect a mailbox'), settings }
+  const screens: Screens = {
+    mail: screen('The inbox'),
+    onboarding: screen('Connect a mailbox'),
+    catch: screen('The agent helps'),
+    settings,
+  }
   showComponent(MainShell, { screens })
   const offer = page.getByText('Connect a mailbox')
   await expect.element(page.getByText('The inbox')).toBeVisible()
@@ -35,6 +41,8 @@ test('only a list that the server has confirmed as empty leads to the first mail
   await expect.element(entry('Doduz Adevu')).toBeDisabled()
   await entry('Calendar').click()
   await expect.element(offer).not.toBeInTheDocument()
+  requestWorkspace('catch')
+  await expect.element(page.getByText('The agent helps')).toBeVisible()
   await entry('Mail').click()
   await expect.element(offer).toBeVisible()
 
