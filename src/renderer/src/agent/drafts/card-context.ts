@@ -20,6 +20,7 @@ import type {
 import type { EmailRow } from '#shared/types/email.ts'
 import { readVedovudTerminalContent, type VedovudFileScope } from './draft-binding.ts'
 import type { VedovudDraftPersistence } from './draft-persistence.ts'
+import { type DraftEnd, useOpenDrafts } from './open-drafts.ts'
 
 export type DraftCardInputs = Readonly<{
   /** The text of the file. */
@@ -73,7 +74,7 @@ const createCardState = () => ({
   isOwnText: false,
   /** By the user, since the card is open. */
   isEdited: false,
-  /** A newer text of the agent has taken this one's place in the file. */
+  /** The file has a newer text, of the agent or of another card. It stays, and only the mailbox gets this one. */
   superseded: false,
   sendState: 'idle' as 'idle' | 'sending' | 'sent' | 'error',
   saveState: 'idle' as 'idle' | 'saving' | 'saved' | 'error',
@@ -94,21 +95,6 @@ const createCardState = () => ({
   /** What has become of the draft in this card. */
   end: null as DraftEnd | null,
 })
-
-/** Times are ISO texts. */
-export type DraftEnd =
-  | Readonly<{
-      kind: 'sent'
-      at: string
-      /** Addresses with commas between them. */
-      to: string
-      messageId: string | null
-      /** The mailbox that has sent it, by id and by address. Null when only its file tells that it was sent. */
-      accountId: string | null
-      email: string | null
-    }>
-  | Readonly<{ kind: 'scheduled'; at: string }>
-  | Readonly<{ kind: 'discarded' }>
 
 /** Of two targets the answered message counts. */
 export type QuoteIntent = Readonly<{ mode: QuoteMode; targetId: string }>
@@ -133,7 +119,12 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
   const text = readVedovudTerminalContent(scope, inputs.content) ?? inputs.content
   const parsed = parseVedovudFile(text, getLocalFileOrigins())
   const state = shallowReactive(createCardState())
-  const end = computed(() => state.end ?? endInFile(parsed))
+  const openDrafts = useOpenDrafts()
+  const earlierEnd = openDrafts.endOf(scope)
+  const end = computed((): DraftEnd | null => {
+    const latestEnd = openDrafts.endOf(scope)
+    return state.end ?? (latestEnd === earlierEnd ? endInFile(parsed) : (latestEnd ?? null))
+  })
   return {
     inputs,
     scope,
@@ -146,6 +137,10 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
     end,
     /** Nothing can be done with the draft any more. */
     isClosed: computed(() => end.value !== null),
+    finish(reached: DraftEnd): void {
+      state.end = reached
+      openDrafts.tellEnd(scope, reached)
+    },
     composer: shallowRef<DraftComposer | null>(null),
     mail: useMail(),
     log: getLogger('AgentComposerHost'),
@@ -187,10 +182,8 @@ export type DraftCardOperations = Readonly<{
   /** With `requireCurrentCheck` only the text that was reviewed. */
   sendNow(requireCurrentCheck: boolean): Promise<void>
   scheduleSend(targetIso: string): Promise<void>
-  /** Whether the agent has written the file anew. */
-  hasNewerText(): Promise<boolean>
-  /** On this device, until they are saved. */
-  keepLastWords(params: AgentDraftParams): void
+  /** On this device, until the file has them. */
+  keepWords(params: AgentDraftParams): void
   /** Rejects only with `throwOnError`. */
   writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError?: boolean): Promise<void>
   recordCommittedAgentDraftEdit(

@@ -61,6 +61,9 @@ export const writeVedovudTerminalContent = (
   content: string,
 ): void => writeRecord(END_PREFIX, scope, { sources, content })
 
+export const forgetVedovudTerminalContent = (scope: VedovudFileScope): void =>
+  writeRecord(END_PREFIX, scope, null)
+
 const isTextOrNull = (value: unknown): value is string | null => value === null || typeof value === 'string'
 
 const keyOf = (prefix: string, { projectId, path }: VedovudFileScope): string | null =>

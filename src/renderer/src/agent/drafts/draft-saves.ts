@@ -4,6 +4,7 @@
 import { defineStore } from 'pinia'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { CANONICAL_DRAFT_OPENING } from '#shared/agent/prompt-metadata.ts'
+import { useOpenDrafts } from './open-drafts.ts'
 import { trackWriteBack } from './write-backs.ts'
 
 type ProjectSaves = Readonly<{
@@ -40,8 +41,15 @@ const useDraftSaves = defineStore('agentDraftSaves', () => {
 })
 
 /** Tells a message of this conversation what to wait for, and which draft the user means. */
-export const draftSaveGateForTurn = (projectId: string | null): ProjectSaves =>
-  projectId ? useDraftSaves().gateOf(projectId) : {}
+export const draftSaveGateForTurn = (projectId: string | null): ProjectSaves => {
+  if (!projectId) return {}
+  const { gateOf } = useDraftSaves()
+  const before = gateOf(projectId)
+  // What was typed just now is in no save yet, and one that has failed is tried again.
+  useOpenDrafts().saveAllOf(projectId)
+  // Whoever waited for each new attempt would never hear that they fail.
+  return before.error && !before.pending ? before : gateOf(projectId)
+}
 
 export const trackDraftSave = (projectId: string, path: string, save: Promise<unknown>): void => {
   if (!projectId || !path) return

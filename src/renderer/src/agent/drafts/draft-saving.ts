@@ -12,14 +12,13 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import { trackDraftSave } from './draft-saves.ts'
-import { markDraftTerminal } from './end-states.ts'
+import { clearDraftTerminal, markDraftTerminal } from './end-states.ts'
 import { useOpenDrafts } from './open-drafts.ts'
 
 type Needed =
   | 'buildParams'
   | 'draftPersistence'
-  | 'hasNewerText'
-  | 'keepLastWords'
+  | 'keepWords'
   | 'recordCommittedAgentDraftEdit'
   | 'verifyIdentity'
   | 'writeBackFile'
@@ -87,6 +86,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     const before = { accepted, baseline: accepted?.aiHtml ?? state.agentDraftBaseline }
     state.saveRequests++
     state.saveState = 'saving'
+    actions.keepWords(params)
     try {
       await actions.verifyIdentity()
       const saved = await actions.draftPersistence.save({ ...params, autoSave: !manual })
@@ -125,12 +125,27 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   const saveLastWords = async (): Promise<void> => {
     if (!state.ready) return
     composer.value?.flushPendingForClose()
-    const params = readUnsaved({ manual: false })
-    if (params) actions.keepLastWords(params)
     await saveDraft({ manual: false })
     await waitForSaves()
   }
   listenToMain(main => main.app?.registerQuitDraftFlush(saveLastWords))
+  const leave = openDrafts.enter(scope, () => saveDraft({ manual: false }))
+
+  /** Reads the composer before it returns. Null when there is nothing to save. */
+  const startLastSave = (): Promise<void> | null => {
+    if (!state.ready || !isSameUser()) return null
+    composer.value?.flushPendingForClose()
+    const params = readUnsaved({ manual: false })
+    const uploads = composer.value?.untilUploadsEnd()
+    if (!params && !uploads) return null
+    const finish = async () => {
+      if (params) await save(params, false)
+      const files = await uploads
+      const complete = files?.length ? readUnsaved({ manual: false }) : null
+      if (complete && isSameUser()) await save(complete, false)
+    }
+    return finish()
+  }
 
   return {
     platformOf,
@@ -181,10 +196,12 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
         await waitForSaves()
         await actions.verifyIdentity()
         await actions.draftPersistence.discard()
-        state.end = { kind: 'discarded' }
+        card.finish({ kind: 'discarded' })
         markDraftTerminal(scope.projectId, scope.path, 'discarded')
         if (!params) return
         await actions.writeBackFile(params, { sent: false, discardedAt: new Date().toISOString() })
+        // The newer text of the file is still a draft.
+        if (state.superseded) clearDraftTerminal(scope.projectId, scope.path)
       } catch (error) {
         showFailure(error, 'draft_discard')
       } finally {
@@ -192,23 +209,12 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       }
     },
 
-    /** The card goes. Reads the composer before it returns, and saves unless the agent has written the file anew. */
+    /** The card goes. */
     saveBeforeLeaving(): void {
-      if (!state.ready || !isSameUser()) return
-      composer.value?.flushPendingForClose()
-      const params = readUnsaved({ manual: false })
-      const uploads = composer.value?.untilUploadsEnd()
-      if (!params && !uploads) return
-      if (params) actions.keepLastWords(params)
-      const finish = async () => {
-        state.superseded = await actions.hasNewerText()
-        if (state.superseded) return
-        if (params) await save(params, false)
-        const files = await uploads
-        const complete = files?.length ? readUnsaved({ manual: false }) : null
-        if (complete && isSameUser()) await save(complete, false)
-      }
-      openDrafts.keepUntilSaved(follow(finish()))
+      const saving = startLastSave()
+      if (!saving) return void leave()
+      // What could not be saved is tried again before the next message to the agent.
+      void openDrafts.finishBeforeQuit(follow(saving.then(leave)))
     },
   }
 }

@@ -37,7 +37,9 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
     files: [] as string[],
     learned: [] as unknown[],
   }
-  const errors: { send?: IpcError; file?: IpcError } = {}
+  const errors: { save?: IpcError; send?: IpcError; file?: IpcError } = {}
+  /** What the project has. */
+  const project = { text: file }
   const failing = <Data>(error: IpcError | undefined, data: Data): IpcResult<Data> =>
     error ? { success: false, error } : ok(data)
   const account = {
@@ -67,7 +69,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
     nativeAgent: {
       vedovudDraftUpsert(draft) {
         calls.saved.push(draft)
-        return ok({ draftId: 'd1', messageId: '18c2f0a1b2c3d4e5' })
+        return failing(errors.save, { draftId: 'd1', messageId: '18c2f0a1b2c3d4e5' })
       },
       vedovudSend(message) {
         calls.sent.push(message)
@@ -75,14 +77,21 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
       },
       projectFileSave({ content }) {
         calls.files.push(content)
+        if (!errors.file) project.text = content
         return failing(errors.file, {})
       },
+      homeProjectFiles: () => ok([{ name: PATH, path: PATH, kind: 'txt', downloadUrl: 'file' }]),
+      homeFetchFileText: () => ok(project.text),
     },
   })
   const scope = effectScope()
   onTestFinished(() => scope.stop())
-  const card = scope.run(() => createDraftCard({ content: file, projectId: 'p1', path: PATH }))
-  if (!card) throw new Error('no card')
+  const openAgain = () => {
+    const card = scope.run(() => createDraftCard({ content: project.text, projectId: 'p1', path: PATH }))
+    if (!card) throw new Error('no card')
+    return card
+  }
+  const card = openAgain()
   await card.setUp()
   const snapshot = {
     mode: 'draft',
@@ -113,7 +122,11 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
   }
   card.state.canSend = true
   card.onBaselineReady()
-  return { card, written, errors, close: () => scope.stop(), ...calls }
+  const type = (body: string): void => {
+    written.body = body
+    card.state.isEdited = true
+  }
+  return { card, written, type, project, errors, openAgain, close: () => scope.stop(), ...calls }
 }
 
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
@@ -218,4 +231,66 @@ test('the agent gets a draft that the user has not changed, but none that change
   const changed = expect(card.prepareSendCheckDraft(signal)).rejects.toThrow('Draft changed while saving')
   written.subject = 'Other samples'
   await changed
+})
+
+test('a newer text of the file stays until the draft has left', async () => {
+  const { card, type, project, saved, files } = await openCard()
+  await card.saveDraft()
+  project.text = `${FILE}<vedovud-cc>eve@x.example</vedovud-cc>`
+  type('<p>Not yet.</p>')
+  await card.saveDraft({ manual: false })
+  expect([saved.length, files.length, card.state.superseded]).toEqual([2, 1, true])
+  await card.send()
+  await expect
+    .poll(() => parseVedovudFile(project.text))
+    .toMatchObject({ sentMessageId: 'm9', html: '<p>Not yet.</p>' })
+})
+
+test('who throws away the old text of a draft keeps the newer one', async () => {
+  const { card, project } = await openCard()
+  const newer = `${FILE}<vedovud-cc>eve@x.example</vedovud-cc>`
+  project.text = newer
+  await card.discardDraft()
+  expect([card.end?.kind, project.text, endInList()]).toEqual(['discarded', newer, undefined])
+})
+
+test('a draft that two places show is sent from one of them', async () => {
+  const { card, openAgain, sent } = await openCard()
+  const other = openAgain()
+  await card.send()
+  expect(other.end).toMatchObject({ kind: 'sent', messageId: 'm9' })
+  await other.send()
+  expect(sent).toHaveLength(1)
+})
+
+test('words that could not be saved are there again after a crash, until newer ones are saved', async () => {
+  const { card, type, errors, project, openAgain } = await openCard()
+  const write = (body: string) => {
+    type(body)
+    return card.saveDraft({ manual: false })
+  }
+  await write('<p>One.</p>')
+  errors.save = { message: 'offline' }
+  await write('<p>Two.</p>')
+  expect(openAgain().parsed?.html).toBe('<p>Two.</p>')
+  delete errors.save
+  for (const body of ['<p>Three.</p>', '<p>One.</p>']) await write(body)
+  expect([parseVedovudFile(project.text)?.html, openAgain().parsed?.html]).toEqual([
+    '<p>One.</p>',
+    '<p>One.</p>',
+  ])
+})
+
+test('a message to the agent takes along what was typed just now', async () => {
+  const { type, errors, saved, files } = await openCard()
+  type('<p>Just now.</p>')
+  errors.save = { message: 'offline' }
+  await draftSaveGateForTurn('p1').pending
+  const { error, pending } = draftSaveGateForTurn('p1')
+  expect([error, pending]).toEqual([expect.any(Error), undefined])
+  delete errors.save
+  await expect.poll(() => saved).toHaveLength(2)
+  await draftSaveGateForTurn('p1').pending
+  await expect.poll(() => draftSaveGateForTurn('p1')).toEqual({ path: PATH })
+  expect(files.at(-1)).toContain('Just now.')
 })

@@ -101,14 +101,14 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   const finishSend = async (params: AgentDraftParams, sentMessageId: string | null): Promise<void> => {
     const { email, accountId, to } = params
     const sentAt = new Date().toISOString()
-    state.end = {
+    card.finish({
       kind: 'sent',
       at: sentAt,
       to: to.join(', '),
       messageId: sentMessageId,
       accountId,
       email,
-    }
+    })
     const writing = actions.writeBackFile(params, { sent: true, sentAt, sentMessageId })
     markDraftTerminal(scope.projectId, scope.path, 'sent')
     actions.recordCommittedAgentDraftEdit(params, 'send')
@@ -123,15 +123,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     await writing
   }
 
-  const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
-    composer.value?.cancelSendCheck()
-    if (isRefused() || state.uploading) return
-    const params = actions.buildParams(true)
-    if (requireCurrentCheck && !composer.value?.isSendCheckCurrent()) return showError('sendCheck.stale')
-    if (!params) return showError('compose.errNoAccount')
-    if ([params.to, params.cc, params.bcc].every(list => !list?.length))
-      return showError('compose.errNoRecipient')
-
+  const deliver = async (params: AgentDraftParams): Promise<void> => {
     state.sendState = 'sending'
     let messageId: string | undefined
     try {
@@ -144,6 +136,17 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     }
     state.sendState = 'sent'
     if (isSameUser()) await runLogged(() => finishSend(params, messageId || null))
+  }
+
+  const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
+    composer.value?.cancelSendCheck()
+    if (isRefused() || state.uploading) return
+    const params = actions.buildParams(true)
+    if (requireCurrentCheck && !composer.value?.isSendCheckCurrent()) return showError('sendCheck.stale')
+    if (!params) return showError('compose.errNoAccount')
+    if ([params.to, params.cc, params.bcc].every(list => !list?.length))
+      return showError('compose.errNoRecipient')
+    await openDrafts.finishBeforeQuit(deliver(params))
   }
 
   const sendReviewed = async (intent: 'send' | 'check'): Promise<void> => {
@@ -171,11 +174,24 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     params: AgentDraftParams,
     { scheduledAt, scheduledActionId }: Readonly<{ scheduledAt: string; scheduledActionId: string }>,
   ): Promise<void> => {
-    state.end = { kind: 'scheduled', at: scheduledAt }
+    card.finish({ kind: 'scheduled', at: scheduledAt })
     const writing = actions.writeBackFile(params, { sent: false, scheduledAt, scheduledActionId })
     markDraftTerminal(scope.projectId, scope.path, 'scheduled')
     actions.recordCommittedAgentDraftEdit(params, 'send')
     await writing
+  }
+
+  const schedule = async (params: AgentDraftParams, target: Date): Promise<void> => {
+    state.sendState = 'sending'
+    try {
+      const message = await prepareDraftForTransport(params)
+      const scheduled = await mail.scheduleSend(describeScheduled(message, target))
+      if (isSameUser()) await runLogged(() => finishSchedule(params, scheduled))
+    } catch (error) {
+      state.sendState = 'idle'
+      return reportFailure(error, params, 'draft_schedule')
+    }
+    state.sendState = 'idle'
   }
 
   return {
@@ -197,18 +213,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       // A date that is none fails the comparison too.
       if (!(target >= scheduleSendSlots.earliest(new Date()))) return showError('compose.scheduleTimePassed')
       const params = actions.buildParams(true)
-      if (!params || !state.canSend) return
-
-      state.sendState = 'sending'
-      try {
-        const message = await prepareDraftForTransport(params)
-        const scheduled = await mail.scheduleSend(describeScheduled(message, target))
-        if (isSameUser()) await runLogged(() => finishSchedule(params, scheduled))
-      } catch (error) {
-        state.sendState = 'idle'
-        return reportFailure(error, params, 'draft_schedule')
-      }
-      state.sendState = 'idle'
+      if (params && state.canSend) await openDrafts.finishBeforeQuit(schedule(params, target))
     },
   }
 }

@@ -3,37 +3,58 @@
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { serializeVedovud, type VedovudAttachment } from '#shared/agent/email-draft-file.ts'
+import { digestOf } from '#shared/digest.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { readFileText } from '../files/fetch-text.ts'
 import { readRosterFile } from '../files/roster.ts'
 import type { AgentDraftParams, DraftCardContext, WriteBack } from './card-context.ts'
-import { writeVedovudDraftBinding, writeVedovudTerminalContent } from './draft-binding.ts'
+import {
+  forgetVedovudTerminalContent,
+  writeVedovudDraftBinding,
+  writeVedovudTerminalContent,
+} from './draft-binding.ts'
 import { trackDraftSave } from './draft-saves.ts'
 import { useOpenDrafts } from './open-drafts.ts'
 import { htmlToPlainText } from './text-mirror.ts'
 
 export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: DraftCardContext) => {
   const openDrafts = useOpenDrafts()
+  /** Digests of all that this card has read and written: the project can lag behind. */
+  const ownTexts = new Set([digestText(inputs.content)])
   /** The project may have it although the answer has failed. */
   let lastTried: string | null = null
+  /** The newest text of the card, until the file has it. */
+  let unsaved: string | null = null
 
-  const ownTexts = (): readonly string[] =>
-    [...new Set([inputs.content, state.lastWrittenContent, lastTried])].filter(text => text !== null)
-
-  /** From now on this device shows this text, unless the agent writes another one. */
-  const keepText = (content: string, isEnd: boolean): void => {
+  /** From now on this device shows this text, unless the file gets one that is not of this card. */
+  const keepText = (content: string): void => {
+    unsaved = content
+    const sources = new Set([inputs.content, state.lastWrittenContent, lastTried])
     try {
-      writeVedovudTerminalContent(scope, ownTexts(), content)
-      if (isEnd) writeVedovudDraftBinding(scope, null)
+      writeVedovudTerminalContent(
+        scope,
+        [...sources].filter(text => text !== null),
+        content,
+      )
     } catch (error) {
       log.warn(`[AgentComposerHost] terminal metadata write failed reason:${messageOf(error)}`)
     }
   }
 
+  const hasNewerText = async (): Promise<boolean> => {
+    const { projectId, path } = scope
+    const file = await readRosterFile(projectId, { name: path, path })
+    const text = file?.downloadUrl ? await readFileText(file.downloadUrl) : null
+    return text !== null && !ownTexts.has(digestText(text))
+  }
+
   /** Answers why it has failed, or null. */
   const saveFile = async (content: string): Promise<string | null> => {
     lastTried = content
+    ownTexts.add(digestText(content))
+    // Newer words that wait for their own save replace this text too.
+    if (unsaved !== null && unsaved !== content) keepText(unsaved)
     const answer = await callMain(main => main.nativeAgent?.projectFileSave({ ...scope, content }))
     if (!answer.success) {
       log.warn(`[AgentComposerHost] projectFileSave failed: ${answer.error.message || 'unknown'}`)
@@ -43,38 +64,44 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
     return null
   }
 
-  return {
-    /** Whether the agent has written the file anew since this card has read or written it. */
-    async hasNewerText(): Promise<boolean> {
-      const { projectId, path } = scope
-      const file = projectId && path ? await readRosterFile(projectId, { name: path, path }) : undefined
-      const text = file?.downloadUrl ? await readFileText(file.downloadUrl) : null
-      return text !== null && !ownTexts().includes(text)
-    },
+  const saveUnlessNewer = async (content: string): Promise<string | null> => {
+    state.superseded ||= await hasNewerText()
+    return state.superseded ? null : saveFile(content)
+  }
 
-    /** For a save that can fail or be cut off when the card has gone: the next card begins with these words. */
-    keepLastWords(params: AgentDraftParams): void {
-      if (parsed) keepText(describeDraft(params, { sent: false }, parsed), false)
+  return {
+    /** For a save that can fail or be cut off: the next card begins with these words. */
+    keepWords(params: AgentDraftParams): void {
+      if (parsed) keepText(describeDraft(params, { sent: false }, parsed))
     },
 
     async writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError = false): Promise<void> {
       const { projectId, path } = scope
-      // A newer text of the agent must not be overwritten.
-      if (!projectId || !path || !parsed || state.superseded) return
+      if (!projectId || !path || !parsed) return
       const content = describeDraft(params, outcome, parsed)
+      // A message that has left must not look open, whatever the agent has written meanwhile.
+      const hasLeft = Boolean(outcome.sent || outcome.scheduledAt)
       const isEnd = Boolean(outcome.sent || outcome.scheduledAt || outcome.discardedAt)
-      if (isEnd) keepText(content, true)
-      const saving = saveFile(content)
+      if (isEnd) {
+        writeVedovudDraftBinding(scope, null)
+        keepText(content)
+      }
+      const saving = hasLeft ? saveFile(content) : saveUnlessNewer(content)
       // A save that has failed before holds up messages to the agent. Nobody can make up for it any more.
       if (isEnd) trackDraftSave(projectId, path, saving)
       const failure = await saving
-      if (failure === null) return
+      if (failure === null) {
+        if (!isEnd && unsaved === content) forgetVedovudTerminalContent(scope)
+        return
+      }
       if (throwOnError) throw new Error(failure)
       const logKey = 'agent.vedovud.fileNotUpdated'
       openDrafts.showToast({ tone: 'warn', text: i18n.global.t(logKey), logKey })
     },
   }
 }
+
+const digestText = (text: string): string => digestOf(text).toHex()
 
 const describeDraft = (
   { email, fromAddress, to, cc, bcc, subject, body, attachments }: AgentDraftParams,

@@ -1,23 +1,67 @@
-// What outlives the card of a draft: its last save, and who is told when that fails. It ends with the user.
+// What the cards of drafts share, and what outlives them. It ends with the user.
 
 import { defineStore } from 'pinia'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { VedovudFileScope } from './draft-binding.ts'
+
+/** Times are ISO texts. */
+export type DraftEnd =
+  | Readonly<{
+      kind: 'sent'
+      at: string
+      /** Addresses with commas between them. */
+      to: string
+      messageId: string | null
+      /** The mailbox that has sent it, by id and by address. Null when only its file tells that it was sent. */
+      accountId: string | null
+      email: string | null
+    }>
+  | Readonly<{ kind: 'scheduled'; at: string }>
+  | Readonly<{ kind: 'discarded' }>
+
+type OpenCard = Readonly<{ projectId: string; saveUnsaved: () => unknown }>
 
 export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
-  const { fence, showToast } = useUserScope()
-  const lastSaves = new Set<Promise<unknown>>()
+  const user = useUserScope()
+  const state = user.state(() => ({ ends: new Map<string, DraftEnd>() }))
+  const cards = new Map<string, OpenCard>()
+  user.onSignOut(() => cards.clear())
+
+  const unfinished = new Set<Promise<unknown>>()
   // The main process ends the wait when it takes too long.
-  listenToMain(main => main.app?.registerQuitDraftFlush(() => Promise.all(lastSaves)))
+  listenToMain(main => main.app?.registerQuitDraftFlush(() => Promise.allSettled(unfinished)))
 
   return {
-    fence,
-    showToast,
+    fence: user.fence,
+    showToast: user.showToast,
+
     /** The application waits for it before it quits. */
-    keepUntilSaved(save: Promise<unknown>): void {
-      lastSaves.add(save)
-      const forget = () => void lastSaves.delete(save)
-      save.then(forget, forget)
+    finishBeforeQuit<Result>(work: Promise<Result>): Promise<Result> {
+      unfinished.add(work)
+      const forget = () => void unfinished.delete(work)
+      work.then(forget, forget)
+      return work
+    },
+
+    /** The side pane and the dialog can show the same draft, which must not be sent from both. */
+    endOf: (scope: VedovudFileScope): DraftEnd | undefined => state.ends.get(keyOf(scope)),
+    tellEnd(scope: VedovudFileScope, end: DraftEnd): void {
+      if (scope.projectId && scope.path) state.ends = new Map(state.ends).set(keyOf(scope), end)
+    },
+
+    /** Takes the place of an earlier card of the same file. Answers how to leave. */
+    enter(scope: VedovudFileScope, saveUnsaved: OpenCard['saveUnsaved']): () => void {
+      const [key, card] = [keyOf(scope), { projectId: scope.projectId, saveUnsaved }]
+      cards.set(key, card)
+      return () => {
+        if (cards.get(key) === card) cards.delete(key)
+      }
+    },
+    saveAllOf(projectId: string): void {
+      for (const card of cards.values()) if (card.projectId === projectId) card.saveUnsaved()
     },
   }
 })
+
+const keyOf = ({ projectId, path }: VedovudFileScope): string => `${projectId}::${path}`

@@ -5,7 +5,11 @@ import { clearDeleting, quiesceDeletes } from '#renderer/mail/draft-saves.ts'
 import { digestOf } from '#shared/digest.ts'
 import type { ReconciledAttachment } from '#shared/types/compose.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
-import { type VedovudDraftBinding, writeVedovudDraftBinding } from './draft-binding.ts'
+import {
+  readVedovudDraftBinding,
+  type VedovudDraftBinding,
+  writeVedovudDraftBinding,
+} from './draft-binding.ts'
 import { createVedovudDraftPersistence } from './draft-persistence.ts'
 
 export const createRealDraft = (card: DraftCardContext<'writeBackFile'>) => {
@@ -47,12 +51,15 @@ export const createRealDraft = (card: DraftCardContext<'writeBackFile'>) => {
     },
     remove,
     async write(draft, binding) {
-      writeVedovudDraftBinding(scope, binding)
-      if (state.superseded) return
+      const remember = (textDigest: string | undefined): void => {
+        const complete = { ...binding, ...(textDigest && { textDigest }) }
+        draftPersistence.restore(complete)
+        writeVedovudDraftBinding(scope, complete)
+      }
+      // Until the file is written, it still has the earlier text.
+      remember(readVedovudDraftBinding(scope)?.textDigest)
       await actions.writeBackFile(draft, { sent: false }, true)
-      const textDigest = digestOf(state.lastWrittenContent ?? '').toHex()
-      draftPersistence.restore({ ...binding, textDigest })
-      writeVedovudDraftBinding(scope, { ...binding, textDigest })
+      if (!state.superseded) remember(digestOf(state.lastWrittenContent ?? '').toHex())
     },
     platform: accountId => state.accounts.find(({ id }) => id === accountId)?.platform ?? '',
   })
