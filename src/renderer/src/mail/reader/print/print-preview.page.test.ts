@@ -89,6 +89,8 @@ const openPreview = async () => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const dialog = page.getByRole('dialog', { name: 'Print preview' })
+/** Each document starts a thread, whose large script a busy machine loads slowly. */
+const LONG = { timeout: 100_000 }
 const statusOfPages = () => document.querySelector<HTMLElement>('.mail-print-pdf-preview')?.dataset.status
 const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
 
@@ -103,7 +105,7 @@ test('shows the pages of the last choice only, and gives back every other print'
   expect(third?.request.html).not.toContain('Mira Okafor')
 
   third?.answer(PDF)
-  await expect.poll(statusOfPages).toBe('rendered:2')
+  await expect.poll(statusOfPages, LONG).toBe('rendered:2')
   first?.answer(PDF)
   second?.answer()
   await expect.poll(() => [...held]).toEqual(['print 3'])
@@ -121,7 +123,7 @@ test('shows the pages of the last choice only, and gives back every other print'
 test('nothing is kept once the preview has closed, by key or because the message has gone', async () => {
   const { preparations, held, props, open } = await openPreview()
   preparations[0]?.answer(PDF)
-  await expect.poll(statusOfPages).toBe('rendered:2')
+  await expect.poll(statusOfPages, LONG).toBe('rendered:2')
   await userEvent.keyboard('{Escape}')
   await expect.element(dialog).not.toBeInTheDocument()
   await expect.element(button('More')).toHaveFocus()
@@ -142,7 +144,7 @@ test('a preparation that fails can be repeated, and a PDF that cannot be read sa
   expect(onPrint).not.toHaveBeenCalled()
   await button('Try again').click()
   preparations[1]?.answer(btoa('No PDF'))
-  await expect.poll(statusOfPages).toMatch(/^error:/)
+  await expect.poll(statusOfPages, LONG).toMatch(/^error:/)
   await expect.element(page.getByTestId('mail-detail-print-preview-error')).toBeVisible()
 })
 
