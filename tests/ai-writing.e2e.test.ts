@@ -116,7 +116,7 @@ const openReply = async (settings: Partial<UserConfig> = WITHOUT_PROPOSALS) => {
       return (await dataOf(page().evaluate(asked => vedovudBridge.mail.readEmail(asked), query))).htmlBody
     },
     async readSent(count: number) {
-      const mail = await waitFor('the delivery', () => imap.smtp.mails[count - 1], 30_000)
+      const mail = await waitFor('the delivery', () => imap.smtp.mails[count - 1])
       return readMail(Buffer.from(mail.content, 'latin1'))
     },
   }

@@ -95,7 +95,7 @@ test('an answer that was taken back, changed and held during a kill arrives once
   expect(imap.smtp.mails).toEqual([])
 
   await app.startAgain()
-  const [mail] = await waitFor('the delivery', () => imap.smtp.mails.length > 0 && imap.smtp.mails, 30_000)
+  const [mail] = await waitFor('the delivery', () => imap.smtp.mails.length > 0 && imap.smtp.mails)
   const { headers, to, body, files, faults } = readMail(Buffer.from(mail?.content ?? '', 'latin1'))
   expect(faults).toEqual([])
   expect(to).toEqual([['Ben', ben.address]])

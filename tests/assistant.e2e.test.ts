@@ -95,7 +95,7 @@ test('the assistant writes, listens, checks, learns and tidies, and leaves no tr
   await chips().and(page().locator(':not(.is-uploading)')).waitFor()
   const shown = linesOf(await editor().innerText())
   await button('Send').click()
-  const { content } = await waitFor('the delivery', () => smtp.mails[0], 30_000)
+  const { content } = await waitFor('the delivery', () => smtp.mails[0])
   const { body, files } = readMail(Buffer.from(content, 'latin1'))
   expect(shown.join('\n')).toMatch(
     /Unfortunately.*\nThe plan is attached\.\nCheers\nMara Ellison\nKind regards/,

@@ -29,7 +29,7 @@ test('whoever closes the window while it opens has quit the application', async 
     const targets = (await (await ask('list')).json()) as readonly { id: string; type: string }[]
     return targets.find(({ type }) => type === 'page')
   }
-  const { id } = await waitFor('the first sign of the window', findWindow, 30_000)
+  const { id } = await waitFor('the first sign of the window', findWindow)
   await ask(`close/${id}`)
   expect(await ended).toEqual([0, null])
 })

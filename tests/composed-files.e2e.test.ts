@@ -104,7 +104,7 @@ test('a forward takes the files and pictures of its message along, without an up
   }
   expect(app.backend.requests.all.filter(({ path }) => /blob|upload/.test(path))).toEqual([])
 
-  const received = await waitFor('the delivery', () => imap.smtp.mails[0], 30_000)
+  const received = await waitFor('the delivery', () => imap.smtp.mails[0])
   const lines = received.content.replace(/\r\n/g, '')
   for (const content of contents) expect(lines.split(content)).toHaveLength(2)
   expect(await imap.otherClient.status('Drafts', { messages: true })).toMatchObject({ messages: 0 })

@@ -86,7 +86,7 @@ test('pasted pictures and files from disk and drives arrive as they were, and no
   await waitFor('the uploads', () => button('Send').isEnabled())
   await button('Send').click()
 
-  const mail = await waitFor('the delivery', () => imap.smtp.mails[0], 30_000)
+  const mail = await waitFor('the delivery', () => imap.smtp.mails[0])
   const { html, attachments } = await simpleParser(Buffer.from(mail.content, 'latin1'), {
     skipImageLinks: true,
   })

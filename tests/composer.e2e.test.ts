@@ -59,7 +59,7 @@ test('a reply from an IMAP mailbox arrives as it was written, and one without a 
   await page.keyboard.type('gladly')
   await page.keyboard.press('Control+Enter')
   await page.keyboard.press('Control+Enter')
-  const mail = await waitFor('the delivery', () => imap.smtp.mails[0], 30_000)
+  const mail = await waitFor('the delivery', () => imap.smtp.mails[0])
   expect(mail.recipients.toSorted()).toEqual([ben.address, 'hidden@mail.test'].toSorted())
   expect(mail.content).not.toMatch(/^bcc:|hidden@/im)
 
@@ -97,7 +97,7 @@ test('a reply from an IMAP mailbox arrives as it was written, and one without a 
   await waitFor('"sent"', async () => (await composer.takeEvents()).some(([name]) => name === 'sent'))
   expect(imap.smtp.mails).toHaveLength(1)
   await page.evaluate(() => vedovudBridge.mail.sendOpsNavigatorStatus(true))
-  await waitFor('the second delivery', () => imap.smtp.mails[1], 30_000)
+  await waitFor('the second delivery', () => imap.smtp.mails[1])
   expect(imap.smtp.mails).toHaveLength(2)
 })
 

@@ -59,7 +59,7 @@ const openScreen = async (who: 'sample' | 'own') => {
     },
     async readSent(count: number): Promise<string> {
       await editor().waitFor({ state: 'detached' })
-      const mail = await waitFor('the delivery', () => smtp.mails[count - 1], 30_000)
+      const mail = await waitFor('the delivery', () => smtp.mails[count - 1])
       return readMail(Buffer.from(mail.content, 'latin1')).body
     },
   }

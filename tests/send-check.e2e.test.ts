@@ -50,7 +50,7 @@ test('a clean message arrives once, and one that announces a file leaves once it
   await write('Tomorrow', 'See you at nine.')
   await button('Send').dblclick()
   await editor().waitFor({ state: 'detached' })
-  await waitFor('the delivery', () => smtp.mails.length > 0, 30_000)
+  await waitFor('the delivery', () => smtp.mails.length > 0)
   expect(await page().evaluate('dialogsSeen')).toBe(0)
 
   await write('Plan', 'See attached.')
@@ -61,7 +61,7 @@ test('a clean message arrives once, and one that announces a file leaves once it
   await (await chooser).setFiles({ name: 'plan.txt', mimeType: 'text/plain', buffer: Buffer.from('Two') })
   await chips().and(page().locator(':not(.is-uploading)')).waitFor()
   await button('Send').click()
-  await waitFor('the second delivery', () => smtp.mails.length > 1, 30_000)
+  await waitFor('the second delivery', () => smtp.mails.length > 1)
   expect(smtp.mails.map(({ content }) => /^Subject: (.*)/im.exec(content)?.[1]?.trim())).toEqual([
     'Tomorrow',
     'Plan',

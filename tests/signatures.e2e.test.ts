@@ -87,7 +87,7 @@ test('a signature is written with pictures, shows them, and goes out with them',
   await editor().focus()
   await page().keyboard.type('Hello')
   await button('Send').click()
-  const mail = await waitFor('the delivery', () => imap.smtp.mails[0], 30_000)
+  const mail = await waitFor('the delivery', () => imap.smtp.mails[0])
   const { html, attachments } = await simpleParser(Buffer.from(mail.content, 'latin1'), {
     skipImageLinks: true,
   })

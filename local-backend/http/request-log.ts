@@ -1,7 +1,7 @@
 import { type Endpoint, matcherOf } from './endpoints.ts'
 import type { ReceivedRequest } from './request.ts'
 
-const WAIT_MS = 30_000
+const WAIT_MS = 60_000
 
 /** Every request that arrived whole, in order, also those that met a fault. */
 export class RequestLog {

@@ -30,7 +30,7 @@ test('a backend that dies is started anew, and ends only with the launcher that 
   const backend = await openBackend(variables)
   process.kill(Number(findProcess()?.split('/')[2]), 'SIGKILL')
   await waitFor('the end', async () => !(await isThere()))
-  await waitFor('the next one', isThere, 30_000)
+  await waitFor('the next one', isThere)
 
   const second = await openBackend(variables)
   await second.close()

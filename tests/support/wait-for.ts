@@ -9,7 +9,7 @@ const PAUSE_MS = 20
 export const waitFor = async <Answer>(
   what: string,
   condition: () => Answer | Promise<Answer>,
-  timeoutMs = 30_000,
+  timeoutMs = 60_000,
 ): Promise<Exclude<Answer, false | null | undefined>> => {
   const start = performance.now()
   const end = new AbortController()

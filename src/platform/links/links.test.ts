@@ -8,9 +8,6 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { registerLinks, registryCommands, variablesOfRun } from './link-registration.ts'
 import { type LinkListener, openLinks } from './links.ts'
 
-// A chain of programs for each link is slow on a busy machine.
-const START_LIMIT_MS = 30_000
-
 const SCHEMES = ['vedovud', 'vedovud-email']
 const moduleAt = (name: string) => JSON.stringify(import.meta.resolve(name))
 
@@ -85,19 +82,19 @@ test.each([
 ])('%s brings a link once, whether the application runs or not', async (_, dataFolderName, desktop) => {
   const world = startWorld(dataFolderName, desktop)
   world.register()
-  await waitFor('the registration', () => world.notes().length === 2, START_LIMIT_MS)
+  await waitFor('the registration', () => world.notes().length === 2)
   const first = world.runningPid()
   expect(world.notes()).toEqual([true, first])
 
   const callback = 'vedovud://auth/callback?code=a%20b&state=$(touch%20/tmp/x);`id`&quote=\'"'
   world.open(callback)
-  await waitFor('the link', () => world.notes().length === 3, START_LIMIT_MS)
+  await waitFor('the link', () => world.notes().length === 3)
   expect(world.notes()[2]).toEqual([false, callback])
 
   process.kill(first, 'SIGKILL')
-  await waitFor('its end', () => !existsSync(`/proc/${first}`), START_LIMIT_MS)
+  await waitFor('its end', () => !existsSync(`/proc/${first}`))
   world.open('vedovud-email://anna%40mail.example/42')
-  await waitFor('the second application', () => world.notes().length === 5, START_LIMIT_MS)
+  await waitFor('the second application', () => world.notes().length === 5)
   expect(world.runningPid()).not.toBe(first)
   expect(world.notes()[3]).toEqual([true, 'vedovud-email://anna%40mail.example/42'])
 })

@@ -38,16 +38,13 @@ const start = (userDataFolder: string, ...words: string[]): Start => {
   return { lines, process: child, ended: once(child, 'close') }
 }
 
-// Many processes at once are slow on a busy machine.
-const START_LIMIT_MS = 30_000
-
 const isRunning = ({ lines }: Start) => lines[0] === 'runs'
 
 test('twenty starts at the same moment give one application, which gets the arguments of the others', async () => {
   const folder = join(temporaryFolder(), 'long folder name '.repeat(8), 'data')
   const names = Array.from({ length: 20 }, (_, index) => `vedovud://notif?number=${index}`)
   const starts = names.map(name => start(folder, name))
-  const first = await waitFor('the one that runs', () => starts.find(isRunning), START_LIMIT_MS)
+  const first = await waitFor('the one that runs', () => starts.find(isRunning))
   await Promise.all(starts.filter(other => other !== first).map(other => other.ended))
 
   expect(starts.filter(isRunning)).toEqual([first])
@@ -58,16 +55,16 @@ test('twenty starts at the same moment give one application, which gets the argu
 test('a killed application leaves no obstacle, and one that is ending is waited for', async () => {
   const folder = temporaryFolder()
   const killed = start(folder)
-  await waitFor('the first start', () => isRunning(killed), START_LIMIT_MS)
+  await waitFor('the first start', () => isRunning(killed))
   killed.process.kill('SIGKILL')
   await killed.ended
 
   const second = start(folder)
-  await waitFor('the start after the kill', () => isRunning(second), START_LIMIT_MS)
+  await waitFor('the start after the kill', () => isRunning(second))
   second.process.kill('SIGTERM')
-  await waitFor('the begin of its quit', () => second.lines.includes('ends'), START_LIMIT_MS)
+  await waitFor('the begin of its quit', () => second.lines.includes('ends'))
   const third = start(folder, 'link')
-  await waitFor('the start after the quit', () => isRunning(third), START_LIMIT_MS)
+  await waitFor('the start after the quit', () => isRunning(third))
   expect(await second.ended).toEqual([0, null])
   expect(second.lines).toEqual(['runs', 'ends'])
 })
@@ -76,7 +73,7 @@ test('other users cannot reach the channel, and nonsense on it changes nothing',
   const folder = join(temporaryFolder(), 'data')
   mkdirSync(folder)
   const application = start(folder)
-  await waitFor('the start', () => isRunning(application), START_LIMIT_MS)
+  await waitFor('the start', () => isRunning(application))
   const channel = join(folder, 'instance.sock')
   expect(statSync(channel).mode & 0o077).toBe(0)
 
@@ -88,6 +85,6 @@ test('other users cannot reach the channel, and nonsense on it changes nothing',
   const later = start(folder, 'two words', 'line\nbreak')
   await later.ended
   expect(later.lines).toEqual(['handed over'])
-  await waitFor('the arguments', () => application.lines.length === 3, START_LIMIT_MS)
+  await waitFor('the arguments', () => application.lines.length === 3)
   expect(application.lines).toEqual(['runs', 'taken two words line', 'break'])
 })
