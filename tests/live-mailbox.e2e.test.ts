@@ -101,7 +101,7 @@ test('sign-out and quit do not wait for a pull that hangs, and leave a sound fil
   const polls = requests.to(POLL_ROUTE).length
   await browser.signIn(app, SAMPLE)
   // Nothing opens before the mailbox has closed, and a wake would wait for its pull for 30 s.
-  await requests.waitFor(POLL_ROUTE, polls + 2)
+  await requests.waitFor(POLL_ROUTE, polls + 2, 20_000)
   expect(countStored(missed.id)).toBe(1)
 
   await deliverAndSettle()

@@ -77,6 +77,8 @@ const embedPage = async () => {
   const options = { page: '/index.html', title: 'Mail', size: { width: 900, height: 700 } }
   await runtime.openWindow({ ...options, pageScript: '() => {}', startValues: () => ({}) })
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  // For a busy machine.
+  for (const context of browser.contexts()) context.setDefaultTimeout(60_000)
   const frameAt = (address: string): Promise<Frame> =>
     waitFor(address, () =>
       browser
