@@ -153,8 +153,11 @@ const VIEWS: BlockViews = {
       onDownloadSkill: chat.downloadSkill,
     }),
 
-  'turn-actions': ({ text, msgId }, { conversation }) =>
-    h(TurnActions, { text, msgId, projectId: conversation.projectId.value }),
+  // An answer can be judged when it is there.
+  'turn-actions': ({ key, text, msgId }, { conversation, runningEndKey }) =>
+    runningEndKey.value === key
+      ? null
+      : h(TurnActions, { text, msgId, projectId: conversation.projectId.value }),
 }
 
 /** Drawn anew only when the block has changed, or what its view reads of the chat. */

@@ -56,6 +56,8 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     question,
     growingMessageId,
     runningStepsKey,
+    /** Of the last block while a turn runs, or null. */
+    runningEndKey: computed(() => (busy.value && blocks.value.at(-1)?.key) || null),
     /** The last message of the user that has begun a turn, or null. */
     turnKey: computed(() => blocks.value[turnStart.value]?.key ?? null),
     firstPrompt: computed(() => messages.value.find(({ role }) => role === 'user')?.content ?? ''),
