@@ -34,12 +34,11 @@ test('the column speaks of the open message, and nothing of it is left for the n
   await conversation.getByRole('button', { name: 'Copy' }).waitFor()
   const projects = agent.projects.all()
   expect(projects).toHaveLength(1)
-  const readPrompts = () =>
-    agent.projects
-      .messagesOf(projects[0]?.id ?? '')
-      .filter(({ role }) => role === 'user')
-      .map(({ content }) => JSON.stringify(content))
-  expect(readPrompts()).toEqual([expect.stringContaining(`message_id=${railing.id}`)])
+  const [prompt] = agent.projects.messagesOf(projects[0]?.id ?? '')
+  expect(prompt).toMatchObject({
+    content: [{ text: expect.stringContaining(`message_id=${railing.id}`) }],
+    session_state: { extension_prompt: expect.stringContaining(`"selected_email_id":"${railing.id}"`) },
+  })
   expect(await conversation.getByText(railing.id).count()).toBe(0)
 
   await page.getByTitle('Drag to resize').dragTo(screen.readingPane(), { force: true })

@@ -4,6 +4,7 @@
 import { type Component, computed, proxyRefs, shallowRef, watch } from 'vue'
 import { AGENT_BOUNDS } from '#renderer/components/layout-sizes.ts'
 import { readColumnWidth } from '#renderer/components/remembered-width.ts'
+import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import type {
   AgentDock,
@@ -55,7 +56,8 @@ const createSlot = (workspace: DockWorkspace, telemetrySource: string | null) =>
     open: shallowRef(false),
     width: useStoredWidth(WIDTH_KEYS[workspace]),
     contextSource,
-    context: computed(() => contextSource.value()),
+    // What the user has taken out of a prompt must not come back with every new copy of the open message.
+    context: computed<AgentDockContext | null>(before => keepUnchanged(before, contextSource.value())),
     telemetrySource: shallowRef(telemetrySource),
     seed: shallowRef<AgentSeedRequest | null>(null),
     seedNonce: shallowRef(0),
