@@ -5,7 +5,7 @@ import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
 import { taggedFile } from '#local-backend/sample/tagged-file.ts'
 import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
-import { addPageStyles, buildPageScript, runPageScript } from './support/app/page-script.ts'
+import { reloadPage } from './support/app/reload-page.ts'
 
 const TIMES = {
   'start-time': '2031-03-04T15:00:00',
@@ -17,12 +17,13 @@ const openProject = async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 5 })
   const { app, gmail } = screen
   const { store } = app.backend
-  const { id: projectId } = store
-    .of(scriptedAgent)
-    .projects.create({ type: 'vedovud_agent', name: '', sessionState: {} })
+  const agent = store.of(scriptedAgent)
+  const { id: projectId } = agent.projects.create({ type: 'vedovud_agent', name: '', sessionState: {} })
   const files = store.of(projectFiles)
   return {
     ...screen,
+    store,
+    agent,
     projectId,
     calendar: await openCalendar(store),
     deliver: (path: string, values: Readonly<Record<string, string>>) =>
@@ -62,37 +63,58 @@ test('an event that was confirmed is named by its file, which offers it no secon
 }, 180_000)
 
 test("the agent's change of an open event leaves what the user has written, and is saved with its file", async () => {
-  const { app, projectId, deliver, readFile, calendar } = await openProject()
+  const { app, agent, store, gmail, calendar } = await openProject()
+  const page = app.page()
+  const tomorrow = Temporal.Now.plainDateISO('UTC').add({ days: 1 })
   const { event_id: eventId } = calendar.createEvent({
     platform: 'google',
     title: 'Samples',
     description: 'Bring gloves',
-    timezone: 'Europe/Lisbon',
-    start_time: '2031-03-04T09:00:00',
-    end_time: '2031-03-04T10:00:00',
+    timezone: 'UTC',
+    start_time: `${tomorrow}T09:00:00`,
+    end_time: `${tomorrow}T10:00:00`,
     attendees: ['ann@mail.example', 'ben@mail.example'],
   })
-  const page = app.page()
-  const folder = await buildPageScript('event-review-host.ts')
-  await addPageStyles(page, folder)
-  await runPageScript(page, folder)
-  const run = (call: string, ...values: readonly string[]) =>
-    page.evaluate(`eventReviewHost.${call}(...${JSON.stringify(values)})`)
-  const field = (name: string) => page.getByRole('dialog').getByLabel(name, { exact: true })
-  const button = (name: string) => page.getByRole('dialog').getByRole('button', { name, exact: true })
-  const propose = async (path: string, values: Readonly<Record<string, string>>) => {
-    deliver(path, { action: 'modify', 'event-id': eventId, ...values })
-    await run('openFile', projectId, path)
+  let proposal: Readonly<Record<string, string>> = {}
+  agent.scenes.push({
+    name: 'change',
+    async play({ deliver }) {
+      const event = {
+        action: 'modify',
+        provider: 'google',
+        account: gmail.owner.address,
+        'event-id': eventId,
+      }
+      const content = taggedFile('qorcal', { ...event, ...proposal })
+      await deliver([{ path: 'Change.qorcal', description: 'The event', content }])
+    },
+  })
+  const column = page.getByRole('region', { name: 'Assistant', exact: true })
+  const card = page.getByTestId('calendar-action-card')
+  const field = (name: string) => card.getByLabel(name, { exact: true })
+  const button = (name: string) => card.getByRole('button', { name, exact: true })
+  const propose = async (values: typeof proposal): Promise<void> => {
+    proposal = values
+    const openers = column.getByRole('listitem').getByRole('button', { name: 'Open', exact: true })
+    const count = await openers.count()
+    await column.getByRole('textbox', { name: 'Message to the agent' }).fill('change')
+    await page.keyboard.press('Enter')
+    await openers.nth(count).click()
   }
 
-  await run('edit', eventId)
+  await page.evaluate("localStorage.setItem('vedovud.calendar.daysShown', '3')")
+  await reloadPage(app)
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  const chip = page.locator('.day-column [data-event-id]', { hasText: 'Samples' })
+  await chip.dblclick()
   await button('Ask the assistant about this event').click()
   await field('Title').fill('Mine')
-  await propose('Other account.qorcal', { account: 'other@mail.example', location: 'Nowhere' })
+  await propose({ account: 'other@mail.example', location: 'Nowhere' })
   await page.getByText('This proposal is for another event.').waitFor()
 
-  const change = { summary: 'Theirs', location: 'Studio', attendees: 'ann@mail.example', ...TIMES }
-  await propose('Change.qorcal', change)
+  const times = { 'start-time': `${tomorrow}T15:00:00`, 'end-time': `${tomorrow}T16:00:00` }
+  const change = { summary: 'Theirs', location: 'Studio', attendees: 'ann@mail.example', ...times }
+  await propose(change)
   await page.getByText(/Filled in: .*Location.*, Start time/).waitFor()
   await button('Use the new value: Title').waitFor()
   await button('Use the new value: Guests').waitFor()
@@ -107,9 +129,20 @@ test("the agent's change of an open event leaves what the user has written, and 
     'Garden',
   ])
 
-  await propose('Change.qorcal', change)
+  await propose(change)
   await button('Save').click()
-  await expect.poll(() => readFile('Change.qorcal')?.confirmedAt).toBeTruthy()
+  const readChange = () =>
+    agent.projects
+      .all()
+      .flatMap(({ id }) => store.of(projectFiles).find(id, 'Change.qorcal')?.content.text ?? [])
+  await expect.poll(() => parseQorcalFile(readChange()[0] ?? '')?.confirmedAt).toBeTruthy()
   const { title, location, start, guests } = calendar.calendars.get(eventId)
-  expect([title, location, start, guests.length]).toEqual(['Mine', 'Garden', '2031-03-04T15:00:00', 2])
+  expect([title, location, start, guests.length]).toEqual(['Mine', 'Garden', `${tomorrow}T15:00:00`, 2])
+
+  // Handed over again, it begins another conversation.
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
+  await page.locator('.day-column [data-event-id]', { hasText: 'Mine' }).click()
+  await page.getByRole('button', { name: 'Ask the assistant about this event' }).click()
+  await column.getByText('What can I do for you?').waitFor()
+  await column.getByText('Mine', { exact: true }).waitFor()
 }, 180_000)
