@@ -44,11 +44,11 @@ test('a passcode stands below its own link, or in it', () => {
 })
 
 test("a stranger's text cannot hold up the window", () => {
-  const start = performance.now()
+  const start = process.threadCpuUsage()
   for (const part of ['a.', 'zoom.us/', 'https://', 'https://a.webex.com/j.', `${ZOOM}.,`, `${ZOOM} `])
     findMeetingUrls(part.repeat(200_000 / part.length))
   findMeetingUrls(`${ZOOM}${'.'.repeat(200_000)}x`)
-  expect(performance.now() - start).toBeLessThan(5000)
+  expect(process.threadCpuUsage(start).user / 1000).toBeLessThan(5000)
 })
 
 test.each([

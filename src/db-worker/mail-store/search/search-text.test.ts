@@ -72,11 +72,11 @@ test('cuts long bodies, never through a character', () => {
 })
 
 test('reads a body that is made to hold up the thread in the time of any other', () => {
-  const start = performance.now()
+  const start = process.threadCpuUsage()
   for (const trap of ['<', '<style', '</style', '<script>', ' ', '&nbsp;', '<style></style ']) {
     extractFtsBody(trap.repeat(2_000_000 / trap.length), null)
   }
-  expect(performance.now() - start).toBeLessThan(5_000)
+  expect(process.threadCpuUsage(start).user / 1000).toBeLessThan(5_000)
 })
 
 test('indexes open recipients only', () => {

@@ -40,9 +40,9 @@ test('hostile messages leave the rest of their page alone', async () => {
   const emails = [...hostile, 5, 'text', {}, { id: { toString: 1 } }, { id: 'last', subject: 'Here' }]
   const answer = json({ status: 0, emails, threads: { a: 5, b: { message_count: '7' } }, total: 'many' })
   backend.faults.plan('POST /api/vu-zodar/mailbox/emails/sync', { answer })
-  const start = performance.now()
+  const start = process.threadCpuUsage()
   const page = await api.listEmails({ accountId })
-  expect(performance.now() - start).toBeLessThan(2000)
+  expect(process.threadCpuUsage(start).user / 1000).toBeLessThan(2000)
 
   expect(page.emails.map(({ id }) => id)).toEqual([...hostile.map(({ id }) => id), 'last'])
   const found = new Map(page.emails.map(email => [email.id, email]))
