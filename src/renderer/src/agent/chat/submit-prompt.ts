@@ -40,7 +40,9 @@ export const composePrompt = (payload: AgentSubmitPayload, surroundings: Surroun
     }),
   })
 
-  switch (attachContext?.kind) {
+  const sendAlone = () => send(request, { displayText: skillLabel ? text || skillLabel : undefined })
+  if (!attachContext) return sendAlone()
+  switch (attachContext.kind) {
     case 'ai-write':
     case 'send-check': {
       const draftContext = attachContext.kind === 'ai-write' ? 'live-snapshot' : 'saved-reference'
@@ -57,12 +59,11 @@ export const composePrompt = (payload: AgentSubmitPayload, surroundings: Surroun
       return send(aboutEmail(request, attachment), extras, { hasEmailContext: true })
     }
     case 'calendar':
-      if (event)
-        return send(joinParts(request, buildCalendarContextBlock(event)), {
-          displayText: text || skillLabel || event.title || t('agent.chat.calendarEvent'),
-        })
+      if (!event) return sendAlone()
+      return send(joinParts(request, buildCalendarContextBlock(event)), {
+        displayText: text || skillLabel || event.title || t('agent.chat.calendarEvent'),
+      })
   }
-  return send(request, { displayText: skillLabel ? text || skillLabel : undefined })
 }
 
 const joinParts = (...parts: readonly string[]): string => parts.filter(Boolean).join('\n\n')
