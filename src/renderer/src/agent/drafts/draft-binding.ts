@@ -1,6 +1,7 @@
 // What this device remembers of a file of the agent: the draft that the mailbox holds for it, and how the file reads since
 // that draft was sent, scheduled or discarded. The records outlive a sign-out; a project's id is nobody else's.
 
+import { digestOf } from '#shared/digest.ts'
 import { parseJson, recordOf } from '#shared/outside-values.ts'
 import { stringsIn, textOrNull } from '#shared/read-fields.ts'
 
@@ -49,7 +50,7 @@ export const writeVedovudDraftBinding = (
 export const readVedovudTerminalContent = (scope: VedovudFileScope, source: string): string | null => {
   const { sources, content } = readRecord(END_PREFIX, scope)
   if (sources === undefined) return null
-  if (stringsIn(sources).includes(source) && typeof content === 'string') return content
+  if (stringsIn(sources).includes(digestText(source)) && typeof content === 'string') return content
   writeRecord(END_PREFIX, scope, null)
   return null
 }
@@ -59,10 +60,10 @@ export const writeVedovudTerminalContent = (
   scope: VedovudFileScope,
   sources: readonly string[],
   content: string,
-): void => writeRecord(END_PREFIX, scope, { sources, content })
+): void => writeRecord(END_PREFIX, scope, { sources: sources.map(digestText), content })
 
-export const forgetVedovudTerminalContent = (scope: VedovudFileScope): void =>
-  writeRecord(END_PREFIX, scope, null)
+/** Tells whether a file still has this text. */
+export const digestText = (text: string): string => digestOf(text).toHex()
 
 const isTextOrNull = (value: unknown): value is string | null => value === null || typeof value === 'string'
 
@@ -77,6 +78,14 @@ const readRecord = (prefix: string, scope: VedovudFileScope): Readonly<Record<st
 const writeRecord = (prefix: string, scope: VedovudFileScope, record: object | null): void => {
   const key = keyOf(prefix, scope)
   if (!key) return
-  if (record) localStorage.setItem(key, JSON.stringify(record))
-  else localStorage.removeItem(key)
+  if (!record) return void localStorage.removeItem(key)
+  const text = JSON.stringify(record)
+  try {
+    localStorage.setItem(key, text)
+  } catch {
+    // It is full of texts that nearly all projects have by now.
+    for (const other of Object.keys(localStorage))
+      if (other.startsWith(END_PREFIX) && other !== key) localStorage.removeItem(other)
+    localStorage.setItem(key, text)
+  }
 }

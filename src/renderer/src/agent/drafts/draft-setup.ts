@@ -4,13 +4,13 @@ import { containsReferenceQuote } from '#renderer/compose/quote-block.ts'
 import { callMainPlain } from '#renderer/core/bridge.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
-import { digestOf } from '#shared/digest.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { DraftCardContext } from './card-context.ts'
 import {
+  digestText,
   readVedovudDraftBinding,
   type VedovudDraftBinding,
   writeVedovudDraftBinding,
@@ -117,7 +117,7 @@ export const createDraftSetup = (card: DraftCardContext<'draftPersistence'>) => 
     // An earlier card of the same file may be saving its last words.
     await awaitWriteBack(scope.projectId, { name: scope.path, path: scope.path })
     stored = readVedovudDraftBinding(scope)
-    state.isOwnText = card.isUnsavedText || stored?.textDigest === digestOf(inputs.content).toHex()
+    state.isOwnText = card.isUnsavedText || stored?.textDigest === digestText(inputs.content)
     await resolveAccounts()
     await resolveOriginMail()
     await verifyIdentity()

@@ -3,17 +3,12 @@
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { serializeVedovud, type VedovudAttachment } from '#shared/agent/email-draft-file.ts'
-import { digestOf } from '#shared/digest.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { readFileText } from '../files/fetch-text.ts'
 import { readRosterFile } from '../files/roster.ts'
 import type { AgentDraftParams, DraftCardContext, WriteBack } from './card-context.ts'
-import {
-  forgetVedovudTerminalContent,
-  writeVedovudDraftBinding,
-  writeVedovudTerminalContent,
-} from './draft-binding.ts'
+import { digestText, writeVedovudDraftBinding, writeVedovudTerminalContent } from './draft-binding.ts'
 import { trackDraftSave } from './draft-saves.ts'
 import { useOpenDrafts } from './open-drafts.ts'
 import { htmlToPlainText } from './text-mirror.ts'
@@ -24,12 +19,11 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   const ownTexts = new Set([digestText(inputs.content)])
   /** The project may have it although the answer has failed. */
   let lastTried: string | null = null
-  /** The newest text of the card, until the file has it. */
-  let unsaved: string | null = null
+  let newest: string | null = null
 
   /** From now on this device shows this text, unless the file gets one that is not of this card. */
   const keepText = (content: string): void => {
-    unsaved = content
+    newest = content
     const sources = new Set([inputs.content, state.lastWrittenContent, lastTried])
     try {
       writeVedovudTerminalContent(
@@ -54,7 +48,7 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
     lastTried = content
     ownTexts.add(digestText(content))
     // Newer words that wait for their own save replace this text too.
-    if (unsaved !== null && unsaved !== content) keepText(unsaved)
+    if (newest !== null && newest !== content) keepText(newest)
     const answer = await callMain(main => main.nativeAgent?.projectFileSave({ ...scope, content }))
     if (!answer.success) {
       log.warn(`[AgentComposerHost] projectFileSave failed: ${answer.error.message || 'unknown'}`)
@@ -90,18 +84,13 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
       // A save that has failed before holds up messages to the agent. Nobody can make up for it any more.
       if (isEnd) trackDraftSave(projectId, path, saving)
       const failure = await saving
-      if (failure === null) {
-        if (!isEnd && unsaved === content) forgetVedovudTerminalContent(scope)
-        return
-      }
+      if (failure === null) return
       if (throwOnError) throw new Error(failure)
       const logKey = 'agent.vedovud.fileNotUpdated'
       openDrafts.showToast({ tone: 'warn', text: i18n.global.t(logKey), logKey })
     },
   }
 }
-
-const digestText = (text: string): string => digestOf(text).toHex()
 
 const describeDraft = (
   { email, fromAddress, to, cc, bcc, subject, body, attachments }: AgentDraftParams,

@@ -2,10 +2,10 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { clearDeleting, quiesceDeletes } from '#renderer/mail/draft-saves.ts'
-import { digestOf } from '#shared/digest.ts'
 import type { ReconciledAttachment } from '#shared/types/compose.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import {
+  digestText,
   readVedovudDraftBinding,
   type VedovudDraftBinding,
   writeVedovudDraftBinding,
@@ -59,7 +59,7 @@ export const createRealDraft = (card: DraftCardContext<'writeBackFile'>) => {
       // Until the file is written, it still has the earlier text.
       remember(readVedovudDraftBinding(scope)?.textDigest)
       await actions.writeBackFile(draft, { sent: false }, true)
-      if (!state.superseded) remember(digestOf(state.lastWrittenContent ?? '').toHex())
+      if (!state.superseded) remember(digestText(state.lastWrittenContent ?? ''))
     },
     platform: accountId => state.accounts.find(({ id }) => id === accountId)?.platform ?? '',
   })

@@ -2,6 +2,7 @@
 
 import { computed } from 'vue'
 import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
+import { awaitWriteBack } from '../drafts/write-backs.ts'
 import { fetchFileText } from '../files/fetch-text.ts'
 import { isTextType, previewType } from '../files/file-kind.ts'
 import { type OpenOutcome, openDeliveredFile } from '../files/open-delivered-file.ts'
@@ -11,6 +12,9 @@ import type { ShellContext } from './context.ts'
 
 /** The addresses of older lists may have ended. */
 const ROSTER_URL_MAX_AGE_MS = 45 * 60 * 1000
+
+/** An address that is known may lead to its text from before the last save. */
+const isDraft = ({ name }: FileReference): boolean => ['vedovud', 'qorcal'].includes(previewType(name))
 
 type Pane = Readonly<{
   file?: AgentPaneFile
@@ -68,9 +72,8 @@ export const sidePane = ({
       const findRoster = async () => {
         const known = state.chatFiles
         const isListed = findRosterFile(known, reference) !== undefined
-        // The address of a draft may lead to its text from before the last save.
-        const isDraft = ['vedovud', 'qorcal'].includes(previewType(reference.name))
-        const isFresh = !isDraft && Date.now() - internal.chatFilesFetchedAt <= ROSTER_URL_MAX_AGE_MS
+        const isFresh =
+          !isDraft(reference) && Date.now() - internal.chatFilesFetchedAt <= ROSTER_URL_MAX_AGE_MS
         if (!projectId || (isListed && isFresh)) return known
         const files = await actions.refreshChatFiles(projectId)
         return isListed && !findRosterFile(files, reference) ? known : files
@@ -110,9 +113,15 @@ export const sidePane = ({
       const findFreshUrl = async () => {
         if (!state.chatProjectId) return
         const files = await actions.refreshChatFiles(state.chatProjectId)
-        return files.find(entry => entry.name === name)?.downloadUrl
+        return findRosterFile(files, { name, path })?.downloadUrl
       }
-      const text = await fetchFileText({ downloadUrl, findFreshUrl, isStale: isOvertaken })
+      await awaitWriteBack(state.chatProjectId, { name, path })
+      const freshUrl = isDraft({ name }) && !isOvertaken() ? await findFreshUrl() : undefined
+      const text = await fetchFileText({
+        downloadUrl: freshUrl ?? downloadUrl,
+        findFreshUrl,
+        isStale: isOvertaken,
+      })
       if (text) show({ ...file, ...text, ...openProject() })
     },
   }
