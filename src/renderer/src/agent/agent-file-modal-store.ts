@@ -3,8 +3,8 @@
 
 import { defineStore } from 'pinia'
 import { computed, toRefs } from 'vue'
-import type { SendCheckDraftReference } from '#renderer/compose/saved-draft-reference.ts'
 import { getLogger } from '#renderer/core/logger.ts'
+import type { AgentComposerHandoff } from '#renderer/core/ports/agent-dock.ts'
 import type { CalendarDraft } from '#renderer/core/ports/calendar-agent-port.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { previewType } from './files/file-kind.ts'
@@ -12,18 +12,7 @@ import { type OpenOutcome, openDeliveredFile } from './files/open-delivered-file
 import { type FileReference, readRoster } from './files/roster.ts'
 import type { AgentPaneFile } from './session/types.ts'
 
-/** What the user wants to ask the agent about a draft. Without a kind it comes from the panel that writes for them. */
-export type AgentComposerHandoff = Readonly<{
-  kind?: 'send-check'
-  question: string
-  title: string
-  /** The draft and what led to the question, for the agent alone. */
-  context: string
-  /** The draft itself, if only this device has it. */
-  files?: readonly NonNullable<SendCheckDraftReference['localFile']>[]
-}>
-
-/** Takes it into the chat that has opened the draft. */
+/** Takes a question about a draft into the chat that has opened the draft. */
 export type AgentReceiver = (handoff: AgentComposerHandoff) => void
 
 /** Answers whether the calendar shows the draft itself. */

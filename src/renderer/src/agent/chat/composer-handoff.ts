@@ -2,8 +2,9 @@
 // has written without asking.
 
 import { computed, nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import type { AgentComposerHandoff } from '#renderer/core/ports/agent-dock.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
-import type { AgentComposerHandoff, AgentReceiver } from '../agent-file-modal-store.ts'
+import type { AgentReceiver } from '../agent-file-modal-store.ts'
 import type { AgentPromptComposer } from './prompt/composer-state.ts'
 
 type Host = Readonly<{

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { effectScope, nextTick, shallowReactive, shallowRef } from 'vue'
-import type { AgentDraftQuestion, AgentSeedRequest } from '#renderer/core/ports/agent-dock.ts'
+import type { AgentComposerHandoff, AgentSeedRequest } from '#renderer/core/ports/agent-dock.ts'
 import type { ChatViewHandle } from '../chat/chat-context.ts'
 import { useSeedDelivery } from './seed-delivery.ts'
 
@@ -10,6 +10,11 @@ const openPanel = (waiting: AgentSeedRequest | null = null) => {
   const chat = shallowRef<ChatViewHandle | null>(null)
   const showView = (name: string): void => {
     chat.value = { receiveComposerHandoff: ({ question }) => taken.push(`${name}: ${question}`) }
+  }
+  /** The workspace hears of it with the next render. */
+  const forgetRequest = async (): Promise<void> => {
+    await nextTick()
+    slot.request = null
   }
   const scope = effectScope()
   onTestFinished(() => scope.stop())
@@ -23,11 +28,7 @@ const openPanel = (waiting: AgentSeedRequest | null = null) => {
         taken.push(`begin: ${text}`)
         showView('new')
       },
-      async onTaken() {
-        // The workspace hears of it with the next render.
-        await nextTick()
-        slot.request = null
-      },
+      onTaken: () => void forgetRequest(),
     }),
   )
   const seed = (request: AgentSeedRequest): void => {
@@ -41,7 +42,7 @@ const openPanel = (waiting: AgentSeedRequest | null = null) => {
 }
 
 const ask = (question: string): AgentSeedRequest => {
-  const continuation: AgentDraftQuestion = { kind: 'send-check', question, title: 'Draft', context: '' }
+  const continuation: AgentComposerHandoff = { kind: 'send-check', question, title: 'Draft', context: '' }
   return { text: question, continuation }
 }
 

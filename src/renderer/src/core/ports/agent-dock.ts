@@ -30,15 +30,17 @@ export type AgentSeedRequest = Readonly<{
   /** For the composer of a new conversation, with the text. The user sends it. */
   prefill?: Readonly<{ kind: 'ai-write'; title: string; content: string }>
   /** For the conversation that is open already. */
-  continuation?: AgentDraftQuestion
+  continuation?: AgentComposerHandoff
 }>
 
-/** A question about the message that is being written, with what led to it. */
-export type AgentDraftQuestion = Readonly<{
-  kind: 'send-check'
+/** What the user wants to ask the agent about a draft. Without a kind it comes from the panel that writes for them. */
+export type AgentComposerHandoff = Readonly<{
+  kind?: 'send-check'
   question: string
   title: string
+  /** The draft and what led to the question, for the agent alone. */
   context: string
+  /** The draft itself, if only this device has it. */
   files?: readonly Readonly<{ name: string; ext: 'json'; size: number; privateStorageUrl: string }>[]
 }>
 

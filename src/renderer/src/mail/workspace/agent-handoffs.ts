@@ -1,14 +1,11 @@
 // Hands the open message, or a question about the one that is being written, over to the assistant.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import type { AgentDraftQuestion, AgentSeedRequest } from '#renderer/core/ports/agent-dock.ts'
+import type { AgentComposerHandoff, AgentSeedRequest } from '#renderer/core/ports/agent-dock.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { buildEmailThreadContext } from '../agent-email-context.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
-
-type WritingQuestion =
-  AgentDraftQuestion | Readonly<{ kind?: undefined; question: string; title: string; context: string }>
 
 type Context = WorkspaceContext<'describeOpenEmail' | 'onToggleMailAgent'>
 
@@ -44,7 +41,7 @@ export const createAgentHandoffs = ({ store, dock, agentAttach, actions }: Conte
       agentAttach?.attachEmail(email, buildEmailThreadContext(store.detail, members))
     },
 
-    continueAiWriteInAgent(handoff: WritingQuestion): void {
+    continueAiWriteInAgent(handoff: AgentComposerHandoff): void {
       const isSendCheck = handoff.kind === 'send-check'
       seedDock({
         text: handoff.question,
