@@ -5,23 +5,32 @@ import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { json } from '#local-backend/answers.ts'
 import { missingPermissions } from '#local-backend/mail/accounts.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
-import { buildInboxRulesHost, openInboxRulesWindow } from './support/app/inbox-rules-window.ts'
-import { createMailScreen } from './support/app/mail-screen.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
+import { createMailScreen, type MailScreen } from './support/app/mail-screen.ts'
+import { waitFor } from './support/wait-for.ts'
 
 const CREATE = 'POST /api/vu-zodar/inbox-rules/batch-create'
 
+const conversationOf = (screen: MailScreen) => {
+  const { open, ask, transcript } = agentScreen(screen)
+  return {
+    open,
+    ask,
+    card: transcript().getByRole('region', { name: 'Rules for your mailbox' }),
+    receipts: transcript().locator('.receipt'),
+  }
+}
+
 test('the ticked rules are created once, and the agent hears of it, also after a kill', async () => {
-  const [{ app, signIn }, host] = await Promise.all([
-    createMailScreen({ messagesPerMailbox: 1, isLifelike: true }),
-    buildInboxRulesHost(),
-  ])
+  const screen = await createMailScreen({ messagesPerMailbox: 1, isLifelike: true })
+  const { app } = screen
   const agent = app.backend.store.of(scriptedAgent)
   agent.conduct.isLifelike = false
-  await signIn()
-  const openWindow = () => openInboxRulesWindow(app.page(), host)
+  await screen.signIn()
 
-  const first = await openWindow()
-  const projectId = await first.play('inbox rules')
+  const first = conversationOf(screen)
+  await first.open()
+  await first.ask('inbox rules')
   const ticks = first.card.getByRole('checkbox', { name: 'Create this rule' })
   // The last one warns, so the user would have to choose it.
   await expect
@@ -42,14 +51,19 @@ test('the ticked rules are created once, and the agent hears of it, also after a
 
   await app.process().kill()
   await app.startAgain()
-  const second = await openWindow()
-  await second.reopen(projectId)
+  // The window opens where the user has left it.
+  const second = conversationOf(screen)
+  await app.page().getByRole('button', { name: 'inbox rules' }).click()
   await second.receipts.getByText('3 rules created in Gmail').waitFor()
   await second.receipts.getByText('2 rules left out').waitFor()
   expect(await second.receipts.count()).toBe(1)
-  await second.say('hello')
-  const told = agent.projects.messagesOf(projectId).findLast(({ role }) => role === 'user')?.session_state
-  const rules = String(told?.extension_prompt)
+  await second.ask('hello')
+  const [project] = agent.projects.list()
+  const told = await waitFor('the next prompt', () => {
+    const prompts = agent.projects.messagesOf(project?.id ?? '').filter(({ role }) => role === 'user')
+    return prompts[1]?.session_state
+  })
+  const rules = String(told.extension_prompt)
     .split('\n')
     .filter(line => line.startsWith('- {'))
   expect(rules).toHaveLength(5)
@@ -58,14 +72,13 @@ test('the ticked rules are created once, and the agent hears of it, also after a
 })
 
 test('a press that fails says why, and the browser opens where a permission is missing', async () => {
-  const [{ app, browser, signIn, gmail }, host] = await Promise.all([
-    createMailScreen({ messagesPerMailbox: 1, isLifelike: true }),
-    buildInboxRulesHost(),
-  ])
+  const screen = await createMailScreen({ messagesPerMailbox: 1, isLifelike: true })
+  const { app, browser, gmail } = screen
   app.backend.store.of(scriptedAgent).conduct.isLifelike = false
-  await signIn()
-  const { card, play, receipts } = await openInboxRulesWindow(app.page(), host)
-  await play('inbox rules')
+  await screen.signIn()
+  const { open, card, ask, receipts } = conversationOf(screen)
+  await open()
+  await ask('inbox rules')
   const create = card.getByRole('button', { name: 'Create 4 rules' })
   const refuse = (status: number, body: object) => ({ answer: json(body, status) })
   for (const [fault, times, text] of [
