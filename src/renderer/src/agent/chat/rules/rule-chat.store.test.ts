@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { computed, effectScope } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { smartRules } from '#local-backend/assistant/rules/smart-rules.ts'
+import { ownSkills } from '#local-backend/assistant/skills/own-skills.ts'
 import { ruleCommitRequestId } from '#main/ai/rules/commit-rule.ts'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import type { RuleCommitOutcome, RuleCommitParams } from '#shared/types/email-rules.ts'
@@ -170,6 +171,52 @@ test('a changed rule is saved once, as it runs now, and never over what was chan
   offline.rule.readAgain()
   await waitFor('the rule', () => offline.rule.saveState.saved)
   expect(offline.rule.problem).toBeNull()
+})
+
+test('a skill of the agent is saved as one text, each time over the one that was saved last', async () => {
+  const { openView, backend } = await openWorld()
+  const skills = backend.store.of(ownSkills)
+  const [skill] = skills.all()
+  if (!skill) throw new Error('The sample has no skills')
+  const { slug, markdown: body } = skill
+  const about = { slug, body, name: slug, when: '', actions: [], mode: 'on_demand' }
+  const target: EmailRuleTarget = { ...about, source: 'sandbox', ownerDorovId: backend.store.user.id }
+  const { choose, rule, conversation } = await openView({ seed: buildEmailRuleEditSeed(target) })
+  for (const change of ['', 'rule Add the tides', 'rule Add the wind']) {
+    if (change) conversation.send(change)
+    await conversation.untilIdle()
+    expect(await choose('save')).toBeNull()
+    expect(rule.saveState).toMatchObject({ saved: true, dirty: false })
+    expect(skills.get(slug)?.markdown).toBe(rule.draft?.body)
+  }
+})
+
+test('a condition that could not be saved is saved by the next attempt, without the text', async () => {
+  const { openView, target, agent, main, window } = await openWorld()
+  const { choose, rule, conversation } = await openView({
+    seed: buildEmailRuleEditSeed({ ...target, revision: null }),
+  })
+  const proposal = { name: target.name, when: 'bills', actions: ['Star it'], body: 'Star it' }
+  agent.scenes.push({
+    name: 'bills',
+    play: turn => turn.say(`Look:\n\`\`\`email_rule\n${JSON.stringify(proposal)}\n\`\`\``),
+  })
+  conversation.send('bills')
+  await conversation.untilIdle()
+  main.intercept('skillEdit', () => ({ success: true, data: true }))
+  const restore = window.brain.intercept('setSkillTrigger', () => ({
+    success: false,
+    error: { message: '' },
+  }))
+  expect(await choose('save')).toBe('error')
+  expect(rule.saveState.dirty).toBe(true)
+  restore()
+  expect(await choose('save')).toBeNull()
+  expect(main.callsOf('skillEdit')).toHaveLength(1)
+  expect(window.brain.callsOf('setSkillTrigger').at(-1)).toEqual({
+    slug: target.slug,
+    triggerSummary: 'bills',
+  })
 })
 
 test('whoever leaves an unsaved rule is asked first', async () => {
