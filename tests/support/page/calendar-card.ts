@@ -2,12 +2,14 @@
 
 import { type App, h, nextTick, ref } from 'vue'
 import { createAgentDock } from '#renderer/agent/agent-dock.ts'
+import { createQorcalAgentPort } from '#renderer/agent/calendar-port.ts'
 import ActionCard from '#renderer/calendar/editor/action-card.vue'
 import type { CardSuccess } from '#renderer/calendar/editor/confirm/confirm.ts'
 import { calendarEventToQorcal } from '#renderer/calendar/editor/seeds.ts'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import SignatureEditor from '#renderer/compose/signature-editor.vue'
 import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
+import { QORCAL_AGENT_PORT_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
@@ -107,6 +109,7 @@ export const openCard = async (
   showComponent({ render: drawCard }, {}, (app: App) =>
     app
       .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor)
+      .provide(QORCAL_AGENT_PORT_KEY, createQorcalAgentPort(app.config.globalProperties.$pinia))
       .provide(AGENT_DOCK_KEY, createAgentDock({})),
   )
   useCalendar().calendarAccounts = [CALENDARS]

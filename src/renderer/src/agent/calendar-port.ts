@@ -1,14 +1,25 @@
 // What the calendar asks of the files that the agent has made.
 
 import type { Pinia } from 'pinia'
+import { getLogger } from '#renderer/core/logger.ts'
 import type { QorcalAgentPort } from '#renderer/core/ports/calendar-agent-port.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import { useAgentFileModalStore } from './agent-file-modal-store.ts'
+import { readVedovudTerminalContent, writeVedovudTerminalContent } from './drafts/draft-binding.ts'
 import { markDraftTerminal } from './drafts/end-states.ts'
 import { trackWriteBack } from './drafts/write-backs.ts'
 
 export const createQorcalAgentPort = (pinia: Pinia): QorcalAgentPort => ({
   markDraftConfirmed: (projectId, path) => markDraftTerminal(projectId, path, 'confirmed'),
   trackWriteBack,
+  currentText: ({ content, ...scope }) => readVedovudTerminalContent(scope, content) ?? content,
+  keepText({ content, ...scope }, text) {
+    try {
+      writeVedovudTerminalContent(scope, [content], text)
+    } catch (error) {
+      getLogger('QorcalCard').warn(`[QorcalCard] confirmed text not kept reason:${messageOf(error)}`)
+    }
+  },
   closeAgentFileModal: () => useAgentFileModalStore(pinia).close(),
   registerCalendarDraftPreview: preview =>
     useAgentFileModalStore(pinia).registerCalendarDraftPreview(preview),

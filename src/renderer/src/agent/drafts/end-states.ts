@@ -77,10 +77,9 @@ const probeFile = async (
   const text = await readFileText(stored.downloadUrl)
   // The user can have finished the draft while its older text was on the way.
   if (text === null || draftTerminalState(projectId, { name: path, path }) !== known) return
+  const current = readVedovudTerminalContent({ projectId, path }, text) ?? text
   const end =
-    file.kind === 'vedovud'
-      ? endOfDraft(readVedovudTerminalContent({ projectId, path }, text) ?? text)
-      : parseQorcalFile(text)?.confirmedAt && 'confirmed'
+    file.kind === 'vedovud' ? endOfDraft(current) : parseQorcalFile(current)?.confirmedAt && 'confirmed'
   if (end) markDraftTerminal(projectId, path, end)
   else clearDraftTerminal(projectId, path)
 }

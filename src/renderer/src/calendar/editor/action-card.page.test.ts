@@ -223,6 +223,24 @@ test('the file of a confirmed action says what has become of it, in the words of
   expect(done).toMatchObject({ eventId: 'new', summary: 'Lunch', descriptionHtml: 'Fish &amp; chips' })
 })
 
+test('a confirmed action is not offered again while the project has its old file', async () => {
+  const file = {
+    content: '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>',
+    projectId: 'project',
+    path: 'late.qorcal',
+  }
+  const { results } = await openCard(file)
+  await create.click()
+  await expect.poll(() => results).toHaveLength(1)
+  await openCard(file)
+  await expect
+    .poll(() => page.getByRole('button', { name: 'Open in the calendar' }).elements())
+    .toHaveLength(2)
+  // Another proposal in its place is a new one.
+  await openCard({ ...file, content: file.content.replace('Lunch', 'Dinner') })
+  await expect.element(create).toBeEnabled()
+})
+
 test('an action that was confirmed before can only be looked at', async () => {
   const values = {
     action: 'create',

@@ -9,10 +9,10 @@ import type { Card } from './rules/card-mode.ts'
 import { useFirstCalDavTarget } from './rules/create-targets.ts'
 import { seedCard, seedRecurrence } from './rules/seeding.ts'
 
-/** `event` is an action that the calendar has made, `content` the text of the assistant's file. */
-export const useCard = (event: QorcalAction | undefined, content: string | undefined): Card => {
+/** `event` is an action that the calendar has made; without one, `content` is the text of the assistant's file. */
+export const useCard = (event: QorcalAction | undefined, content = ''): Card => {
   const newerFeatures = useCalendarP1Feature()
-  const action = event ?? (content === undefined ? null : parseQorcalFile(content))
+  const action = event ?? parseQorcalFile(content)
   const card: Card = {
     state: watchFields(createCardState(action, { isForm: event !== undefined })),
     calendar: useCalendar(),

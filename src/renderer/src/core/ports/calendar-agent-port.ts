@@ -8,6 +8,10 @@ export type QorcalAgentPort = Readonly<{
   markDraftConfirmed(projectId: string, path: string): void
   /** Whoever reads the file waits until it is written. */
   trackWriteBack(projectId: string, path: string, write: Promise<unknown>): void
+  /** How the file reads by now. The project may still have the text that `keepText` has replaced. */
+  currentText(file: CalendarDraft): string
+  /** Remembers on this device what is being written into the file, which can fail. */
+  keepText(file: CalendarDraft, text: string): void
   closeAgentFileModal(): void
   /** The preview answers whether it shows the draft itself. The result removes it again. */
   registerCalendarDraftPreview?(preview: (draft: CalendarDraft) => boolean): () => void
@@ -21,6 +25,8 @@ export const QORCAL_AGENT_PORT_KEY: InjectionKey<QorcalAgentPort> = Symbol('qorc
 export const NOOP_QORCAL_AGENT_PORT: QorcalAgentPort = {
   markDraftConfirmed() {},
   trackWriteBack() {},
+  currentText: ({ content }) => content,
+  keepText() {},
   closeAgentFileModal() {},
 }
 

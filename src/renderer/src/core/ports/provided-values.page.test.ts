@@ -6,6 +6,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import { i18n } from '../i18n/i18n.ts'
 import {
   CONFIRM_ERROR_FALLBACK_KEY,
+  NOOP_QORCAL_AGENT_PORT,
   QORCAL_AGENT_PORT_KEY,
   useQorcalAgentPort,
 } from './calendar-agent-port.ts'
@@ -45,9 +46,7 @@ test('the calendar does without what a window does not provide', () => {
     app.provide(ATTACHMENT_PREVIEW_COMPONENT_KEY, preview)
     app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, editor)
     app.provide(QORCAL_AGENT_PORT_KEY, {
-      markDraftConfirmed: nothing,
-      trackWriteBack: nothing,
-      closeAgentFileModal: nothing,
+      ...NOOP_QORCAL_AGENT_PORT,
       registerCalendarDraftPreview: () => nothing,
     })
   })

@@ -3,6 +3,7 @@
 import { nextTick } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
+import type { CalendarDraft, QorcalAgentPort } from '#renderer/core/ports/calendar-agent-port.ts'
 import { type QorcalAction, serializeQorcal } from '#shared/agent/calendar-action-file.ts'
 import { doTimesTravel } from '../confirm-request.ts'
 import { normalizeAttendeeEmail, splitGuests } from '../guests.ts'
@@ -10,16 +11,21 @@ import { type Card, isCreate, platformOf, targetCalDavCalendar } from '../rules/
 import { confirmRulesOf } from '../rules/confirm-rules.ts'
 import { effectiveLocation } from '../rules/location-field.ts'
 
-export type AgentFile = Readonly<{ projectId: string; path: string }>
-
 const log = getLogger('QorcalCard')
 
 /** Only logs a failure: the calendar has the change. */
-export const writeBackFile = async (card: Card, { projectId, path }: AgentFile): Promise<void> => {
+export const writeBackFile = async (
+  card: Card,
+  file: CalendarDraft,
+  agent: Pick<QorcalAgentPort, 'keepText'>,
+): Promise<void> => {
   // The file is written with what the user saw.
   await nextTick()
   const content = describeOutcome(card)
   if (!content) return
+  // Read again as it was, the file would offer the action a second time.
+  agent.keepText(file, content)
+  const { projectId, path } = file
   const answer = await callMain(main => main.nativeAgent?.projectFileSave({ projectId, path, content }))
   if (!answer.success) log.warn(`[QorcalCard] projectFileSave failed: ${answer.error.message || 'unknown'}`)
 }

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
 import { createApp, effectScope, nextTick, ref, shallowRef } from 'vue'
-import { type CalendarDraft, QORCAL_AGENT_PORT_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
+import {
+  type CalendarDraft,
+  NOOP_QORCAL_AGENT_PORT,
+  QORCAL_AGENT_PORT_KEY,
+} from '#renderer/core/ports/calendar-agent-port.ts'
 import { useAgentDrafts } from './agent-drafts.ts'
 
 const DRAFT: CalendarDraft = { content: '', projectId: 'project', path: 'event.qorcal' }
@@ -15,9 +19,7 @@ test('a proposal of the assistant shows on the card of the event that was handed
     previewAgentDraft: (draft: CalendarDraft) => !isBusy.value && shown.push(draft) > 0,
   })
   const app = createApp({}).provide(QORCAL_AGENT_PORT_KEY, {
-    markDraftConfirmed() {},
-    trackWriteBack() {},
-    closeAgentFileModal() {},
+    ...NOOP_QORCAL_AGENT_PORT,
     registerCalendarDraftPreview(preview) {
       previews.add(preview)
       return () => void previews.delete(preview)

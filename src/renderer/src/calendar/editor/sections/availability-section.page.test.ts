@@ -30,7 +30,7 @@ test('when guests have time is asked only once the backend allows it', async () 
   const event = exampleEvent({ attendees: [{ email: 'ben@example.com', optional: false }] })
   showComponent({
     setup() {
-      const card = useCard(calendarEventToQorcal(event, 'modify', 'UTC'), undefined)
+      const card = useCard(calendarEventToQorcal(event, 'modify', 'UTC'))
       card.state.isAccountLookupDone = true
       return () => h(AvailabilitySection, { card })
     },
