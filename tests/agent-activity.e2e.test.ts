@@ -1,16 +1,29 @@
 import { expect, test } from 'vitest'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { json } from '#local-backend/answers.ts'
-import { openConversationWindow } from './support/app/conversation-window.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 
 test('the rail marks what the agent has done unseen, also after a restart without its server', async () => {
-  const { app } = await startMailScreen()
-  const mark = () => app.page().getByTitle('New from your agent')
-  const rail = () => app.page().getByRole('navigation', { name: 'Workspaces' })
-  await rail().waitFor()
+  const screen = await startMailScreen()
+  const { app } = screen
+  const isAway = Promise.withResolvers<void>()
+  app.backend.store.of(scriptedAgent).scenes.push({
+    name: 'patience',
+    async play(turn) {
+      await isAway.promise
+      await turn.say('Here I am.')
+    },
+  })
+  const mark = () =>
+    app.page().getByRole('navigation', { name: 'Workspaces' }).getByTitle('New from your agent')
+  const { open, ask, transcript } = agentScreen(screen)
+  await open()
+  await ask('patience')
+  await transcript().getByText('patience', { exact: true }).waitFor()
   expect(await mark().count()).toBe(0)
-  const conversation = await openConversationWindow(app.page())
-  await conversation.play('hello')
+  await app.page().getByRole('button', { name: 'Mail', exact: true }).click()
+  isAway.resolve()
   await mark().waitFor()
 
   await app.process().quit()

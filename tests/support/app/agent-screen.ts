@@ -1,10 +1,34 @@
 import type { Locator } from 'playwright'
+import { waitFor } from '../wait-for.ts'
 import type { MailScreen } from './mail-screen.ts'
 
 /** The agent's own screen in the running application. After the sign-in. */
 export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
   const page = () => app.page()
   const transcript = () => page().getByRole('region', { name: 'Conversation', exact: true })
+  const button = (name: string) => page().getByRole('button', { name, exact: true })
+  const question = () => page().getByRole('region', { name: 'Question', exact: true })
+
+  const pastConversation = (name: string): Locator =>
+    page()
+      .getByRole('region', { name: 'Conversations', exact: true })
+      .getByRole('listitem')
+      .filter({ has: page().getByText(name, { exact: true }) })
+      .first()
+
+  /** Chooses the first answer to whatever the agent asks for at the moment. */
+  const answerRequest = async (): Promise<void> => {
+    // What is there now can be gone in the next moment.
+    const soon = { timeout: 2000 }
+    for (const name of ['Allow once', 'Skip'])
+      if (await button(name).isVisible()) await button(name).click(soon)
+    const choice = question().getByRole('radio').or(question().getByRole('checkbox')).first()
+    if (!(await choice.isVisible())) return
+    await choice.focus(soon)
+    await page().keyboard.press('Space')
+    await page().keyboard.press('Enter')
+  }
+
   return {
     page,
     transcript,
@@ -16,6 +40,22 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
       transcript()
         .getByRole('listitem')
         .filter({ has: page().getByRole('button', { name, exact: true }) }),
+
+    /** Settles when the composer of the new conversation is there. */
+    async newChat(): Promise<void> {
+      await button('New conversation').click()
+      await transcript().getByText('What can I do for you?').waitFor()
+    },
+    pastConversation,
+    openPast: (name: string) => pastConversation(name).getByRole('button').first().click(),
+    /** Settles when the agent has answered so many messages, whatever it asks for meanwhile. */
+    async untilAnswered(count = 1): Promise<void> {
+      const answers = transcript().getByRole('button', { name: 'Good answer' })
+      await waitFor('the answer', async () => {
+        await answerRequest()
+        return (await answers.count()) >= count && !(await button('Stop').isVisible())
+      })
+    },
 
     open: () => page().getByRole('button', { name: 'Vedovud Agent' }).click(),
     async ask(prompt: string): Promise<void> {
