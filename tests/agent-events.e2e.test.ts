@@ -60,7 +60,7 @@ test('an event that was confirmed is named by its file, which offers it no secon
   await open()
   await dialog().getByRole('button', { name: 'Open in the calendar' }).waitFor()
   expect(await dialog().getByRole('button', { name: 'Create event' }).count()).toBe(0)
-}, 180_000)
+})
 
 test("the agent's change of an open event leaves what the user has written, and is saved with its file", async () => {
   const { app, agent, store, gmail, calendar } = await openProject()
@@ -145,4 +145,4 @@ test("the agent's change of an open event leaves what the user has written, and 
   await page.getByRole('button', { name: 'Ask the assistant about this event' }).click()
   await column.getByText('What can I do for you?').waitFor()
   await column.getByText('Mine', { exact: true }).waitFor()
-}, 180_000)
+})

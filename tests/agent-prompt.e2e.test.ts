@@ -25,7 +25,7 @@ let world: Awaited<ReturnType<typeof openWindow>>
 
 beforeAll(async () => {
   world = await openWindow()
-}, 180_000)
+})
 
 test('Enter sends, but not while a word is composed, and with Shift a long text stays where it is', async () => {
   const { page, prompt } = world

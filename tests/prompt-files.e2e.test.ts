@@ -23,7 +23,7 @@ let world: Awaited<ReturnType<typeof openWindow>>
 
 beforeAll(async () => {
   world = await openWindow()
-}, 180_000)
+})
 
 test('a large file reaches the agent unchanged', async () => {
   const { backend, page, prompt } = world

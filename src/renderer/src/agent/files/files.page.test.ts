@@ -95,9 +95,9 @@ test('a file is saved once, and anew when it has changed or its copy is gone', a
   expect(shown).toEqual(saved)
   expect(toastTexts()[0]).toContain('You have this file already')
   useAppToast().toasts.value[0]?.action?.onClick()
-  await vi.waitFor(() => expect(saved).toHaveLength(2))
+  await expect.poll(() => saved).toHaveLength(2)
 
-  await vi.waitFor(() => expect(toastTexts()[0]).toContain('Downloaded'))
+  await expect.poll(() => toastTexts()[0]).toContain('Downloaded')
   project.roster = project.roster.map(file => ({ ...file, mtime: '2' }))
   expect([await downloadAgentFile(FILE, 'card'), saved.length]).toEqual(['ok', 3])
   saved[2] = 'moved away'

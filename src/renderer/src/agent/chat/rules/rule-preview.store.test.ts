@@ -30,7 +30,7 @@ test('only the latest condition is looked for, and only its mail is shown', asyn
   }
   const look = async (when: string) => {
     await propose(when, PREVIEW_DELAY_MS)
-    await vi.waitFor(() => expect([...answers.keys()]).toContain(when))
+    await expect.poll(() => [...answers.keys()]).toContain(when)
   }
   const answer = (condition: string, result: Partial<RulePreviewResult>) =>
     answers.get(condition)?.resolve({ applied: true, samples: [], ...result })
@@ -43,12 +43,12 @@ test('only the latest condition is looked for, and only its mail is shown', asyn
   await look('ferries')
   expect([...answers.keys()]).toEqual(['ships', 'ferries'])
   answer('ferries', { samples: [sample] })
-  await vi.waitFor(() => expect(shown()).toEqual(['ready', ['m1']]))
+  await expect.poll(() => shown()).toEqual(['ready', ['m1']])
   answer('ships', { applied: false })
   await look('canoes')
   expect(shown()).toEqual(['loading', []])
   answer('canoes', { applied: false })
-  await vi.waitFor(() => expect(shown()).toEqual(['unavailable', []]))
+  await expect.poll(() => shown()).toEqual(['unavailable', []])
   draft.value = null
   await nextTick()
   expect(shown()).toEqual(['idle', []])
