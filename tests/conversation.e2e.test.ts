@@ -1,38 +1,106 @@
+// Conversations with the agent on its own screen.
+
 import { beforeAll, expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
-import { openConversationWindow } from './support/app/conversation-window.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
-import { waitFor } from './support/wait-for.ts'
 
-const openWindow = async () => {
-  const { app } = await startMailScreen()
-  return {
-    agent: app.backend.store.of(scriptedAgent),
-    conversation: await openConversationWindow(app.page()),
-  }
+const HISTORY_ROUTE = 'GET /api/project'
+
+/** One for each kind of thing that a conversation shows. */
+const SCENES = [
+  'plan',
+  'steps',
+  'question',
+  'permission',
+  'files',
+  'results',
+  'mail search',
+  'page',
+  'sub-agent',
+  'inbox rules',
+  'lost connection',
+] as const
+
+const openScreen = async () => {
+  const screen = await startMailScreen({ messagesPerMailbox: 3 })
+  const { store, faults } = screen.app.backend
+  const agent = store.of(scriptedAgent)
+  agent.conduct.isLifelike = false
+  const shown = agentScreen(screen)
+  await shown.open()
+  return { ...shown, agent, faults }
 }
 
-let shown: Awaited<ReturnType<typeof openWindow>>
+let world: Awaited<ReturnType<typeof openScreen>>
 
 beforeAll(async () => {
-  shown = await openWindow()
-})
+  world = await openScreen()
+}, 180_000)
 
-test('a conversation looks the same while it is played and when it is opened again', async () => {
-  const { agent, conversation } = shown
-  agent.conduct.isLifelike = false
-  const scenes = agent.scenes.filter(({ refusal, name }) => !refusal && name !== 'slow')
-  for (const { name } of scenes) {
-    const projectId = await conversation.play(name)
-    const live = await conversation.blocks()
-    await conversation.reopen(projectId)
-    expect(await conversation.blocks(), name).toEqual(live)
-    expect(live.length, name).toBeGreaterThan(1)
+test('no word of the user is lost while a conversation loads, or when the agent refuses it', async () => {
+  const { agent, faults, page, box, transcript, ask, newChat, openPast, untilAnswered } = world
+  const asked: unknown[] = []
+  agent.conduct.onFrame = ({ type, payload }) => {
+    if (type === 'qev.ask') asked.push(payload)
   }
+  const refusing = { name: 'moody', refusal: { code: 'ask_refused', message: 'Not now' } }
+  agent.scenes.push(refusing)
+  await ask('moody')
+  await transcript().getByRole('alert').waitFor()
+  agent.scenes.splice(agent.scenes.indexOf(refusing), 1, {
+    name: 'moody',
+    play: turn => turn.say('All right.'),
+  })
+  await transcript().getByRole('button', { name: 'Try again' }).click()
+  await untilAnswered()
+  expect(asked).toHaveLength(2)
+  expect(await transcript().getByText('moody', { exact: true }).count()).toBe(1)
+
+  await newChat()
+  const held = Promise.withResolvers<void>()
+  faults.plan(HISTORY_ROUTE, { heldUntil: held.promise })
+  await openPast('moody')
+  await ask('goodbye')
+  expect(await box().inputValue()).toBe('goodbye')
+  held.resolve()
+  await transcript().getByText('moody', { exact: true }).waitFor()
+  await expect
+    .poll(async () => {
+      await page().keyboard.press('Enter')
+      return box().inputValue()
+    })
+    .toBe('')
+  await untilAnswered(2)
+  expect(asked).toHaveLength(3)
 })
 
-test('a turn goes on when its view closes, and the next view hears the end of it', async () => {
-  const { agent, conversation } = shown
+test('whatever the agent shows and asks for looks the same when the conversation is opened again', async () => {
+  const { transcript, ask, newChat, openPast, untilAnswered } = world
+  await newChat()
+  for (const [index, name] of SCENES.entries()) {
+    await ask(name)
+    await untilAnswered(index + 1)
+  }
+  /** What came first is drawn only when the user comes near. */
+  const readWhole = async (): Promise<string> => {
+    await expect
+      .poll(async () => {
+        await transcript().evaluate(element => element.scrollTo({ top: 0 }))
+        return transcript().innerText()
+      })
+      .toMatch(new RegExp(`^${SCENES[0]}\n`))
+    return transcript().innerText()
+  }
+  const live = await readWhole()
+  await newChat()
+  await openPast(SCENES[0])
+  await transcript().getByText('lost connection', { exact: true }).waitFor()
+  await expect.poll(readWhole).toBe(live)
+})
+
+test('a turn goes on when its view closes, and its answer counts as new until the user sees it', async () => {
+  const { agent, transcript, ask, newChat, openPast, pastConversation } = world
   const [isBegun, isClosed] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   agent.scenes.push({
     name: 'unseen',
@@ -43,16 +111,15 @@ test('a turn goes on when its view closes, and the next view hears the end of it
       await turn.say('And another one.')
     },
   })
-  await conversation.start('unseen')
+  await newChat()
+  await ask('unseen')
   await isBegun.promise
-  const projectId = await waitFor('the project', () => conversation.read<string | null>('projectId.value'))
-  await conversation.close()
+  await transcript().getByText('One sentence.').waitFor()
+  await newChat()
   isClosed.resolve()
-  await waitFor('the end', () => agent.projects.messagesOf(projectId).length === 3)
-  await conversation.reopen(projectId)
-  expect(await conversation.read('messages.value.map(message => message.content)')).toEqual([
-    'unseen',
-    expect.stringContaining('One sentence.'),
-    expect.stringContaining('And another one.'),
-  ])
+  const mark = pastConversation('unseen').getByTitle('New answer')
+  await mark.waitFor()
+  await openPast('unseen')
+  await transcript().getByText('And another one.').waitFor()
+  await mark.waitFor({ state: 'detached' })
 })
