@@ -7,7 +7,7 @@ import { draftIdOf, isDraft } from '#local-backend/mail/sending/drafts.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
-import { openConversationWindow } from './support/app/conversation-window.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
 import { draftCards, FILE_SAVE_ROUTE } from './support/app/draft-cards.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { dataOf } from './support/mailbox/open-mail-calls.ts'
@@ -220,28 +220,35 @@ test('the last words are kept, whichever way the card goes, unless the agent has
   expect(cards.textOf('Samples.vedovud')).not.toContain('Too late.')
 })
 
-test('a message to the agent waits until the draft is in its file', async () => {
+test('a message to the agent waits until the draft beside it is in its file', async () => {
   const cards = await openCards()
-  const { app, faults, projectId, requests } = cards
+  const { app, faults, requests } = cards
   const prompts: string[] = []
   app.backend.store.of(scriptedAgent).conduct.onFrame = frame => {
     if (frame.type === 'qev.ask') prompts.push(JSON.stringify(frame.payload))
   }
   cards.deliverNew('Samples.vedovud')
-  await cards.open('Samples.vedovud')
-  const conversation = await openConversationWindow(app.page())
-  await conversation.reopen(projectId)
-  const ask = (text: string) => app.page().evaluate(`conversationHost.shown().send('${text}')`)
+  const { open, openPast, page, sidePane, transcript, ask } = agentScreen(cards)
+  await open()
+  await page().getByRole('button', { name: 'Look for new conversations' }).click()
+  await openPast('Letters')
+  await page().getByRole('button', { name: 'Files', exact: true }).click()
+  await sidePane('Files').getByRole('button', { name: 'Samples.vedovud' }).click()
+  const draft = sidePane('Samples.vedovud')
+  const type = async (text: string): Promise<void> => {
+    await draft.getByRole('textbox', { name: 'Message', exact: true }).focus()
+    await page().keyboard.type(text)
+  }
 
   faults.plan(FILE_SAVE_ROUTE, { answer: refusal(500, 'storage', 'The storage is full') })
-  await cards.type('Changed. ')
-  await cards.dialog().getByText('Not saved').waitFor()
+  await type('Changed. ')
+  await draft.getByText('Not saved').waitFor()
   await ask('Make it shorter')
-  await expect.poll(() => conversation.read('error.value')).not.toBeNull()
+  await transcript().getByRole('alert').waitFor()
 
   const held = Promise.withResolvers<void>()
   faults.plan(FILE_SAVE_ROUTE, { heldUntil: held.promise })
-  await cards.type('Again. ')
+  await type('Again. ')
   await requests.waitFor(FILE_SAVE_ROUTE, 2)
   await ask('Make it longer')
   expect(prompts).toEqual([])

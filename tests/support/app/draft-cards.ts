@@ -13,7 +13,7 @@ export const draftCards = ({ app }: Pick<MailScreen, 'app'>) => {
   const { store } = app.backend
   const { id: projectId } = store
     .of(scriptedAgent)
-    .projects.create({ type: 'vedovud_agent', name: '', sessionState: {} })
+    .projects.create({ type: 'vedovud_agent', name: 'Letters', sessionState: {} })
   const files = store.of(projectFiles)
   const page = () => app.page()
   const dialog = () => page().getByRole('dialog', { name: /\.vedovud$/ })
