@@ -1,5 +1,6 @@
 // What this device remembers of a file of the agent: the draft that the mailbox holds for it, and how the file reads since
-// that draft was sent, scheduled or discarded. The records outlive a sign-out; a project's id is nobody else's.
+// that draft was sent, scheduled or discarded, or its event confirmed. The records outlive a sign-out; a project's id is
+// nobody else's.
 
 import { digestOf } from '#shared/digest.ts'
 import { parseJson, recordOf } from '#shared/outside-values.ts'
