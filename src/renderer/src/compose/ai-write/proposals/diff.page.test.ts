@@ -1,5 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { buildAiWriteDiff } from './diff.ts'
+
+/** A comparison ends early when it takes long, as the first of a script may on a busy machine. */
+const holdClock = () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+}
 
 /** Removed text in [], new text in {}, and the rest of the HTML as it is. */
 const show = (before: string, after: string, mode?: 'word' | 'paragraph'): string => {
@@ -70,10 +76,12 @@ test.for<[name: string, before: string, after: string, shown: string, mode?: 'pa
     '<form><input name="cloneNode"><input name="append"><input name="isEqualNode"><i>[a]{b}</i></form>',
   ],
 ])('what changes: %s', ([, before, after, shown, mode]) => {
+  holdClock()
   expect(show(before, after, mode)).toBe(shown)
 })
 
 test('a mark keeps the style of its paragraph, and a new word stands apart from the old one', () => {
+  holdClock()
   const root = document.createElement('div')
   root.append(buildAiWriteDiff('<p style="color: red">a</p>b c', '<hr>b d', document))
   const styles = [...root.querySelectorAll('[data-ai-write-change]')].map(marked =>
