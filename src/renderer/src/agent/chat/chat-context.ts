@@ -118,7 +118,9 @@ export type CardContext = ChatContext &
     /** Puts a beginning into the composer. */
     fillComposer: (text: string) => void
     /** Follows the deck that a helper of the agent is making. */
-    watchLive: (canvas: Readonly<{ agent: string; deck: string | null; slides: readonly string[] }>) => void
+    watchLive: (
+      canvas: Readonly<{ agent: string; deck: string | null; slides: readonly string[] }>,
+    ) => Promise<void>
     /** Asks the agent to keep only the e-mails that matter. */
     filterRelevant: (sources: TurnEmailSourcesBlock) => void
   }>
@@ -126,7 +128,7 @@ export type CardContext = ChatContext &
 export type FileActions = Readonly<{
   /** The names of those that are on their way. Reactive. */
   openingFiles: ReadonlySet<string>
-  openProducedFile: (file: ProducedFile) => void
+  openProducedFile: (file: ProducedFile) => Promise<void>
   /** Beside the conversation, or over the window when that stands in a column itself. */
   openFile: (file: AgentPaneFile) => void
   openRuleSample: (email: Readonly<{ id: string; subject: string }>) => void
@@ -139,8 +141,8 @@ export type SkillActions = Readonly<{
   /** By the name of the file. Reactive. */
   skillInstallStates: ReadonlyMap<string, 'installing' | 'installed'>
   canInstallSkills: Readonly<Ref<boolean>>
-  installSkill: (file: ProducedFile) => void
-  downloadSkill: (file: ProducedFile) => void
+  installSkill: (file: ProducedFile) => Promise<void>
+  downloadSkill: (file: ProducedFile) => Promise<void>
   isSkillDownloaded: (file: ProducedFile) => boolean
 }>
 

@@ -88,17 +88,17 @@ test('a delivered skill is added once, from the place where this conversation ha
   const { commands, loadSlashSkills } = useSlashCommands()
   await loadSlashSkills()
 
-  skills.installSkill(file)
+  void skills.installSkill(file)
   expect([skills.canInstallSkills.value, state()]).toEqual([false, undefined])
   rule.isEdited = false
   const refusal = json({ detail: { code: 'gk_off', message: 'Off' } }, 403)
   backend.faults.plan('POST /api/v1/skills/me/install-from-project', { answer: refusal })
-  skills.installSkill(file)
+  void skills.installSkill(file)
   await waitFor('the refusal', () => window.toastTexts().length === 1)
   expect([window.toastTexts(), state()]).toEqual([[expect.stringContaining('at the moment')], undefined])
 
-  skills.installSkill(file)
-  skills.installSkill(file)
+  void skills.installSkill(file)
+  void skills.installSkill(file)
   await waitFor('the skill', () => state() === 'installed')
   expect(main.callsOf('skillInstallFromProject')).toHaveLength(2)
   await loadSlashSkills()

@@ -68,7 +68,7 @@ test('the deck of a helper shows when the user asks for it, and the other one do
   const { plan, care, conversation, watchLive, pane, showsSlides, endTurn } = await openTurn()
   await plan.writeSlide(0, '<h1>One</h1>')
   await showsSlides('Plan', 1)
-  watchLive({ agent: 'writer', deck: 'Care', slides: [] })
+  void watchLive({ agent: 'writer', deck: 'Care', slides: [] })
   expect(pane()).toMatchObject({ name: 'Care', slides: [] })
   await plan.writeSlide(1, '<h1>Two</h1>')
   await waitFor('the second slide', () => conversation.liveDeck.value?.fileContents.length === 2)
