@@ -139,6 +139,8 @@ test("the agent's change of an open event leaves what the user has written, and 
   const { title, location, start, guests } = calendar.calendars.get(eventId)
   expect([title, location, start, guests.length]).toEqual(['Mine', 'Garden', `${tomorrow}T15:00:00`, 2])
 
+  // The card stays open, and shows the event as the calendar has it now.
+  await button('Save').waitFor()
   // Handed over again, it begins another conversation.
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
   await page.locator('.day-column [data-event-id]', { hasText: 'Mine' }).click()
