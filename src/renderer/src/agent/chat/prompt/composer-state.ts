@@ -126,6 +126,8 @@ export type AgentPromptComposer = Readonly<{
   setSkill(skill: SkillSelection | null): void
   /** Puts what was sent already, and nobody has got, before what the user has written since. */
   takeBack(unsent: UserParts): void
+  /** What the user has put in so far. Nothing of a question about a draft, which says little without the draft. */
+  readUnsent(): UserParts
   focus(): void
   submit(options?: SubmitOptions): void
   /** Empties it for a draft that is handed over. */

@@ -7,7 +7,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import type { UserParts } from '../../session/types.ts'
-import { createAttachment, uploadAttachment } from './attachments.ts'
+import { createAttachment, toAskAttachments, uploadAttachment } from './attachments.ts'
 import type {
   AgentPromptComposerProps,
   AttachContext,
@@ -95,6 +95,11 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
     takeBack({ text: unsent, images, files }: UserParts): void {
       text.value = [unsent, text.value].filter(part => part.trim() !== '').join('\n\n')
       attachments.value = [...images.map(toImageChip), ...files.map(toFileChip), ...attachments.value]
+    },
+
+    readUnsent(): UserParts {
+      if (context.value && 'content' in context.value) return { text: '', images: [], files: [] }
+      return { text: text.value, ...toAskAttachments(attachments.value) }
     },
 
     /** In the place of the one before. */

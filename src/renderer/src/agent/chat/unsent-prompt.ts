@@ -1,0 +1,46 @@
+// What the user has written to the agent stays when the view of the conversation closes before anybody has got it: a
+// column also gives way to the folders, or to a summary. The next view of the same conversation has it again.
+
+import { defineStore } from 'pinia'
+import { nextTick, onBeforeUnmount, onMounted } from 'vue'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { UserParts } from '../session/types.ts'
+import type { ChatContext } from './chat-context.ts'
+
+const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
+  const user = useUserScope()
+  /** By project. Those without one belong to the next new conversation. */
+  const prompts = new Map<string | null, UserParts>()
+  user.onSignOut(() => prompts.clear())
+  return { fence: user.fence, prompts }
+})
+
+type View = Pick<ChatContext, 'inputs' | 'composer' | 'conversation' | 'projectId'>
+
+/** Ends the conversation with the view. */
+export const useUnsentPrompt = ({ inputs, composer, conversation, projectId }: View): void => {
+  const { prompts, fence } = useUnsentPromptStore()
+  // The view of the last user closes after their sign-out.
+  const isSameUser = fence()
+
+  onMounted(async () => {
+    if (inputs.prefill || (inputs.seed && !inputs.projectId)) return
+    const project = inputs.projectId ?? null
+    const unsent = prompts.get(project)
+    prompts.delete(project)
+    await nextTick()
+    if (unsent) composer.value?.takeBack(unsent)
+  })
+
+  onBeforeUnmount(() => {
+    const typed = composer.value?.readUnsent()
+    // What was sent and nobody has got goes back to the composer.
+    conversation.dispose()
+    // Words that the application has sent for the user are not theirs.
+    const isOfUser = projectId.value !== null || !inputs.seedDisplay
+    const unsent = isOfUser ? composer.value?.readUnsent() : typed
+    if (!unsent || !isSameUser()) return
+    if (unsent.text.trim() || unsent.images.length + unsent.files.length > 0)
+      prompts.set(projectId.value, unsent)
+  })
+}
