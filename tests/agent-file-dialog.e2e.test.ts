@@ -4,6 +4,7 @@ import { projectFiles } from '#local-backend/agent/project-files.ts'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { taggedFile } from '#local-backend/sample/tagged-file.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
+import { openAgentFile } from './support/app/open-agent-file.ts'
 
 const CREATE_EVENT = 'POST /api/ai-calendar/events'
 
@@ -34,17 +35,14 @@ const openFiles = async () => {
     page,
     dialog: page.getByRole('dialog'),
     deliver: (path: string, content: string) => store.of(projectFiles).put(id, { path, content }),
-    /** `receiver` is the script of the conversation that opens it. */
-    open: (name: string, receiver = 'null') =>
-      askDialog(page, `openProducedFile('${id}', { name: '${name}' }, ${receiver})`),
+    open: (name: string, receiver?: string) => openAgentFile(page, id, name, receiver),
   }
 }
 
-/** No screen opens files yet, so this asks the store of the dialog. */
-const askDialog = (page: Page, call: string): Promise<unknown> =>
+const showAgain = (page: Page): Promise<unknown> =>
   page.evaluate(`{
     const dialog = document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('agentFileModal')
-    dialog.${call}
+    dialog.open(dialog.file)
   }`)
 
 let files: Awaited<ReturnType<typeof openFiles>>
@@ -56,7 +54,7 @@ beforeAll(async () => {
 test('a page that the agent has written shows, but runs nothing and leads nowhere', async () => {
   const { page, dialog, browser, deliver, open } = files
   deliver('Costs.html', HOSTILE_PAGE)
-  expect(await open('Costs.html')).toBe('opened')
+  await open('Costs.html')
   const frame = dialog.locator('iframe').contentFrame()
   await frame.getByRole('heading', { name: 'What the bridge costs' }).waitFor()
   const addressBefore = page.url()
@@ -130,6 +128,6 @@ test('a draft makes way for the agent that has opened it, and comes back as it w
   await continueInAgent.click()
   await dialog.waitFor({ state: 'hidden' })
   expect(await page.evaluate('handedOver.question')).toBe('Is that polite?')
-  await askDialog(page, 'open(dialog.file)')
+  await showAgain(page)
   expect(await editor.textContent()).toContain('Better not. ')
 })

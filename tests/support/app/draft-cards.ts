@@ -1,10 +1,10 @@
-// Drafts of the agent in the dialog of the running application. No screen opens files of the agent yet, so this asks the
-// dialog's own store.
+// Drafts of the agent in the dialog of the running application.
 
 import { projectFiles } from '#local-backend/agent/project-files.ts'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { taggedFile } from '#local-backend/sample/tagged-file.ts'
 import type { MailScreen } from './mail-screen.ts'
+import { openAgentFile } from './open-agent-file.ts'
 
 export const FILE_SAVE_ROUTE = 'POST /api/v1/skills/me/projects/{id}/file_save'
 
@@ -34,12 +34,7 @@ export const draftCards = ({ app }: Pick<MailScreen, 'app'>) => {
     /** Settles when the file shows. What is handed over to the agent is kept as `handedOver` of the window. */
     async open(path: string): Promise<void> {
       await page().getByRole('navigation', { name: 'Folders' }).waitFor()
-      await page().evaluate(
-        `document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('agentFileModal')
-          .openProducedFile(${JSON.stringify(projectId)}, ${JSON.stringify({ name: path, path })}, request => {
-            globalThis.handedOver = request
-          })`,
-      )
+      await openAgentFile(page(), projectId, path, 'request => { globalThis.handedOver = request }')
       await dialog().waitFor()
     },
   }
