@@ -8,6 +8,7 @@ import type { AttachContext } from './prompt/composer-state.ts'
 export const useAutomaticAttach = ({ inputs, composer }: Pick<ChatContext, 'inputs' | 'composer'>) => {
   const { t } = i18n.global
   let isLocked = inputs.prefill != null || !inputs.embedded
+  let attachedEvent: ChatContext['inputs']['attachCalendar'] = null
 
   const context = computed((): AttachContext | null => {
     const { attachCalendar: event, attachEmail: attachment } = inputs
@@ -20,12 +21,16 @@ export const useAutomaticAttach = ({ inputs, composer }: Pick<ChatContext, 'inpu
 
   const attach = async (): Promise<void> => {
     await nextTick()
-    if (!isLocked) composer.value?.setAttachContext(context.value, { focus: false, automatic: true })
+    if (isLocked) return
+    composer.value?.setAttachContext(context.value, { focus: false, automatic: true })
+    attachedEvent = inputs.attachCalendar
   }
   onMounted(attach)
   watch(context, attach)
 
   return {
+    /** The one that the composer names, also when the user has gone on to another one since. */
+    event: () => attachedEvent,
     /** From now on the user decides what a prompt is about. */
     lock(): void {
       isLocked = true

@@ -115,7 +115,7 @@ export type CardContext = ChatContext &
     inboxRulesKey: Readonly<Ref<string | null>>
     /** A card shows the rule that the agent proposes, in place of its JSON. */
     hidesRuleDrafts: Readonly<Ref<boolean>>
-    /** Puts a beginning into the composer. */
+    /** Puts a beginning into the composer, before what the user has written there. */
     fillComposer: (text: string) => void
     /** Follows the deck that a helper of the agent is making. */
     watchLive: (
