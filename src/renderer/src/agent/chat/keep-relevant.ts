@@ -8,7 +8,7 @@ import type { ChatContext } from './chat-context.ts'
 export const createRelevanceFilter =
   ({ conversation, blocks, scrollToEnd }: ChatContext) =>
   (sources: TurnEmailSourcesBlock): void => {
-    if (conversation.busy.value) return
+    if (conversation.busy.value || conversation.executionBlocked.value) return
     /** The bubble shows only a label of an earlier wish to keep fewer. */
     const isFilter = (messageId: string): boolean =>
       conversation.messages.value.some(
