@@ -54,6 +54,15 @@ test('a chat with unsaved work is left once the user has agreed', () => {
   }
 })
 
+test('a deleted conversation holds nobody back, whatever was unsaved there', () => {
+  const shell = useNativeAgentShellStore()
+  shell.openProject('p1')
+  shell.setChatLeaveGuard(() => true)
+  shell.leaveDeletedChat()
+  shell.newChat()
+  expect(shell).toMatchObject({ view: 'chat', chatProjectId: null })
+})
+
 test('changes of a shown file go to the open conversation, and those of a mere part nowhere', () => {
   const shell = useNativeAgentShellStore()
   const draft = { name: 'mail.vedovud', content: 'text', projectId: 'earlier' }

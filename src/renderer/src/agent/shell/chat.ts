@@ -85,6 +85,7 @@ export const chat = ({ state, generations, actions }: ShellContext<'closePane' |
     },
 
     leaveDeletedChat(): void {
+      state.chatLeaveGuard = null
       state.view = 'home'
       state.chatProjectId = null
       state.chatTitleOverride = null
