@@ -15,7 +15,8 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
   return { fence: user.fence, prompts }
 })
 
-type View = Pick<ChatContext, 'inputs' | 'composer' | 'conversation' | 'projectId'>
+type View = Pick<ChatContext, 'inputs' | 'composer' | 'projectId'> &
+  Readonly<{ conversation: Pick<ChatContext['conversation'], 'dispose'> }>
 
 /** Ends the conversation with the view. */
 export const useUnsentPrompt = ({ inputs, composer, conversation, projectId }: View): void => {

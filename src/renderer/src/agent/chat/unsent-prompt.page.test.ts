@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { defineComponent, h, nextTick, shallowReactive, shallowRef } from 'vue'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type { ChatViewProps } from './chat-context.ts'
+import type { AgentPromptComposer } from './prompt/composer-state.ts'
+import PromptComposer from './prompt/prompt-composer.vue'
+import { useUnsentPrompt } from './unsent-prompt.ts'
+
+const box = page.getByRole('textbox', { name: 'Message to the agent' })
+
+/** `sent` has reached nobody when the view closes. */
+type Chat = ChatViewProps & Readonly<{ sent?: string }>
+
+const openChats = async () => {
+  const { push } = openPageBridge({ nativeAgent: { prewarm: () => ({ success: true, data: true }) } })
+  const shown = shallowReactive({ chat: {} as Chat, number: 0 })
+  const ChatView = defineComponent(() => {
+    const { sent = '', ...inputs } = shown.chat
+    const composer = shallowRef<AgentPromptComposer | null>(null)
+    const dispose = () => composer.value?.takeBack({ text: sent, images: [], files: [] })
+    const projectId = shallowRef(inputs.projectId ?? null)
+    useUnsentPrompt({ inputs, composer, conversation: { dispose }, projectId })
+    return () => h(PromptComposer, { ref: composer })
+  })
+  showComponent({ setup: () => () => h(ChatView, { key: shown.number }) })
+  /** In the place of the chat before. Answers what stands in its composer. */
+  const open = async (chat: Chat = {}): Promise<string> => {
+    Object.assign(shown, { chat, number: shown.number + 1 })
+    for (let render = 0; render < 4; render++) await nextTick()
+    return (box.element() as HTMLTextAreaElement).value
+  }
+  return { open, signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }) }
+}
+
+test('what nobody has got is in the next view of the same conversation, once', async () => {
+  const { open } = await openChats()
+  await open({ sent: 'Hello' })
+  await box.fill('Are you there?')
+  expect(await open({ projectId: 'past' })).toBe('')
+  await box.fill('And then?')
+  expect(await open({ seed: 'Sum it up', seedDisplay: 'Summary', sent: 'Sum it up' })).toBe('')
+  expect(await open()).toBe('Hello\n\nAre you there?')
+  await box.fill('')
+  expect(await open({ projectId: 'past' })).toBe('And then?')
+  await box.fill('')
+  expect([await open(), await open({ projectId: 'past' })]).toEqual(['', ''])
+})
+
+test('the next user finds nothing of it', async () => {
+  const { open, signOut } = await openChats()
+  await open()
+  await box.fill('My salary')
+  await open({ projectId: 'past' })
+  await box.fill('My address')
+  signOut()
+  expect([await open(), await open({ projectId: 'past' })]).toEqual(['', ''])
+})
