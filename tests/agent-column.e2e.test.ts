@@ -2,7 +2,8 @@
 
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
-import { createMailScreen } from './support/app/mail-screen.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
+import { createMailScreen, startMailScreen } from './support/app/mail-screen.ts'
 
 test('the column speaks of the open message, and nothing of it is left for the next user', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
@@ -53,4 +54,34 @@ test('the column speaks of the open message, and nothing of it is left for the n
   await button('Assistant').click()
   await column.getByText('What can I do for you?').waitFor()
   expect([await widthOf(), await box.inputValue()]).toEqual([width, ''])
+})
+
+test('unsent words outlive the column, and a conversation goes on there and on the screen of the agent', async () => {
+  const screen = await startMailScreen({ messagesPerMailbox: 1 })
+  const agent = screen.app.backend.store.of(scriptedAgent)
+  agent.conduct.isLifelike = false
+  agent.scenes.push({ name: 'tide', play: turn => turn.say('High water at six.') })
+  const { page, box, ask, openPast, untilAnswered } = agentScreen(screen)
+  const press = (name: string) => page().getByRole('button', { name, exact: true }).click()
+  const countMessages = () => agent.projects.all().flatMap(({ id }) => agent.projects.messagesOf(id)).length
+
+  await press('Assistant')
+  await box().fill('tide')
+  await press('Close the assistant')
+  await box().waitFor({ state: 'detached' })
+  await press('Assistant')
+  await expect.poll(() => box().inputValue()).toBe('tide')
+  await box().press('Enter')
+  await untilAnswered()
+  await press('Vedovud Agent')
+  await openPast('tide')
+  await untilAnswered()
+  await ask('tide')
+  await untilAnswered(2)
+  await press('Mail')
+  await ask('tide')
+  await expect.poll(countMessages).toBe(6)
+  await press('Vedovud Agent')
+  await ask('tide')
+  await expect.poll(countMessages).toBe(8)
 })
