@@ -70,3 +70,33 @@ test('a page is called unresponsive once, after 15 seconds, until it answers aga
   await waitFor('the answer', () => reports.length > 1)
   expect(reports).toEqual(['unresponsive', 'responsive'])
 })
+
+test('a page that needs long to go on after a pause is not paused again at once', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] })
+  afterUse(() => void vi.useRealTimers())
+  const resumed = Promise.withResolvers<void>()
+  let tellPause = (_: object): void => undefined
+  let pauseCount = 0
+  const session = {
+    ended: new Promise(() => undefined),
+    on(event: string, listener: typeof tellPause) {
+      if (event === 'Debugger.paused') tellPause = listener
+    },
+    async send(method: string, { awaitPromise = false } = {}) {
+      // The page never gets to its timers.
+      if (awaitPromise) await new Promise(() => undefined)
+      if (method === 'Debugger.resume') await resumed.promise
+      if (method !== 'Debugger.pause') return
+      pauseCount++
+      tellPause({ callFrames: [] })
+    },
+  } as unknown as ProtocolSession
+  await watchForHangs(session, { unresponsive() {}, responsive() {} })
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(pauseCount).toBe(1)
+  resumed.resolve()
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(pauseCount).toBe(1)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(pauseCount).toBeGreaterThan(1)
+})

@@ -17,6 +17,8 @@ export type HangReports = Readonly<{ unresponsive(): void; responsive(): void }>
 const ASK_INTERVAL_MS = 1000
 /** A page that works hard may owe this many answers. One that owes more is paused, so that the close button works. */
 const ANSWERS_UNTIL_PAUSE = 3
+/** On a busy machine a pause takes seconds, in which the page gets no further. So it runs this much longer than it stood. */
+const RUN_PER_PAUSE = 9
 /** Later than a watch that the application keeps by itself, so that one hang is not told twice. */
 const ANSWERS_UNTIL_REPORT = 15
 const LEAVE_LIMIT_MS = 1000
@@ -25,6 +27,7 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
   let hasProcess = true
   let isAsked = false
   let missedAnswers = 0
+  let nextPauseAt = 0
   let stackQuestion: PromiseWithResolvers<string | undefined> | undefined
 
   /** Timers stand still in a paused page. An error counts too: a page that makes room for the next one is well. */
@@ -65,19 +68,28 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
     if (!isAsked) return void ask()
     missedAnswers += 1
     if (missedAnswers === ANSWERS_UNTIL_REPORT) reports.unresponsive()
-    if (missedAnswers >= ANSWERS_UNTIL_PAUSE) void readCallStack()
+    if (missedAnswers >= ANSWERS_UNTIL_PAUSE && performance.now() >= nextPauseAt) void readCallStack()
+  }
+
+  const resume = async (pausedAt: number): Promise<void> => {
+    await page.send('Debugger.resume').catch(ignore)
+    const now = performance.now()
+    nextPauseAt = now + (now - pausedAt) * RUN_PER_PAUSE
   }
 
   page.on('Debugger.paused', ({ callFrames }) => {
+    const pausedAt = performance.now()
+    nextPauseAt = Number.POSITIVE_INFINITY
     const stack = readStack(page, callFrames).catch(ignore)
     answerStackQuestion(stack)
-    void stack.then(() => page.send('Debugger.resume')).catch(ignore)
+    void stack.then(() => resume(pausedAt))
   })
   page.on('Inspector.targetCrashed', () => {
     hasProcess = false
   })
   page.on('Inspector.targetReloadedAfterCrash', () => {
     hasProcess = true
+    nextPauseAt = 0
   })
   const timer = setInterval(watch, ASK_INTERVAL_MS).unref()
   void page.ended.then(() => clearInterval(timer))
