@@ -5,6 +5,7 @@ import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
 import { taggedFile } from '#local-backend/sample/tagged-file.ts'
 import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
+import { openAgentFile } from './support/app/open-agent-file.ts'
 import { reloadPage } from './support/app/reload-page.ts'
 
 const TIMES = {
@@ -41,10 +42,7 @@ test('an event that was confirmed is named by its file, which offers it no secon
   const dialog = () => app.page().getByRole('dialog')
   const open = async () => {
     await app.page().getByRole('navigation', { name: 'Folders' }).waitFor()
-    await app.page().evaluate(
-      `document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('agentFileModal')
-        .openProducedFile(${JSON.stringify(projectId)}, { name: ${JSON.stringify(path)} })`,
-    )
+    await openAgentFile(app.page(), projectId, path)
   }
   deliver(path, { action: 'create', summary: 'Samples', ...TIMES })
   await open()
