@@ -12,10 +12,11 @@ import { waitFor } from './support/wait-for.ts'
 const CREATE = 'POST /api/vu-zodar/inbox-rules/batch-create'
 
 const conversationOf = (screen: MailScreen) => {
-  const { open, ask, transcript } = agentScreen(screen)
+  const { open, ask, box, transcript } = agentScreen(screen)
   return {
     open,
     ask,
+    box,
     card: transcript().getByRole('region', { name: 'Rules for your mailbox' }),
     receipts: transcript().locator('.receipt'),
   }
@@ -37,6 +38,10 @@ test('the ticked rules are created once, and the agent hears of it, also after a
     .poll(async () => Promise.all((await ticks.all()).map(box => box.isChecked())))
     .toEqual([true, true, true, true, false])
   expect(await findAccessibilityFaults(app.page())).toEqual([])
+  // What the user has begun to write stays.
+  await first.box().fill('only the invoices')
+  await first.card.getByRole('button', { name: 'Ask for a change' }).click()
+  expect(await first.box().inputValue()).toMatch(/^Change these rules: \n+only the invoices$/)
   await ticks.nth(1).uncheck()
   const answered = Promise.withResolvers<void>()
   app.backend.faults.plan(CREATE, { heldUntil: answered.promise })
