@@ -63,7 +63,6 @@ test('unsent words outlive the column, and a conversation goes on there and on t
   agent.scenes.push({ name: 'tide', play: turn => turn.say('High water at six.') })
   const { page, box, ask, openPast, untilAnswered } = agentScreen(screen)
   const press = (name: string) => page().getByRole('button', { name, exact: true }).click()
-  const countMessages = () => agent.projects.all().flatMap(({ id }) => agent.projects.messagesOf(id)).length
 
   await press('Assistant')
   await box().fill('tide')
@@ -79,9 +78,12 @@ test('unsent words outlive the column, and a conversation goes on there and on t
   await ask('tide')
   await untilAnswered(2)
   await press('Mail')
+  await untilAnswered(2)
   await ask('tide')
-  await expect.poll(countMessages).toBe(6)
+  await untilAnswered(3)
   await press('Vedovud Agent')
+  await untilAnswered(3)
   await ask('tide')
-  await expect.poll(countMessages).toBe(8)
+  await untilAnswered(4)
+  expect(agent.projects.all().flatMap(({ id }) => agent.projects.messagesOf(id))).toHaveLength(8)
 })

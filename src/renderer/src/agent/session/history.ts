@@ -133,6 +133,15 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
       folding.prependHistory(answer.data.messages)
     },
 
+    /** Adds what was said in another view, which has taken over the connection. */
+    async catchUp(): Promise<void> {
+      const { projectId, started, executionBlocked, failedSend } = state
+      if (projectId === null || started || executionBlocked || failedSend) return
+      const isCurrent = conversation.fence()
+      const answer = await callMain(main => main.nativeAgent?.homeProjectMessages({ projectId }))
+      if (answer.success && isCurrent() && !state.started) folding.appendHistory(answer.data.messages)
+    },
+
     /** Looks again at a conversation whose agent works on by itself. */
     async resumeObservation(): Promise<void> {
       state.observationPaused = false

@@ -207,6 +207,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     resumeProject: history.resumeProject,
     retryConnection: history.retryConnection,
     resumeObservation: history.resumeObservation,
+    catchUp: history.catchUp,
     loadOlderMessages: history.loadOlderMessages,
     queueInject: injectQueue.enqueue,
     dismissInject: injectQueue.dismiss,
