@@ -1,11 +1,12 @@
 // The folder into which a change takes its mail: on the server, and in the cache.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel, isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
+import { THREAD_OP_TYPES } from '../op-families.ts'
 import type { StoredPayload } from '../op-payload.ts'
 
 type Folders = Pick<OpsCacheBridge, 'resolveWellKnownFolderId'>
@@ -57,6 +58,25 @@ export const _resolveCommitTargetFolder = (
 /** Gmail archives by taking the inbox label away, whichever label the user was looking at. */
 export const resolveFolderLeft = (folders: Folders, change: Change, sourceFolder: string): string =>
   (isGmailArchive(change) && folders.resolveWellKnownFolderId(change.accountId, 'inbox')) || sourceFolder
+
+/** The inbox or one of the user's labels, where mail lies under others as well. */
+export const isSharedGmailLabel = (accountId: string, folderId: string): boolean =>
+  providerKindFromAccountId(accountId) === 'gmail' && (folderId === 'INBOX' || isGmailUserLabel(folderId))
+
+/** Whether a move from `source` into such a label takes this other one off. The marks stay, such as the star. */
+export const isGmailLabelLeft = (
+  label: string,
+  { opType }: Pick<Change, 'opType'>,
+  source: string,
+  target: string,
+): boolean => {
+  if (label === target) return false
+  const isToInbox = target === 'INBOX'
+  if (label === GMAIL_SYNTHETIC_ARCHIVE_ID) return isToInbox
+  if (!isGmailUserLabel(label)) return ['INBOX', 'SPAM', 'TRASH'].includes(label)
+  // A conversation that returns to the inbox keeps the user's labels.
+  return label === source && !(isToInbox && THREAD_OP_TYPES.has(opType))
+}
 
 export const isGmailArchive = ({ accountId, opType }: Change): boolean =>
   providerKindFromAccountId(accountId) === 'gmail' && (opType === 'archive' || opType === 'thread-archive')

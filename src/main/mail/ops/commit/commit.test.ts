@@ -198,6 +198,45 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
   }
 })
 
+test.for([
+  ['move', ['INBOX', 'STARRED'], ['SENT']],
+  ['threadMove', ['INBOX', 'Label_a', 'STARRED'], ['INBOX', 'Label_a', 'SENT']],
+] as const)(
+  'a Gmail %s and its undo keep the labels that a sync has brought before the commit',
+  async ([action, ...labelsAfterUndo]) => {
+    const mail = await openOpsMail()
+    const { ops, bridge, storage } = mail
+    const box = mail.mail.of('gmail')
+    const { accountId } = box
+    box.addFolder({ id: 'Label_a', name: 'a', wellKnownName: null, parentId: null })
+    const first = box.deliver({ folderIds: ['INBOX'], starred: true })
+    const answer = box.deliver({ folderIds: ['SENT'], previous: first })
+    await mail.pull(accountId, 'INBOX', 'SENT')
+
+    const message = { accountId, emailId: first.id, threadId: first.threadId }
+    const moveAndSync = async (sourceFolder: string, targetFolderId: string) => {
+      const synced = Promise.withResolvers<void>()
+      const held = bridge.unreadCorrections?.fenceRawWrite(() => synced.promise)
+      await ops[action]({ ...message, sourceFolder, targetFolderId })
+      await waitFor('the move', () => box.find(first.id)?.folderIds.includes(targetFolderId))
+      await mail.pull(accountId, 'INBOX', 'SENT', 'Label_a')
+      synced.resolve()
+      await held
+      await mail.untilSettled()
+    }
+    const cachedLabels = () =>
+      Promise.all([first, answer].map(async ({ id }) => (await storage.getFoldersForEmail(id)).toSorted()))
+
+    await moveAndSync('INBOX', 'Label_a')
+    expect((await cachedLabels())[0]).toEqual(['Label_a', 'STARRED', GMAIL_SYNTHETIC_ARCHIVE_ID])
+    await moveAndSync('Label_a', 'INBOX')
+    expect(await cachedLabels()).toEqual(labelsAfterUndo)
+    mail.skipTime(CONFIRMED_TTL_MS)
+    await mail.untilCount('confirmed', 0)
+    expect(await cachedLabels()).toEqual(labelsAfterUndo)
+  },
+)
+
 test('a failed commit releases its hold and is made up for by the sweep, and a group post is never filed', async () => {
   const mail = await openInbox(2)
   const { ops, bridge, accountId, inbox, archive, items } = mail

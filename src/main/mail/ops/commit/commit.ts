@@ -1,7 +1,7 @@
 // Writes into the cache what a server has confirmed. Until then the change has only lain over the cached mail.
 
 import { threadActionSourceFolderId } from '#main/mail-api/actions/single-actions.ts'
-import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
 import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
@@ -14,6 +14,8 @@ import {
   _resolveCommitTargetFolder,
   _resolvePhysicalTargetFolder,
   isGmailArchive,
+  isGmailLabelLeft,
+  isSharedGmailLabel,
   resolveFolderLeft,
 } from './commit-targets.ts'
 
@@ -82,6 +84,7 @@ const commitMessageMove = async (commit: Commit, emailId: string): Promise<void>
   if (_undoneDuringCommit(commit) || !payload.sourceFolder) return
   if (isImapAccountId(op.accountId)) return followImapMove(commit, emailId, movedEmail)
   await fileMessage(commit, emailId, resolveFolderLeft(cache, op, payload.sourceFolder))
+  refreshLabels(commit)
 }
 
 const fileMessage = async (commit: Commit, emailId: string, source: string): Promise<void> => {
@@ -89,20 +92,26 @@ const fileMessage = async (commit: Commit, emailId: string, source: string): Pro
   const answeredTarget = op.opType === 'report-phishing' ? movedEmail?.folderId : undefined
   const target = answeredTarget ?? _resolveCommitTargetFolder(cache, op, payload)
   if (!target) return leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, source)
-  if (commit.isReplay && (await isInGmailInbox(commit, emailId, target))) return
-  await leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, target)
+  const labels = isSharedGmailLabel(op.accountId, target) ? await labelsOf(commit, emailId) : []
+  if (!labels.includes(target))
+    return leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, target)
+  // A sync was faster. It has also brought the labels that stay, and the change feed would not bring them again.
+  if (commit.isReplay && target === 'INBOX') return
+  for (const label of labels)
+    if (isGmailLabelLeft(label, op, source, target))
+      await leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, label)
 }
 
-/** A move into Gmail's inbox keeps the labels. The change feed has brought them back, and would not do so again. */
-const isInGmailInbox = async (
-  { cache, op: { accountId } }: Commit,
-  emailId: string,
-  target: string,
-): Promise<boolean> => {
-  if (providerKindFromAccountId(accountId) !== 'gmail') return false
-  if (target !== cache.resolveWellKnownFolderId(accountId, 'inbox')) return false
-  return (await cache.listFolderIdsForEmails(accountId, [emailId])).get(emailId)?.includes(target) ?? false
+/** An earlier move may have hidden the mail until now, also under labels that a sync has brought. */
+const refreshLabels = (commit: Commit): void => {
+  const { cache, op, payload, isReplay } = commit
+  const target = _resolveCommitTargetFolder(cache, op, payload)
+  if (!isReplay && target && isSharedGmailLabel(op.accountId, target))
+    leasedCache(commit).emitFolderRefresh(op.accountId, null)
 }
+
+const labelsOf = async ({ cache, op: { accountId } }: Commit, emailId: string): Promise<readonly string[]> =>
+  (await cache.listFolderIdsForEmails(accountId, [emailId])).get(emailId) ?? []
 
 /** The id of an IMAP message names its folder. Without the new one, the next sync brings the message. */
 const followImapMove = async (commit: Commit, emailId: string, moved?: MovedEmail): Promise<void> => {
@@ -132,8 +141,13 @@ const commitThreadMove = async (commit: Commit): Promise<void> => {
   if (isReplay) return replayThreadMove(commit, members, source)
   context.committedThreadMembers.set(op.id, new Set(members))
   const target = _resolveCommitTargetFolder(cache, op, payload)
-  if (target) await relocateThread(commit, threadId, target)
-  else await leasedCache(commit).removeThreadFromFolder(threadId, accountId, source)
+  if (!target) return leasedCache(commit).removeThreadFromFolder(threadId, accountId, source)
+  const isKnownThere =
+    isSharedGmailLabel(accountId, target) &&
+    (await cache.listThreadMembersInFolder(accountId, threadId, target, 1)).length > 0
+  if (!isKnownThere) return relocateThread(commit, threadId, target)
+  for (const emailId of members) await fileMessage(commit, emailId, source)
+  refreshLabels(commit)
 }
 
 /** An answer that has arrived since the move lies where the server has put it, and stays. */

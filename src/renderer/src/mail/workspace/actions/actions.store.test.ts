@@ -162,7 +162,7 @@ test.each([
   ['starred', 'archive', []],
   ['starred', 'delete', ['TRASH']],
 ] as const)("the undo in Gmail's %s of a %s leaves the labels as they were", async (view, action, left) => {
-  const { world, workspace, gmail, deliver, sync, open, subjects, foldersOf, undo } = await openFolder(view)
+  const { workspace, gmail, deliver, sync, open, subjects, foldersOf, undo } = await openFolder(view)
   const mail = deliver('D', 0, { folderIds: ['INBOX'], starred: true })
   await sync(gmail, gmail.folderId(view))
   await open('D')
@@ -171,8 +171,6 @@ test.each([
   await expect.poll(() => foldersOf(mail)).toEqual(left)
   await undo()
   await expect.poll(() => foldersOf(mail)).toEqual(['INBOX'])
-  // Its commit would overwrite what the server says.
-  await world.untilSettled()
   // Where the move had ended already, only the server knows that the star has stayed.
   await sync(gmail, gmail.folderId(view))
   await expect.poll(subjects).toContain('D')
