@@ -20,5 +20,5 @@ export const createRelevanceFilter =
     const request = question?.type === 'user' ? stripAgentPromptMetadata(question.content) : ''
     scrollToEnd()
     const displayText = i18n.global.t('agent.qev.referencedKeepRelevant')
-    conversation.send(buildRelevanceFilterPrompt(request), [], [], { displayText })
+    conversation.send(buildRelevanceFilterPrompt(request), [], [], { displayText, byButton: true })
   }

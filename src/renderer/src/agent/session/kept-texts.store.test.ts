@@ -42,6 +42,18 @@ const ways: readonly (readonly [
     { returned: 'hello' },
   ],
   [
+    'stopped before the agent has got what a button has written after it',
+    async ({ relay }, conversation) => {
+      conversation.startNew('hello')
+      await conversation.untilIdle()
+      relay.freeze()
+      conversation.send('Keep fewer e-mails.', [], [], { byButton: true })
+      conversation.send('one')
+      return conversation.cancel()
+    },
+    { bubbles: ['hello'], returned: 'one' },
+  ],
+  [
     'stopped before the first word of the answer',
     async (world, conversation) => {
       await openTurn(world, conversation)
@@ -99,6 +111,15 @@ const ways: readonly (readonly [
       conversation.send('refusal, again')
     },
     { bubbles: ['refusal, again'], retry: 'refusal, again', returned: 'refusal' },
+  ],
+  [
+    'the agent refuses it, and breaks off the answer to another one',
+    async (_, conversation) => {
+      conversation.startNew('refusal')
+      await until('the refusal', () => conversation.canRetry.value)
+      conversation.send('failure')
+    },
+    { bubbles: ['refusal', 'failure'] },
   ],
   [
     'the sandbox says goodbye',

@@ -42,11 +42,7 @@ export const createRecovery = (neighbours: Neighbours) => {
   ): readonly Message[] => {
     conversation.removeMessages(sends.map(({ id }) => id))
     injectQueue.pills.value.forEach(showDelivered)
-    return [
-      ...sends.map(({ message }) => asTyped(message)),
-      ...takeInjections(),
-      ...state.heldSends.map(asTyped),
-    ]
+    return [...typedIn(sends.map(({ message }) => message)), ...takeInjections(), ...typedIn(state.heldSends)]
   }
 
   const handBack = (messages: readonly Message[]): void => returnUnsent(joinMessages(messages))
@@ -73,17 +69,17 @@ export const createRecovery = (neighbours: Neighbours) => {
     if (!failedSend) return []
     state.failedSend = null
     conversation.removeMessages([failedSend.bubbleId])
-    return [asTyped(failedSend.message)]
+    return typedIn([failedSend.message])
   }
 
   return {
     /** Of a message that cannot go out now. */
-    handBack: (message: Message): void => handBack([asTyped(message)]),
+    handBack: (message: SendSnapshot): void => handBack(typedIn([message])),
 
     /** One message at a time can be sent again. */
-    offerRetry(failed: FailedSend): void {
+    offerRetry(failed: Omit<FailedSend, 'error'>): void {
       handBack(takeFailed())
-      state.failedSend = failed
+      state.failedSend = { ...failed, error: state.error }
     },
 
     /** The main process has let go of the conversation. What it may not have sent can be sent again. */
@@ -92,9 +88,9 @@ export const createRecovery = (neighbours: Neighbours) => {
       const isLost = state.status === 'error'
       const earlier = failed ? takeFailed() : []
       if (failed) {
-        state.failedSend = { bubbleId: failed.id, message: failed.message }
         // Nothing else says so.
         if (isLost) state.error ??= { key: 'agent.chat.error.generic' }
+        state.failedSend = { bubbleId: failed.id, message: failed.message, error: state.error }
       }
       // Nobody connects again.
       if (failed || !isLost) state.interrupted = false
@@ -121,7 +117,7 @@ export const createRecovery = (neighbours: Neighbours) => {
 }
 
 /** Without what the application has added for the agent. */
-const asTyped = (message: Message): Message => ({
-  ...message,
-  prompt: stripAgentPromptMetadata(message.prompt),
-})
+const typedIn = (messages: readonly SendSnapshot[]): readonly Message[] =>
+  messages
+    .filter(({ extras }) => !extras.byButton)
+    .map(({ prompt, images, files }) => ({ prompt: stripAgentPromptMetadata(prompt), images, files }))

@@ -173,7 +173,7 @@ export const createSending = (neighbours: Neighbours) => {
     files: readonly PrivateFileRef[] = [],
     given: SendExtras = {},
   ): void => {
-    if (state.executionBlocked) return void recovery.handBack({ prompt: text, images, files })
+    if (state.executionBlocked) return void recovery.handBack({ prompt: text, images, files, extras: given })
     const typed = prepare(text, images, files, given)
     const draft = draftSaveGateForTurn(state.projectId)
     if (draft.pending) return void hold(typed, draft.pending)
@@ -207,7 +207,7 @@ export const createSending = (neighbours: Neighbours) => {
       files: readonly PrivateFileRef[] = [],
       extras: SendExtras = {},
     ): void {
-      if (state.executionBlocked) return void recovery.handBack({ prompt: text, images, files })
+      if (state.executionBlocked) return void recovery.handBack({ prompt: text, images, files, extras })
       void begin(prepare(text, images, files, extras))
     },
 

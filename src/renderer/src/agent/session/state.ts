@@ -19,9 +19,10 @@ export type OpenSend = Readonly<{
 }>
 
 /** A message that the user can send again. */
-export type FailedSend = Readonly<{ bubbleId: string; message: SendSnapshot }>
-
 export type ShownError = Readonly<{ key: string; params?: Readonly<Record<string, string>> }>
+
+/** `error` tells the user of it. A later one is about something else. */
+export type FailedSend = Readonly<{ bubbleId: string; message: SendSnapshot; error: ShownError | null }>
 
 const createFirstState = () => ({
   /** In order. Replaced at every change, and in it only what has changed. */

@@ -130,6 +130,8 @@ export type SendExtras = Readonly<{
   /** For a conversation that this message begins. */
   createSessionState?: Readonly<Record<string, unknown>>
   clientMessageId?: string
+  /** A button has written it, and can do so again. Its text never goes into the composer. */
+  byButton?: boolean
 }>
 
 /** What the user has written and attached. */

@@ -185,7 +185,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     loadingHistory: show('loadingHistory'),
     historyLoadFailed: show('historyLoadFailed'),
     executionBlocked: show('executionBlocked'),
-    canRetry: computed(() => state.failedSend !== null),
+    canRetry: computed(() => state.failedSend !== null && state.failedSend.error === state.error),
     canQueueInject: computed(
       () =>
         canInteract.value &&

@@ -83,6 +83,7 @@ export const useRuleChat = ({
     scrollToEnd()
     conversation.send(`${REVISION_REQUEST}\n\n${JSON.stringify(draft.value)}`, [], [], {
       displayText: i18n.global.t('emailbrain.skills.previewRevise'),
+      byButton: true,
     })
   }
 
