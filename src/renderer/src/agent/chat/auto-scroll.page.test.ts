@@ -70,6 +70,22 @@ test('the view follows a growing answer until the user scrolls up, and again onc
   expect(distance()).toBe(0)
 })
 
+test.each([
+  ['wheel', () => new WheelEvent('wheel', { deltaY: -4, bubbles: true })],
+  ['keyboard', () => new KeyboardEvent('keydown', { key: 'ArrowUp', bubbles: true })],
+])('the %s leaves the end also in small steps while the answer grows', async (_, input) => {
+  const { pane, toBottomVisible, scrollTo, grow, answerMore } = showTranscript()
+  answerMore()
+  await nextScroll(pane)
+  pane.dispatchEvent(input())
+  grow(20)
+  const top = pane.scrollTop - 4
+  await scrollTo(top)
+  expect(toBottomVisible.value).toBe(true)
+  answerMore()
+  expect(pane.scrollTop).toBe(top)
+})
+
 test('a view that content has moved goes on to follow', async () => {
   const { pane, toBottomVisible, distance, scrollTo, grow, answerMore } = showTranscript()
   grow(500)

@@ -4,12 +4,15 @@ import { useEventListener } from '@vueuse/core'
 import { type Ref, readonly, ref, watch } from 'vue'
 
 const STICK_THRESHOLD_PX = 40
+const KEYS_UP: readonly string[] = ['ArrowUp', 'PageUp', 'Home']
 
 export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | undefined>>) => {
   /** Whether to offer a way back to the end. */
   const toBottomVisible = ref(false)
   let userScrolled = false
   let hasSelection = false
+  /** The wheel or a key was used last to go up. That counts also in small steps, and while the answer grows. */
+  let isGoingUp = false
   let lastContentHeight = 0
   /** Where the view was put last, until it has scrolled there. */
   let ownOffset: number | undefined
@@ -36,10 +39,24 @@ export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | u
     ownOffset = undefined
     lastContentHeight = scrollHeight
     // Content that changes can move the view by itself, but what grows never moves it to its end.
-    if (!isOwn && (growth === 0 || (growth > 0 && isAtEnd))) userScrolled = !isAtEnd
+    if (!isOwn && isGoingUp && growth >= 0) userScrolled = true
+    else if (!isOwn && (growth === 0 || (growth > 0 && isAtEnd))) userScrolled = !isAtEnd
     showButton()
   }
   useEventListener(container, 'scroll', onScroll, { passive: true })
+  const onWheel = ({ deltaY }: WheelEvent): void => {
+    isGoingUp = deltaY < 0 && container.value?.scrollTop !== 0
+  }
+  useEventListener(container, 'wheel', onWheel, { passive: true })
+  // The scrollbar goes both ways.
+  useEventListener(container, 'pointerdown', () => {
+    isGoingUp = false
+  })
+  // After a click on the text no element has the focus.
+  useEventListener(document, 'keydown', ({ key, target }) => {
+    const isHere = target === document.body || container.value?.contains(target as Node)
+    isGoingUp = KEYS_UP.includes(key) && isHere === true
+  })
 
   const isTextSelected = (): boolean => {
     const selection = document.getSelection()
@@ -68,6 +85,7 @@ export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | u
   const jumpToBottom = (): void => {
     userScrolled = false
     hasSelection = false
+    isGoingUp = false
     autoScrollToBottom()
   }
 
