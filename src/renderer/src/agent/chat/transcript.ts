@@ -63,7 +63,8 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     firstPrompt: computed(() => messages.value.find(({ role }) => role === 'user')?.content ?? ''),
     progress: computed(() =>
       resolveProgressIndicator({
-        busy: busy.value,
+        // A past conversation that goes on has to load first.
+        busy: busy.value && blocks.value.length > 0,
         queued: status.value === 'queued',
         bootMidFlight: boot.value !== null && isColdBootRunning(boot.value),
         assistantPlaceholder: growingMessageId.value !== null && lastMessage.value?.content.trim() === '',
