@@ -19,6 +19,8 @@ afterEach(() => {
 test('a page that stands still for 2.5 s gives one symptom that names the script', async () => {
   const { symptoms } = openReports()
   onTestFinished(installRendererPerf())
+  // Only a page that draws has frames, and one that has just opened may not do so yet.
+  await new Promise(requestAnimationFrame)
   setTimeout(function standStill() {
     const end = performance.now() + 2500
     while (performance.now() < end);
