@@ -19,13 +19,14 @@ afterEach(() => {
 test('a page that stands still for 2.5 s gives one symptom that names the script', async () => {
   const { symptoms } = openReports()
   onTestFinished(installRendererPerf())
-  // Only a page that draws has frames, and one that has just opened may not do so yet.
-  await new Promise(requestAnimationFrame)
+  // A frame is told once it is drawn. A page that has just opened may not draw yet, and one without changes never does.
+  const draw = () => new Promise(requestAnimationFrame)
+  await draw()
   setTimeout(function standStill() {
     const end = performance.now() + 2500
     while (performance.now() < end);
   })
-  await expect.poll(symptoms).toHaveLength(1)
+  await expect.poll(() => draw().then(symptoms)).toHaveLength(1)
   const [symptom] = symptoms()
   expect(symptom?.attribution).toMatch(/^standStill@long-frames\.page\.test\.ts.*\(user-callback,\d{4,}ms\)/)
   expect(symptom?.scriptsText).toMatch(
