@@ -19,14 +19,16 @@ afterEach(() => {
 test('a page that stands still for 2.5 s gives one symptom that names the script', async () => {
   const { symptoms } = openReports()
   onTestFinished(installRendererPerf())
-  // A frame is told once it is drawn. A page that has just opened may not draw yet, and one without changes never does.
-  const draw = () => new Promise(requestAnimationFrame)
-  await draw()
-  setTimeout(function standStill() {
-    const end = performance.now() + 2500
-    while (performance.now() < end);
-  })
-  await expect.poll(() => draw().then(symptoms)).toHaveLength(1)
+  const freeze = () =>
+    new Promise(resolve => {
+      setTimeout(function standStill() {
+        const end = performance.now() + 2500
+        while (performance.now() < end);
+        setTimeout(resolve, 100)
+      })
+    })
+  // Without a display the browser does not tell of a frame that the page had already asked for, such as at its start.
+  await expect.poll(() => freeze().then(symptoms)).toHaveLength(1)
   const [symptom] = symptoms()
   expect(symptom?.attribution).toMatch(/^standStill@long-frames\.page\.test\.ts.*\(user-callback,\d{4,}ms\)/)
   expect(symptom?.scriptsText).toMatch(
