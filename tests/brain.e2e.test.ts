@@ -44,7 +44,7 @@ test('what the assistant has learned is corrected, and stays so without a networ
   await screen.app.startAgain()
   await open()
   await item('Never begin with “Dear”').waitFor()
-  await text('Could not be updated').waitFor()
+  await text('Could not be updated just now.').waitFor()
   expect(await item('Meetings').count()).toBe(0)
 })
 
