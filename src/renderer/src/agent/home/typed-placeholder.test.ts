@@ -1,0 +1,48 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { effectScope, nextTick, ref } from 'vue'
+import { useTypedPlaceholder } from './typed-placeholder.ts'
+
+const startTyping = (texts: readonly string[]) => {
+  vi.useFakeTimers()
+  const todos = ref(texts.map(text => ({ text })))
+  const isRunning = ref(true)
+  const scope = effectScope()
+  onTestFinished(() => {
+    scope.stop()
+    vi.useRealTimers()
+  })
+  const shown = scope.run(() =>
+    useTypedPlaceholder({ todos: () => todos.value, isRunning: () => isRunning.value }),
+  )
+  const after = (ms: number) => {
+    vi.advanceTimersByTime(ms)
+    return shown?.value
+  }
+  return { scope, todos, isRunning, after }
+}
+
+test('to-dos are typed and erased one after the other', () => {
+  const { after } = startTyping(['Pay', '', 'Go'])
+  expect(after(0)).toBe('P')
+  expect(after(35 + 35)).toBe('Pay')
+  expect(after(1799)).toBe('Pay')
+  expect(after(1 + 20)).toBe('Pa')
+  expect(after(14 + 14)).toBe('')
+  expect(after(350 + 99)).toBe('')
+  expect(after(1)).toBe('G')
+})
+
+test('without to-dos it waits for some, and a pause or the end leaves no timer', async () => {
+  const { scope, todos, isRunning, after } = startTyping([])
+  expect(after(400)).toBeUndefined()
+  todos.value = [{ text: 'Pay' }]
+  expect(after(100)).toBe('P')
+  isRunning.value = false
+  await nextTick()
+  expect(vi.getTimerCount()).toBe(0)
+  isRunning.value = true
+  await nextTick()
+  expect(after(35)).toBe('Pa')
+  scope.stop()
+  expect(vi.getTimerCount()).toBe(0)
+})

@@ -1,0 +1,61 @@
+// Types what the assistant suggests into the empty box, one to-do after the other.
+
+import { useTimeoutFn } from '@vueuse/core'
+import { ref, watch } from 'vue'
+import { cutText } from '#shared/text/cut.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+
+type Placeholder = Readonly<{
+  todos: () => readonly Pick<AgentTodo, 'text'>[]
+  /** While it is false, no timer runs and the words stand still. */
+  isRunning: () => boolean
+}>
+
+/** Undefined while there is nothing to suggest. */
+export const useTypedPlaceholder = ({ todos, isRunning }: Placeholder) => {
+  const shown = ref<string>()
+  let mode: 'typing' | 'holding' | 'erasing' = 'typing'
+  let index = 0
+  let length = 0
+
+  /** Answers in how many milliseconds the next step follows. */
+  const step = (): number => {
+    const list = todos()
+    if (list.length === 0) {
+      shown.value = undefined
+      return 500
+    }
+    const text = list[index % list.length]?.text ?? ''
+    if (!text) {
+      index += 1
+      return 100
+    }
+    if (mode === 'holding') {
+      mode = 'erasing'
+      return 20
+    }
+    length = mode === 'typing' ? Math.min(length + 1, text.length) : Math.max(length - 1, 0)
+    shown.value = cutText(text, length)
+    if (mode === 'typing') {
+      if (length < text.length) return 35
+      mode = 'holding'
+      return 1800
+    }
+    if (length > 0) return 14
+    mode = 'typing'
+    index += 1
+    return 350
+  }
+
+  const delayMs = ref(0)
+  const timer = useTimeoutFn(
+    () => {
+      delayMs.value = step()
+      timer.start()
+    },
+    delayMs,
+    { immediate: false },
+  )
+  watch(isRunning, runs => (runs ? timer.start() : timer.stop()), { immediate: true })
+  return shown
+}
