@@ -1,0 +1,139 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, test } from 'vitest'
+import { shallowRef } from 'vue'
+import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
+import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+import type { AgentPromptComposer, AgentSubmitPayload } from '../chat/prompt/composer-state.ts'
+import { type HomeSubmitPayload, useHomePrompt } from './home-prompt.ts'
+
+const EMPTY: AgentSubmitPayload = {
+  text: '',
+  images: [],
+  files: [],
+  skill: null,
+  attachContext: null,
+  dezarudDestination: null,
+}
+const SKILL = { slug: 'brief', displayName: 'Brief me', bodyMd: 'Be brief.' }
+const TODO = {
+  meta: { subject: 'Railing', messageId: 'm1', threadId: 't1', accountEmail: 'me@x.example' },
+  brief: { intro: 'Two versions.', sections: [], agentCanDo: [] },
+} as unknown as AgentTodo
+const ANCHORS = '[anchors: message_id=m1 thread_id=t1 account_email=me@x.example]'
+const EVENT = { event_id: 'e1', source: 'google', title: 'Review' } as CalendarAttachPayload
+const EMAIL = {
+  subject: 'Lamps',
+  from: 'Ann',
+  messageId: 'm2',
+  threadId: '',
+  platform: 'gmail',
+  accountEmail: '',
+} as const
+
+/** A home with a box that holds what it is given. */
+const openHome = () => {
+  const sent: HomeSubmitPayload[] = []
+  let held = EMPTY
+  const box = {
+    setText: text => Object.assign(held, { text }),
+    setSkill: skill => Object.assign(held, { skill }),
+    setAttachContext: attachContext => Object.assign(held, { attachContext }),
+    focus() {},
+    readUnsent: () => held,
+    takeBack: ({ text }) => box.setText([text, held.text].filter(Boolean).join('\n\n')),
+    prepareHandoff() {
+      held = { ...EMPTY, attachContext: held.attachContext }
+    },
+    submit() {
+      const payload = { ...held, text: held.text.trim() }
+      held = { ...EMPTY }
+      prompt.send(payload)
+    },
+  } satisfies Partial<AgentPromptComposer> as unknown as AgentPromptComposer
+  box.prepareHandoff()
+  const prompt = useHomePrompt({ composer: shallowRef(box), submit: payload => sent.push(payload) })
+  return {
+    prompt,
+    shell: useNativeAgentShellStore(),
+    box,
+    boxText: () => held.text,
+    send(text?: string): HomeSubmitPayload | undefined {
+      if (text !== undefined) box.setText(text)
+      box.submit()
+      return sent.at(-1)
+    },
+  }
+}
+
+beforeEach(() => setActivePinia(createPinia()))
+
+test.for([
+  ['as it was put into the box', undefined, 'Reply'],
+  ['in the words of the user', 'Say no', 'Say no'],
+  ['without a word', '', ''],
+] as const)('a to-do is sent %s, with what is known of it, and only once', async ([, typed, shown]) => {
+  const { prompt, send } = openHome()
+  await prompt.seedFromTodo(TODO, { boxText: 'Reply' })
+  const sent = send(typed)
+  expect(sent?.text).toBe(`${shown}\n\n${ANCHORS}\n\nAbout this to-do:\nTwo versions.`)
+  expect(stripAgentPromptMetadata(`${sent?.text}`)).toBe(shown)
+  expect(sent).toMatchObject({
+    displayText: shown || 'Railing',
+    emailAttachment: { messageId: 'm1' },
+    sessionState: { email_attachment: { message_id: 'm1' } },
+  })
+  expect(send('And now?')).toEqual({ ...EMPTY, text: 'And now?', attachContext: undefined })
+})
+
+test('an action on a to-do is sent at once, and what the user had written stays', async () => {
+  const { prompt, box, boxText, send } = openHome()
+  box.setText('Half a thought')
+  await prompt.seedFromTodo(TODO, { boxText: 'Reply', autoSubmit: true })
+  expect(boxText()).toBe('Half a thought')
+  expect(send()).toMatchObject({ text: 'Half a thought' })
+})
+
+test('an e-mail from another screen goes along, with its thread if that is known', () => {
+  const { prompt, shell, send } = openHome()
+  shell.requestAttach({ kind: 'email', email: EMAIL, thread: [] })
+  prompt.takeUpRequests()
+  expect(shell.pendingAttach).toBeNull()
+  expect(send()).toMatchObject({ text: '\n\n[anchors: message_id=m2 platform=gmail]', displayText: 'Lamps' })
+
+  shell.requestAttach({ kind: 'email', email: EMAIL, thread: [{ body: 'How many?' }] })
+  prompt.takeUpRequests()
+  const sent = send('Count')
+  expect(sent?.text).toMatch(
+    /^Count\n\nAbout this email thread:\n.*How many\?\n.*\[anchors: .*message_id=m2\]$/s,
+  )
+  expect(sent?.displayText).toBe('Count')
+})
+
+test('an event goes along, and a skill that runs on it gives its name', async () => {
+  const { prompt, shell, send, box } = openHome()
+  shell.requestAttach({ kind: 'calendar', event: EVENT })
+  prompt.takeUpRequests()
+  const sent = send('Move it')
+  expect(sent?.text).toMatch(/^Move it\n\nAbout this calendar event:\n- Title: Review\n/)
+  expect(sent?.displayText).toBe('Move it')
+  prompt.attachEvent(EVENT)
+  expect(send()).toMatchObject({ displayText: 'Review' })
+  prompt.attachEvent(EVENT)
+  box.setSkill(SKILL)
+  expect(send()).toMatchObject({ displayText: 'Run “Brief me”', skill: SKILL })
+})
+
+test('what the user has taken out of the box, or replaced by another request, is not sent', async () => {
+  const { prompt, shell, box, send } = openHome()
+  prompt.attachEvent(EVENT)
+  box.setAttachContext(null)
+  expect(send('Hello')?.text).toBe('Hello')
+  await prompt.seedFromTodo(TODO, { boxText: 'Reply' })
+  shell.pendingHomeSeed = 'Plan my day'
+  prompt.takeUpRequests()
+  expect(send()?.text).toBe('Plan my day')
+  box.setSkill(SKILL)
+  expect(send()).toMatchObject({ text: '', displayText: 'Run “Brief me”' })
+})

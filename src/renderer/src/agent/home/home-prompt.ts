@@ -1,0 +1,187 @@
+// What the box of the home holds besides the user's words, and what becomes of both when it is sent. A to-do, an e-mail or
+// an event is prepared there for one prompt.
+
+import { nextTick, type Ref } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { AgentAttachment } from '#renderer/core/ports/agent-attach-port.ts'
+import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
+import { TODO_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
+import type { AgentTodo, TodoMeta } from '#shared/types/agent-todo.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+import type {
+  AgentPromptComposer,
+  AgentSubmitPayload,
+  SkillSelection,
+} from '../chat/prompt/composer-state.ts'
+import { buildCalendarContextBlock } from '../context/calendar-block.ts'
+import { buildEmailContextBlock } from '../context/email-block.ts'
+import { todoBriefForChatSeed } from '../context/todo-seed.ts'
+import { buildEmailAttachment, ensureAgentPromptAnchors } from '../prompt-context.ts'
+import { toEmailAttachmentSessionState } from '../session/session-state.ts'
+import type { EmailAttachmentRef } from '../session/types.ts'
+
+/** The first message of a new conversation. */
+export type HomeSubmitPayload = Omit<AgentSubmitPayload, 'attachContext'> &
+  Readonly<{
+    /** Shown in place of the text. */
+    displayText?: string
+    sessionState?: Readonly<Record<string, unknown>>
+    emailAttachment?: EmailAttachmentRef
+  }>
+
+export type TodoSeed = Readonly<{
+  boxText: string
+  skill?: SkillSelection
+  /** Sent at once, as it stands. */
+  autoSubmit?: boolean
+}>
+
+/** What the next prompt is about. */
+type PreparedContext =
+  | Readonly<{ kind: 'calendar'; title: string; block: string }>
+  | Readonly<{
+      kind: 'email'
+      meta: TodoMeta
+      /** What is known of the to-do; may be empty. */
+      brief: string
+      attachment: EmailAttachmentRef | null
+    }>
+
+type HomePrompt = Readonly<{
+  composer: Readonly<Ref<AgentPromptComposer | null>>
+  submit: (payload: HomeSubmitPayload) => void
+}>
+
+export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
+  const { t } = i18n.global
+  const shell = useNativeAgentShellStore()
+  let prepared: PreparedContext | null = null
+
+  const prepare = (context: PreparedContext | null): void => {
+    prepared = context
+    const attached = context && toAttachContext(context)
+    composer.value?.setAttachContext(attached, { focus: false })
+  }
+
+  const attachEvent = (event: CalendarAttachPayload): void => {
+    composer.value?.setText('')
+    prepare({ kind: 'calendar', title: event.title, block: buildCalendarContextBlock(event) })
+    composer.value?.focus()
+  }
+
+  const attachEmail = (attachment: EmailAttachmentRef): void => {
+    composer.value?.setText('')
+    prepare({ kind: 'email', meta: attachment, brief: '', attachment })
+    composer.value?.focus()
+  }
+
+  /** What the user has written themselves stays for later. */
+  const sendAtOnce = (fill: () => void): void => {
+    const unsent = composer.value?.readUnsent()
+    composer.value?.prepareHandoff()
+    fill()
+    composer.value?.submit()
+    if (unsent) composer.value?.takeBack(unsent)
+  }
+
+  return {
+    /** The user has sent what is in the box. */
+    send({ attachContext, ...payload }: AgentSubmitPayload): void {
+      // Without its chip the user has taken it out.
+      const context = prepared && (attachContext || !toAttachContext(prepared)) ? prepared : null
+      prepared = null
+      const { text, skill } = payload
+      const label = text || (skill ? t('agent.home.runSkill', { skill: skill.displayName }) : '')
+      if (context?.kind === 'calendar') {
+        const displayText = label || context.title || t('agent.home.calendarEvent')
+        submit({ ...payload, text: joinParts(text, context.block), displayText })
+      } else if (context) {
+        const displayText = label || context.meta.subject
+        submit({
+          ...payload,
+          text: describeTodo(text, context),
+          ...(displayText && { displayText }),
+          ...(context.attachment && {
+            sessionState: toEmailAttachmentSessionState(context.attachment),
+            emailAttachment: context.attachment,
+          }),
+        })
+      } else submit({ ...payload, ...(skill && { displayText: label }) })
+    },
+
+    /** Puts a request about a to-do into the box. */
+    async seedFromTodo(todo: AgentTodo, { boxText, skill, autoSubmit }: TodoSeed): Promise<void> {
+      const fill = (): void => {
+        if (skill) composer.value?.setSkill(skill)
+        composer.value?.setText(boxText)
+        const { meta } = todo
+        const attachment = buildEmailAttachment(meta)
+        prepare({ kind: 'email', meta, brief: todoBriefForChatSeed(todo), attachment })
+        composer.value?.focus()
+      }
+      await nextTick()
+      if (autoSubmit) sendAtOnce(fill)
+      else fill()
+    },
+
+    attachEvent,
+
+    /** Has a skill run on an event at once. */
+    async runOnEvent(event: CalendarAttachPayload, skill: SkillSelection): Promise<void> {
+      await nextTick()
+      sendAtOnce(() => {
+        composer.value?.setSkill(skill)
+        attachEvent(event)
+      })
+    },
+
+    /** The next prompt is about nothing but itself. */
+    forgetContext: () => prepare(null),
+
+    /** What other screens have handed over waits in the store until the box is there. */
+    takeUpRequests(): void {
+      if (!composer.value) return
+      const { pendingAttach, pendingHomeSeed } = shell
+      shell.pendingAttach = null
+      shell.pendingHomeSeed = null
+      if (pendingAttach?.kind === 'calendar') attachEvent(pendingAttach.event)
+      if (pendingAttach?.kind === 'email') attachEmail(toReference(pendingAttach))
+      if (pendingHomeSeed === null) return
+      prepare(null)
+      composer.value.setText(pendingHomeSeed)
+      composer.value.focus()
+    },
+  }
+}
+
+const toAttachContext = (context: PreparedContext) => {
+  const { t } = i18n.global
+  if (context.kind === 'calendar')
+    return { kind: 'calendar', title: context.title || t('agent.home.calendarEvent') } as const
+  const { attachment } = context
+  return attachment && ({ kind: 'email', title: emailTitle(attachment), attachment } as const)
+}
+
+const emailTitle = ({ subject, from }: EmailAttachmentRef): string => {
+  const { t } = i18n.global
+  return subject || (from ? t('agent.home.fromSender', { sender: from }) : t('agent.home.email'))
+}
+
+const toReference = ({ email, thread }: Extract<AgentAttachment, { kind: 'email' }>): EmailAttachmentRef => ({
+  ...email,
+  ...(thread.length > 0 && { threadContext: thread }),
+})
+
+const describeTodo = (
+  text: string,
+  { meta, brief, attachment }: Extract<PreparedContext, { kind: 'email' }>,
+): string => {
+  const anchored = attachment?.threadContext
+    ? joinParts(text, buildEmailContextBlock(attachment, attachment.threadContext))
+    : ensureAgentPromptAnchors(text, meta)
+  return brief && !anchored.includes(brief)
+    ? joinParts(anchored, `${TODO_CONTEXT_OPENING}\n${brief}`)
+    : anchored
+}
+
+const joinParts = (...parts: readonly string[]): string => parts.filter(Boolean).join('\n\n')
