@@ -1,0 +1,54 @@
+// A to-do whose mail is dealt with leaves in two steps: its row goes, then it counts as completed.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import type { FeedContext } from './context.ts'
+import { isTodoDone, todoMessageId } from './todo-facts.ts'
+
+/** How long a row takes to go. */
+export const ROW_EXIT_MS = 290
+
+export const pause = (durationMs: number): Promise<void> =>
+  new Promise(resolve => {
+    setTimeout(resolve, durationMs)
+  })
+
+/** How the main process finds the message of a to-do. Undefined for one without a message. */
+export const cleanupItemOf = (todo: AgentTodo) => {
+  const { accountEmail, threadId } = todo.meta
+  const messageId = todoMessageId(todo)
+  return accountEmail && messageId ? { accountEmail, messageId, ...(threadId && { threadId }) } : undefined
+}
+
+export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'>) => {
+  const count = (todoId: string, change: 1 | -1): void => {
+    const holders = (state.clearingCounts.get(todoId) ?? 0) + change
+    const others = [...state.clearingCounts].filter(([id]) => id !== todoId)
+    state.clearingCounts = new Map(holders > 0 ? [...others, [todoId, holders]] : others)
+  }
+
+  /** The to-do as the list has it now, unless it is gone or done. */
+  const findOpen = (todoId: string): AgentTodo | undefined =>
+    shell.todos.find(todo => todo.id === todoId && !isTodoDone(todo))
+
+  const showCompleted = (todoId: string): boolean => {
+    const open = findOpen(todoId)
+    if (!open) return false
+    const completed = { ...open, status: 'completed', updatedAt: new Date().toISOString() }
+    shell.setTodos(shell.todos.map(todo => (todo === open ? completed : todo)))
+    return true
+  }
+
+  return {
+    /** The row goes, and nothing can be done with it. Each action that holds it also releases it. */
+    hold: (todoId: string) => count(todoId, 1),
+    release: (todoId: string) => count(todoId, -1),
+    findOpen,
+    showCompleted,
+    /** The mail is dealt with already. When the server refuses this, its next list brings the to-do back. */
+    async complete(todoId: string): Promise<void> {
+      if (showCompleted(todoId))
+        await callMain(main => main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed' }))
+    },
+  }
+}

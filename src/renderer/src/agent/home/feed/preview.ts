@@ -1,0 +1,94 @@
+// What the preview shows of its to-do, ready to be drawn.
+
+import { computed } from 'vue'
+import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { renderMarkdown } from '#renderer/core/markdown/render-markdown.ts'
+import { cutText } from '#shared/text/cut.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import { localizedSkillNameBySlug } from '../../skills-store.ts'
+import type { TodoFollowUp } from '../todo-pill.ts'
+import type { FeedContext } from './context.ts'
+import type { PreviewDetail } from './operations.ts'
+import { isShownDone } from './todo-facts.ts'
+
+/** Nobody reads more of it here, and the window would stand still while it is drawn. */
+const MAXIMUM_TEXT_LENGTH = 50_000
+
+export const preview = ({
+  state,
+  actions,
+}: FeedContext<
+  | 'previewTodo'
+  | 'todoMetaLine'
+  | 'todoSummary'
+  | 'todoQuickPills'
+  | 'isTodoClearing'
+  | 'canOpenEmail'
+  | 'canSendToAgent'
+>) => {
+  const { t } = i18n.global
+
+  /** Apart from the rest, which changes with every click. */
+  const texts = computed(() => {
+    const todo = actions.previewTodo.value
+    if (!todo) return null
+    const { brief } = todo
+    return {
+      intro: brief?.intro ?? '',
+      sections: (brief?.sections ?? []).map(({ title, body }) => ({ title, bodyHtml: render(body) })),
+      bodyHtml: brief ? '' : render(actions.todoSummary(todo)),
+    }
+  })
+
+  const followUpsOf = (todo: AgentTodo): readonly TodoFollowUp[] => {
+    const skills = todo.recommendedSkills.map(({ slug, displayName }) => ({
+      key: `skill:${slug}`,
+      label: localizedSkillNameBySlug(slug, displayName, uiLocale()),
+      kind: 'skill' as const,
+      icon: 'sparkles' as const,
+      prompt: '',
+      slug,
+    }))
+    const offered = [...actions.todoQuickPills(todo), ...skills]
+    if (isShownDone(todo) || actions.isTodoClearing(todo)) return offered
+    const ending = { prompt: '', pending: state.pendingTodoIds.has(todo.id) }
+    return [
+      ...offered,
+      { ...ending, key: '__done', label: t('agent.home.markAsDone'), kind: 'done', icon: 'check' },
+      { ...ending, key: '__dismiss', label: t('agent.home.dismissTodo'), kind: 'dismiss', icon: 'close' },
+    ]
+  }
+
+  return {
+    previewDetail: computed((): PreviewDetail | null => {
+      const todo = actions.previewTodo.value
+      if (!todo || !texts.value) return null
+      return {
+        headline: todo.text,
+        subject: todo.meta.subject ?? '',
+        sender: actions.todoMetaLine(todo),
+        initials: previewInitials(todo.meta.from),
+        ...texts.value,
+        followUps: followUpsOf(todo),
+        canOpenEmail: actions.canOpenEmail(todo),
+        canChat: actions.canSendToAgent(todo),
+        hasProject: Boolean(todo.projectId),
+      }
+    }),
+  }
+}
+
+/** The server writes these texts, but of mail from strangers. */
+const render = (markdown: string): string =>
+  renderMarkdown(cutText(markdown, MAXIMUM_TEXT_LENGTH), { blockRemoteImages: true })
+
+/** Of the sender's name, else of the address. In the letter case that they have. */
+const previewInitials = (from = ''): string => {
+  const text = from.trim()
+  const name = text.split('<', 1).join('').trim() || text
+  const [first = '', ...others] = name.split('@', 1).join('').split(/\s+/).filter(Boolean)
+  const last = others.at(-1)
+  return last ? firstLetters(first, 1) + firstLetters(last, 1) : firstLetters(first, 2)
+}
+
+const firstLetters = (word: string, count: number): string => [...word].slice(0, count).join('')

@@ -1,0 +1,203 @@
+// What the user does with one to-do. Its status changes on screen once the server has taken it.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { Folder } from '#shared/types/account.ts'
+import type { AgentTodo, TodoStatusChange } from '#shared/types/agent-todo.ts'
+import { cleanupItemOf, clearingOf, pause, ROW_EXIT_MS } from './clearing.ts'
+import type { FeedContext } from './context.ts'
+import type { TodoSurface } from './operations.ts'
+import { isCalendarEventRow, isShownDone, isTodoDone, todoMessageId } from './todo-facts.ts'
+
+const MAXIMUM_REASON_LENGTH = 40
+const MOVED_TOAST_MS = 4000
+
+type MoveTarget = Readonly<{ accountId: string; folderId: string; folders: readonly Folder[] }>
+
+type QuickAction = Readonly<{
+  action: 'archive' | 'move'
+  surface: TodoSurface
+  failure: 'agent.home.quick.archiveFailed' | 'agent.home.quick.moveFailed'
+  /** Answers why it has failed. */
+  ask: () => Promise<string | undefined>
+}>
+
+export const todoActions = ({
+  state,
+  shell,
+  actions,
+}: FeedContext<'previewFallbacksFor' | 'nextPreviewFrom'>) => {
+  const clearing = clearingOf({ state, shell })
+  const { t } = i18n.global
+
+  const isTodoClearing = ({ id }: AgentTodo): boolean => state.clearingCounts.has(id)
+  const isQuickActionPending = ({ id }: AgentTodo): boolean => state.quickActionPendingIds.has(id)
+  const isBusy = (todo: AgentTodo): boolean => isTodoClearing(todo) || state.pendingTodoIds.has(todo.id)
+
+  const showFailure = (
+    key: QuickAction['failure'] | 'agent.home.todoDoneFailed' | 'agent.home.todoDismissFailed',
+  ) => shell.showToast({ tone: 'error', text: t(key), logKey: key })
+
+  /** One that the server has no more counts as saved. */
+  const saveStatus = async (change: TodoStatusChange) => {
+    const startMs = performance.now()
+    state.pendingTodoIds = new Set(state.pendingTodoIds).add(change.todoId)
+    const answer = await callMain(main => main.nativeAgent?.homeTodoUpdate(change))
+    state.pendingTodoIds = without(state.pendingTodoIds, change.todoId)
+    return {
+      isSaved: answer.success || answer.error.status === 404,
+      mailFailures: answer.success ? answer.data.failed : [],
+      durationMs: Math.round(performance.now() - startMs),
+    }
+  }
+
+  /** Moves the preview on from a to-do that leaves. Answers whether it had to close. */
+  const leave = (todo: AgentTodo, fallbacks: readonly string[], showChange: () => void): boolean => {
+    const isPreviewed = state.previewTodoId === todo.id
+    const next = isPreviewed ? actions.nextPreviewFrom(todo, fallbacks) : null
+    showChange()
+    if (isPreviewed) state.previewTodoId = next
+    return isPreviewed && next === null
+  }
+
+  const runQuickAction = async (todo: AgentTodo, quickAction: QuickAction): Promise<boolean> => {
+    const { action, surface, failure, ask } = quickAction
+    if (isTodoClearing(todo) || isQuickActionPending(todo)) return false
+    const isSameUser = shell.fence()
+    const startMs = performance.now()
+    state.quickActionPendingIds = new Set(state.quickActionPendingIds).add(todo.id)
+    clearing.hold(todo.id)
+    const reason = await ask()
+    if (reason === undefined) {
+      await pause(ROW_EXIT_MS)
+      const completed = clearing.complete(todo.id)
+      if (state.previewTodoId === todo.id) state.previewTodoId = null
+      await completed
+    }
+    clearing.release(todo.id)
+    state.quickActionPendingIds = without(state.quickActionPendingIds, todo.id)
+    if (!isSameUser()) return false
+
+    if (reason !== undefined) showFailure(failure)
+    agentTelemetry.todoQuickActionResult({
+      surface,
+      action,
+      result: reason === undefined ? 'success' : 'failed',
+      durationMs: performance.now() - startMs,
+      reason: reason?.slice(0, MAXIMUM_REASON_LENGTH),
+    })
+    return reason === undefined
+  }
+
+  return {
+    isTodoClearing,
+    isQuickActionPending,
+    canToggleTodo: (todo: AgentTodo) => !isBusy(todo),
+
+    async toggleTodoDone(todo: AgentTodo): Promise<void> {
+      if (isBusy(todo)) return
+      const isSameUser = shell.fence()
+      const status = isShownDone(todo) ? 'active' : 'completed'
+      const isCompleting = status === 'completed'
+      const fallbacks = isCompleting ? actions.previewFallbacksFor(todo) : []
+      const { isSaved, mailFailures, durationMs } = await saveStatus({ todoId: todo.id, status })
+      if (!isSameUser()) return
+
+      const showStatus = () =>
+        shell.setTodos(shell.todos.map(row => (row.id === todo.id ? { ...row, status } : row)))
+      let hasClosedPreview = false
+      if (!isSaved) showFailure('agent.home.todoDoneFailed')
+      else if (isCompleting) hasClosedPreview = leave(todo, fallbacks, showStatus)
+      else showStatus()
+      sendEvent('agent_todo_done_toggled', {
+        next_status: status,
+        saved: isSaved,
+        mark_read_queued:
+          isCompleting && isSaved && mailFailures.length === 0 && cleanupItemOf(todo) !== undefined,
+        preview_closed: hasClosedPreview,
+        duration_ms: durationMs,
+        mail_failure_code: (isCompleting && mailFailures[0]?.code) || null,
+      })
+    },
+
+    async dismissTodo(todo: AgentTodo, source: string): Promise<void> {
+      if (isCalendarEventRow(todo) || isShownDone(todo) || isBusy(todo)) return
+      const isSameUser = shell.fence()
+      const fallbacks = actions.previewFallbacksFor(todo)
+      const { isSaved, durationMs } = await saveStatus({ todoId: todo.id, status: 'dismissed' })
+      if (!isSameUser()) return
+
+      let hasClosedPreview = false
+      if (isSaved)
+        hasClosedPreview = leave(todo, fallbacks, () =>
+          shell.setTodos(shell.todos.filter(({ id }) => id !== todo.id)),
+        )
+      else {
+        // A list that came meanwhile shows it dismissed already.
+        const putBack = (row: AgentTodo): AgentTodo =>
+          row.id === todo.id && row.status === 'dismissed' ? { ...row, status: todo.status } : row
+        shell.setTodos(shell.todos.map(putBack))
+        showFailure('agent.home.todoDismissFailed')
+      }
+      sendEvent('agent_todo_dismissed', {
+        source,
+        saved: isSaved,
+        preview_closed: hasClosedPreview,
+        duration_ms: durationMs,
+      })
+    },
+
+    async archiveTodo(todo: AgentTodo, surface: TodoSurface): Promise<boolean> {
+      const item = cleanupItemOf(todo)
+      if (!item || isTodoDone(todo)) return false
+      const ask = async () => {
+        const answer = await callMain(main =>
+          main.nativeAgent?.homeCleanupBatch({ action: 'archive', items: [item] }),
+        )
+        if (!answer.success) return answer.error.code || 'ipc'
+        const [failed] = answer.data.failed
+        return failed && (failed.reason || 'failed')
+      }
+      return runQuickAction(todo, {
+        action: 'archive',
+        surface,
+        failure: 'agent.home.quick.archiveFailed',
+        ask,
+      })
+    },
+
+    async moveTodoToFolder(todo: AgentTodo, target: MoveTarget, surface: TodoSurface): Promise<boolean> {
+      const emailId = todoMessageId(todo)
+      if (!emailId) return false
+      const { accountId, folderId: targetFolderId, folders } = target
+      const ask = async () => {
+        const opened = await callMain(main => main.mail?.openEmail({ emailId, accountId }))
+        const email = opened.success ? opened.data.email : null
+        if (!email) return 'email_not_found'
+        const folderId = email.folderId || folders.find(isInbox)?.id
+        if (folderId === targetFolderId) return undefined
+        const change = { emailId: email.id, accountId, targetFolderId, folderId }
+        const answer = await callMain(main => main.mail?.moveToFolder(change))
+        return answer.success ? undefined : answer.error.code || 'ipc'
+      }
+      const isMoved = await runQuickAction(todo, {
+        action: 'move',
+        surface,
+        failure: 'agent.home.quick.moveFailed',
+        ask,
+      })
+      const logKey = 'mail.toast.tier2.move.success'
+      if (isMoved)
+        shell.showToast({ tone: 'info', text: t(logKey, { n: 1 }, 1), logKey, duration: MOVED_TOAST_MS })
+      return isMoved
+    },
+  }
+}
+
+const isInbox = ({ wellKnownName, name }: Folder): boolean =>
+  [wellKnownName, name].some(word => word?.toLowerCase() === 'inbox')
+
+const without = (ids: ReadonlySet<string>, removed: string): ReadonlySet<string> =>
+  new Set([...ids].filter(id => id !== removed))
