@@ -1,0 +1,33 @@
+// For screens of other features that show an event: with what the action card opens for it. They do not wait for the
+// calendar, and it need not have been opened.
+
+import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
+import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { useCalendarZone } from './calendar-zone.ts'
+import { type ForwardOpening, openAddGuests, openForward } from './editor/forward-routes.ts'
+import { calendarEventToQorcal, seedForDuplicate } from './editor/seeds.ts'
+import { buildAttachCalendarPayload } from './event/agent-attachment.ts'
+import { type EventPermissions, resolveEventPermissions } from './event/event-permissions.ts'
+import { useCalendarForwardInPlace } from './event/forward-in-place.ts'
+
+export type { ForwardOpening }
+
+export const useEventOpenings = () => {
+  const zone = useCalendarZone()
+  const { enabled } = useCalendarForwardInPlace()
+  const options = () => ({ inPlaceEnabled: enabled.value, tz: zone.read() })
+
+  return {
+    actionOn: (event: CalendarEvent, action: QorcalActionName): QorcalAction =>
+      calendarEventToQorcal(event, action, zone.read()),
+    duplicate: (event: CalendarEvent): QorcalAction => seedForDuplicate(event, zone.read()),
+    /** Null where that is not offered, as in the next one. */
+    forward: (event: CalendarEvent): ForwardOpening | null => openForward(event, options()),
+    addGuests: (event: CalendarEvent): ForwardOpening | null => openAddGuests(event, options()),
+    permissionsOf: (event: CalendarEvent): EventPermissions => resolveEventPermissions(event),
+    /** Null for an event that the assistant cannot reach. */
+    attachmentOf: (event: CalendarEvent): CalendarAttachPayload | null =>
+      buildAttachCalendarPayload(event, []),
+  }
+}
