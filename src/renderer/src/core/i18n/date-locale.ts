@@ -1,6 +1,6 @@
 // In which order dates are written: as the user has chosen, else as usual in the region of the system.
 
-import { type ComputedRef, computed, type DeepReadonly, type Ref, readonly, ref } from 'vue'
+import { type ComputedRef, computed, type Ref, shallowRef } from 'vue'
 import { readFromMain } from '../bridge.ts'
 
 /** Each stands for the order of its locale: day first, month first, year first. */
@@ -21,10 +21,12 @@ const readStored = (): DateFormatPreference => {
   return isExplicit(stored) ? stored : 'auto'
 }
 
-const dateFormat = ref(readStored())
+const chosenFormat = shallowRef<DateFormatPreference>()
+/** The storage is read with the first date. */
+const dateFormat = computed(() => chosenFormat.value ?? readStored())
 
 const setDateFormat = (preference: DateFormatPreference): void => {
-  dateFormat.value = preference
+  chosenFormat.value = preference
   localStorage.setItem(STORAGE_KEY, preference)
 }
 
@@ -63,7 +65,7 @@ export const resolveDateLocale = (
 }
 
 type DateFormat = Readonly<{
-  dateFormat: DeepReadonly<Ref<DateFormatPreference>>
+  dateFormat: ComputedRef<DateFormatPreference>
   setDateFormat: (preference: DateFormatPreference) => void
   /** Dates are written with it. */
   dateLocale: ComputedRef<string>
@@ -72,7 +74,7 @@ type DateFormat = Readonly<{
 }>
 
 export const useDateFormat = (uiLocale: Readonly<Ref<string>>): DateFormat => ({
-  dateFormat: readonly(dateFormat),
+  dateFormat,
   setDateFormat,
   dateLocale: computed(() => resolveDateLocale(dateFormat.value, uiLocale.value, systemRegions())),
   autoDateLocale: computed(() => resolveDateLocale('auto', uiLocale.value, systemRegions())),
