@@ -20,6 +20,8 @@ export const useNativeAgentShellStore = defineStore('nativeAgentShell', () => {
     ...toRefs(store.state),
     sessionKey: toRef(store.generations, 'sessionKey'),
     ...actions,
+    fence: store.user.fence,
+    showToast: store.user.showToast,
     /** Does what a sign-out does. */
     reset: store.user.end,
   }
