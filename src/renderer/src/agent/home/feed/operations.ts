@@ -76,9 +76,11 @@ type Actions = Readonly<{
 
 type RowTexts = Readonly<{
   todoMetaSender(todo: AgentTodo): string
+  /** Who and when, for a place that names the subject itself. */
   todoMetaLine(todo: AgentTodo): string
-  /** These two are for narrower rows. */
+  /** Who, about what and when, below the headline of a row. */
   todoMdMetaLine(todo: AgentTodo): string
+  /** Who, for a row of one line. */
   todoSmAnnotation(todo: AgentTodo): string
   todoCompactTime(todo: AgentTodo): string
   todoTimeLabel(todo: AgentTodo): string
