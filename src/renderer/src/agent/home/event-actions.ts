@@ -1,0 +1,140 @@
+// What the user can do to the event that the preview shows. Whatever changes it opens the dialog for quick actions.
+
+import { computed, shallowRef, watch } from 'vue'
+import { type ForwardOpening, useEventOpenings } from '#renderer/calendar/event-openings.ts'
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { openBodyLink } from '#renderer/core/open-link.ts'
+import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
+import { resolveEventMeeting } from '#shared/calendar/meeting-links.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+import type { AgentHomeFeed } from './feed/operations.ts'
+import type { CalendarFollowUp } from './todo-pill.ts'
+
+/** What the dialog for quick actions shows of an event. */
+export type EventQuickAction = Readonly<{
+  action: 'event'
+  event: QorcalAction
+  title: string
+  /** Lets an edit delete the event as well. */
+  deleteEvent?: QorcalAction
+  deleteTitle?: string
+}>
+
+type PreviewedEvents = Pick<AgentHomeFeed, 'previewCalendarEvent' | 'previewInviteEvent'>
+
+const TITLE_KEYS: Readonly<Partial<Record<QorcalActionName, string>>> = {
+  respond: 'agent.home.qa.rsvpTitle',
+  modify: 'agent.home.qa.editEventTitle',
+  delete: 'agent.home.qa.deleteEventTitle',
+  forward: 'calendar.contextMenu.forward',
+}
+
+const ACTIONS = { 'cal-respond': 'respond', 'cal-modify': 'modify', 'cal-delete': 'delete' } as const
+
+export const useEventActions = (feed: PreviewedEvents, open: (request: EventQuickAction) => void) => {
+  const { t } = i18n.global
+  const openings = useEventOpenings()
+  const { event, readAnew } = usePreviewedEvent(feed)
+
+  const calActionTitle = (action: QorcalActionName): string =>
+    t(TITLE_KEYS[action] ?? 'agent.home.qa.eventTitle')
+
+  const openEdit = (edited: CalendarEvent, route?: Pick<QorcalAction, 'forwardRoute'>): void =>
+    open({
+      action: 'event',
+      event: { ...openings.actionOn(edited, 'modify'), ...route },
+      title: calActionTitle('modify'),
+      ...(openings.permissionsOf(edited).canDelete && {
+        deleteEvent: openings.actionOn(edited, 'delete'),
+        deleteTitle: calActionTitle('delete'),
+      }),
+    })
+
+  const openRoute = (routed: CalendarEvent, opening: ForwardOpening | null, seedTitle: string): void => {
+    if (opening?.kind === 'seed') open({ action: 'event', event: opening.seed, title: seedTitle })
+    else if (opening) openEdit(routed, opening.forwardRoute && { forwardRoute: opening.forwardRoute })
+  }
+
+  const seedTitleOf = (opening: ForwardOpening | null): string => {
+    const seed = opening?.kind === 'seed' ? opening.seed : undefined
+    if (seed?.forwardCopy) return t('calendar.forward.titleCopy')
+    return calActionTitle(seed?.attendeeForward ? 'forward' : 'modify')
+  }
+
+  const onCalOpenAction = (action: 'respond' | 'modify' | 'delete'): void => {
+    if (!event.value) return
+    if (action === 'modify') openEdit(event.value)
+    else
+      open({
+        action: 'event',
+        event: openings.actionOn(event.value, action),
+        title: calActionTitle(action),
+      })
+  }
+
+  const joinMeeting = (joined: CalendarEvent): void => {
+    const meeting = resolveEventMeeting(joined)
+    if (meeting) void openBodyLink(meeting.meetingUrl)
+  }
+  const attachToPrompt = (attached: CalendarEvent): void => {
+    const payload = openings.attachmentOf(attached)
+    if (payload) useNativeAgentShellStore().pendingAttach = { kind: 'calendar', event: payload }
+  }
+
+  return {
+    /** Null while the preview shows none. */
+    event,
+    /** After the user has changed it: today's list may not know it yet. */
+    readAnew,
+    /** Whether the assistant can reach it. */
+    attachmentOf: openings.attachmentOf,
+    canForward: computed(() => event.value !== null && openings.forward(event.value) !== null),
+    canAddGuests: computed(() => event.value !== null && openings.addGuests(event.value) !== null),
+
+    onCalendarFollowUp({ kind }: CalendarFollowUp): void {
+      if (!event.value) return
+      if (kind === 'cal-join') joinMeeting(event.value)
+      else if (kind === 'cal-attach') attachToPrompt(event.value)
+      else onCalOpenAction(ACTIONS[kind])
+    },
+    openCalForwardCard(): void {
+      const opening = event.value && openings.forward(event.value)
+      if (event.value) openRoute(event.value, opening, seedTitleOf(opening))
+    },
+    onCalAddGuests(): void {
+      if (event.value) openRoute(event.value, openings.addGuests(event.value), calActionTitle('modify'))
+    },
+    onCalDuplicate(): void {
+      if (!event.value) return
+      const title = t('calendar.contextMenu.duplicate')
+      open({ action: 'event', event: openings.duplicate(event.value), title })
+    },
+  }
+}
+
+/** An event of another day is known by name and time alone, and an answer shows in today's list only after a while. */
+const usePreviewedEvent = (feed: PreviewedEvents) => {
+  const listed = computed(() => feed.previewCalendarEvent ?? feed.previewInviteEvent)
+  const read = shallowRef<CalendarEvent | null>(null)
+
+  const readAnew = async (): Promise<void> => {
+    if (!listed.value) return
+    const { id: eventId, source: platform, calendarId, accountEmail } = listed.value
+    const answer = await callMain(main =>
+      main.calendar?.getEvent({ eventId, platform, calendarId, accountEmail }),
+    )
+    if (answer.success && answer.data && listed.value?.id === eventId) read.value = answer.data
+  }
+  watch(
+    listed,
+    (event, before) => {
+      if (event?.id !== before?.id) read.value = null
+      if (event && (read.value || !event.accountId)) void readAnew()
+    },
+    { immediate: true },
+  )
+
+  return { event: computed(() => read.value ?? listed.value), readAnew }
+}

@@ -1,0 +1,149 @@
+// Where the mail of a to-do can move to: the one folder that its row offers, and all folders of its mailbox for the
+// preview.
+
+import { computed, onScopeDispose, shallowReactive, shallowRef, toRefs, watch } from 'vue'
+import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
+import { listMoveTargets } from '#renderer/mail/shown-folders.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
+import { listOf } from '#shared/outside-values.ts'
+import type { Account, Folder } from '#shared/types/account.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import { referencePlatform } from '../prompt-context.ts'
+import type { AgentHomeFeed } from './feed/operations.ts'
+import { todoMessageId } from './feed/todo-facts.ts'
+import { matchSuggestedFolder } from './suggested-folder.ts'
+
+export type TodoMoveAccount = Readonly<{
+  accountId: string
+  /** As the provider lists them. */
+  folders: readonly Folder[]
+  /** As a picker offers them. */
+  pickerFolders: readonly Folder[]
+}>
+
+/** What a row can do in one press. */
+export type RowMoveTarget = Readonly<{ account: TodoMoveAccount; folder: Folder }>
+
+type FoundTarget = Readonly<{ target: RowMoveTarget | null; mailboxesKey: string }>
+
+type PreviewMove = {
+  previewMoveFoldersState: 'loading' | 'ready' | 'unavailable'
+  previewMoveAccount: TodoMoveAccount | null
+}
+
+/** `surface` tells in usage reports who asks. Null without a mailbox, or with several that can be meant. */
+export const resolveTodoAccount = async (todo: AgentTodo, surface: string): Promise<Account | null> => {
+  const { accountEmail, platform } = todo.meta
+  if (!accountEmail) return null
+  const mailboxes = useAccountsStore()
+  await mailboxes.ensureLoaded()
+  const { accounts } = mailboxes
+  const messageId = todoMessageId(todo)
+  const answer = await resolveEmailAccount({ accounts, surface, email: accountEmail, platform, messageId })
+  return answer.status === 'resolved' ? answer.account : null
+}
+
+const resolveTodoMoveAccount = async (todo: AgentTodo): Promise<TodoMoveAccount | null> => {
+  const account = await resolveTodoAccount(todo, 'todo-move')
+  const folders = [...listOf(account?.folders?.primary), ...listOf(account?.folders?.more)]
+  return account && folders.length > 0
+    ? { accountId: account.id, folders, pickerFolders: listMoveTargets(account) }
+    : null
+}
+
+/** Another text when a mailbox or a folder comes, goes or gets another name. */
+const describeMailboxes = (accounts: readonly Account[]): string =>
+  JSON.stringify(
+    accounts.map(({ id, email, folders }) => [
+      id,
+      email,
+      flattenAccountFolders(folders).map(folder => [folder.id, folder.name, folder.parentId]),
+    ]),
+  )
+
+/** Follows the rows on show and the preview by itself, until its component ends. */
+export const useMoveTargets = (
+  feed: Pick<AgentHomeFeed, 'navigableTodos' | 'previewTodo' | 'todoRowQuickActions'>,
+) => {
+  const mailboxes = useAccountsStore()
+  onScopeDispose(mailboxes.attach())
+  const mailboxesKey = computed(() => describeMailboxes(mailboxes.accounts))
+
+  const suggestedFolderOf = (todo: AgentTodo): string | undefined =>
+    feed.todoRowQuickActions(todo).find(({ kind }) => kind === 'move')?.suggestedFolder
+
+  /** By `rowMoveKey`. Once the mailboxes have changed, a target stays until it has been looked up anew. */
+  const rowTargets = shallowRef<ReadonlyMap<string, FoundTarget>>(new Map())
+  const resolving = new Set<string>()
+
+  const ensureRowMoveTarget = async (todo: AgentTodo, suggestedFolder: string): Promise<void> => {
+    const key = rowMoveKey(todo, suggestedFolder)
+    if (resolving.has(key) || rowTargets.value.get(key)?.mailboxesKey === mailboxesKey.value) return
+    resolving.add(key)
+    const startedWith = mailboxesKey.value
+    const account = await resolveTodoMoveAccount(todo)
+    resolving.delete(key)
+    if (startedWith !== mailboxesKey.value) return ensureRowMoveTarget(todo, suggestedFolder)
+    if (!account) return
+    const folder = matchSuggestedFolder(suggestedFolder, account.pickerFolders)
+    const found = { target: folder && { account, folder }, mailboxesKey: startedWith }
+    rowTargets.value = new Map(rowTargets.value).set(key, found)
+  }
+  watch(
+    [() => feed.navigableTodos, mailboxesKey],
+    ([todos]) => {
+      for (const todo of todos) {
+        const suggestedFolder = suggestedFolderOf(todo)
+        if (suggestedFolder) void ensureRowMoveTarget(todo, suggestedFolder)
+      }
+    },
+    { immediate: true },
+  )
+
+  const preview = shallowReactive<PreviewMove>({
+    previewMoveFoldersState: 'unavailable',
+    previewMoveAccount: null,
+  })
+  let lastLoad = 0
+  let shownMailbox = ''
+
+  const loadPreviewMoveFolders = async (todo: AgentTodo | null): Promise<void> => {
+    const load = ++lastLoad
+    const mailbox = todo ? mailboxOf(todo) : ''
+    // The next to-do is mostly of the same mailbox, and its folders stay on show.
+    const isKept = mailbox === shownMailbox && preview.previewMoveFoldersState === 'ready'
+    shownMailbox = mailbox
+    if (!todo || !mailbox) {
+      Object.assign(preview, { previewMoveFoldersState: 'unavailable', previewMoveAccount: null })
+      return
+    }
+    if (!isKept) Object.assign(preview, { previewMoveFoldersState: 'loading', previewMoveAccount: null })
+    const account = await resolveTodoMoveAccount(todo)
+    if (load !== lastLoad) return
+    if (account) Object.assign(preview, { previewMoveFoldersState: 'ready', previewMoveAccount: account })
+    else if (!isKept) preview.previewMoveFoldersState = 'unavailable'
+  }
+  watch([() => feed.previewTodo, mailboxesKey], ([todo]) => void loadPreviewMoveFolders(todo), {
+    immediate: true,
+  })
+
+  return {
+    ...toRefs(preview),
+    /** Null where a press could not move the mail at once. */
+    rowMoveTarget(todo: AgentTodo): RowMoveTarget | null {
+      const suggestedFolder = suggestedFolderOf(todo)
+      const found = suggestedFolder && rowTargets.value.get(rowMoveKey(todo, suggestedFolder))
+      return found ? found.target : null
+    },
+  }
+}
+
+/** Empty where the to-do names none. */
+const mailboxOf = (todo: AgentTodo): string => {
+  const { accountEmail, platform } = todo.meta
+  return accountEmail ? `${referencePlatform(platform, todoMessageId(todo) ?? '')} ${accountEmail}` : ''
+}
+
+const rowMoveKey = (todo: AgentTodo, suggestedFolder: string): string =>
+  [todo.id, mailboxOf(todo), suggestedFolder].join('\n')

@@ -1,0 +1,48 @@
+// Shows the message behind a to-do: over the window, or in its mailbox.
+
+import { readonly, shallowRef } from 'vue'
+import { requestWorkspace } from '#renderer/core/shell-requests.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
+import { useEmailReaderModalStore } from '#renderer/mail/store/reader-modal.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import { todoMessageId } from './feed/todo-facts.ts'
+import { resolveTodoAccount } from './move-targets.ts'
+
+export const useSourceEmail = () => {
+  const openingEmailTodoIds = shallowRef<ReadonlySet<string>>(new Set())
+
+  /** Once at a time for each to-do. `accountId` is null when none of the user's mailboxes can be meant. */
+  const openFrom = async (
+    todo: AgentTodo,
+    open: (emailId: string, accountId: string | null) => void,
+  ): Promise<void> => {
+    const emailId = todoMessageId(todo)
+    if (!todo.meta.accountEmail || !emailId || openingEmailTodoIds.value.has(todo.id)) return
+    openingEmailTodoIds.value = new Set([...openingEmailTodoIds.value, todo.id])
+    const account = await resolveTodoAccount(todo, 'todo-open-email')
+    openingEmailTodoIds.value = new Set([...openingEmailTodoIds.value].filter(id => id !== todo.id))
+    open(emailId, account?.id ?? null)
+  }
+
+  return {
+    /** Their message is on its way to the screen. */
+    openingEmailTodoIds: readonly(openingEmailTodoIds),
+
+    handleOpenSourceEmail: (todo: AgentTodo): Promise<void> =>
+      openFrom(todo, (emailId, accountId) => {
+        if (accountId) void useEmailReaderModalStore().open({ emailId, accountId })
+      }),
+
+    /** Leaves the home for the mail screen. */
+    openTodoInMailbox: (todo: AgentTodo): Promise<void> =>
+      openFrom(todo, (emailId, accountId) => {
+        const { kind, category } = todo
+        const result = accountId ? 'opened' : 'account_unresolved'
+        sendEvent('agent_todo_mailbox_opened', { kind, category, result })
+        if (!accountId) return
+        useEmailStore().pendingOpenEmail = { emailId, accountId }
+        requestWorkspace('mail')
+      }),
+  }
+}
