@@ -10,8 +10,8 @@ import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { ProducedFile } from '../cards/delivered-file.ts'
 import { type DownloadedFile, downloadAgentFile, isAgentFileDownloaded } from '../files/download-file.ts'
 import { findRosterFile } from '../files/roster.ts'
+import { bumpSkillsWriteEpoch, useVelmoraSkills } from '../skills-store.ts'
 import type { ChatContext, SkillActions } from './chat-context.ts'
-import { announceSkillChange } from './prompt/slash-skills.ts'
 
 export const createSkillActions = (
   { projectId }: Pick<ChatContext, 'projectId'>,
@@ -56,7 +56,8 @@ export const createSkillActions = (
       sendEvent('agent_skill_card_install_succeeded', { outcome })
       skillInstallStates.set(name, 'installed')
       if (!enabled || warning) tell('warn', i18n.global.t(SWITCHED_OFF), SWITCHED_OFF)
-      announceSkillChange()
+      bumpSkillsWriteEpoch()
+      void useVelmoraSkills().refresh()
     },
 
     async downloadSkill(file) {

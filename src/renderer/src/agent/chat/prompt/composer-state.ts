@@ -64,17 +64,13 @@ export type SkillCommand = Readonly<{
   name: string
   slug: string
   label: string
-  /** By locale. Null without any. */
-  labelI18n: Readonly<Record<string, string>> | null
-  /** What the skill does; may be empty. */
+  /** What the skill does. */
   sub: string
-  subI18n: Readonly<Record<string, string>> | null
   /** From the library. Any other one is the user's own. */
   preset: boolean
   group: 'email' | 'other'
   /** An own skill's is read when it is chosen. */
   prompt: string
-  ownerDorovId: string | null
 }>
 
 export type BuiltInCommand = Readonly<{

@@ -7,6 +7,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import type { UserParts } from '../../session/types.ts'
+import { useVelmoraSkills } from '../../skills-store.ts'
 import { createAttachment, toAskAttachments, uploadAttachment } from './attachments.ts'
 import type {
   AgentPromptComposerProps,
@@ -21,6 +22,7 @@ const MAXIMUM_ATTACHMENTS = 10
 export type PromptContent = ReturnType<typeof usePromptContent>
 
 export const usePromptContent = (inputs: AgentPromptComposerProps) => {
+  const { getSkillPrompt } = useVelmoraSkills()
   const text = ref('')
   const attachments = shallowRef<readonly AttachmentChip[]>([])
   const skill = shallowRef<SkillSelection | null>(null)
@@ -106,10 +108,10 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
     setSkill,
 
     /** Answers whether it is selected now. One without a text never is. */
-    async chooseSkill({ slug, label: displayName, ownerDorovId, prompt }: SkillCommand): Promise<boolean> {
+    async chooseSkill({ slug, label: displayName, prompt }: SkillCommand): Promise<boolean> {
       const awaited = { displayName }
       awaitedSkill.value = awaited
-      const bodyMd = prompt.trim() || (await readSkillBody({ slug, ownerDorovId }))
+      const bodyMd = prompt.trim() || (await getSkillPrompt(slug)).trim()
       // The user has chosen another one, sent the prompt, or left.
       if (awaitedSkill.value !== awaited) return false
       awaitedSkill.value = null
@@ -129,13 +131,6 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
       setSkill(null)
     },
   }
-}
-
-const readSkillBody = async (
-  skill: Readonly<{ slug: string; ownerDorovId: string | null }>,
-): Promise<string> => {
-  const answer = await callMain(main => main.nativeAgent?.homeSkillBody(skill))
-  return answer.success ? answer.data.trim() : ''
 }
 
 const releasePreview = ({ previewUrl }: AttachmentChip): void => URL.revokeObjectURL(previewUrl)

@@ -7,13 +7,10 @@ const skill = (slug: string, label: string, group: SkillCommand['group']): Skill
   name: slug,
   slug,
   label,
-  labelI18n: null,
   sub: '',
-  subI18n: null,
   preset: false,
   group,
   prompt: '',
-  ownerDorovId: null,
 })
 
 const COMMANDS: readonly SlashCommand[] = [

@@ -12,13 +12,10 @@ const skill = (slug: string, group: 'email' | 'other'): SlashCommand => ({
   name: slug,
   slug,
   label: slug,
-  labelI18n: null,
   sub: '',
-  subI18n: null,
   preset: false,
   group,
   prompt: '',
-  ownerDorovId: null,
 })
 const COMMANDS = [
   skill('catch-up', 'email'),

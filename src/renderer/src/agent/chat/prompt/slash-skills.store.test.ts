@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { useVelmoraSkills } from '../../skills-store.ts'
 import { useSlashCommands } from './slash-skills.ts'
 
 const LIBRARY = 'GET /api/inbox-brain/email-skill/library'
@@ -13,23 +14,19 @@ const OWN_SKILLS = ['client-update', 'weekly-site-report']
 
 test('the skills come with the library first and mail before the rest, and a list that failed is asked for again', async () => {
   const { backend, main } = await openConversations()
+  for (const endpoint of [LIBRARY, OWN, OWN] as const) backend.faults.plan(endpoint, REFUSED)
   const { commands, loadSlashSkills } = useSlashCommands()
   const names = () => commands.value.map(({ name }) => name)
+  await expect.poll(() => useVelmoraSkills().loading).toBe(false)
+  expect(names()).toEqual(['new'])
 
-  for (const [refused, expected] of [
-    [[LIBRARY, OWN], []],
-    [[OWN], PRESETS],
-    [[LIBRARY], OWN_SKILLS],
-  ] as const) {
-    for (const endpoint of refused) backend.faults.plan(endpoint, REFUSED)
-    await loadSlashSkills()
-    expect(names()).toEqual([...expected, 'new'])
-  }
+  await loadSlashSkills()
+  expect(names()).toEqual([...PRESETS, 'new'])
 
   await Promise.all([loadSlashSkills(), loadSlashSkills()])
   await loadSlashSkills()
   expect(names()).toEqual([...PRESETS, ...OWN_SKILLS, 'new'])
-  expect(main.callsOf('homeSkills')).toHaveLength(4)
+  expect(main.callsOf('homeSkills')).toHaveLength(3)
   expect(commands.value.map(command => command.action === 'skill' && command.group)).toEqual([
     ...['email', 'email', 'email', 'email', 'other'],
     false,
@@ -38,8 +35,8 @@ test('the skills come with the library first and mail before the rest, and a lis
 
 test('a skill has its name in the language of the UI', async () => {
   await openConversations()
-  const { commands, loadSlashSkills } = useSlashCommands()
-  await loadSlashSkills()
+  const { commands } = useSlashCommands()
+  await expect.poll(() => commands.value.length).toBeGreaterThan(1)
   const before = i18n.global.locale.value
   i18n.global.locale.value = 'de-DE'
   const shown = commands.value.find(({ name }) => name === 'meeting-prep')

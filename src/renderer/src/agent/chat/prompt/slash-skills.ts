@@ -1,93 +1,60 @@
 // What the menu behind "/" offers: the skills of the library, the user's own, and the composer's commands.
 
-import { useEventBus } from '@vueuse/core'
-import { computed, readonly, ref, shallowRef } from 'vue'
-import { callMain } from '#renderer/core/bridge.ts'
+import { computed, toRef } from 'vue'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
-import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
+import { resolveLocalizedField } from '../../localized-field.ts'
+import { type CustomSkill, type SkillPreset, useVelmoraSkills } from '../../skills-store.ts'
 import type { SkillCommand, SlashCommand } from './composer-state.ts'
 
-const skillChanges = useEventBus<void>('agentSkillChanges')
-
-/** The user has got another skill. */
-export const announceSkillChange = (): void => skillChanges.emit()
-
 export const useSlashCommands = () => {
-  const skills = shallowRef<readonly SkillCommand[]>([])
-  const isLoading = ref(false)
-  let isCurrent = false
-  skillChanges.on(() => {
-    isCurrent = false
-  })
+  const skills = useVelmoraSkills()
 
   return {
     /** In the language of the UI. */
-    commands: computed((): readonly SlashCommand[] => [
-      ...skills.value.map(inUiLanguage),
-      {
-        action: 'command',
-        name: 'new',
-        label: i18n.global.t('agent.composer.slash.new'),
-        sub: i18n.global.t('agent.composer.slash.newHint'),
-      },
-    ]),
-    isLoading: readonly(isLoading),
+    commands: computed((): readonly SlashCommand[] => {
+      const own = skills.railCustomSkills.filter(({ enabled }) => enabled)
+      return [
+        ...skills.presets.map(toPresetCommand),
+        ...own.filter(({ emailSurface }) => emailSurface).map(toOwnCommand),
+        ...own.filter(({ emailSurface }) => !emailSurface).map(toOwnCommand),
+        {
+          action: 'command',
+          name: 'new',
+          label: i18n.global.t('agent.composer.slash.new'),
+          sub: i18n.global.t('agent.composer.slash.newHint'),
+        },
+      ]
+    }),
+    isLoading: toRef(skills, 'loading'),
 
     /** Each time the menu opens. What could not be read is read again then. */
     async loadSlashSkills(): Promise<void> {
-      if (isLoading.value || isCurrent) return
-      isLoading.value = true
-      isCurrent = true
-      const [library, own] = await Promise.all([
-        callMain(main => main.nativeAgent?.homeLibrarySkills()),
-        callMain(main => main.nativeAgent?.homeSkills()),
-      ])
-      isLoading.value = false
-      const presets = library.success ? library.data : []
       // A library that cannot be read comes as an empty one.
-      if (presets.length === 0 || !own.success) isCurrent = false
-      if (!library.success && !own.success) return
-      skills.value = listSkills(presets, own.success ? own.data : [])
+      const isWhole = skills.presets.length > 0 && skills.customSkillsLoaded && !skills.customSkillsLoadFailed
+      if (!isWhole && !skills.loading) await skills.refresh()
     },
   }
 }
 
-const listSkills = (
-  presets: readonly NativeAgentSkill[],
-  own: readonly NativeAgentSkill[],
-): readonly SkillCommand[] => {
-  const presetSlugs = new Set(presets.map(({ slug }) => slug))
-  const offered = own.filter(({ enabled, slug }) => enabled && !presetSlugs.has(slug))
-  return [
-    ...presets,
-    ...offered.filter(({ emailSurface }) => emailSurface),
-    ...offered.filter(({ emailSurface }) => !emailSurface),
-  ].map(toCommand)
-}
-
-const toCommand = (skill: NativeAgentSkill): SkillCommand => {
-  const { slug, label, labelI18n, sub, subI18n, preset, emailSurface, prompt, ownerDorovId } = skill
-  return {
+const toCommand = ({ id, label, labelI18n, prompt }: SkillPreset | CustomSkill) =>
+  ({
     action: 'skill',
-    name: slug,
-    slug,
-    label,
-    labelI18n,
-    sub: sub ?? '',
-    subI18n,
-    preset,
-    group: preset || emailSurface ? 'email' : 'other',
-    prompt: prompt ?? '',
-    ownerDorovId,
-  }
-}
+    name: id,
+    slug: id,
+    label: resolveLocalizedField(label, labelI18n, uiLocale()),
+    prompt,
+  }) as const
 
-const inUiLanguage = (skill: SkillCommand): SkillCommand => {
-  const { label, labelI18n, sub, subI18n, preset } = skill
-  const locale = uiLocale()
-  return {
-    ...skill,
-    label: labelI18n?.[locale] ?? label,
-    sub: subI18n?.[locale] ?? (sub || (preset ? '' : i18n.global.t('agent.composer.slash.ownSkill'))),
-  }
-}
+const toPresetCommand = (skill: SkillPreset): SkillCommand => ({
+  ...toCommand(skill),
+  sub: resolveLocalizedField(skill.sub, skill.subI18n, uiLocale()),
+  preset: true,
+  group: 'email',
+})
+
+const toOwnCommand = (skill: CustomSkill): SkillCommand => ({
+  ...toCommand(skill),
+  sub: skill.sub || i18n.global.t('agent.composer.slash.ownSkill'),
+  preset: false,
+  group: skill.emailSurface ? 'email' : 'other',
+})

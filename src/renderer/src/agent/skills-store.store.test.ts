@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
+import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { bumpSkillsWriteEpoch, localizedSkillNameBySlug, useVelmoraSkills } from './skills-store.ts'
+
+const OWN = 'GET /api/v1/skills/me/list'
+const REFUSED = { answer: json({ detail: 'Later' }, 503) }
+
+const openSkills = async () => {
+  const world = await openConversations()
+  const skills = useVelmoraSkills()
+  const ids = () => skills.customSkills.map(({ id }) => id)
+  return { ...world, skills, ids, settled: () => expect.poll(() => skills.loading).toBe(false) }
+}
+
+test('every screen has the same lists, and a refused one stays as it was until somebody asks again', async () => {
+  const { main, backend, skills, ids, settled } = await openSkills()
+  useVelmoraSkills()
+  await settled()
+  expect(main.callsOf('homeSkills')).toHaveLength(1)
+  expect(ids()).toEqual(['weekly-site-report', 'client-update'])
+  expect(localizedSkillNameBySlug('meeting-prep', 'Prepare', 'de-DE')).toBe('Termin vorbereiten')
+  expect(localizedSkillNameBySlug('unknown', 'Prepare', 'de-DE')).toBe('Prepare')
+
+  backend.faults.plan(OWN, REFUSED)
+  await skills.refresh()
+  expect(skills).toMatchObject({ customSkillsLoadFailed: true, customSkillsLoaded: true })
+  expect(ids()).toHaveLength(2)
+  await skills.refresh()
+  expect(skills.customSkillsLoadFailed).toBe(false)
+})
+
+test('a skill that was removed meanwhile does not come back with an older answer', async () => {
+  const { backend, skills, ids, settled } = await openSkills()
+  await settled()
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(OWN, { heldUntil: held.promise })
+  const refreshed = skills.refresh()
+  skills.customSkills = skills.customSkills.slice(1)
+  bumpSkillsWriteEpoch()
+  held.resolve()
+  await refreshed
+  expect(ids()).toEqual(['client-update'])
+})
+
+test('the text of a skill is read from whoever has written it', async () => {
+  const { main, skills, settled } = await openSkills()
+  await settled()
+  expect(await skills.getSkillPrompt('client-update')).toMatch(/at most five sentences/)
+  const [preset] = skills.presets
+  const [own] = skills.customSkills
+  if (!preset || !own) throw new Error('The sample has no skills')
+  skills.presets = [{ ...preset, ownerDorovId: null }]
+  skills.customSkills = [{ ...own, id: preset.id, ownerDorovId: 'ada' }]
+  expect(skills.railCustomSkills).toEqual([])
+  await skills.getSkillPrompt(preset.id)
+  expect(main.callsOf('homeSkillBody').at(-1)).toEqual({ slug: preset.id, ownerDorovId: 'ada' })
+})
+
+test('the next user sees no skill of the last one, whenever an answer comes', async () => {
+  const { window, backend, skills, settled } = await openSkills()
+  await settled()
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(OWN, { heldUntil: held.promise })
+  const late = skills.refresh()
+  window.signOut()
+  const gone = { presets: [], customSkills: [], loading: false, customSkillsLoaded: false }
+  expect(skills).toMatchObject(gone)
+  held.resolve()
+  await late
+  expect(skills).toMatchObject(gone)
+
+  useVelmoraSkills()
+  await expect.poll(() => skills.customSkills).not.toEqual([])
+})
