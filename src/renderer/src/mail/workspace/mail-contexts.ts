@@ -1,8 +1,8 @@
 // What the mail screen tells the keys about itself, and the conditions that its commands share.
 
-import { isAnchoredOverlayOpen } from '#renderer/core/anchored-overlays.ts'
 import { COMPOSER_PANELS } from '#renderer/core/dismiss-command.ts'
-import { type ContextKey, type ContextSnapshot, useKeymapContext } from '#renderer/core/keymap/contexts.ts'
+import { type ContextSnapshot, useKeymapContext } from '#renderer/core/keymap/contexts.ts'
+import { isOverlayOpen } from '#renderer/core/overlay-contexts.ts'
 import type { Workspace } from './workspace.ts'
 
 /** The composer tells of itself, and so does a message that can still be taken back. */
@@ -15,21 +15,8 @@ export const publishMailContexts = (workspace: Workspace): void => {
   useKeymapContext('mail.hasOpenEmail', () => Boolean(store.selectedEmailId))
 }
 
-const OVERLAYS: readonly ContextKey[] = [
-  'commandPalette.open',
-  'shortcuts.open',
-  'settings.open',
-  'search.open',
-  'mail.forwardToDezarud.open',
-  'mail.reader.open',
-  'agent.file.open',
-]
-
-const isAnyOpen = (keys: readonly ContextKey[], contexts: ContextSnapshot): boolean =>
-  isAnchoredOverlayOpen() || keys.some(key => contexts.has(key))
-
 const noOverlayOpen = (contexts: ContextSnapshot): boolean =>
-  !contexts.has('compose.open') && !isAnyOpen(OVERLAYS, contexts)
+  !contexts.has('compose.open') && !isOverlayOpen(contexts)
 
 /** The screen stays mounted, with its commands, while another mode shows. */
 export const inMailListOnly = (contexts: ContextSnapshot): boolean =>
@@ -48,7 +35,8 @@ export const inMailListWithSelectionOrBulk = (contexts: ContextSnapshot): boolea
 export const isComposerOnTop = (contexts: ContextSnapshot): boolean =>
   contexts.has('mode.mail') &&
   contexts.has('compose.open') &&
-  !isAnyOpen([...OVERLAYS, ...COMPOSER_PANELS], contexts)
+  !isOverlayOpen(contexts) &&
+  !COMPOSER_PANELS.some(key => contexts.has(key))
 
 /** Such a field has a use of its own for some keys that work with Ctrl. */
 export const focusIsTextField = (): boolean => {

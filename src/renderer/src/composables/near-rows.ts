@@ -1,36 +1,36 @@
-// Draws only those rows of the agenda that are near to what the user sees, and keeps these where they are while others
-// come and go above them.
+// Draws only those rows of a list that are near to what the user sees, and keeps these where they are while others come
+// and go above them.
 
 import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/vue-virtual'
 import { type ComputedRef, computed, nextTick, type Ref, watch } from 'vue'
-import type { AgendaItem } from './agenda-items.ts'
 
-/** About as high as the styles make them. Each is measured once it is drawn. */
-const HEIGHTS: Readonly<Record<AgendaItem['kind'], number>> = {
-  day: 55,
-  chips: 32,
-  row: 44,
-  now: 20,
-  todayEmpty: 55,
-  gap: 36,
-  emptyDay: 55,
-  footer: 52,
-}
-
-type List = Readonly<{
+type List<Item> = Readonly<{
   scroller: Readonly<Ref<HTMLElement | null>>
-  items: ComputedRef<readonly AgendaItem[]>
+  items: ComputedRef<readonly Item[]>
+  /** About as high as the styles make it. Each is measured once it is drawn. */
+  heightOf: (item: Item) => number
+  /** Below the last row. */
+  paddingEnd: number
   /** Drawn wherever the list is: the row that has the keyboard. */
   keptIndex: () => number
 }>
 
-export const useAgendaRows = ({ scroller, items, keptIndex }: List) => {
+export const useNearRows = <Item extends Readonly<{ key: string }>>({
+  scroller,
+  items,
+  heightOf,
+  paddingEnd,
+  keptIndex,
+}: List<Item>) => {
   // On their own, because every change of them lays out the whole list anew.
   const measures = computed(() => {
     const list = items.value
     return {
       count: list.length,
-      estimateSize: (index: number) => HEIGHTS[list[index]?.kind ?? 'row'],
+      estimateSize(index: number) {
+        const item = list[index]
+        return item ? heightOf(item) : 0
+      },
       getItemKey: (index: number) => list[index]?.key ?? index,
     }
   })
@@ -41,8 +41,7 @@ export const useAgendaRows = ({ scroller, items, keptIndex }: List) => {
         ...measures.value,
         getScrollElement: () => scroller.value,
         overscan: 8,
-        // What is said about the whole view lies over its end.
-        paddingEnd: 60,
+        paddingEnd,
         rangeExtractor: (range: Range) => {
           const near = defaultRangeExtractor(range)
           return kept < 0 || near.includes(kept) ? near : [...near, kept].sort((one, other) => one - other)
@@ -51,7 +50,7 @@ export const useAgendaRows = ({ scroller, items, keptIndex }: List) => {
     }),
   )
 
-  let seen: Readonly<{ items: readonly AgendaItem[]; rows: readonly { key: string; start: number }[] }> = {
+  let seen: Readonly<{ items: readonly Item[]; rows: readonly { key: string; start: number }[] }> = {
     items: [],
     rows: [],
   }

@@ -1,0 +1,17 @@
+// Whether something lies over the screen, whose shortcuts have to wait then.
+
+import { isAnchoredOverlayOpen } from './anchored-overlays.ts'
+import type { ContextKey, ContextSnapshot } from './keymap/contexts.ts'
+
+const OVERLAYS: readonly ContextKey[] = [
+  'commandPalette.open',
+  'shortcuts.open',
+  'settings.open',
+  'search.open',
+  'mail.forwardToDezarud.open',
+  'mail.reader.open',
+  'agent.file.open',
+]
+
+export const isOverlayOpen = (contexts: ContextSnapshot): boolean =>
+  isAnchoredOverlayOpen() || OVERLAYS.some(key => contexts.has(key))
