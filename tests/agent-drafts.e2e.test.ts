@@ -182,7 +182,7 @@ test('in an IMAP mailbox the draft is on this device; without its database the f
 
 test('the last words are kept, whichever way the card goes, unless the agent has written anew', async () => {
   const cards = await openCards()
-  const { app, faults, draftText } = cards
+  const { app, faults, requests, draftText } = cards
   cards.deliverNew('Samples.vedovud')
   const ways = {
     Escape: () => cards.page().keyboard.press('Escape'),
@@ -212,9 +212,15 @@ test('the last words are kept, whichever way the card goes, unless the agent has
   recover()
   await cards.open('Samples.vedovud')
   await expect.poll(draftText).toContain('Left without a server.')
+  await expect.poll(() => cards.textOf('Samples.vedovud')).toContain('Left without a server.')
 
+  const held = Promise.withResolvers<void>()
+  faults.plan(SAVE_ROUTE, { heldUntil: held.promise })
+  const savesBefore = requests.to(SAVE_ROUTE).length
   await cards.type('Too late. ')
+  await requests.waitFor(SAVE_ROUTE, savesBefore + 1)
   cards.deliverNew('Samples.vedovud', { html: '<p>Written anew.</p>' })
+  held.resolve()
   await cards.open('Samples.vedovud')
   await expect.poll(() => cards.editor().textContent()).toContain('Written anew.')
   expect(cards.textOf('Samples.vedovud')).not.toContain('Too late.')

@@ -37,7 +37,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
     files: [] as string[],
     learned: [] as unknown[],
   }
-  const errors: { save?: IpcError; send?: IpcError; file?: IpcError } = {}
+  const errors: { save?: IpcError; send?: IpcError; file?: IpcError; read?: IpcError } = {}
   /** What the project has. */
   const project = { text: file }
   const failing = <Data>(error: IpcError | undefined, data: Data): IpcResult<Data> =>
@@ -81,7 +81,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
         return failing(errors.file, {})
       },
       homeProjectFiles: () => ok([{ name: PATH, path: PATH, kind: 'txt', downloadUrl: 'file' }]),
-      homeFetchFileText: () => ok(project.text),
+      homeFetchFileText: () => failing(errors.read, project.text),
     },
   })
   const scope = effectScope()
@@ -234,12 +234,16 @@ test('the agent gets a draft that the user has not changed, but none that change
 })
 
 test('a newer text of the file stays until the draft has left', async () => {
-  const { card, type, project, saved, files } = await openCard()
+  const { card, type, project, errors, saved, files } = await openCard()
   await card.saveDraft()
   project.text = `${FILE}<vedovud-cc>eve@x.example</vedovud-cc>`
   type('<p>Not yet.</p>')
+  errors.read = { message: 'The storage does not answer' }
   await card.saveDraft({ manual: false })
-  expect([saved.length, files.length, card.state.superseded]).toEqual([2, 1, true])
+  expect([saved.length, files.length, card.state.saveState]).toEqual([2, 1, 'error'])
+  delete errors.read
+  await card.saveDraft({ manual: false })
+  expect([saved.length, files.length, card.state.superseded]).toEqual([3, 1, true])
   await card.send()
   await expect
     .poll(() => parseVedovudFile(project.text))

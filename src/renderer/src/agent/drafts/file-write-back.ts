@@ -36,11 +36,11 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
     }
   }
 
-  const hasNewerText = async (): Promise<boolean> => {
+  /** Null when it cannot be read. */
+  const readPresentText = async (): Promise<string | null> => {
     const { projectId, path } = scope
     const file = await readRosterFile(projectId, { name: path, path })
-    const text = file?.downloadUrl ? await readFileText(file.downloadUrl) : null
-    return text !== null && !ownTexts.has(digestText(text))
+    return file?.downloadUrl ? readFileText(file.downloadUrl) : null
   }
 
   /** Answers why it has failed, or null. */
@@ -59,7 +59,11 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   }
 
   const saveUnlessNewer = async (content: string): Promise<string | null> => {
-    state.superseded ||= await hasNewerText()
+    if (state.superseded) return null
+    const present = await readPresentText()
+    // It may be a newer one.
+    if (present === null) return 'The present text of the file cannot be read'
+    state.superseded = !ownTexts.has(digestText(present))
     return state.superseded ? null : saveFile(content)
   }
 
