@@ -9,7 +9,9 @@ import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
 import { createDezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import { DezarudMailSession } from '#main/agent/workspace/mail-session.ts'
 import { createEmailBrainService } from '#main/ai/brain/service.ts'
+import { agentCleanupHandler } from '#main/app/bridge/agent-cleanup-handler.ts'
 import { agentConversationHandlers } from '#main/app/bridge/agent-conversation-handlers.ts'
+import { agentHomeHandlers } from '#main/app/bridge/agent-home-handlers.ts'
 import { agentOpeningHandlers } from '#main/app/bridge/agent-opening-handlers.ts'
 import { agentSkillHandlers } from '#main/app/bridge/agent-skill-handlers.ts'
 import { agentTodoHandlers } from '#main/app/bridge/agent-todo-handlers.ts'
@@ -108,6 +110,8 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
       }),
       ...agentSkillHandlers({ nativeAgentHomeService, emailBrain }),
       ...agentTodoHandlers({ nativeAgentHomeService }),
+      ...agentHomeHandlers({ nativeAgentHomeService, mailService: world.service }),
+      ...agentCleanupHandler({ mailService: world.service }),
     },
   })
 

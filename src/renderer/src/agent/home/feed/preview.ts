@@ -9,10 +9,11 @@ import { localizedSkillNameBySlug } from '../../skills-store.ts'
 import type { TodoFollowUp } from '../todo-pill.ts'
 import type { FeedContext } from './context.ts'
 import type { PreviewDetail } from './operations.ts'
+import { formatTodoSender } from './row-texts.ts'
 import { isShownDone } from './todo-facts.ts'
 
 /** Nobody reads more of it here, and the window would stand still while it is drawn. */
-const MAXIMUM_TEXT_LENGTH = 50_000
+const MAXIMUM_TEXT_LENGTH = 20_000
 
 export const preview = ({
   state,
@@ -79,14 +80,14 @@ export const preview = ({
 }
 
 /** The server writes these texts, but of mail from strangers. */
-const render = (markdown: string): string =>
-  renderMarkdown(cutText(markdown, MAXIMUM_TEXT_LENGTH), { blockRemoteImages: true })
+const render = (markdown: string): string => {
+  const shown = cutText(markdown, MAXIMUM_TEXT_LENGTH)
+  return renderMarkdown(shown === markdown ? shown : `${shown} …`, { blockRemoteImages: true })
+}
 
 /** Of the sender's name, else of the address. In the letter case that they have. */
-const previewInitials = (from = ''): string => {
-  const text = from.trim()
-  const name = text.split('<', 1).join('').trim() || text
-  const [first = '', ...others] = name.split('@', 1).join('').split(/\s+/).filter(Boolean)
+const previewInitials = (from: string | undefined): string => {
+  const [first = '', ...others] = formatTodoSender(from).split('@', 1).join('').split(/\s+/)
   const last = others.at(-1)
   return last ? firstLetters(first, 1) + firstLetters(last, 1) : firstLetters(first, 2)
 }

@@ -70,7 +70,15 @@ test('how long ago something has happened counts in ever larger steps, and then 
   const { todoUpdatedLabel } = rowTexts({ ...createFeedContext(), actions: {} })
   const labelAfter = (ageMs: number) =>
     todoUpdatedLabel({ updatedAt: new Date(NOW - ageMs).toISOString() } as AgentTodo)
-  const ages = [-HOUR_MS, 59_000, 59 * MINUTE_MS, 61 * MINUTE_MS, 36 * HOUR_MS, 48 * HOUR_MS, 8 * 24 * HOUR_MS]
+  const ages = [
+    -HOUR_MS,
+    59_000,
+    59 * MINUTE_MS,
+    61 * MINUTE_MS,
+    36 * HOUR_MS,
+    48 * HOUR_MS,
+    8 * 24 * HOUR_MS,
+  ]
   expect(ages.map(labelAfter)).toEqual([
     'Just now',
     'Just now',
