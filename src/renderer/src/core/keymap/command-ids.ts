@@ -43,6 +43,9 @@ export const CommandId = {
   NavGoTrash: 'nav.goTrash',
   NavGoSpam: 'nav.goSpam',
 
+  AgentTodoNext: 'agent.todoNext',
+  AgentTodoPrevious: 'agent.todoPrevious',
+
   ThreadNextMessage: 'thread.nextMessage',
   ThreadPrevMessage: 'thread.prevMessage',
   ThreadToggleOpen: 'thread.toggleOpen',

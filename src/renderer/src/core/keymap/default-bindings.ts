@@ -64,6 +64,9 @@ const DEFAULT_KEYS: readonly (readonly [Id, ...combos: readonly Combo[]])[] = [
   [Id.NavGoTrash, ['g', 't']],
   [Id.NavGoSpam, ['g', 'p']],
 
+  [Id.AgentTodoNext, 'arrowdown', 'j'],
+  [Id.AgentTodoPrevious, 'arrowup', 'k'],
+
   [Id.ThreadNextMessage, 'n'],
   [Id.ThreadPrevMessage, 'p'],
   [Id.ThreadToggleOpen, 'o'],

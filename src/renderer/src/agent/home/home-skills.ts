@@ -1,0 +1,72 @@
+// The skills above the box of the home. One of the library runs at once; an own one waits in the box for what the user
+// wants of it.
+
+import { computed, nextTick, type Ref, ref } from 'vue'
+import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
+import type { AgentPromptComposer } from '../chat/prompt/composer-state.ts'
+import { resolveLocalizedField } from '../localized-field.ts'
+import type { SkillIconKind } from '../skill-icon-kind.ts'
+import { useVelmoraSkills } from '../skills-store.ts'
+import type { HomeSubmitPayload } from './home-prompt.ts'
+
+export type HomeSkill = Readonly<{
+  id: string
+  label: string
+  /** What it does. */
+  hint: string
+  icon: SkillIconKind
+  prompt: string
+  runsAtOnce: boolean
+}>
+
+type Host = Readonly<{
+  composer: Readonly<Ref<AgentPromptComposer | null>>
+  /** The skill has nothing to do with what the box was prepared for. */
+  forgetContext: () => void
+  submit: (payload: HomeSubmitPayload) => void
+}>
+
+export const useHomeSkills = ({ composer, forgetContext, submit }: Host) => {
+  const skills = useVelmoraSkills()
+  const isApplying = ref(false)
+
+  const homeSkills = computed((): readonly HomeSkill[] => {
+    const locale = uiLocale()
+    const presets = skills.visiblePresets.map(({ subI18n, ...skill }) => ({
+      ...skill,
+      sub: resolveLocalizedField(skill.sub, subI18n, locale),
+      runsAtOnce: true,
+    }))
+    const own = skills.railCustomSkills.map(skill => ({ ...skill, runsAtOnce: false }))
+    return [...presets, ...own].map(({ id, label: name, labelI18n, sub, icon, prompt, runsAtOnce }) => {
+      const label = resolveLocalizedField(name, labelI18n, locale)
+      return { id, label, hint: sub || label, icon, prompt, runsAtOnce }
+    })
+  })
+
+  const applyHomeSkill = async ({ id: slug, label: displayName, ...skill }: HomeSkill): Promise<void> => {
+    isApplying.value = true
+    const bodyMd = (skill.prompt || (await skills.getSkillPrompt(slug))).trim()
+    isApplying.value = false
+    if (!bodyMd || !composer.value) return
+    if (skill.runsAtOnce) {
+      featureFunnel.start('skill_run', { surface: 'agent_home' })
+      submit({
+        text: '',
+        displayText: i18n.global.t('agent.home.runSkill', { skill: displayName }),
+        images: [],
+        files: [],
+        skill: { slug, displayName, bodyMd },
+        dezarudDestination: null,
+      })
+      return
+    }
+    await nextTick()
+    forgetContext()
+    composer.value?.setSkill({ slug, displayName, bodyMd, icon: skill.icon })
+    composer.value?.focus()
+  }
+
+  return { homeSkills, isApplying, applyHomeSkill }
+}

@@ -1,0 +1,34 @@
+// The rows of the list from top to bottom, each with a key of its own: only those near the view are drawn.
+
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import type { AgentHomeFeed } from './feed/operations.ts'
+import type { FeedSection, SubheaderRow } from './feed/state.ts'
+import { isCalendarEventRow } from './feed/todo-facts.ts'
+
+export type ListItem = Readonly<{ key: string; section: FeedSection }> &
+  (
+    | Readonly<{ kind: 'section' }>
+    | Readonly<{ kind: 'subgroup'; row: SubheaderRow }>
+    | Readonly<{ kind: 'todo'; todo: AgentTodo }>
+    /** What comes next today stands side by side. */
+    | Readonly<{ kind: 'meetings'; todos: readonly AgentTodo[] }>
+  )
+
+type Sections = Pick<AgentHomeFeed, 'todoSections' | 'sectionRows' | 'isSectionExpanded'>
+
+export const listItems = ({ todoSections, sectionRows, isSectionExpanded }: Sections): readonly ListItem[] =>
+  todoSections.flatMap((section): readonly ListItem[] => {
+    const head = { kind: 'section', key: `section:${section.key}`, section } as const
+    if (section.collapsible)
+      return isSectionExpanded(section.key) ? [head, ...rowItems(section, sectionRows(section))] : [head]
+    if (section.todos.every(isCalendarEventRow))
+      return [head, { kind: 'meetings', key: `meetings:${section.key}`, section, todos: section.todos }]
+    return [head, ...rowItems(section, sectionRows(section))]
+  })
+
+const rowItems = (section: FeedSection, rows: ReturnType<Sections['sectionRows']>): readonly ListItem[] =>
+  rows.map(row =>
+    'subheader' in row
+      ? { kind: 'subgroup', key: `subgroup:${row.key}`, section, row }
+      : { kind: 'todo', key: `todo:${row.id}`, section, todo: row },
+  )

@@ -1,0 +1,63 @@
+// How wide the preview beside the list is, and whether there is room for it.
+
+import { computed, type Ref, ref, watch } from 'vue'
+import { clampColumnWidth, PREVIEW_BOUNDS } from '#renderer/components/layout-sizes.ts'
+import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
+import { inlineDirFactor } from '#renderer/core/i18n/i18n.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+import { useHistoryColumn } from '../history-column.ts'
+import type { AgentHomeFeed } from './feed/operations.ts'
+
+const FEED_LEAST_WIDTH = 420
+const NEEDED_WIDTH = FEED_LEAST_WIDTH + PREVIEW_BOUNDS.least
+
+type Rail = Readonly<{
+  feed: Pick<AgentHomeFeed, 'previewTodo' | 'previewRailVisible' | 'closePreview'>
+  isActive: () => boolean
+  /** What list and preview share. 0 until it is known. */
+  paneWidth: Readonly<Ref<number>>
+  /** Of the list of conversations, also while it is folded. */
+  historyWidth: () => number
+}>
+
+export const usePreviewRail = ({ feed, isActive, paneWidth, historyWidth }: Rail) => {
+  const shell = useNativeAgentShellStore()
+  /** As the user has dragged it. */
+  const wanted = ref(PREVIEW_BOUNDS.first)
+  const room = (): number => paneWidth.value - FEED_LEAST_WIDTH
+  const railWidth = computed(() => clampColumnWidth(PREVIEW_BOUNDS, wanted.value, room()))
+
+  const widthWithHistory = (): number =>
+    shell.historyCollapsed ? paneWidth.value - historyWidth() : paneWidth.value
+  useHistoryColumn({
+    isActive: () => isActive() && paneWidth.value > 0,
+    needsRoom: () => feed.previewTodo !== null && widthWithHistory() < NEEDED_WIDTH,
+    giveWay: feed.closePreview,
+  })
+  watch(
+    () => widthWithHistory() + historyWidth() >= NEEDED_WIDTH,
+    isVisible => {
+      feed.previewRailVisible = isVisible
+    },
+    { immediate: true },
+  )
+
+  const isDragged = ref(false)
+  return {
+    railWidth,
+    isDragged,
+    startRailDrag(press: PointerEvent): void {
+      const [start, cap] = [railWidth.value, room()]
+      isDragged.value = startCapturedPointerDrag(
+        press,
+        ({ clientX }) => {
+          const travel = inlineDirFactor() * (press.clientX - clientX)
+          wanted.value = clampColumnWidth(PREVIEW_BOUNDS, start + travel, cap)
+        },
+        () => {
+          isDragged.value = false
+        },
+      )
+    },
+  }
+}
