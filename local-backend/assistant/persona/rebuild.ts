@@ -6,6 +6,7 @@ const STEP_PERCENT = 30
 /** Learning everything anew goes on a step each time somebody asks how far it is. */
 export const personaRebuild = (store: UserStore) => {
   let percent = 100
+  let isHeld = false
 
   const findState = (): string => {
     const { all } = store.of(mailboxes)
@@ -20,7 +21,12 @@ export const personaRebuild = (store: UserStore) => {
       percent = 0
     },
     goOn(): void {
-      percent = Math.min(percent + STEP_PERCENT, 100)
+      if (!isHeld) percent = Math.min(percent + STEP_PERCENT, 100)
+    },
+    /** For a test: whoever asks, it stays there until it is held elsewhere. */
+    holdAt(held: number): void {
+      percent = held
+      isHeld = true
     },
     /** As the home of the agent reads it too: a new user's first persona is learned in the same way. */
     describe() {
