@@ -41,11 +41,19 @@ test('what nobody has got is in the next view of the same conversation, once', a
   expect(await open({ projectId: 'past' })).toBe('')
   await box.fill('And then?')
   expect(await open({ seed: 'Sum it up', seedDisplay: 'Summary', sent: 'Sum it up' })).toBe('')
+  expect(await open({ seedImages: ['https://pictures.example/plan'] })).toBe('')
   expect(await open()).toBe('Hello\n\nAre you there?')
   await box.fill('')
   expect(await open({ projectId: 'past' })).toBe('And then?')
   await box.fill('')
   expect([await open(), await open({ projectId: 'past' })]).toEqual(['', ''])
+})
+
+test('words about an e-mail are those of the user, though their bubble shows no more than they have typed', async () => {
+  const { open } = await openChats()
+  const seed = 'Thank her\n\nAbout this email thread:\nSubject: Lamps'
+  await open({ seed, seedDisplay: 'Thank her', sent: 'Thank her' })
+  expect(await open()).toBe('Thank her')
 })
 
 test('the next user finds nothing of it', async () => {

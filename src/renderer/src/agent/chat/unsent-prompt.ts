@@ -4,8 +4,9 @@
 import { defineStore } from 'pinia'
 import { nextTick, onBeforeUnmount, onMounted } from 'vue'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
 import type { UserParts } from '../session/types.ts'
-import type { ChatContext } from './chat-context.ts'
+import type { ChatContext, ChatViewProps } from './chat-context.ts'
 
 const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
   const user = useUserScope()
@@ -25,7 +26,7 @@ export const useUnsentPrompt = ({ inputs, composer, conversation, projectId }: V
   const isSameUser = fence()
 
   onMounted(async () => {
-    if (inputs.prefill || (inputs.seed && !inputs.projectId)) return
+    if (inputs.prefill || (!inputs.projectId && hasSeed(inputs))) return
     const project = inputs.projectId ?? null
     const unsent = prompts.get(project)
     prompts.delete(project)
@@ -37,11 +38,18 @@ export const useUnsentPrompt = ({ inputs, composer, conversation, projectId }: V
     const typed = composer.value?.readUnsent()
     // What was sent and nobody has got goes back to the composer.
     conversation.dispose()
-    // Words that the application has sent for the user are not theirs.
-    const isOfUser = projectId.value !== null || !inputs.seedDisplay
+    const isOfUser = projectId.value !== null || isSeedOfUser(inputs)
     const unsent = isOfUser ? composer.value?.readUnsent() : typed
     if (!unsent || !isSameUser()) return
     if (unsent.text.trim() || unsent.images.length + unsent.files.length > 0)
       prompts.set(projectId.value, unsent)
   })
 }
+
+/** Whether the view sends a first message by itself. */
+export const hasSeed = ({ seed, seedImages = [], seedFiles = [] }: ChatViewProps): boolean =>
+  Boolean(seed?.trim()) || seedImages.length + seedFiles.length > 0
+
+/** What the application has written shows as something else than its words. */
+const isSeedOfUser = ({ seed = '', seedDisplay }: ChatViewProps): boolean =>
+  !seedDisplay || stripAgentPromptMetadata(seed) === seedDisplay.trim()

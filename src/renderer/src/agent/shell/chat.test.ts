@@ -45,12 +45,13 @@ test('a chat with unsaved work is left once the user has agreed', () => {
   ]
   for (const { step, after } of steps) {
     shell.openProject('p1')
+    shell.openFile({ name: 'a.md', content: 'part' })
     shell.setChatLeaveGuard(guard)
     step()
     expect(shell).toMatchObject({ view: 'chat', chatProjectId: 'p1', chatSeed: '', pendingAttach: null })
     shell.setChatLeaveGuard(null)
     leave()
-    expect(shell).toMatchObject(after)
+    expect(shell).toMatchObject({ ...after, paneOpen: false })
   }
 })
 

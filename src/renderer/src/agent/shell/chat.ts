@@ -56,14 +56,20 @@ export const chat = ({ state, generations, actions }: ShellContext<'closePane' |
     generations.sessionKey++
   }
 
+  /** The files beside the chat go with it. */
+  const showHome = (): void => {
+    state.view = 'home'
+    actions.closePane()
+  }
+
   const backToHome = (): void => {
-    if (leaveChat(backToHome)) state.view = 'home'
+    if (leaveChat(backToHome)) showHome()
   }
 
   const requestAttach = (attachment: AgentAttachment): void => {
     if (!leaveChat(() => requestAttach(attachment))) return
     state.pendingAttach = attachment
-    state.view = 'home'
+    showHome()
   }
 
   return {
@@ -102,7 +108,7 @@ export const chat = ({ state, generations, actions }: ShellContext<'closePane' |
     /** The skill was installed from the chat, so nothing that the user writes there is lost. */
     openSkillsManagerAfterInstall(skillKey: string): void {
       state.pendingSkillsManager = skillKey
-      state.view = 'home'
+      showHome()
     },
 
     openRename(id: string, name: string): void {
