@@ -8,6 +8,7 @@ import { useCalendarZone } from './calendar-zone.ts'
 import { type ForwardOpening, openAddGuests, openForward } from './editor/forward-routes.ts'
 import { calendarEventToQorcal, seedForDuplicate } from './editor/seeds.ts'
 import { buildAttachCalendarPayload } from './event/agent-attachment.ts'
+import { defaultColorFor } from './event/default-colour.ts'
 import { type EventPermissions, resolveEventPermissions } from './event/event-permissions.ts'
 import { useCalendarForwardInPlace } from './event/forward-in-place.ts'
 
@@ -26,6 +27,8 @@ export const useEventOpenings = () => {
     forward: (event: CalendarEvent): ForwardOpening | null => openForward(event, options()),
     addGuests: (event: CalendarEvent): ForwardOpening | null => openAddGuests(event, options()),
     permissionsOf: (event: CalendarEvent): EventPermissions => resolveEventPermissions(event),
+    /** In which the calendar draws it. */
+    colourOf: defaultColorFor,
     /** Null for an event that the assistant cannot reach. */
     attachmentOf: (event: CalendarEvent): CalendarAttachPayload | null =>
       buildAttachCalendarPayload(event, []),

@@ -3,7 +3,7 @@
 import type { ComputedRef, ShallowUnwrapRef } from 'vue'
 import type { Folder } from '#shared/types/account.ts'
 import type { AgentHomeIdentity } from '#shared/types/agent-home.ts'
-import type { AgentTodo, ColdStartSnapshot, ColdStartStep } from '#shared/types/agent-todo.ts'
+import type { AgentTodo, ColdStartStep } from '#shared/types/agent-todo.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { CalendarFollowUp, TodoFollowUp, TodoQuickPill } from '../todo-pill.ts'
 import type { FeedSection, FeedState, SectionRow, SubheaderRow } from './state.ts'
@@ -162,17 +162,16 @@ type ColdStartSteering = Readonly<{
   resumeColdStart(): void
   /** The server has told which mailboxes are connected. */
   noticeMailboxes(): void
-  applyColdStart(snapshot: ColdStartSnapshot): void
 }>
 
 type Meetings = Readonly<{
   /** Null without one. */
   upcomingBadge(todo: AgentTodo): Readonly<{ kind: 'live' | 'in'; label: string }> | null
   upcomingEnded(todo: AgentTodo): boolean
-  /** "10:00 – 11:00", or that it takes the whole day. */
+  /** When it begins, or that it takes the whole day. */
   upcomingTimeLabel(todo: AgentTodo): string
-  /** Which days the section of meetings covers. */
-  upcomingWindowLabel: ComputedRef<string>
+  /** From when to when. */
+  upcomingWindowLabel(todo: AgentTodo): string
   /** A colour for CSS. */
   calendarColorForTodo(todo: AgentTodo): string
   calendarEventForTodo(todo: AgentTodo): CalendarEvent | null

@@ -89,7 +89,7 @@ const writeAbsoluteTime = (text: string, timeMs: number, now: Date): string => {
   const { t } = i18n.global
   // A day alone has no time to tell.
   if (!text.includes(':')) return formatDay(timeMs, now)
-  const time = formatClock(timeMs)
+  const time = clockFormat().format(timeMs)
   const day = new Date(timeMs).toDateString()
   const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
   if (day === now.toDateString()) return t('agent.home.time.todayAt', { time })
@@ -105,7 +105,7 @@ const formatCompactTime = (time: string | null, nowMs: number): string => {
   if (!time || !timeMs) return ''
   const now = new Date(nowMs)
   const isToday = new Date(timeMs).toDateString() === now.toDateString()
-  return isToday && time.includes(':') ? formatClock(timeMs) : formatDay(timeMs, now)
+  return isToday && time.includes(':') ? clockFormat().format(timeMs) : formatDay(timeMs, now)
 }
 
 const formatTimeSince = (time: string | null, nowMs: number): string => {
@@ -121,8 +121,8 @@ const formatTimeSince = (time: string | null, nowMs: number): string => {
   return days < 7 ? t('agent.home.time.daysAgo', { n: days }, days) : formatDay(timeMs, new Date(nowMs))
 }
 
-const formatClock = (timeMs: number): string =>
-  getDateTimeFormat(dateLocale.value, { hour: 'numeric', minute: '2-digit' }).format(timeMs)
+export const clockFormat = (): Intl.DateTimeFormat =>
+  getDateTimeFormat(dateLocale.value, { hour: 'numeric', minute: '2-digit' })
 
 const formatDay = (timeMs: number, now: Date): string => {
   const isThisYear = new Date(timeMs).getFullYear() === now.getFullYear()

@@ -86,7 +86,8 @@ const createActions = () => ({
 const createCalendar = () => ({
   /** Epoch milliseconds that the list takes for now. Moves on only when something on show changes by it. */
   nowTick: Date.now(),
-  todayEvents: [] as readonly CalendarEvent[],
+  /** Of today and the next days. */
+  calendarEvents: [] as readonly CalendarEvent[],
   /** The events that invitations are about, by the to-do's id. Null: there is none, and nobody asks again. */
   inviteEvents: new Map() as ReadonlyMap<string, CalendarEvent | null>,
 })

@@ -1,0 +1,71 @@
+// The bar of the cold start. The server's percent stands still for long and then jumps; what shows creeps ahead of it
+// meanwhile, and never back.
+
+import { easePercent } from '#renderer/composables/smooth-percent.ts'
+import type { FeedState } from './state.ts'
+
+const TICK_MS = 250
+const PLATEAU_DELAY_MS = 5000
+/** Percent points by which the bar runs ahead. */
+const FIRST_LEAD = 1
+const MAXIMUM_LEAD = 8
+const CREEP_PER_SECOND = 0.1
+/** Where a step of the server ends. Only the server says that one is reached. */
+const CHECKPOINTS = [40, 95, 100]
+const CHECKPOINT_MARGIN = 1
+
+export const coldStartProgress = (state: FeedState) => {
+  let lastPercent = -1
+  let plateauSince = 0
+  let ticker: ReturnType<typeof setInterval> | undefined
+
+  const serverPercent = (): number => state.coldStart?.percent ?? 0
+
+  const _computeColdStartCap = (nowMs: number): number => {
+    const percent = serverPercent()
+    if (percent !== lastPercent) {
+      lastPercent = percent
+      plateauSince = nowMs
+    }
+    const creepMs = nowMs - plateauSince - PLATEAU_DELAY_MS
+    if (creepMs < 0) return percent
+    const lead = Math.min(FIRST_LEAD + (CREEP_PER_SECOND * (nowMs - plateauSince)) / 1000, MAXIMUM_LEAD)
+    const checkpoint = CHECKPOINTS.find(reached => reached > percent) ?? 100
+    return Math.max(percent, Math.min(percent + lead, checkpoint - CHECKPOINT_MARGIN))
+  }
+
+  /** A bar that is ahead goes on from there, without waiting for another plateau. */
+  const _seedPlateauFromDisplayed = (nowMs: number): void => {
+    lastPercent = serverPercent()
+    const lead = Math.min(state.displayedColdStartPercent - lastPercent, MAXIMUM_LEAD)
+    const creepMs = (Math.max(0, lead - FIRST_LEAD) / CREEP_PER_SECOND) * 1000
+    plateauSince = lead > 0 ? nowMs - PLATEAU_DELAY_MS - creepMs : nowMs
+  }
+
+  const stopProgress = (): void => {
+    clearInterval(ticker)
+    ticker = undefined
+  }
+
+  return {
+    stopProgress,
+    startProgress(): void {
+      if (ticker !== undefined) return
+      state.displayedColdStartPercent = Math.max(state.displayedColdStartPercent, serverPercent())
+      _seedPlateauFromDisplayed(Date.now())
+      ticker = setInterval(() => {
+        const cap = _computeColdStartCap(Date.now())
+        state.displayedColdStartPercent = easePercent(state.displayedColdStartPercent, cap)
+      }, TICK_MS)
+    },
+    finishProgress(): void {
+      stopProgress()
+      state.displayedColdStartPercent = 100
+    },
+    /** The server begins anew. */
+    restartProgress(): void {
+      stopProgress()
+      state.displayedColdStartPercent = 0
+    },
+  }
+}

@@ -1,0 +1,219 @@
+// Follows the server while it gets to know a new user's mail. Once it has, the first to-dos are fetched and shown.
+
+import { computed, watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { requestSettings } from '#renderer/core/shell-requests.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { ColdStartSnapshot } from '#shared/types/agent-todo.ts'
+import { coldStartProgress } from './cold-start-progress.ts'
+import type { FeedContext } from './context.ts'
+
+const ACTIVE_POLL_MS = 3000
+const BLOCKED_POLL_MS = 30_000
+/** Ten minutes. Whoever needs longer is not in a hurry. */
+const MAXIMUM_ACTIVE_POLLS = 200
+const LONGEST_RELOAD_MS = 10_000
+const SUCCESS_MS = 3000
+
+export const coldStart = ({ state, shell }: FeedContext) => {
+  const progress = coldStartProgress(state)
+  /** Answers to questions of an earlier one are dropped. */
+  let generation = 0
+  let polls = 0
+  let pollTimer: ReturnType<typeof setTimeout> | undefined
+  let successTimer: ReturnType<typeof setTimeout> | undefined
+  let stopWaitingForTodos: (() => void) | undefined
+  let isFirstFetchRunning = false
+  let isFirstFetchInterrupted = false
+  let isRecheckPending = false
+  let isReloadInterrupted = false
+  /** The home was hidden, and the server has told nothing since. */
+  let isJustBack = false
+
+  const coldStartBlocked = computed(() => blockedReasonOf(state.coldStart))
+  const coldStartActive = computed(() => !state.coldStartFailed && isRunning(state.coldStart))
+
+  const applyColdStart = (snapshot: ColdStartSnapshot): void => {
+    state.coldStart = snapshot
+    state.coldStartStatusPending = false
+    state.coldStartFailed = hasFailed(snapshot)
+    if (coldStartActive.value) progress.startProgress()
+    else if (isDone(snapshot)) progress.finishProgress()
+    else progress.stopProgress()
+  }
+
+  // --- Asking again
+
+  const _coldStartPollDelayMs = (): number | null => {
+    if (coldStartBlocked.value) return BLOCKED_POLL_MS
+    if (!coldStartActive.value) return null
+    return polls < MAXIMUM_ACTIVE_POLLS ? ACTIVE_POLL_MS : BLOCKED_POLL_MS
+  }
+
+  const armPollIn = (delayMs: number | null): void => {
+    clearTimeout(pollTimer)
+    if (!state.active || delayMs === null) return
+    const armed = generation
+    pollTimer = setTimeout(() => void coldStartTick(armed), delayMs)
+  }
+  const armPoll = (): void => armPollIn(_coldStartPollDelayMs())
+
+  /** Begins a new generation. */
+  const dropPoll = (): void => {
+    generation++
+    clearTimeout(pollTimer)
+  }
+
+  const coldStartTick = async (armed: number): Promise<void> => {
+    polls++
+    const answer = await callMain(main => main.nativeAgent?.homeColdStart())
+    if (armed !== generation || !state.active) return
+    isFirstFetchInterrupted = false
+    state.coldStartStatusPending = false
+    if (answer.success) {
+      const wasActive = coldStartActive.value
+      const withFlash = !isJustBack
+      isJustBack = false
+      applyColdStart(answer.data)
+      if (isDone(answer.data)) return maybeReloadTodosAfterColdStart(wasActive, withFlash)
+      if (state.coldStartFailed) return
+      if (coldStartBlocked.value) {
+        polls = 0
+        return armPoll()
+      }
+    }
+    armPollIn(_coldStartPollDelayMs() ?? ACTIVE_POLL_MS)
+  }
+
+  const recheckMailboxes = (): void => {
+    isRecheckPending = false
+    polls = 0
+    dropPoll()
+    armPollIn(0)
+  }
+
+  // --- The first to-dos
+
+  const hideSuccess = (): void => {
+    clearTimeout(successTimer)
+    state.showColdStartSuccess = false
+  }
+
+  const maybeReloadTodosAfterColdStart = (wasActive: boolean, withFlash: boolean): void => {
+    if (!wasActive) return
+    if (withFlash) {
+      hideSuccess()
+      state.showColdStartSuccess = true
+      successTimer = setTimeout(hideSuccess, SUCCESS_MS)
+    }
+    stopWaitingForTodos?.()
+    state.coldStartTodosReloadPending = true
+    const settle = (): void => {
+      stopWatching()
+      clearTimeout(timer)
+      stopWaitingForTodos = undefined
+      state.coldStartTodosReloadPending = false
+    }
+    const stopWatching = watch(() => [shell.todos, shell.todosSource], settle, { flush: 'sync' })
+    const timer = setTimeout(settle, LONGEST_RELOAD_MS)
+    stopWaitingForTodos = settle
+    void callMain(main => main.nativeAgent?.homeRefreshTodos())
+  }
+
+  return {
+    coldStartActive,
+    coldStartBlocked,
+
+    async fetchFirstColdStart(isCurrent: () => boolean): Promise<void> {
+      const started = generation
+      isFirstFetchRunning = true
+      state.coldStartStatusPending = state.coldStart === null
+      const answer = await callMain(main => main.nativeAgent?.homeColdStart())
+      isFirstFetchRunning = false
+      if (!state.active || !isCurrent() || started !== generation) {
+        isFirstFetchInterrupted = !state.active
+        return
+      }
+      state.coldStartStatusPending = false
+      if (!answer.success) return
+      isFirstFetchInterrupted = false
+      applyColdStart(answer.data)
+      armPoll()
+    },
+
+    stopColdStart(): void {
+      isFirstFetchInterrupted ||= isFirstFetchRunning
+      isReloadInterrupted ||= state.coldStartTodosReloadPending
+      dropPoll()
+      progress.stopProgress()
+      stopWaitingForTodos?.()
+      hideSuccess()
+    },
+
+    resumeColdStart(): void {
+      isJustBack = true
+      const isReloadDue = isReloadInterrupted && !state.coldStartFailed
+      if (!coldStartActive.value) {
+        isReloadInterrupted = false
+        if (isReloadDue) maybeReloadTodosAfterColdStart(true, false)
+      }
+      if (isRecheckPending || isFirstFetchInterrupted) recheckMailboxes()
+      else armPoll()
+      if (coldStartActive.value) progress.startProgress()
+    },
+
+    noticeMailboxes(): void {
+      if (state.coldStart && coldStartBlocked.value !== 'no_bound_mailbox') return
+      isRecheckPending = true
+      if (state.active) recheckMailboxes()
+    },
+
+    async onColdStartRetry(): Promise<void> {
+      if (state.coldStartRetrying) return
+      const { coldStart: before, coldStartFailed: hadFailed } = state
+      const reason = coldStartBlocked.value ?? (hadFailed ? 'failed' : 'unknown')
+      sendEvent('agent_cold_start_retry_clicked', { state: reason })
+      state.coldStartRetrying = true
+      state.coldStartFailed = false
+      polls = 0
+      dropPoll()
+      if (hadFailed) progress.restartProgress()
+      else progress.stopProgress()
+
+      const started = generation
+      const answer = await callMain(main => main.nativeAgent?.homeColdStartRetry())
+      const isCurrent = state.active && started === generation
+      if (isCurrent && answer.success) applyColdStart(answer.data)
+      // Nothing has begun anew, so the user can try once more.
+      else if (state.coldStart === before) state.coldStartFailed = hadFailed
+      state.coldStartRetrying = false
+      if (isCurrent) armPoll()
+    },
+
+    onColdStartConnectMailbox(): void {
+      sendEvent('agent_cold_start_connect_clicked', { state: 'no_bound_mailbox' })
+      requestSettings('accounts')
+    },
+  }
+}
+
+const hasFailed = ({ status, personaState }: ColdStartSnapshot): boolean =>
+  status === 'failed' || personaState === 'failed'
+
+const isDone = ({ personaState, backfillAllReady }: ColdStartSnapshot): boolean =>
+  personaState === 'ready' && backfillAllReady
+
+const blockedReasonOf = (
+  snapshot: ColdStartSnapshot | null,
+): 'insufficient_mail' | 'no_bound_mailbox' | null => {
+  const reason = snapshot?.personaState
+  return reason === 'insufficient_mail' || reason === 'no_bound_mailbox' ? reason : null
+}
+
+/** A status that nobody knows never hides the to-dos. */
+const isRunning = (snapshot: ColdStartSnapshot | null): boolean =>
+  snapshot !== null &&
+  snapshot.status !== 'unknown' &&
+  !isDone(snapshot) &&
+  !hasFailed(snapshot) &&
+  !blockedReasonOf(snapshot)

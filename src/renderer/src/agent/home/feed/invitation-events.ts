@@ -1,0 +1,56 @@
+// Finds the event that an invitation by mail is about, while the preview shows it.
+
+import { watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { FeedContext } from './context.ts'
+import { eventOfInvitation, type FoundEvent } from './known-event.ts'
+import { isCalendarEventRow, parseIsoMs, todoMessageId } from './todo-facts.ts'
+
+const DAY_MS = 86_400_000
+
+export const invitationEvents = ({
+  state,
+  actions,
+}: FeedContext<'previewTodo' | 'calendarEventForTodo' | 'todoQuickPills'>) => {
+  const isInvitation = (todo: AgentTodo): boolean =>
+    !isCalendarEventRow(todo) &&
+    (todo.meta.eventId !== undefined || actions.todoQuickPills(todo).some(({ kind }) => kind === 'rsvp'))
+
+  const _resolveInviteEvent = async (todo: AgentTodo): Promise<void> => {
+    if (state.inviteEvents.has(todo.id)) return
+    const event = actions.calendarEventForTodo(todo) ?? (await askForEvent(todo))
+    state.inviteEvents = new Map(state.inviteEvents).set(todo.id, event)
+  }
+
+  watch(actions.previewTodo, todo => {
+    if (todo && isInvitation(todo)) void _resolveInviteEvent(todo)
+  })
+  return {}
+}
+
+const askForEvent = async (todo: AgentTodo): Promise<CalendarEvent | null> => {
+  const { accountEmail, threadId } = todo.meta
+  const messageId = todoMessageId(todo)
+  if (!accountEmail || !messageId) return null
+  const answer = await callMain(main =>
+    main.nativeAgent?.homeResolveCalendarEvent({ accountEmail, messageId, ...(threadId && { threadId }) }),
+  )
+  if (!answer.success || !answer.data.found || !answer.data.eventId) return null
+  return (await findCachedEvent(answer.data)) ?? eventOfInvitation(todo, answer.data)
+}
+
+const findCachedEvent = async ({ eventId, startTime }: FoundEvent): Promise<CalendarEvent | undefined> => {
+  const startMs = parseIsoMs(startTime)
+  if (!startMs) return undefined
+  const [start, end] = [startMs - DAY_MS, startMs + DAY_MS].map(ms => new Date(ms).toISOString()) as [
+    string,
+    string,
+  ]
+  const cached = await callMain(main =>
+    main.calendar?.listEventsCached({ start, end, timezone: systemTimeZone() }),
+  )
+  return cached.success ? cached.data.events.find(({ id }) => id === eventId) : undefined
+}

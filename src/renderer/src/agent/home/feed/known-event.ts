@@ -1,0 +1,52 @@
+// Events that no calendar on this device holds, as far as they are known.
+
+import type { CalendarEventResolution } from '#shared/types/agent-home.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+
+export type FoundEvent = Extract<CalendarEventResolution, { found: true }>
+
+const PLAIN = {
+  kind: 'meeting',
+  allDay: false,
+  outOfOffice: null,
+  recurring: false,
+  recurrenceRule: null,
+  isColleagueEvent: false,
+  readOnly: false,
+} as const
+
+/** What the to-do of a meeting tells. */
+export const _fallbackCalendarEvent = (todo: AgentTodo): CalendarEvent => {
+  const { id, text, summary, startTime, endTime, isAllDay, organizer, meta } = todo
+  const { eventId, platform, location, due, accountEmail, meetingUrl } = meta
+  const start = startTime || due || ''
+  return {
+    ...PLAIN,
+    id: eventId || id,
+    source: platform?.toLowerCase() === 'outlook' ? 'outlook' : 'google',
+    title: text,
+    ...(summary && { description: summary }),
+    ...(location && { location }),
+    startTime: start,
+    endTime: endTime || start,
+    allDay: isAllDay,
+    ...(organizer && { organizerName: organizer }),
+    ...(accountEmail && { accountEmail }),
+    ...(meetingUrl && { meetingInfo: { isOnlineMeeting: true, meetingUrl } }),
+  }
+}
+
+/** What the server has found for an invitation by mail. */
+export const eventOfInvitation = (
+  { text, meta }: AgentTodo,
+  { eventId, provider, summary, startTime, endTime, account }: FoundEvent,
+): CalendarEvent => ({
+  ...PLAIN,
+  id: eventId,
+  source: provider === 'outlook' ? 'outlook' : 'google',
+  title: summary || text,
+  startTime,
+  endTime: endTime || startTime,
+  accountEmail: account || meta.accountEmail,
+})

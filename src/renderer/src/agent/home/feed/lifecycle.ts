@@ -1,0 +1,140 @@
+// When the feed runs: from the moment that the home opens, and only while the user can see it.
+
+import { computed } from 'vue'
+import { callMain, IPC_ERROR, IPC_UNAVAILABLE, listenToMain } from '#renderer/core/bridge.ts'
+import { accountDisplayEmail } from '#shared/mail/account-ids.ts'
+import type { IpcError } from '#shared/types/ipc-result.ts'
+import type { FeedContext } from './context.ts'
+
+export const lifecycle = ({
+  state,
+  shell,
+  actions,
+}: FeedContext<
+  | 'startClock'
+  | 'stopClock'
+  | 'loadTodayEvents'
+  | 'fetchFirstColdStart'
+  | 'stopColdStart'
+  | 'resumeColdStart'
+  | 'noticeMailboxes'
+>) => {
+  let isPaused = false
+  let isDisposed = false
+  let initGeneration = 0
+  let isInitRunning = false
+  let isInitInterrupted = false
+  let subscriptions: readonly (() => void)[] = []
+
+  const loadAccounts = async (): Promise<void> => {
+    const answer = await callMain(main => main.mail?.listAccounts({ includeFolders: false }))
+    if (answer.success) state.accounts = answer.data
+  }
+
+  const subscribe = (): void => {
+    if (subscriptions.length > 0) return
+    subscriptions = [
+      listenToMain(main => main.mail?.onAccountsChanged(() => void loadAccounts())),
+      listenToMain(main =>
+        main.mail?.onAccountsUpdated(({ accounts, source }) => {
+          if (!accounts) return
+          state.accounts = accounts
+          if (source === 'server' && accounts.length > 0) actions.noticeMailboxes()
+        }),
+      ),
+      listenToMain(main => main.calendar?.onEventsChanged(() => void actions.loadTodayEvents())),
+    ]
+  }
+
+  const activate = (): void => {
+    state.active = true
+    shell.openTodos()
+    actions.startClock()
+    void actions.loadTodayEvents()
+  }
+
+  const stop = (): void => {
+    isInitInterrupted ||= isInitRunning
+    const wasActive = state.active
+    state.active = false
+    actions.stopColdStart()
+    actions.stopClock()
+    if (wasActive) shell.closeTodos()
+  }
+
+  const init = async (): Promise<void> => {
+    if (isDisposed || isInitRunning) return
+    const started = ++initGeneration
+    const isCurrent = (): boolean => !isDisposed && started === initGeneration
+    isPaused = false
+    isInitInterrupted = false
+    isInitRunning = true
+    state.initializing = true
+    // What the device knows shows before the server says who the user is.
+    if (shell.todos.length === 0) void shell.loadCachedTodos()
+    const answer = await callMain(main => main.nativeAgent?.homeIdentity())
+    isInitRunning = false
+    state.initializing = false
+    if (!isCurrent() || isPaused) {
+      isInitInterrupted = !isDisposed
+      return
+    }
+    isInitInterrupted = false
+    if (!answer.success || !answer.data.hasAccess) {
+      state.identity = null
+      state.loadFailed = true
+      state.loadErrorKind = answer.success ? 'server' : loadErrorKindOf(answer.error)
+      return
+    }
+    state.identity = answer.data
+    state.loadFailed = false
+    state.loadErrorKind = null
+    subscribe()
+    void loadAccounts()
+    activate()
+    await actions.fetchFirstColdStart(isCurrent)
+  }
+
+  return {
+    init,
+    retry: (): void => void init(),
+    pause(): void {
+      isPaused = true
+      stop()
+    },
+    resume(): void {
+      isPaused = false
+      if (state.active || isDisposed) return
+      if (state.identity) {
+        activate()
+        actions.resumeColdStart()
+      } else if ((state.loadFailed || isInitInterrupted) && !isInitRunning) void init()
+    },
+    dispose(): void {
+      isDisposed = true
+      initGeneration++
+      stop()
+      for (const unsubscribe of subscriptions) unsubscribe()
+      subscriptions = []
+    },
+
+    hasAccess: computed(() => state.identity !== null),
+    me: computed(() => state.identity),
+    accountChips: computed(() =>
+      state.accounts.map(account => ({ email: accountDisplayEmail(account), platform: account.platform })),
+    ),
+  }
+}
+
+const NETWORK_CODES: readonly (string | undefined)[] = [
+  undefined,
+  'EOFFLINE',
+  'ETIMEDOUT',
+  'ENETWORK',
+  // The main process has not answered at all.
+  IPC_ERROR,
+  IPC_UNAVAILABLE,
+]
+
+const loadErrorKindOf = ({ code }: IpcError): 'network' | 'server' =>
+  NETWORK_CODES.includes(code || undefined) ? 'network' : 'server'

@@ -1,0 +1,28 @@
+// Whether there is a list to show, and what is said in its place.
+
+import { computed } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { FeedContext } from './context.ts'
+
+export const listState = ({ shell, actions }: FeedContext<'todoSections'>) => {
+  const todosFeedState = computed(() => {
+    if (actions.todoSections.value.length > 0) return 'ready'
+    if (shell.todosRefreshState === 'unavailable' || shell.todosSource === 'unavailable') return 'unavailable'
+    // The device may hold an old, empty list.
+    return shell.todosRefreshState === 'loading' || shell.todosSource === 'loading' ? 'loading' : 'empty'
+  })
+  const textFor = (part: 'Title' | 'Body') =>
+    computed(() => {
+      const state = todosFeedState.value
+      return state === 'empty' || state === 'unavailable' ? i18n.global.t(`agent.home.${state}${part}`) : ''
+    })
+
+  return {
+    todos: computed(() => shell.todos),
+    todosSource: computed(() => shell.todosSource),
+    todosLoading: computed(() => todosFeedState.value === 'loading'),
+    todosFeedState,
+    todosFallbackTitle: textFor('Title'),
+    todosFallbackLabel: textFor('Body'),
+  }
+}

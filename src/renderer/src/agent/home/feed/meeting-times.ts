@@ -1,0 +1,49 @@
+// When the meeting of a to-do begins and ends, by the clock of this device.
+
+import { startOfDay } from '#renderer/composables/today.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import { parseIsoMs } from './todo-facts.ts'
+
+const MINUTE_MS = 60_000
+const DEFAULT_LENGTH_MS = 60 * MINUTE_MS
+/** So long an ended meeting stays in the list. */
+const SHOWN_AFTER_END_MS = 30 * MINUTE_MS
+
+type Meeting = Pick<AgentTodo, 'startTime' | 'endTime' | 'isAllDay' | 'meta'>
+
+/** "in" comes with the minutes that are left. */
+export type MeetingBadge = Readonly<{ kind: 'live' }> | Readonly<{ kind: 'in'; minutes: number }>
+
+/** 0 when it cannot be read. */
+export const meetingStartMs = ({ startTime, isAllDay, meta }: Meeting): number =>
+  readTime(startTime || meta.due, isAllDay)
+
+/** Never for one whose start cannot be read. */
+export const meetingEndMs = (meeting: Meeting): number => {
+  const { endTime, isAllDay } = meeting
+  const startMs = meetingStartMs(meeting)
+  const endMs = readTime(endTime, isAllDay)
+  if (!isAllDay) return startMs ? endMs || startMs + DEFAULT_LENGTH_MS : Number.POSITIVE_INFINITY
+  // Some servers end a single day where it begins.
+  if (endMs > startMs) return endMs
+  return startMs ? startOfDay(new Date(startMs), 1) : Number.POSITIVE_INFINITY
+}
+
+export const _upcomingEndedAt = (meeting: Meeting, nowMs: number): boolean => nowMs >= meetingEndMs(meeting)
+
+export const isMeetingPast = (meeting: Meeting, nowMs: number): boolean =>
+  nowMs >= meetingEndMs(meeting) + SHOWN_AFTER_END_MS
+
+export const _upcomingBadgeStateAt = (meeting: Meeting, nowMs: number): MeetingBadge | null => {
+  const startMs = meetingStartMs(meeting)
+  if (meeting.isAllDay || !startMs || nowMs >= meetingEndMs(meeting)) return null
+  if (nowMs >= startMs) return { kind: 'live' }
+  return { kind: 'in', minutes: Math.max(1, Math.round((startMs - nowMs) / MINUTE_MS)) }
+}
+
+/** A day as its name, or as midnight in whatever zone the server has written it. */
+const WHOLE_DAY = /^(\d{4}-\d{2}-\d{2})(?:[T ]00:00(?::00(?:\.0+)?)?(?:Z|[+-]\d{2}:?\d{2})?)?$/i
+
+/** Whole days have no zone: they begin at midnight wherever the user is. */
+const readTime = (time: string | null | undefined, isAllDay: boolean): number =>
+  parseIsoMs((isAllDay && WHOLE_DAY.exec(time ?? '')?.[1]) || time)

@@ -1,0 +1,121 @@
+// The meetings among the to-dos, each with the event of the calendar that it stands for.
+
+import { computed } from 'vue'
+import { useEventOpenings } from '#renderer/calendar/event-openings.ts'
+import { startOfDay } from '#renderer/composables/today.ts'
+import { callMain } from '#renderer/core/bridge.ts'
+import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import type { IconName } from '#renderer/core/icons.ts'
+import { resolveEventMeeting } from '#shared/calendar/meeting-links.ts'
+import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { CalendarFollowUp } from '../todo-pill.ts'
+import type { FeedContext } from './context.ts'
+import { _fallbackCalendarEvent } from './known-event.ts'
+import { _upcomingBadgeStateAt, _upcomingEndedAt, meetingEndMs, meetingStartMs } from './meeting-times.ts'
+import { clockFormat } from './row-texts.ts'
+import { isCalendarEventRow } from './todo-facts.ts'
+
+/** The server names meetings some days before they are. */
+const DAYS_READ = 7
+
+type FollowUpKind = CalendarFollowUp['kind']
+
+const FOLLOW_UPS: Readonly<Record<FollowUpKind, Readonly<{ icon: IconName; textKey: string }>>> = {
+  'cal-join': { icon: 'external', textKey: 'calendar.popover.join' },
+  'cal-respond': { icon: 'check', textKey: 'agent.home.quick.rsvp' },
+  'cal-modify': { icon: 'pen', textKey: 'calendar.contextMenu.edit' },
+  'cal-delete': { icon: 'trash', textKey: 'calendar.contextMenu.delete' },
+  'cal-attach': { icon: 'sparkles', textKey: 'calendar.popover.attachToAgent' },
+}
+
+export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
+  const { t } = i18n.global
+  const openings = useEventOpenings()
+
+  const calendarEventForTodo = ({ meta }: AgentTodo): CalendarEvent | null => {
+    const events = state.calendarEvents.filter(({ id }) => id === meta.eventId)
+    return events.find(({ accountEmail }) => sameEmail(accountEmail, meta.accountEmail)) ?? events[0] ?? null
+  }
+  const calendarEventOrFallback = (todo: AgentTodo): CalendarEvent =>
+    calendarEventForTodo(todo) ?? _fallbackCalendarEvent(todo)
+
+  const previewIsCalendar = computed(() => {
+    const todo = actions.previewTodo.value
+    return todo !== null && isCalendarEventRow(todo)
+  })
+  const previewCalendarEvent = computed(() => {
+    const todo = actions.previewTodo.value
+    return todo && previewIsCalendar.value ? calendarEventOrFallback(todo) : null
+  })
+  const previewInviteEvent = computed(() =>
+    previewIsCalendar.value ? null : (state.inviteEvents.get(state.previewTodoId ?? '') ?? null),
+  )
+
+  const followUpsOf = (event: CalendarEvent): readonly FollowUpKind[] => {
+    const { canRsvp, canEdit, canDelete } = openings.permissionsOf(event)
+    // Of an event that no calendar of the user's holds yet, only an invitation tells what can be done.
+    const isListed = event.accountId !== undefined
+    const offered: Readonly<Record<FollowUpKind, boolean>> = {
+      'cal-join': resolveEventMeeting(event) !== null,
+      'cal-respond': isListed ? canRsvp : !previewIsCalendar.value,
+      'cal-modify': isListed && canEdit,
+      'cal-delete': isListed && canDelete,
+      'cal-attach': openings.attachmentOf(event) !== null,
+    }
+    return (Object.keys(offered) as FollowUpKind[]).filter(kind => offered[kind])
+  }
+
+  return {
+    upcomingBadge(todo: AgentTodo) {
+      const badge = _upcomingBadgeStateAt(todo, state.nowTick)
+      if (badge?.kind !== 'in') return badge && { kind: badge.kind, label: t('agent.home.upcoming.live') }
+      const [h, m] = [Math.floor(badge.minutes / 60), badge.minutes % 60]
+      const label = h ? t('agent.home.upcoming.inHours', { h, m }) : t('agent.home.upcoming.inMinutes', { m })
+      return { kind: badge.kind, label }
+    },
+    upcomingEnded: (todo: AgentTodo): boolean => _upcomingEndedAt(todo, state.nowTick),
+
+    upcomingTimeLabel(todo: AgentTodo): string {
+      const startMs = meetingStartMs(todo)
+      if (!startMs) return ''
+      const time = todo.isAllDay ? t('agent.qorcal.allDay') : clockFormat().format(startMs)
+      const isToday = startMs < startOfDay(new Date(state.nowTick), 1)
+      return isToday ? time : `${getDateTimeFormat(uiLocale(), { weekday: 'short' }).format(startMs)} ${time}`
+    },
+    upcomingWindowLabel(todo: AgentTodo): string {
+      const startMs = meetingStartMs(todo)
+      if (!startMs) return ''
+      if (todo.isAllDay) return t('agent.qorcal.allDay')
+      return clockFormat().formatRange(startMs, Math.max(startMs, meetingEndMs(todo)))
+    },
+    calendarColorForTodo: (todo: AgentTodo): string => openings.colourOf(calendarEventOrFallback(todo)),
+
+    calendarEventForTodo,
+    calendarEventOrFallback,
+    previewIsCalendar,
+    previewCalendarEvent,
+    previewInviteEvent,
+    previewCalendarFollowUps: computed((): readonly CalendarFollowUp[] => {
+      const event = previewCalendarEvent.value ?? previewInviteEvent.value
+      if (!event) return []
+      return followUpsOf(event).map(kind => {
+        const { icon, textKey } = FOLLOW_UPS[kind]
+        return { key: kind, kind, icon, label: t(textKey) }
+      })
+    }),
+
+    async loadTodayEvents(): Promise<void> {
+      const today = new Date()
+      const [start, end] = [startOfDay(today), startOfDay(today, DAYS_READ)].map(ms =>
+        new Date(ms).toISOString(),
+      ) as [string, string]
+      const answer = await callMain(main =>
+        main.calendar?.listEventsCached({ start, end, timezone: systemTimeZone() }),
+      )
+      if (answer.success) state.calendarEvents = answer.data.events
+    },
+  }
+}

@@ -1,0 +1,121 @@
+// To-dos of one kind stand folded under a line of their own, in the categories for which the user wants that.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import type { FeedContext } from './context.ts'
+import { formatTodoSender } from './row-texts.ts'
+import type { FeedSection, FeedSubgroup, FeedSubgroups, SectionRow, SubheaderRow } from './state.ts'
+
+/** For the rows that belong to no subgroup. The server may use the name too. */
+const OTHER = '__other'
+const NAMED_SENDERS = 3
+
+/** What one question for a summary holds. */
+const DIGEST_ROWS = 20
+const TITLE_LENGTH = 300
+const SUMMARY_LENGTH = 600
+const SENDER_LENGTH = 200
+
+export const isSubheaderRow = (row: SectionRow): row is SubheaderRow => 'subheader' in row
+
+/** Subgroups and rows keep the order of the section. */
+export const buildSubgroups = (todos: readonly AgentTodo[]): FeedSubgroups => {
+  const ungrouped: AgentTodo[] = []
+  const groups = new Map<string, FeedSubgroup & { todos: AgentTodo[] }>()
+  for (const todo of todos) {
+    const key = todo.subcategory
+    const group = key ? groups.get(key) : undefined
+    if (!key) ungrouped.push(todo)
+    else if (group) group.todos.push(todo)
+    else groups.set(key, { key, label: todo.subcategoryLabel || key, todos: [todo] })
+  }
+  return { ungrouped, groups: [...groups.values()] }
+}
+
+export const subgroups = ({ state, actions }: FeedContext<'isSectionExpanded' | 'todoSummary'>) => {
+  const asked = new Set<string>()
+
+  return {
+    sectionRows(section: FeedSection): readonly SectionRow[] {
+      if (!section.subgroups) return section.todos
+      const { ungrouped, groups } = section.subgroups
+      if (groups.length === 0) return ungrouped
+      const fold = (
+        row: Pick<SubheaderRow, 'key' | 'label' | 'todos' | 'isOther'>,
+      ): readonly SectionRow[] => {
+        const { todos } = row
+        const head = {
+          subheader: true,
+          ...row,
+          count: todos.length,
+          summary: subgroupSummary(todos),
+        } as const
+        return actions.isSectionExpanded(row.key) ? [head, ...todos] : [head]
+      }
+      const rows = groups.flatMap(({ key, label, todos }) =>
+        fold({ key: expansionKey(section, key), label, todos }),
+      )
+      if (ungrouped.length === 0) return rows
+      if (hasOwnOther(section.subgroups)) return [...rows, ...ungrouped]
+      const label = i18n.global.t('agent.home.subgroup.other')
+      return [...rows, ...fold({ key: expansionKey(section, OTHER), label, todos: ungrouped, isOther: true })]
+    },
+
+    isTodoInExpandedSubgroup(section: FeedSection, { id }: AgentTodo): boolean {
+      if (!section.subgroups) return false
+      const { ungrouped, groups } = section.subgroups
+      const isShown = (key: string, todos: readonly AgentTodo[]): boolean =>
+        actions.isSectionExpanded(expansionKey(section, key)) && todos.some(todo => todo.id === id)
+      if (groups.some(({ key, todos }) => isShown(key, todos))) return true
+      return groups.length > 0 && !hasOwnOther(section.subgroups) && isShown(OTHER, ungrouped)
+    },
+
+    subgroupDisplaySummary({ key, summary, todos }: SubheaderRow): string {
+      const digest = state.subgroupDigests.get(key)
+      return digest?.signature === signatureOf(todos) ? digest.text : summary
+    },
+
+    async ensureSubgroupDigest(section: FeedSection, { key, label, todos }: SubheaderRow): Promise<void> {
+      const signature = signatureOf(todos)
+      const request = `${key}:${signature}`
+      if (state.subgroupDigests.get(key)?.signature === signature || asked.has(request)) return
+      asked.add(request)
+      const answer = await callMain(main =>
+        main.nativeAgent?.homeSubgroupDigest({
+          category: section.label,
+          subcategory: label,
+          items: todos.slice(0, DIGEST_ROWS).map(todo => ({
+            title: todo.text.slice(0, TITLE_LENGTH),
+            summary: actions.todoSummary(todo).slice(0, SUMMARY_LENGTH),
+            sender: (todo.meta.from ?? '').slice(0, SENDER_LENGTH),
+          })),
+        }),
+      )
+      asked.delete(request)
+      const text = answer.success ? answer.data.digest.trim() : ''
+      if (text) state.subgroupDigests = new Map(state.subgroupDigests).set(key, { signature, text })
+    },
+  }
+}
+
+const expansionKey = ({ key }: FeedSection, subgroupKey: string): string => JSON.stringify([key, subgroupKey])
+
+const hasOwnOther = ({ groups }: FeedSubgroups): boolean => groups.some(({ key }) => key === OTHER)
+
+const signatureOf = (todos: readonly AgentTodo[]): string =>
+  JSON.stringify(todos.map(({ id, updatedAt }) => [id, updatedAt]))
+
+/** "4 threads · Ann, Ben, Cora" */
+const subgroupSummary = (todos: readonly AgentTodo[]): string => {
+  const { t } = i18n.global
+  const n = todos.length
+  const count = n === 1 ? t('agent.home.subgroup.oneThread') : t('agent.home.subgroup.nThreads', { n })
+  const labels = new Map<string, string>()
+  for (const { meta, text } of todos) {
+    const label = formatTodoSender(meta.from) || meta.subject || text
+    if (label && !labels.has(label.toLowerCase())) labels.set(label.toLowerCase(), label)
+    if (labels.size === NAMED_SENDERS) break
+  }
+  return labels.size > 0 ? `${count} · ${[...labels.values()].join(', ')}` : count
+}

@@ -1,0 +1,47 @@
+// The to-dos of the agent's home, from the moment that it opens until it closes. `state.ts` says what the feed holds,
+// `operations.ts` what it offers, and each of the other files adds its part.
+
+import { tryOnScopeDispose } from '@vueuse/core'
+import { proxyRefs, toRefs } from 'vue'
+import { joinActions } from '#renderer/core/join-actions.ts'
+import { clearSection } from './clear-section.ts'
+import { coldStart } from './cold-start.ts'
+import { coldStartTexts } from './cold-start-texts.ts'
+import { createFeedContext } from './context.ts'
+import { feedClock } from './feed-clock.ts'
+import { invitationEvents } from './invitation-events.ts'
+import { lifecycle } from './lifecycle.ts'
+import { listState } from './list-state.ts'
+import { meetings } from './meetings.ts'
+import { navigation } from './navigation.ts'
+import type { AgentHomeFeed } from './operations.ts'
+import { preview } from './preview.ts'
+import { rowTexts } from './row-texts.ts'
+import { sections } from './sections.ts'
+import { subgroups } from './subgroups.ts'
+import { todoActions } from './todo-actions.ts'
+import { todoPills } from './todo-pills.ts'
+
+export const useNativeAgentHome = (): AgentHomeFeed => {
+  const feed = createFeedContext()
+  const actions = joinActions(feed, [
+    sections,
+    subgroups,
+    listState,
+    rowTexts,
+    todoPills,
+    todoActions,
+    clearSection,
+    navigation,
+    preview,
+    meetings,
+    feedClock,
+    coldStart,
+    coldStartTexts,
+    // It watches while it is set up, so it stands behind those whose parts it reads then.
+    invitationEvents,
+    lifecycle,
+  ])
+  tryOnScopeDispose(actions.dispose)
+  return proxyRefs({ ...toRefs(feed.state), ...actions })
+}
