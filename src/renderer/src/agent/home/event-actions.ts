@@ -136,5 +136,6 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
     { immediate: true },
   )
 
-  return { event: computed(() => read.value ?? listed.value), readAnew }
+  const event = computed(() => (read.value?.id === listed.value?.id ? read.value : null) ?? listed.value)
+  return { event, readAnew }
 }

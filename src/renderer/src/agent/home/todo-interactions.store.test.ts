@@ -1,0 +1,207 @@
+import { expect, test } from 'vitest'
+import { computed, effectScope, reactive, toRefs } from 'vue'
+import { todoOfMail } from '#local-backend/agent-home/todo-records.ts'
+import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import { joinActions } from '#renderer/core/join-actions.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+import { createFeedContext, type FeedContext } from './feed/context.ts'
+import { navigation } from './feed/navigation.ts'
+import type { AgentHomeFeed } from './feed/operations.ts'
+import type { FeedSection } from './feed/state.ts'
+import { todoActions } from './feed/todo-actions.ts'
+import { todoPills } from './feed/todo-pills.ts'
+import { useTodoInteractions } from './todo-interactions.ts'
+import type { CalendarFollowUp } from './todo-pill.ts'
+
+/** An event that the preview is about. */
+type Previewed = { event: CalendarEvent | null }
+
+const list =
+  (previewed: Previewed) =>
+  ({ shell }: FeedContext) => ({
+    todoSections: computed((): readonly FeedSection[] => [
+      {
+        key: 'needs_you',
+        label: 'Needs you',
+        collapsible: false,
+        bulkClear: false,
+        deletedFromTaxonomy: false,
+        todos: shell.todos,
+      },
+    ]),
+    sectionRows: ({ todos }: FeedSection) => todos,
+    isSectionExpanded: () => false,
+    previewCalendarEvent: computed(() => previewed.event),
+    previewInviteEvent: computed(() => null),
+    calendarEventOrFallback: () => previewed.event,
+    loadTodayEvents: async () => {},
+  })
+
+const followUp = (kind: CalendarFollowUp['kind']): CalendarFollowUp => ({
+  key: kind,
+  kind,
+  label: kind,
+  icon: 'calendar',
+})
+
+/** One to-do about a new message in the Gmail mailbox. Its mail is best moved to "Larch", which is not there yet. */
+const openHome = async () => {
+  const { backend, main, window, usageEvents } = await openConversations()
+  const gmail = backend.store.of(mailboxes).of('gmail')
+  const suggested = backend.store.of(suggestedTodos)
+  for (const { id } of suggested.list()) suggested.remove(id)
+  const message = gmail.deliver({ subject: 'Boards' })
+  const moving = {
+    id: 'm',
+    kind: 'quick',
+    label: 'File',
+    prompt: 'File it',
+    action_type: 'move',
+    suggested_folder: 'Larch',
+  }
+  const brief = { intro: 'They lie in the yard.', sections: [], agent_can_do: [moving] }
+  suggested.put(todoOfMail(gmail, message, { id: 'boards', text: 'Count the boards', brief }))
+
+  const context = createFeedContext()
+  const previewed: Previewed = reactive({ event: null })
+  const actions = joinActions(context, [list(previewed), navigation, todoPills, todoActions])
+  const feed = reactive({ ...toRefs(context.state), ...actions }) as unknown as AgentHomeFeed
+  const asked: unknown[] = []
+  const note = async (...given: readonly unknown[]) => void asked.push(given)
+  const scope = effectScope()
+  afterUse(() => scope.stop())
+  const interactions = scope.run(() =>
+    useTodoInteractions({
+      feed,
+      prompt: { seedFromTodo: note, runOnEvent: note },
+      showSkillErrorToast: () => void asked.push('The skill cannot be read'),
+    }),
+  )
+  if (!interactions) throw new Error('The scope has ended')
+  const shell = useNativeAgentShellStore()
+  shell.openTodos()
+  await waitFor('the to-do', () => shell.todos.length === 1)
+  return {
+    main,
+    gmail,
+    message,
+    window,
+    usageEvents,
+    asked,
+    feed,
+    previewed,
+    interactions,
+    todo: () => shell.todos[0] ?? expect.fail('There is no to-do'),
+  }
+}
+
+test('a row offers to move its mail once the folder exists, and then does it in one press', async () => {
+  const { gmail, message, window, usageEvents, interactions, todo } = await openHome()
+  await waitFor('the mailboxes', () => window.callsOf('locateEmail').length > 0)
+  expect(interactions.rowQuickActions(todo())).toEqual([])
+
+  gmail.addFolder({ id: 'Label_larch', name: 'Larch', wellKnownName: null, parentId: null })
+  await waitFor('the list of folders', async () => {
+    await useMail().refreshAccounts()
+    return interactions.rowQuickActions(todo()).length > 0
+  })
+  const [pill] = interactions.rowQuickActions(todo())
+  if (!pill) throw new Error('There is no pill')
+  expect(interactions.rowPillLabel(todo(), pill)).toBe('Move to Larch')
+  interactions.onRowQuickAction(todo(), pill)
+  expect(usageEvents().at(-1)).toMatchObject([
+    'agent_todo_quick_action_clicked',
+    { surface: 'row', action: 'move', route: 'direct', prefilled: true },
+  ])
+  await waitFor('the move', () => gmail.find(message.id)?.folderIds.includes('Label_larch'))
+  await waitFor('the to-do to be completed', () => todo().status === 'completed')
+})
+
+test('a message opens once at a time, and only where a connected mailbox holds it', async () => {
+  const { message, gmail, usageEvents, interactions, todo } = await openHome()
+  const emails = useEmailStore()
+  await Promise.all([interactions.openTodoInMailbox(todo()), interactions.openTodoInMailbox(todo())])
+  const target = { emailId: message.id, accountId: gmail.accountId }
+  expect(emails.pendingOpenEmail).toEqual(target)
+
+  emails.pendingOpenEmail = null
+  const meta = { accountEmail: 'nobody@mail.test', messageId: 'elsewhere' }
+  await interactions.openTodoInMailbox({ ...todo(), meta })
+  await interactions.openTodoInMailbox({ ...todo(), meta: { messageId: message.id } })
+  expect(emails.pendingOpenEmail).toBe(null)
+  const results = usageEvents().filter(([name]) => name === 'agent_todo_mailbox_opened')
+  expect(results.map(([, { result }]) => result)).toEqual(['opened', 'account_unresolved'])
+})
+
+test('the dialog opens with all that the calendar knows of an event of another day', async () => {
+  const { window, interactions, previewed } = await openHome()
+  const { accountId, calendarId, ...named } = exampleEvent()
+  const known = exampleEvent({ attendees: [{ email: 'ben@mail.test', optional: false }], isOrganizer: true })
+  window.calendar.intercept('getEvent', () => ({ success: true, data: known }))
+  previewed.event = named
+  const { events, quickAction, closeQuickAction } = interactions
+  await waitFor('the guests', () => events.event.value?.attendees)
+
+  const open = (run: () => void) => {
+    closeQuickAction()
+    run()
+    return quickAction.value
+  }
+  const { title } = known
+  expect(open(() => events.onCalendarFollowUp(followUp('cal-modify')))).toMatchObject({
+    title: 'Edit event',
+    event: { action: 'modify', summary: title, attendees: ['ben@mail.test'], calendarId },
+    deleteTitle: 'Delete event',
+    deleteEvent: { action: 'delete', eventId: known.id },
+  })
+  expect(open(() => events.onCalendarFollowUp(followUp('cal-respond')))).toMatchObject({
+    title: 'Answer the invitation',
+    event: { action: 'respond' },
+  })
+  expect(open(events.onCalDuplicate)).toMatchObject({
+    title: 'Duplicate',
+    event: { action: 'create', summary: title },
+  })
+  // The backend does not let this user forward the event itself.
+  expect(open(events.openCalForwardCard)).toMatchObject({
+    title: 'Forward a copy',
+    event: { action: 'create', forwardCopy: true },
+  })
+  expect(open(events.onCalAddGuests)).toMatchObject({ title: 'Edit event', event: { action: 'modify' } })
+
+  events.onCalendarFollowUp(followUp('cal-attach'))
+  expect(useNativeAgentShellStore().pendingAttach).toMatchObject({
+    kind: 'calendar',
+    event: { event_id: known.id, account_id: accountId },
+  })
+  previewed.event = null
+  expect(open(events.onCalDuplicate)).toBe(null)
+})
+
+test('a skill goes into the prompt with its text, and one that cannot be read is told', async () => {
+  const { main, asked, previewed, interactions, todo } = await openHome()
+  previewed.event = exampleEvent()
+  await Promise.all([
+    interactions.applyMeetingPrep(todo(), 'Prepare'),
+    interactions.applyMeetingPrep(todo(), 'Prepare'),
+  ])
+  expect(asked).toEqual([
+    [
+      expect.objectContaining({ event_id: 'event' }),
+      { slug: 'meeting-prep', displayName: 'Prepare', bodyMd: expect.stringMatching(/./) },
+    ],
+  ])
+  expect(interactions.applyingSkillSlug.value).toBe(null)
+
+  main.intercept('homeSkillBody', () => ({ success: true, data: ' ' }))
+  await interactions.applyMeetingPrep(todo(), 'Prepare')
+  expect(asked.slice(1)).toEqual(['The skill cannot be read'])
+})
