@@ -2,6 +2,7 @@ import './styles/all.css'
 import { createPinia } from 'pinia'
 import { type App, type Component, createApp, defineAsyncComponent } from 'vue'
 import { createQorcalAgentPort } from './agent/calendar-port.ts'
+import { createMailTodoPort } from './agent/mail-todo-port.ts'
 import AppRoot from './app/app-root.vue'
 import { createAppRouter, preloadInbox } from './app/router.ts'
 import SideWindow from './app/side-window.vue'
@@ -21,6 +22,7 @@ import {
   ATTACHMENT_PREVIEW_COMPONENT_KEY,
   DESCRIPTION_EDITOR_COMPONENT_KEY,
 } from './core/ports/provided-components.ts'
+import { MAIL_TODO_PORT_KEY } from './core/ports/reader-ports.ts'
 import { createShellIntentBus, SHELL_INTENT_BUS_KEY } from './core/ports/shell-intents.ts'
 import { initAppPreferences } from './core/preferences/preferences.ts'
 import { initTheme } from './core/preferences/theme.ts'
@@ -48,6 +50,7 @@ const connectFeatures = (app: App): App => {
     .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, DescriptionEditor)
     .provide(CALENDAR_ENTRY_PORT_KEY, createCalendarEntryPort(pinia))
     .provide(QORCAL_AGENT_PORT_KEY, createQorcalAgentPort(pinia))
+    .provide(MAIL_TODO_PORT_KEY, createMailTodoPort(pinia))
     .use(pinia)
 }
 

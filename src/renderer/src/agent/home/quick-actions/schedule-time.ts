@@ -1,0 +1,31 @@
+import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import type { TodoScheduleData } from '#shared/types/agent-todo.ts'
+import { resolveTimedEndTime } from './schedule-prefill.ts'
+
+/** When a proposed event takes place, by the clock of its own zone. Empty where that is not known. */
+export const describeScheduleTime = (
+  { allDay, date, startTime, endTime, timezone }: TodoScheduleData,
+  locale: string,
+): string => {
+  if (allDay) return date ?? ''
+  const zone = timezone || systemTimeZone()
+  const times = [startTime, resolveTimedEndTime(startTime, endTime)].map(time =>
+    describeTime(time, zone, locale),
+  )
+  return [...new Set(times)].filter(Boolean).join(' – ')
+}
+
+const describeTime = (time: string | null, timeZone: string, locale: string): string => {
+  const timeMs = time && calendarTimeMs(time, timeZone)
+  if (typeof timeMs !== 'number') return time ?? ''
+  const shown = {
+    weekday: 'short',
+    month: 'short',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+  } as const
+  return getDateTimeFormat(locale, { ...shown, timeZone }).format(timeMs)
+}

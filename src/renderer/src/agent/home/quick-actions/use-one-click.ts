@@ -1,0 +1,118 @@
+// Creates an event that a to-do proposes just as it is.
+
+import { computed, shallowReactive } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
+import { isOAuthCalendarSource } from '#shared/calendar/constants.ts'
+import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
+import { cutText } from '#shared/text/cut.ts'
+import type { TodoMeta, TodoScheduleData } from '#shared/types/agent-todo.ts'
+import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
+import { buildOneClickCreateFromStructured } from './calendar-files.ts'
+import { useQuickActionNotices } from './quick-action-notices.ts'
+
+const REASON_LENGTH = 80
+
+const createState = () => ({
+  phase: 'offered' as 'offered' | 'submitting' | 'failed',
+  accounts: [] as readonly CalendarAccount[],
+  accountId: '',
+  addOnlineMeeting: false,
+})
+
+export type OneClick = ReturnType<typeof useOneClick>
+
+/** `source`: of the to-do. */
+export const useOneClick = (schedule: TodoScheduleData, source: TodoMeta, onCreated: () => void) => {
+  const { t } = i18n.global
+  const { track } = useTracking()
+  const notices = useQuickActionNotices()
+  const state = shallowReactive(createState())
+  /** The same for every attempt, so that there is one event in the end. */
+  const draftId = `qorcal-${crypto.randomUUID()}`
+  let failureToastId = ''
+
+  const hasPicker = computed(() => state.accounts.length > 1)
+  const target = computed(() => {
+    const chosen = hasPicker.value ? state.accounts.find(({ id }) => id === state.accountId) : undefined
+    const provider = canonicalPlatform(chosen ? chosen.platform : source.platform)
+    return {
+      account: chosen?.email ?? source.accountEmail ?? '',
+      platform: provider === 'outlook' ? 'outlook' : 'google',
+    } as const
+  })
+
+  const loadAccounts = async (): Promise<void> => {
+    const answer = await callMain(main => main.calendar?.listAccounts())
+    if (!answer.success) return
+    // The request can name no others: an event for one of them would go elsewhere.
+    const accounts = answer.data.accounts.filter(({ platform }) => isOAuthCalendarSource(platform))
+    const first =
+      accounts.find(({ email }) => sameEmail(email, source.accountEmail)) ??
+      accounts.find(({ id }) => id === answer.data.defaultAccountId) ??
+      accounts[0]
+    Object.assign(state, { accounts, accountId: first?.id ?? '' })
+  }
+  void loadAccounts()
+
+  const fail = (reason: string): void => {
+    getLogger('QuickAction').warn(`[QuickAction] Create failed reason:${reason}`)
+    state.phase = 'failed'
+    dismissToast(failureToastId)
+    const logKey = 'agent.home.qa.oneClickFailed'
+    failureToastId = notices.showToast({ tone: 'error', text: t(logKey), logKey })
+  }
+
+  const succeed = (): void => {
+    dismissToast(failureToastId)
+    const logKey = 'agent.home.qa.oneClickSuccess'
+    notices.showToast({ tone: 'success', text: t(logKey), logKey })
+    onCreated()
+  }
+
+  const create = async (): Promise<void> => {
+    const { addOnlineMeeting } = state
+    const { account, platform } = target.value
+    const isSameUser = notices.fence()
+    const startedMs = performance.now()
+    state.phase = 'submitting'
+    const reported = { platform, online_meeting: addOnlineMeeting }
+    track('mail_action_calendar_oneclick_confirm_started', { ...reported, all_day: schedule.allDay })
+    const fallbackTitle = t('agent.home.qa.oneClickUntitled')
+    const request = buildOneClickCreateFromStructured({
+      schedule,
+      account,
+      platform,
+      fallbackTitle,
+      addOnlineMeeting,
+      draftId,
+    })
+    const answer = await callMain(main => main.nativeAgent?.calendarConfirm(request))
+    if (!isSameUser()) return
+    const duration_ms = Math.round(performance.now() - startedMs)
+    if (answer.success) {
+      track('mail_action_calendar_oneclick_confirm_succeeded', { ...reported, duration_ms })
+      succeed()
+      return
+    }
+    const reason = cutText(answer.error.message || 'unknown_error', REASON_LENGTH)
+    track('mail_action_calendar_oneclick_confirm_failed', { platform, reason, duration_ms })
+    fail(reason)
+  }
+
+  return {
+    state,
+    schedule,
+    hasPicker,
+    target,
+    create,
+    toggleOnlineMeeting(): void {
+      state.addOnlineMeeting = !state.addOnlineMeeting
+      track('calendar_online_meeting_toggled', { on: state.addOnlineMeeting, surface: 'oneclick' })
+    },
+  }
+}

@@ -1,0 +1,55 @@
+import type { AgentTodo, TodoAgentAction, TodoMeta } from '#shared/types/agent-todo.ts'
+
+/** One that a message asks for. */
+export const exampleTodo = ({
+  meta,
+  ...fields
+}: Partial<Omit<AgentTodo, 'meta'>> & { meta?: TodoMeta } = {}): AgentTodo => ({
+  id: 'todo',
+  kind: 'mail',
+  category: 'needs_you',
+  categoryLabel: null,
+  categoryOrder: null,
+  subcategory: null,
+  subcategoryLabel: null,
+  text: 'Answer Ben',
+  summary: null,
+  agentPrompt: null,
+  status: 'active',
+  staleReason: null,
+  updatedAt: null,
+  firstSeenAt: null,
+  lastUserActionAt: null,
+  processedThreadTs: null,
+  recommendedSkills: [],
+  matchedRules: [],
+  flagReason: null,
+  brief: null,
+  projectId: null,
+  projectOrigin: null,
+  runStatus: null,
+  startTime: null,
+  endTime: null,
+  isAllDay: false,
+  organizer: null,
+  ...fields,
+  meta: { accountEmail: 'ada@example.com', platform: 'gmail', messageId: 'm1', threadId: 't1', ...meta },
+})
+
+/** What the agent offers to do about it. */
+export const exampleTodoAction = (fields: Partial<TodoAgentAction> = {}): TodoAgentAction => ({
+  id: '',
+  kind: 'agentic',
+  label: 'Do it',
+  prompt: '',
+  actionType: null,
+  suggestedFolder: null,
+  suggestedTitle: null,
+  suggestedLocation: null,
+  suggestedStartTime: null,
+  suggestedEndTime: null,
+  suggestedTimezone: null,
+  structuredData: null,
+  extractedData: null,
+  ...fields,
+})
