@@ -31,6 +31,7 @@ import type {
 import type {
   BatchChange,
   BatchOutcome,
+  EndingTodo,
   MessageChange,
   MessageRef,
   MessageRemoval,
@@ -292,7 +293,7 @@ export const mailTable = {
   archive: operation<[change: MessageRemoval], RemovalReceipt>(),
   remove: operation<[change: MessageRemoval], RemovalReceipt>(),
   /** Without a `folderId` it goes straight to the server. */
-  moveToFolder: operation<[change: MessageRemoval & TargetFolder], true>(),
+  moveToFolder: operation<[change: MessageRemoval & TargetFolder & EndingTodo], true>(),
   markSpam: operation<[change: MessageRemoval], true>(),
   markNotSpam: operation<[change: MessageRemoval], true>(),
   reportPhishing: operation<[change: MessageRemoval], true>(),

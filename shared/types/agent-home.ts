@@ -211,4 +211,10 @@ export type TodoSubgroup = Readonly<{
   items: readonly Readonly<{ title: string; summary: string; sender: string }>[]
 }>
 
-export type CleanupItem = Readonly<{ accountEmail: string; messageId: string; threadId?: string }>
+export type CleanupItem = Readonly<{
+  accountEmail: string
+  messageId: string
+  threadId?: string
+  /** Is done with it. */
+  todoId?: string
+}>

@@ -27,6 +27,9 @@ export type BatchChange = Sourced & Readonly<{ items: readonly (MessageRef & Sou
 
 export type TargetFolder = Readonly<{ targetFolderId: string }>
 
+/** A to-do that is done with the change. */
+export type EndingTodo = Readonly<{ todoId?: string }>
+
 /** The operations that an undo can name. */
 export type RemovalReceipt = Readonly<{ opIds: readonly string[] }>
 

@@ -91,6 +91,7 @@ export type OpPayload<Type extends OpType = OpType> = Readonly<{
   /** Taken back while it was on its way: it no longer hides anything. */
   retired?: true
   destinationFolderId?: string
+  todoId?: string | undefined
 }>
 
 /** A change as it waits in the database. */
@@ -178,6 +179,8 @@ type NewOp<Type extends OpType> = Readonly<{
   initialNextRetryAt?: number
   /** What the server holds already. When the change wants just that, there is nothing to do. */
   serverCurrent?: object
+  /** A to-do that counts as done with the change. */
+  todoId?: string | undefined
 }>
 
 /** A change that the user makes. */

@@ -120,6 +120,7 @@ const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload
     undoAfter: input.undoOf?.after || undefined,
     silentSuccess: input.silentSuccess || undefined,
     maybeApplied: isMarked('maybeApplied') || undefined,
+    todoId: input.todoId,
   }
 }
 

@@ -6,9 +6,12 @@ import type { TodoFeed } from './feed.ts'
 import { rekeyTodoAnchors } from './rekey-todos.ts'
 import { todoLog as log, type TodoContext } from './todo-context.ts'
 
-export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => ({
+/** The window completes a to-do only once its row has left, and a quick server may have refused the change before. */
+const REOPEN_DELAY_MS = 2000
+
+export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
   /** Throws when the server does not take the status, also when it has no such to-do any more. */
-  async updateTodo(todoId: string, status: string): Promise<void> {
+  const updateTodo = async (todoId: string, status: string): Promise<void> => {
     const user = context.user()
     if (!user) throw new Error('not_authenticated')
     const intent = user.statusIntents.record(todoId, status, user.todoRequests)
@@ -22,34 +25,53 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => ({
       if (isWithdrawn && intent.isApplied && !user.over.aborted) feed.fetchAllAnew('intent_withdrawn')
       throw error
     }
-  },
+  }
 
-  /** From the cached ones. */
-  async getTodoById(todoId: string): Promise<AgentTodo | undefined> {
-    const { todos } = await context.cache.read()
-    return todos.find(({ id }) => id === todoId)
-  },
+  return {
+    updateTodo,
 
-  /** Lets to-dos follow their messages, here and for the user's other devices. Never fails. */
-  async rekeyMovedImapMessages(moves: readonly ImapMessageMove[]): Promise<void> {
-    const user = context.user()
-    const newIds = new Map(moves.map(({ oldId, newId }) => [oldId, newId]))
-    if (!user || newIds.size === 0) return
-    let changed = 0
-    await context.changeTodos(user, cached => {
-      const rekeyed = rekeyTodoAnchors(cached.todos, newIds)
-      changed = rekeyed.changed
-      return changed > 0 ? { ...cached, todos: rekeyed.todos } : undefined
-    })
-    if (user.over.aborted) return
-    const counts = `moves:${newIds.size} local:${changed}`
-    try {
-      await context.requests.post('/api/velmora-agent/rekey-todo-messages', {
-        moves: [...newIds].map(([oldId, newId]) => ({ old_message_id: oldId, new_message_id: newId })),
+    /** Its mail was to be archived or moved, and stays where it was. Never fails. */
+    async reopenTodo(todoId: string): Promise<void> {
+      const user = context.user()
+      const { promise, resolve } = Promise.withResolvers<void>()
+      context.clock.startTimer(REOPEN_DELAY_MS, resolve)
+      await promise
+      if (!user || user.over.aborted) return
+      try {
+        await updateTodo(todoId, 'active')
+        log.info(`todo reopened todo_id:${todoId} reason:mail_change_refused`)
+      } catch (error) {
+        log.warn(`todo not reopened todo_id:${todoId}`, error)
+      }
+    },
+
+    /** From the cached ones. */
+    async getTodoById(todoId: string): Promise<AgentTodo | undefined> {
+      const { todos } = await context.cache.read()
+      return todos.find(({ id }) => id === todoId)
+    },
+
+    /** Lets to-dos follow their messages, here and for the user's other devices. Never fails. */
+    async rekeyMovedImapMessages(moves: readonly ImapMessageMove[]): Promise<void> {
+      const user = context.user()
+      const newIds = new Map(moves.map(({ oldId, newId }) => [oldId, newId]))
+      if (!user || newIds.size === 0) return
+      let changed = 0
+      await context.changeTodos(user, cached => {
+        const rekeyed = rekeyTodoAnchors(cached.todos, newIds)
+        changed = rekeyed.changed
+        return changed > 0 ? { ...cached, todos: rekeyed.todos } : undefined
       })
-      log.info(`todos rekeyed for moved imap messages ${counts}`)
-    } catch (error) {
-      log.warn(`todos rekey post failed ${counts}`, error)
-    }
-  },
-})
+      if (user.over.aborted) return
+      const counts = `moves:${newIds.size} local:${changed}`
+      try {
+        await context.requests.post('/api/velmora-agent/rekey-todo-messages', {
+          moves: [...newIds].map(([oldId, newId]) => ({ old_message_id: oldId, new_message_id: newId })),
+        })
+        log.info(`todos rekeyed for moved imap messages ${counts}`)
+      } catch (error) {
+        log.warn(`todos rekey post failed ${counts}`, error)
+      }
+    },
+  }
+}

@@ -8,6 +8,7 @@ import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
 import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { filledText } from '#shared/read-fields.ts'
 import type { CleanupItem } from '#shared/types/agent-home.ts'
 import { answerLogged } from './answer-logged.ts'
 import { requireList, requireText } from './mail/mail-calls.ts'
@@ -18,7 +19,7 @@ const log = taggedLog('[AgentHome]')
 export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: MailService }>) => {
   const mailbox = mailService.context
 
-  const archive = async ({ accountEmail, messageId }: CleanupItem): Promise<void> => {
+  const archive = async ({ accountEmail, messageId, todoId }: CleanupItem): Promise<void> => {
     const account = mailService.listKnownAccounts().find(({ email }) => sameEmail(email, accountEmail))
     if (!account) throw new Error('account_not_registered')
     const target = { accountId: account.id, accountEmail: account.email }
@@ -27,7 +28,7 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     })
     const sourceFolder = email.folderId || findFolderIdByKey(mailbox, account.id, 'inbox')
     if (!sourceFolder) throw new Error('no_source_folder')
-    await archiveViaOps(mailbox, { emailId: email.id, ...target, sourceFolder })
+    await archiveViaOps(mailbox, { emailId: email.id, ...target, sourceFolder, todoId: filledText(todoId) })
   }
 
   return {

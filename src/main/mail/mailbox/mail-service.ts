@@ -191,6 +191,11 @@ export class MailService implements MailboxNotifications {
     this.context.onImapMessagesMoved = listener
   }
 
+  /** Told the to-do that was done with a change of its mail, once a server has refused the change. */
+  setOnTodoChangeRefused(listener: (todoId: string) => void): void {
+    this.context.onTodoChangeRefused = listener
+  }
+
   listKnownAccounts(): readonly Account[] {
     return listKnownAccounts(this.context)
   }

@@ -174,6 +174,7 @@ export type MailboxContext = MailboxSurroundings &
     startupCleanupTimer: NodeJS.Timeout | undefined
     onSyncManagerReady: (() => void) | null
     onImapMessagesMoved: ((moves: readonly ImapMessageMove[]) => void) | null
+    onTodoChangeRefused: ((todoId: string) => void) | null
 
     /** Every close raises these three, so two openings never share a value. */
     mailboxHintSessionGeneration: number
@@ -243,6 +244,7 @@ export const createMailboxContext = (
     startupCleanupTimer: undefined,
     onSyncManagerReady: null,
     onImapMessagesMoved: null,
+    onTodoChangeRefused: null,
     mailboxHintSessionGeneration: 0,
     accountsRefreshGeneration: 0,
     unreadCountRefreshGeneration: 0,

@@ -97,6 +97,8 @@ type MessageWrites = Readonly<{
   ): Promise<void>
   repairFolderReadOnFuse(accountId: string, folderId: string): Promise<void>
   onFolderReadConfirmed(accountId: string, folderId: string): void
+  /** The to-do counted as done with a change of its mail. */
+  onTodoChangeRefused(todoId: string): void
   /** Without a folder, the whole account. */
   emitFolderRefresh(accountId: string, folderId: string | null): void
 }>

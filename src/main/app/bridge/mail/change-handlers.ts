@@ -72,8 +72,9 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
           log.info(
             `[Bridge] mailMoveToFolder account_id:${message.accountId} email_id:${message.emailId} target:${targetFolderId} source_folder:${sourceFolder ?? '-'}`,
           )
+          const todoId = filledText(change.todoId)
           if (sourceFolder)
-            await moveToFolderViaOps(mailbox, { ...message, sourceFolder, targetFolderId, source })
+            await moveToFolderViaOps(mailbox, { ...message, sourceFolder, targetFolderId, source, todoId })
           else await emailApi.moveToFolder({ ...message, folderId: targetFolderId })
         },
         `email_id:${change?.emailId}`,

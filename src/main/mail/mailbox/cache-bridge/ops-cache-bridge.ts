@@ -17,6 +17,7 @@ export const _buildOpsCacheBridge = (mailbox: MailboxContext): OpsCacheBridge =>
   ...folderReadMembers(mailbox),
   ...draftMembers(mailbox),
   ...sendMembers(mailbox),
+  onTodoChangeRefused: todoId => mailbox.onTodoChangeRefused?.(todoId),
 })
 
 const folderReadMembers = (mailbox: MailboxContext) =>

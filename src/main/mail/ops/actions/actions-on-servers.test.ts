@@ -124,7 +124,9 @@ test.for(['gmail', 'outlook'] as const)(
 
 test('a refused change is back where the server keeps it: imap', async () => {
   const mail = await openProviderMail('imap')
-  const { ops, accountId } = mail
+  const { ops, accountId, bridge } = mail
+  const reopened: string[] = []
+  bridge.onTodoChangeRefused = todoId => void reopened.push(todoId)
   const { inbox, spam, archive = '' } = mail.folders
   const cases = [
     ['archive', inbox],
@@ -141,10 +143,12 @@ test('a refused change is back where the server keeps it: imap', async () => {
   ops.onOpSettled(({ result }) => results.push(result))
 
   for (const [action, sourceFolder] of cases)
-    await ops[action]({ ...(await mail.find(action)), sourceFolder })
+    await ops[action]({ ...(await mail.find(action)), sourceFolder, todoId: `to-do of ${action}` })
   await ops.flushHeldOps()
   await waitFor('the answers', () => results.length >= cases.length)
   expect(results).toEqual(['reject', 'reject', 'reject'])
+  await waitFor('the to-do to be told', () => reopened.length > 0)
+  expect(reopened).toEqual(['to-do of archive'])
   for (const [action, folderId] of cases) {
     expect(await mail.shownIn(folderId, action), action).not.toBeNull()
     expect(await mail.onServer(action), action).toEqual(unreadIn(folderId))

@@ -30,7 +30,12 @@ type MessageInput = Readonly<{
 
 export type MarkReadInput = MessageInput & Readonly<{ isRead: boolean }>
 export type StarInput = MessageInput & Readonly<{ isStarred: boolean }>
-export type ArchiveInput = MessageInput & Readonly<{ sourceFolder: string }>
+export type ArchiveInput = MessageInput &
+  Readonly<{
+    sourceFolder: string
+    /** Counts as done with the change, until a server refuses that. */
+    todoId?: string | undefined
+  }>
 export type MoveInput = ArchiveInput & Readonly<{ targetFolderId: string }>
 export type DeleteInput = ArchiveInput & Readonly<{ folderWellKnownName?: string | null }>
 export type SpamInput = MessageInput & Readonly<{ sourceFolder?: string }>
@@ -63,7 +68,7 @@ export const archive = async (context: OpsContext, input: ArchiveInput): Promise
 
 /** Also takes the id that an IMAP message had before its last move, which is all that the undo of a move knows. */
 export const move = async (context: OpsContext, input: MoveInput): Promise<void> => {
-  const { accountId, accountEmail, sourceFolder, targetFolderId, source } = input
+  const { accountId, accountEmail, sourceFolder, targetFolderId, source, todoId } = input
   const action = beginAction(context, accountId)
   const emailId = context.movedIds.resolve(input.emailId)
   const opType = 'move'
@@ -73,7 +78,7 @@ export const move = async (context: OpsContext, input: MoveInput): Promise<void>
   await _settleFolderMaskBeforeMoveOut(action, [emailId], accountEmail)
   await enqueueAndReport(
     action,
-    { accountId, emailId, accountEmail, sourceFolder, opType, apply: { targetFolderId } },
+    { accountId, emailId, accountEmail, sourceFolder, opType, apply: { targetFolderId }, todoId },
     { source, toFolder: targetFolderId },
   )
   refreshAndWake(action, [sourceFolder])

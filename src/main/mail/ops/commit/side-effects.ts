@@ -74,7 +74,7 @@ const _handleSideEffects = async (
 }
 
 const rollBack = async (writer: CacheWriter): Promise<void> => {
-  const { context, op } = writer
+  const { context, cache, op, payload, lease } = writer
   const { emailId, accountId } = op
   if (op.opType === 'draft-upsert' && emailId)
     return tryOrWarn(context.log, `draft-upsert reject side-effect failed op_id:${op.id} msg:`, () =>
@@ -82,6 +82,8 @@ const rollBack = async (writer: CacheWriter): Promise<void> => {
     )
   await rollBackUndoStep(writer)
   await rollBackNotSpam(writer)
+  const todoId = filledText(payload.todoId)
+  if (todoId && lease()) cache.onTodoChangeRefused(todoId)
   refreshAfter(writer)
 }
 

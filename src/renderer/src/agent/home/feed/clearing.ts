@@ -1,6 +1,7 @@
 // A to-do whose mail is dealt with leaves in two steps: its row goes, then it counts as completed.
 
 import { callMain } from '#renderer/core/bridge.ts'
+import type { CleanupItem } from '#shared/types/agent-home.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { FeedContext } from './context.ts'
 import { isTodoDone, todoMessageId } from './todo-facts.ts'
@@ -14,10 +15,11 @@ export const pause = (durationMs: number): Promise<void> =>
   })
 
 /** How the main process finds the message of a to-do. Undefined for one without a message. */
-export const cleanupItemOf = (todo: AgentTodo) => {
+export const cleanupItemOf = (todo: AgentTodo): CleanupItem | undefined => {
   const { accountEmail, threadId } = todo.meta
   const messageId = todoMessageId(todo)
-  return accountEmail && messageId ? { accountEmail, messageId, ...(threadId && { threadId }) } : undefined
+  if (!accountEmail || !messageId) return undefined
+  return { accountEmail, messageId, ...(threadId && { threadId }), todoId: todo.id }
 }
 
 export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'>) => {

@@ -178,7 +178,7 @@ export const todoActions = ({
         if (!email) return 'email_not_found'
         const folderId = email.folderId || folders.find(isInbox)?.id
         if (folderId === targetFolderId) return undefined
-        const change = { emailId: email.id, accountId, targetFolderId, folderId }
+        const change = { emailId: email.id, accountId, targetFolderId, folderId, todoId: todo.id }
         const answer = await callMain(main => main.mail?.moveToFolder(change))
         return answer.success ? undefined : answer.error.code || 'ipc'
       }

@@ -1,0 +1,57 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { expect, test } from 'vitest'
+import { computed } from 'vue'
+import { exampleTodo } from '#tests/support/example-todo.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { createFeedContext } from './context.ts'
+import { preview } from './preview.ts'
+import { rowTexts } from './row-texts.ts'
+import { todoPills } from './todo-pills.ts'
+
+const detailOf = (details: Parameters<typeof exampleTodo>[0]) => {
+  openPageBridge({})
+  setActivePinia(createPinia())
+  const context = createFeedContext()
+  const todo = exampleTodo(details)
+  const isTodoClearing = () => false
+  const actions = {
+    previewTodo: computed(() => todo),
+    isTodoClearing,
+    ...rowTexts({ ...context, actions: {} }),
+    ...todoPills({ ...context, actions: { isTodoClearing } }),
+  }
+  const { previewDetail } = preview({ ...context, actions })
+  return previewDetail.value ?? expect.fail('There is nothing to show')
+}
+
+test('the preview offers what the to-do suggests, its skills and its end', () => {
+  const skill = { slug: 'tidy', displayName: 'Tidy up', confidence: null, sourceKind: 'self' }
+  const keysOf = (status: string) =>
+    detailOf({ status, recommendedSkills: [skill] }).followUps.map(({ key }) => key)
+  expect(keysOf('active')).toEqual(['move', 'archive', 'skill:tidy', '__done', '__dismiss'])
+  expect(keysOf('completed')).toEqual(['move', 'archive', 'skill:tidy'])
+})
+
+test('what strangers have written neither runs nor tells them who reads it, however long it is', () => {
+  const body = '**Hi** <script>alert(1)</script> ![](https://spy.test/a.png) [x](javascript:alert(1))'
+  const long = `${body}\n\n${'- an offer of `ours` for **you**\n'.repeat(30_000)}`
+  const { sections, bodyHtml } = detailOf({
+    brief: { intro: '', sections: [{ title: 'Mail', body: long }], agentCanDo: [] },
+  })
+  const html = sections[0]?.bodyHtml ?? ''
+  expect(html).toContain('<strong>Hi</strong>')
+  expect(html.length).toBeLessThan(100_000)
+  expect(html).not.toMatch(/<script|spy\.test|href="javascript/)
+  expect(bodyHtml).toBe('')
+  expect(detailOf({ summary: body }).bodyHtml).toContain('<strong>Hi</strong>')
+})
+
+test.each([
+  ['"ann de lee" <ann@mail.test>', 'al'],
+  ['Ann <ann@mail.test>', 'An'],
+  ['zoe@mail.test', 'zo'],
+  ['<zoe@mail.test>', 'zo'],
+  ['', ''],
+])('%s has the initials “%s”', (from, initials) => {
+  expect(detailOf({ meta: { from } }).initials).toBe(initials)
+})
