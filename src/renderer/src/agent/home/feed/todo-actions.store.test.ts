@@ -1,0 +1,149 @@
+import { expect, test } from 'vitest'
+import { todoOfMail } from '#local-backend/agent-home/todo-records.ts'
+import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
+import { refusal } from '#local-backend/answers.ts'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import { joinActions } from '#renderer/core/join-actions.ts'
+import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { clearSection } from './clear-section.ts'
+import { createFeedContext } from './context.ts'
+import { navigation } from './navigation.ts'
+import { rowTexts } from './row-texts.ts'
+import { sections } from './sections.ts'
+import { subgroups } from './subgroups.ts'
+import { todoActions } from './todo-actions.ts'
+import { isTodoDone } from './todo-facts.ts'
+
+const UPDATE = 'POST /api/velmora-agent/update-todo'
+
+/** A to-do for each text, about a message of its own. That of "gone" does not exist any more. */
+const openFeed = async (...texts: readonly string[]) => {
+  const { backend, main, window, usageEvents } = await openConversations()
+  const gmail = backend.store.of(mailboxes).of('gmail')
+  const suggested = backend.store.of(suggestedTodos)
+  for (const { id } of suggested.list()) suggested.remove(id)
+  for (const text of texts) {
+    const message = gmail.deliver({ subject: text })
+    const metadata = text === 'gone' ? { message_id: 'gone', email_id: 'gone' } : {}
+    suggested.put(todoOfMail(gmail, message, { id: text, text, metadata }))
+  }
+  const context = createFeedContext()
+  const { state, shell } = context
+  const feed = joinActions(context, [sections, subgroups, rowTexts, navigation, todoActions, clearSection])
+  shell.openTodos()
+  await waitFor('the to-dos', () => shell.todos.length === texts.length)
+  return {
+    backend,
+    main,
+    window,
+    suggested,
+    state,
+    shell,
+    feed,
+    todo: (id: string) => shell.todos.find(todo => todo.id === id) ?? expect.fail(`No to-do ${id}`),
+    statuses: () => Object.fromEntries(shell.todos.map(({ id, status }) => [id, status])),
+    lastEvent: () => usageEvents().at(-1),
+  }
+}
+
+test('a ticked to-do is completed once, and the preview moves to its neighbour', async () => {
+  const { feed, main, state, todo, lastEvent } = await openFeed('one', 'two', 'three')
+  feed.selectPreview(todo('two'))
+  const update = main.holdNext('homeTodoUpdate')
+  const ticking = feed.toggleTodoDone(todo('two'))
+  await feed.toggleTodoDone(todo('two'))
+  await feed.dismissTodo(todo('two'), 'rail')
+  expect(feed.canToggleTodo(todo('two'))).toBe(false)
+  await update.answered
+  update.release()
+  await ticking
+  expect(main.callsOf('homeTodoUpdate')).toEqual([{ todoId: 'two', status: 'completed' }])
+  expect([todo('two').status, state.previewTodoId]).toEqual(['completed', 'three'])
+
+  await feed.dismissTodo(todo('three'), 'rail')
+  expect(state.previewTodoId).toBe('one')
+  await feed.toggleTodoDone(todo('one'))
+  expect(state.previewTodoId).toBe(null)
+  expect(lastEvent()).toMatchObject([
+    'agent_todo_done_toggled',
+    { next_status: 'completed', saved: true, mark_read_queued: true, preview_closed: true },
+  ])
+  await feed.toggleTodoDone(todo('one'))
+  expect(todo('one').status).toBe('active')
+})
+
+test('a status that the server refuses does not show; one for a to-do that it has no more does', async () => {
+  const { backend, feed, suggested, todo, window, statuses } = await openFeed('one', 'two')
+  backend.faults.plan(UPDATE, { answer: refusal(400, 'invalid_request') })
+  await feed.toggleTodoDone(todo('one'))
+  expect(todo('one').status).toBe('active')
+
+  const refused = Promise.withResolvers<void>()
+  backend.faults.plan(UPDATE, { heldUntil: refused.promise, answer: refusal(400, 'invalid_request') })
+  const dismissing = feed.dismissTodo(todo('one'), 'rail')
+  suggested.put({ ...(suggested.get('two') ?? expect.fail()), text: 'Two' })
+  await waitFor('a list that shows it dismissed', () => todo('one').status === 'dismissed')
+  refused.resolve()
+  await dismissing
+  expect(todo('one').status).toBe('active')
+  expect(window.toastTexts()).toEqual([
+    'The to-do could not be dismissed.',
+    'The to-do could not be changed.',
+  ])
+
+  backend.faults.plan(UPDATE, { answer: refusal(404, 'not_found') })
+  await feed.toggleTodoDone(todo('two'))
+  expect(statuses()).toEqual({ one: 'active', two: 'completed' })
+})
+
+test('a to-do is completed with its archived mail, and stays when that cannot be archived', async () => {
+  const { feed, main, state, suggested, todo, window, lastEvent } = await openFeed('one', 'gone')
+  feed.selectPreview(todo('one'))
+  const [isArchived, isArchivedTwice] = await Promise.all([
+    feed.archiveTodo(todo('one'), 'row'),
+    feed.archiveTodo(todo('one'), 'preview'),
+  ])
+  expect([isArchived, isArchivedTwice, state.previewTodoId]).toEqual([true, false, null])
+  expect([todo('one').status, suggested.get('one')?.status]).toEqual(['completed', 'completed'])
+  expect(lastEvent()).toMatchObject([
+    'agent_todo_quick_action_succeeded',
+    { surface: 'row', action: 'archive' },
+  ])
+
+  expect(await feed.archiveTodo(todo('gone'), 'row')).toBe(false)
+  expect(lastEvent()).toMatchObject(['agent_todo_quick_action_failed', { reason: 'email_not_found' }])
+  const nowhere = { accountId: 'nobody', folderId: 'Plans', folders: [] }
+  expect(await feed.moveTodoToFolder(todo('gone'), nowhere, 'preview')).toBe(false)
+  expect([todo('gone').status, feed.isTodoClearing(todo('gone'))]).toEqual(['active', false])
+  expect(window.toastTexts()).toEqual([
+    'The message could not be moved.',
+    'The message could not be archived.',
+  ])
+
+  const calls = main.callsOf('homeCleanupBatch').length
+  expect(await feed.archiveTodo({ ...todo('gone'), meta: {} }, 'row')).toBe(false)
+  expect(main.callsOf('homeCleanupBatch')).toHaveLength(calls)
+})
+
+test('a section is cleared with one request, and what the server refuses stays', async () => {
+  const { backend, feed, main, todo, statuses, shell } = await openFeed('one', 'gone', 'two', 'three')
+  const [section] = feed.todoSections.value
+  if (!section) throw new Error('There is no section')
+  const clearing = feed.runCleanupSection(section, 'archive')
+  await feed.runCleanupSection(section, 'archive')
+  expect(feed.isCleanupPending(section.key)).toBe(true)
+  await waitFor('the first row to go', () => feed.isTodoClearing(todo('one')))
+  expect([feed.isTodoClearing(todo('three')), todo('one').status]).toEqual([false, 'active'])
+  await clearing
+  expect(main.callsOf('homeCleanupBatch')).toHaveLength(1)
+  expect(statuses()).toEqual({ one: 'completed', gone: 'active', two: 'completed', three: 'completed' })
+  expect([feed.isCleanupPending(section.key), feed.isTodoClearing(todo('one'))]).toEqual([false, false])
+
+  for (const id of ['one', 'two']) await feed.toggleTodoDone(todo(id))
+  backend.faults.plan(UPDATE, { answer: refusal(400, 'invalid_request') })
+  await feed.runCleanupSection({ ...section, todos: shell.todos }, 'mark_read')
+  expect(main.callsOf('homeTodosUpdate')).toHaveLength(1)
+  expect(shell.todos.filter(isTodoDone)).toHaveLength(3)
+  expect(todo('one').status).toBe('active')
+})
