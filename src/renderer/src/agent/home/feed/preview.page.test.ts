@@ -35,9 +35,14 @@ test('the preview offers what the to-do suggests, its skills and its end', () =>
 test('what strangers have written neither runs nor tells them who reads it, however long it is', () => {
   const body = '**Hi** <script>alert(1)</script> ![](https://spy.test/a.png) [x](javascript:alert(1))'
   const long = `${body}\n\n${'- an offer of `ours` for **you**\n'.repeat(30_000)}`
-  const { sections, bodyHtml } = detailOf({
-    brief: { intro: '', sections: [{ title: 'Mail', body: long }], agentCanDo: [] },
+  const { intro, sections, bodyHtml } = detailOf({
+    brief: {
+      intro: 'word '.repeat(1000),
+      sections: Array.from({ length: 50 }, () => ({ title: 'Mail', body: long })),
+      agentCanDo: [],
+    },
   })
+  expect([intro.length, sections.length]).toEqual([5000, 1])
   const html = sections[0]?.bodyHtml ?? ''
   expect(html).toContain('<strong>Hi</strong>')
   expect(html.length).toBeLessThan(100_000)

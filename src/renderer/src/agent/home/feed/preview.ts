@@ -12,7 +12,7 @@ import type { PreviewDetail } from './operations.ts'
 import { formatTodoSender } from './row-texts.ts'
 import { isShownDone } from './todo-facts.ts'
 
-/** Nobody reads more of it here, and the window would stand still while it is drawn. */
+/** Of a whole to-do. Nobody reads more of it here, and the window would stand still while it is drawn. */
 const MAXIMUM_TEXT_LENGTH = 20_000
 
 export const preview = ({
@@ -34,10 +34,13 @@ export const preview = ({
     const todo = actions.previewTodo.value
     if (!todo) return null
     const { brief } = todo
+    const begin = createCutter(MAXIMUM_TEXT_LENGTH)
     return {
-      intro: brief?.intro ?? '',
-      sections: (brief?.sections ?? []).map(({ title, body }) => ({ title, bodyHtml: render(body) })),
-      bodyHtml: brief ? '' : render(actions.todoSummary(todo)),
+      intro: begin(brief?.intro),
+      sections: (brief?.sections ?? [])
+        .map(({ title, body }) => ({ title: begin(title), bodyHtml: render(begin(body)) }))
+        .filter(({ title, bodyHtml }) => title || bodyHtml),
+      bodyHtml: brief ? '' : render(begin(actions.todoSummary(todo))),
     }
   })
 
@@ -80,9 +83,16 @@ export const preview = ({
 }
 
 /** The server writes these texts, but of mail from strangers. */
-const render = (markdown: string): string => {
-  const shown = cutText(markdown, MAXIMUM_TEXT_LENGTH)
-  return renderMarkdown(shown === markdown ? shown : `${shown} …`, { blockRemoteImages: true })
+const render = (markdown: string): string => renderMarkdown(markdown, { blockRemoteImages: true })
+
+/** For texts that may not be longer than this together. */
+const createCutter = (maximumLength: number) => {
+  let left = maximumLength
+  return (text = ''): string => {
+    const beginning = cutText(text, left)
+    left -= beginning.length
+    return beginning && beginning !== text ? `${beginning} …` : beginning
+  }
 }
 
 /** Of the sender's name, else of the address. In the letter case that they have. */
