@@ -49,7 +49,8 @@ export const _clockFingerprint = (todos: readonly AgentTodo[], nowMs: number): s
     parts.push(`${todo.id}:${state}:${badge ? badge.kind + ('minutes' in badge ? badge.minutes : '') : ''}`)
     isMeetingAhead ||= !isPast && !isTodoDone(todo)
   }
-  if (isMeetingAhead) parts.push(`m${Math.floor(nowMs / MINUTE_MS)}`)
+  // To the nearest minute, as badges are: both change at once.
+  if (isMeetingAhead) parts.push(`m${Math.ceil(nowMs / MINUTE_MS - 0.5)}`)
   return parts.join('|')
 }
 
