@@ -2,8 +2,10 @@
 
 import { defineAsyncComponent, h, provide, type Ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { AGENT_ATTACH_KEY } from '#renderer/core/ports/agent-attach-port.ts'
 import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
+import { requestWorkspace } from '#renderer/core/shell-requests.ts'
 import { createAgentDock } from '../../agent/agent-dock.ts'
 import { type ObservedMailView, useAgentClientContext } from '../../agent/context/ui-observations.ts'
 import { useSearchStore } from '../../mail/search/search-store.ts'
@@ -20,6 +22,12 @@ export const useAgentSurroundings = (
   emailStore: ReturnType<typeof useEmailStore>,
 ): void => {
   provide(AGENT_DOCK_KEY, createAgentDock(AgentDockPanel))
+  // The agent's screen takes it up from its store, also when this is the first that the user sees of it.
+  provide(AGENT_ATTACH_KEY, async attachment => {
+    requestWorkspace('catch')
+    const { useNativeAgentShellStore } = await import('../../agent/agent-shell-store.ts')
+    useNativeAgentShellStore().requestAttach(attachment)
+  })
 
   const searchStore = useSearchStore()
   const describeMail = (): ObservedMailView => {
