@@ -1,0 +1,177 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { App } from 'vue'
+import SignatureEditor from '#renderer/compose/signature-editor.vue'
+import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { CalendarEventResolution } from '#shared/types/agent-home.ts'
+import type { TodoScheduleData } from '#shared/types/agent-todo.ts'
+import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
+import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleTodo } from '#tests/support/example-todo.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import QuickActionModal from './quick-action-modal.vue'
+
+const SCHEDULE: TodoScheduleData = {
+  schemaVersion: 1,
+  type: 'schedule_calendar',
+  title: 'Tea with Ben',
+  date: '2025-03-04',
+  startTime: '2025-03-04T10:00:00+08:00',
+  endTime: null,
+  timezone: 'Asia/Shanghai',
+  location: null,
+  description: null,
+  attendees: ['ben@example.com'],
+  allDay: false,
+  calendarReady: true,
+}
+
+const account = (id: string, platform: CalendarAccount['platform'], email: string) =>
+  ({ id, platform, email, displayName: '', calendars: [] }) as unknown as CalendarAccount
+const GMAIL = account('gmail-a', 'google', 'Ada@example.com')
+const OUTLOOK = account('outlook-b', 'outlook', 'ada@work.example')
+const OTHERS = [account('dav', 'caldav', 'ada@dav.example'), account('feed', 'ics', 'holidays')]
+const MAILBOX = {
+  id: 'gmail-a',
+  email: 'ada@example.com',
+  platform: 'gmail',
+  hasCalendarScope: true,
+} as Account
+
+const done = <Data>(data: Data) => ({ success: true, data }) as const
+const refused = { success: false, error: { message: 'refused' } } as const
+
+type Confirm = () => IpcResult<CalendarConfirmResult> | Promise<IpcResult<CalendarConfirmResult>>
+
+const openModal = (
+  props: Partial<InstanceType<typeof QuickActionModal>['$props']> = {},
+  {
+    accounts = [GMAIL],
+    confirm = () => done({ eventId: 'new', htmlLink: '' }),
+    invitation = refused,
+  }: {
+    accounts?: readonly CalendarAccount[]
+    confirm?: Confirm
+    invitation?: IpcResult<CalendarEventResolution>
+  } = {},
+) => {
+  const confirmed: QorcalConfirmPayload[] = []
+  const raised: string[] = []
+  openPageBridge({
+    tracking: { event: recordCalls().answer },
+    log: { forward: recordCalls().answer },
+    auth: { getSession: async () => null },
+    mail: { listAccounts: () => done([MAILBOX]), searchContacts: () => done([]) },
+    calendar: {
+      listAccounts: () => done({ accounts, defaultAccountId: null, sourcesConnected: false }),
+      listCalendars: () => refused,
+      getNotificationSettings: () => done({ defaultReminderMinutes: 10 as const, enabled: true }),
+    },
+    nativeAgent: {
+      homeResolveCalendarEvent: () => invitation,
+      calendarConfirm: request => {
+        confirmed.push(request)
+        return confirm()
+      },
+    },
+  })
+  const listeners = {
+    onBusy: (isBusy: boolean) => raised.push(isBusy ? 'busy' : 'free'),
+    onSuccess: () => raised.push('success'),
+    onClose: () => raised.push('close'),
+  }
+  const request = { action: 'schedule', todo: exampleTodo(), scheduleCalendar: SCHEDULE }
+  showComponent(QuickActionModal, { ...request, ...props, ...listeners }, (app: App) =>
+    app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor),
+  )
+  return { confirmed, raised }
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
+
+test('a second attempt is told as the same one, and takes back what was said of the first', async () => {
+  const answers = [refused, done({ eventId: 'new', htmlLink: '' })]
+  const first = Promise.withResolvers<void>()
+  const { confirmed, raised } = openModal(
+    {},
+    {
+      confirm: async () => {
+        const answer = answers.shift()
+        await first.promise
+        return answer ?? refused
+      },
+    },
+  )
+  await expect.element(page.getByText(/^Tue, Mar 4, 10:00\sAM – Tue, Mar 4, 11:00\sAM$/)).toBeVisible()
+  await button('Add to calendar').click()
+  await userEvent.keyboard('{Escape}')
+  expect(raised).toEqual(['busy'])
+  first.resolve()
+  await button('Try again').click()
+  await expect.poll(() => raised).toEqual(['busy', 'free', 'busy', 'success', 'close'])
+  expect(toasts()).toEqual(['The event is in your calendar.'])
+  expect(confirmed).toHaveLength(2)
+  expect(confirmed[1]).toEqual(confirmed[0])
+  expect(confirmed[0]).toMatchObject({ platform: 'google', account: 'ada@example.com' })
+})
+
+test('only calendars that take such an event are offered, the one of the mailbox first', async () => {
+  const { confirmed } = openModal({}, { accounts: [...OTHERS, OUTLOOK, GMAIL] })
+  const calendars = page.getByRole('combobox', { name: 'Calendar' })
+  await expect.element(calendars).toHaveValue('gmail-a')
+  expect([...calendars.element().children].map(({ textContent }) => textContent.trim())).toEqual([
+    'ada@work.example',
+    'Ada@example.com',
+  ])
+  await calendars.selectOptions('ada@work.example')
+  await button('Add to calendar').click()
+  await expect.poll(() => confirmed).toMatchObject([{ platform: 'outlook', account: 'ada@work.example' }])
+})
+
+test('the details are edited in the card, with the meeting that was switched on', async () => {
+  const { raised } = openModal({}, { accounts: OTHERS })
+  await page.getByRole('switch', { name: 'Online meeting' }).click()
+  await button('Edit details').click()
+  await expect.element(page.getByRole('textbox', { name: 'Title' })).toHaveValue('Tea with Ben')
+  await expect.element(page.getByRole('checkbox', { name: 'Online meeting' })).toBeChecked()
+  await button('Cancel').click()
+  expect(raised).toEqual(['close'])
+})
+
+test.for([
+  ['an event without a time', { scheduleCalendar: { ...SCHEDULE, title: null, calendarReady: false } }],
+  ['a mailbox without a calendar', { todo: exampleTodo({ meta: { platform: 'imap' } }) }],
+] as const)('the card opens at once for %s', async ([, props]) => {
+  openModal(props)
+  await expect
+    .element(page.getByRole('textbox', { name: 'Title' }))
+    .toHaveValue('todo' in props ? 'Tea with Ben' : 'Answer Ben')
+})
+
+const FOUND: CalendarEventResolution = {
+  found: true,
+  reason: '',
+  eventId: 'e',
+  account: '',
+  provider: 'google',
+  summary: 'Review',
+  startTime: '',
+  endTime: '',
+}
+const notFound = (reason: string) => done<CalendarEventResolution>({ found: false, reason })
+
+test.for([
+  ['of an event that is there', done(FOUND), 'Your answer'],
+  ['of no event', notFound(''), 'The event of this invitation is not in your calendar.'],
+  ['that is none', notFound('no_invitation'), 'The message of this to-do holds no invitation.'],
+  ['that cannot be asked for', refused, 'The invitation could not be looked up. Try again later.'],
+] as const)('an invitation %s is answered, or the reason told', async ([, invitation, shown]) => {
+  openModal({ action: 'rsvp' }, { invitation })
+  await expect.element(page.getByText(shown, { exact: true })).toBeVisible()
+})
