@@ -3,7 +3,7 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, watch } from 'vue'
 import { flatEntryKey } from './list-entries.ts'
-import { linesInView } from './list-layout.ts'
+import { type EntryRow, linesInView } from './list-layout.ts'
 import type { ListModel } from './list-model.ts'
 import type { ListEntry } from './list-types.ts'
 import type { ListWindow } from './list-window.ts'
@@ -15,11 +15,11 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   let movesInFlight = 0
   let followFrame = 0
 
+  const drawnLines = computed(() => renderedRows.value.filter(row => row.kind === 'entry'))
+  const findOpenLine = (lines: readonly EntryRow[]) => lines.find(({ entry }) => list.entryIsActive(entry))
   const tabStopKey = computed(() => {
-    const lines = renderedRows.value.filter(row => row.kind === 'entry')
-    const line =
-      lines.find(({ key }) => key === keyboardRowId.value) ??
-      lines.find(({ entry }) => list.entryIsActive(entry))
+    const lines = drawnLines.value
+    const line = lines.find(({ key }) => key === keyboardRowId.value) ?? findOpenLine(lines)
     return (line ?? lines[0])?.key ?? null
   })
 
@@ -29,8 +29,11 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   const keepPlaceInView = async (takesFocus: boolean): Promise<void> => {
     const { top, height } = listWindow.readViewport()
     const uncovered = { top: top + topInset.value, height: height - topInset.value }
-    const keys = linesInView(layout.value, uncovered).map(line => line.key)
-    if (!keys.includes(keyboardRowId.value ?? '')) keyboardRowId.value = keys[0] ?? keyboardRowId.value
+    const lines = linesInView(layout.value, uncovered)
+    if (!lines.some(({ key }) => key === keyboardRowId.value)) {
+      const line = (keyboardRowId.value === null && findOpenLine(lines)) || lines[0]
+      keyboardRowId.value = line?.key ?? keyboardRowId.value
+    }
     if (!takesFocus) return
     await nextTick()
     const holder = findLineElement(keyboardRowId.value) ?? region.value
@@ -61,6 +64,21 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
       await keepPlaceInView(true)
     }
   })
+
+  // A message can be opened without its line, by the shortcuts or because the one before has gone. The place follows it.
+  watch(
+    () => list.props.selectedEmailId,
+    async emailId => {
+      const place = layout.value.lines.find(({ key }) => key === keyboardRowId.value)
+      if (!emailId || place?.entry.id === emailId) return
+      keyboardRowId.value = null
+      const focused = document.activeElement
+      await nextTick()
+      const line = findOpenLine(drawnLines.value)
+      if (line && focused && region.value?.contains(focused))
+        findLineElement(line.key)?.focus({ preventScroll: true })
+    },
+  )
 
   const focusWhenDrawn = async (key: string): Promise<void> => {
     await nextTick()
