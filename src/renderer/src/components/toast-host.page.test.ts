@@ -54,3 +54,18 @@ test('the focus returns to where it was once a toast goes', async () => {
   await expect.element(page.getByText('Archived')).not.toBeInTheDocument()
   await expect.poll(() => document.activeElement).toBe(text)
 })
+
+test('F6 leads to the newest toast and back', async () => {
+  showComponent({ render: () => [h('button', 'Archive'), h(ToastHost)] })
+  const archive = page.getByRole('button', { name: 'Archive' })
+  ;(archive.element() as HTMLElement).focus()
+  await userEvent.keyboard('{F6}')
+  await expect.element(archive).toHaveFocus()
+  for (const label of ['Retry', 'Undo'])
+    showToast({ text: 'Archived', duration: 0, action: { label, onClick() {} } })
+  await expect.element(page.getByRole('button', { name: 'Undo' })).toBeVisible()
+  await userEvent.keyboard('{F6}')
+  await expect.element(page.getByRole('button', { name: 'Undo' })).toHaveFocus()
+  await userEvent.keyboard('{F6}')
+  await expect.element(archive).toHaveFocus()
+})
