@@ -1,6 +1,6 @@
 import type {} from '@vitest/browser-playwright'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { cdp } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import { effectScope, ref } from 'vue'
 import { useAnchoredOverlay } from '../anchored-overlays.ts'
 import { setDefaultBindings, setUserOverrides } from './bindings.ts'
@@ -141,6 +141,19 @@ test('a dialog and a focused control keep their keys', async () => {
   await press('p', 'KeyP', CTRL)
   await press('Escape')
   expect(ran.slice(1)).toEqual([CommandId.MailPrint, CommandId.AppDismissDialog])
+})
+
+test('a column keeps the keys that move in it, also after a click on its text, until a shortcut leads away', async () => {
+  offer(CommandId.NavListNext, CommandId.NavJumpBottom)
+  const column = show('<div data-keyboard-shortcut-scope="column"><p>Text</p><button>Row</button></div>')
+  await userEvent.click(column.querySelector('p') as Element)
+  await press('End')
+  column.querySelector('button')?.focus()
+  await press('End')
+  column.querySelector('button')?.blur()
+  expect(ran).toEqual([])
+  await pressAll('j', 'End')
+  expect(ran).toEqual([CommandId.NavListNext, CommandId.NavJumpBottom])
 })
 
 test('Escape closes an open menu and nothing below it', async () => {

@@ -15,8 +15,11 @@ const SEQUENCE_WINDOW_MS = 1000
 
 /** Controls do something of their own with these. */
 const CONTROL_KEYS = ['enter', 'space', 'arrowup', 'arrowdown', 'arrowleft', 'arrowright']
+/** A column beside the mail does something of its own with these too. */
+const COLUMN_KEYS = [...CONTROL_KEYS, 'home', 'end']
 
 const MODAL = '[aria-modal="true"], [data-keyboard-shortcut-scope="modal"]'
+const COLUMN = '[data-keyboard-shortcut-scope="column"]'
 const CONTROL = [
   'button, a[href], [data-keyboard-shortcut-scope="local"]',
   ':is([role="button"], [role="checkbox"], [role="switch"], [role="slider"])',
@@ -27,6 +30,8 @@ const log = getLogger('KeymapDispatcher')
 let isInstalled = false
 /** The keys of a sequence that has begun. */
 let pending: readonly ParsedCombo[] = []
+/** Text takes no focus. Whoever has clicked on some goes on there, as the browser does when it scrolls. */
+let pressedText: Element | null = null
 const sequenceTimer = useTimeoutFn(() => dropSequence(), SEQUENCE_WINDOW_MS, { immediate: false })
 
 /** Answers how to remove the listener. A second one is never installed. */
@@ -34,13 +39,19 @@ export const installShortcutDispatcher = (): (() => void) => {
   if (isInstalled) return () => {}
   isInstalled = true
   const stopListening = useEventListener('keydown', dispatch, { capture: true })
+  const stopNoting = useEventListener('pointerdown', notePressed, { capture: true, passive: true })
   const stopWatching = watch(areShortcutsSuspended, dropSequence, { flush: 'sync' })
   return () => {
     isInstalled = false
     stopListening()
+    stopNoting()
     stopWatching()
     dropSequence()
   }
+}
+
+const notePressed = ({ target }: PointerEvent): void => {
+  pressedText = target instanceof Element ? target : null
 }
 
 const dispatch = (event: KeyboardEvent): void => {
@@ -57,6 +68,8 @@ const dispatch = (event: KeyboardEvent): void => {
     return
   }
   if (press.bare && CONTROL_KEYS.includes(press.key) && target?.closest(CONTROL)) return
+  const place = document.activeElement === document.body ? pressedText : target
+  if (press.bare && COLUMN_KEYS.includes(press.key) && place?.closest(COLUMN)) return
 
   const isTyped = press.bare && !isEscape && isTextEntry(target)
   const { command, begun } = findReaction(press, isTyped)
@@ -64,7 +77,10 @@ const dispatch = (event: KeyboardEvent): void => {
   if (!command && begun.length === 0) return
   event.preventDefault()
   event.stopPropagation()
-  if (command) run(command)
+  if (command) {
+    pressedText = null
+    run(command)
+  }
 }
 
 /** The command to run, else the sequence that the press begins or continues. */

@@ -1,0 +1,64 @@
+// Ordinary work without the pointer: whoever goes on with Tab and the arrow keys is where they have just been.
+
+import { expect, test } from 'vitest'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+
+const LONG_TEXT = 'A line of the answer.\n\n'.repeat(60)
+
+test('the focus follows the open message, to the undo and back, and to the assistant and back', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 0 })
+  const { app, gmail, lines, readingPane } = screen
+  for (const { id } of gmail.messages) gmail.remove(id)
+  for (const subject of ['Fir', 'Elm', 'Cedar', 'Beech', 'Ash']) gmail.deliver({ subject })
+  await screen.signIn()
+  await screen.line('Fir').waitFor()
+  const page = app.page()
+  const agent = app.backend.store.of(scriptedAgent)
+  agent.conduct.isLifelike = false
+  agent.scenes.push({ name: 'long', play: turn => turn.say(LONG_TEXT) })
+  const press = async (...keys: readonly string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  const focused = () => page.locator(':focus')
+  const isFocused = (name: string) => expect.poll(() => focused().getAttribute('aria-label')).toBe(name)
+  const isOn = (subject: string) => expect.poll(() => focused().innerText()).toContain(subject)
+  const isOpen = (name: string) => readingPane().getByRole('heading', { name, exact: true }).waitFor()
+
+  await lines().first().focus()
+  await press('j', 'j', 'j')
+  await isOn('Cedar')
+  await press('e')
+  await isOpen('Elm')
+  await isOn('Elm')
+  await page.getByRole('button', { name: 'Undo' }).waitFor()
+  await press('F6')
+  await isOn('Undo')
+  await press('Enter')
+  await screen.line('Cedar').waitFor()
+  await isOn('Elm')
+
+  const opener = page.getByRole('button', { name: 'Assistant', exact: true })
+  await opener.focus()
+  await press('Enter')
+  await isFocused('Message to the agent')
+  await page.keyboard.type('long')
+  await press('Enter')
+  const transcript = page.getByRole('region', { name: 'Conversation', exact: true })
+  const answer = transcript.getByText('A line of the answer.')
+  await expect.poll(() => answer.count()).toBe(60)
+  const scrolledTo = () => transcript.evaluate(element => element.scrollTop)
+  await expect.poll(scrolledTo).toBeGreaterThan(500)
+  await answer.last().click()
+  await press('Home')
+  await expect.poll(scrolledTo).toBe(0)
+  await isOpen('Elm')
+  await page.getByRole('button', { name: 'Close the assistant' }).focus()
+  await press('Enter')
+  await isOn('Assistant')
+
+  await screen.folder('Inbox').focus()
+  await press('End')
+  await expect.poll(() => focused().innerText()).not.toContain('Inbox')
+  await isOpen('Elm')
+})
