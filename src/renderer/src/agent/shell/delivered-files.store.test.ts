@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { signedFiles } from '#local-backend/agent/signed-files.ts'
 import { json } from '#local-backend/answers.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
@@ -157,6 +158,16 @@ test('the list of all files stays beside the one that is chosen from it', async 
     DRAWINGS,
     false,
     true,
+  ])
+})
+
+test('a list of files that cannot be read is no empty list: the user is told', async () => {
+  const { shell, main } = await openWindow()
+  main.intercept('homeProjectFiles', async () => ({ success: false, error: 'offline' }))
+  await shell.openBrowser(PROJECT)
+  expect(shell.paneOpen).toBe(false)
+  expect(useAppToast().toasts.value.map(({ text }) => text)).toEqual([
+    'The files could not be loaded. Try again.',
   ])
 })
 

@@ -1,6 +1,7 @@
 // The pane beside a chat: one file that the agent has delivered, or all of them.
 
 import { computed } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
 import { awaitWriteBack } from '../drafts/write-backs.ts'
 import { fetchFileText } from '../files/fetch-text.ts'
@@ -24,6 +25,7 @@ type Pane = Readonly<{
 }>
 
 export const sidePane = ({
+  user,
   state,
   internal,
   generations,
@@ -95,8 +97,12 @@ export const sidePane = ({
     async openBrowser(projectId: string): Promise<void> {
       if (!projectId) return
       const isOvertaken = begin({ isLoading: true })
-      const files = (await readRoster(projectId)) ?? []
-      if (!isOvertaken()) fill({ files })
+      const files = await readRoster(projectId)
+      if (isOvertaken()) return
+      fill({ files: files ?? [] })
+      if (files) return
+      const logKey = 'agent.header.filesUnavailable'
+      user.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
     },
 
     /** The list of files stays beside it. */
