@@ -1,7 +1,7 @@
 // Messages as the mail API sends them. The records of the three providers differ a little, as the providers do.
 
 import { unifiedFallbackCategory } from '#shared/mail/categories.ts'
-import { quoteDisplayName } from '#shared/mail/recipients.ts'
+import { formatRecipient } from '#shared/mail/recipients.ts'
 import { bodyOf } from '../sample/message-body.ts'
 import type { SampleContact, SampleMessage } from '../sample/records.ts'
 import { invitationRecord } from './invitation-record.ts'
@@ -10,8 +10,7 @@ import { draftIdOf, isDraft } from './sending/drafts.ts'
 
 type WireRecord = Readonly<Record<string, unknown>>
 
-const headerForm = ({ name, address }: SampleContact): string =>
-  name ? `${quoteDisplayName(name)} <${address}>` : address
+const headerForm = ({ name, address }: SampleContact): string => formatRecipient(name, address)
 
 export const ancestorsOf = ({ previous, references = [] }: SampleMessage): readonly string[] =>
   previous ? [...ancestorsOf(previous), previous.messageId] : references
