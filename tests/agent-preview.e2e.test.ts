@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+
+const HOSTILE = `<script>top.isTakenOver = true</script><img src=x onerror="top.isTakenOver = true">
+[press](javascript:top.isTakenOver=true) ![](https://watch.example/seen.png)\n\n`
+
+test('what the agent tells of a strange mail runs nothing, however long it is, and goes with its user', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 3 })
+  const { backend } = screen.app
+  const next = backend.users.add(
+    { name: 'Noor Vale', email: 'noor@mailmoor.example' },
+    { messagesPerMailbox: 1 },
+  )
+  const todos = backend.store.of(suggestedTodos)
+  const [todo] = todos.list()
+  if (!todo) throw new Error('The sample has no to-do')
+  const body = HOSTILE + '- an **offer** for `you`\n'.repeat(40_000)
+  const brief = {
+    intro: 'It is long.',
+    sections: [
+      { title: 'Offer', body },
+      { title: 'More', body },
+    ],
+  }
+  todos.put({ ...todo, text: 'Read the offer', brief })
+  await screen.signIn()
+
+  const { open, page } = agentScreen(screen)
+  const requests: string[] = []
+  page().on('request', request => requests.push(request.url()))
+  await open()
+  await page().getByRole('button', { name: 'Read the offer' }).click()
+  const preview = page().getByRole('region', { name: 'Details' })
+  await preview.getByText('press').waitFor()
+  expect(await page().evaluate('globalThis.isTakenOver')).toBe(undefined)
+  expect(requests.filter(url => url.includes('watch.example'))).toEqual([])
+  await preview.getByRole('button', { name: 'Close', exact: true }).click()
+  await preview.waitFor({ state: 'detached' })
+
+  await page().getByRole('button', { name: 'Mara Ellison', exact: true }).click()
+  await page().getByRole('button', { name: 'Sign out', exact: true }).click()
+  await page().getByRole('button', { name: 'Sign in', exact: true }).click()
+  await screen.browser.signIn(screen.app, next.user.name)
+  await page().getByRole('button', { name: next.user.name, exact: true }).waitFor()
+  await open()
+  const [theirs] = next.of(suggestedTodos).list()
+  await page()
+    .getByText(theirs?.text ?? '')
+    .first()
+    .waitFor()
+  expect(await page().getByText('Read the offer').count()).toBe(0)
+})
+
+test('an invitation is answered beside its to-do', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 20, isLifelike: true })
+  await screen.signIn()
+  const { open, page } = agentScreen(screen)
+  await open()
+  await page().getByRole('button', { name: 'Answer the invitation to the design review' }).click()
+  const preview = page().getByRole('region', { name: 'Details' })
+  await preview.getByRole('button', { name: 'Answer invitation' }).click()
+  const dialog = page().getByRole('dialog', { name: 'Answer the invitation' })
+  await dialog.getByRole('radio', { name: 'Accept' }).check()
+  await dialog.getByRole('button', { name: 'Send answer' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  // The device's own calendar does not know the answer yet.
+  await preview.getByTestId('event-attendees').getByText('Accepted').waitFor()
+  await preview.getByText('Mara Ellison').waitFor()
+})
