@@ -137,8 +137,11 @@ test('a message opens once at a time, and only where a connected mailbox holds i
   await interactions.openTodoInMailbox({ ...todo(), meta })
   await interactions.openTodoInMailbox({ ...todo(), meta: { messageId: message.id } })
   expect(emails.pendingOpenEmail).toBe(null)
-  const results = usageEvents().filter(([name]) => name === 'agent_todo_mailbox_opened')
-  expect(results.map(([, { result }]) => result)).toEqual(['opened', 'account_unresolved'])
+  const opened = usageEvents().filter(([name]) => name === 'agent_todo_mailbox_opened')
+  expect(opened.map(([, properties]) => properties)).toMatchObject([
+    { result: 'opened' },
+    { result: 'account_unresolved' },
+  ])
 })
 
 test('the dialog opens with all that the calendar knows of an event of another day', async () => {
