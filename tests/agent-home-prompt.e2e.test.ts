@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
+import { waitFor } from './support/wait-for.ts'
+
+const openHome = async () => {
+  const screen = await startMailScreen({ isLifelike: true })
+  const { app } = screen
+  const { projects } = app.backend.store.of(scriptedAgent)
+  const agent = agentScreen(screen)
+  const press = (name: string) => app.page().getByRole('button', { name, exact: true }).click()
+  const known = new Set(projects.list().map(({ id }) => id))
+  return {
+    screen,
+    agent,
+    press,
+    openTodo: (text: string) => app.page().getByRole('article').getByText(text).click(),
+    async write(text: string): Promise<void> {
+      await agent.box().fill(text)
+      await agent.box().press('Enter')
+    },
+    /** The first message of the conversation that has just begun. Then the home is open again. */
+    async takeArrived(): Promise<string> {
+      const [project, message] = await waitFor('the message', () => {
+        const begun = projects.list().find(({ id }) => !known.has(id))
+        const [first] = begun ? projects.messagesOf(begun.id) : []
+        return begun && first && ([begun, first] as const)
+      })
+      known.add(project.id)
+      await press('Back to your to-dos')
+      const parts = message.content as readonly Readonly<{ text?: string }>[]
+      return parts.map(({ text }) => text ?? '').join('')
+    },
+  }
+}
+
+test('the agent gets what a request is about, and the next one says nothing of it', async () => {
+  const { screen, agent, press, openTodo, write, takeArrived } = await openHome()
+  await screen.line('Lunch next week').first().click()
+  await screen.readingPane().getByRole('button', { name: 'More', exact: true }).click()
+  await screen.app.page().getByRole('menuitem', { name: 'Ask the assistant about it' }).click()
+  await agent.box().press('Enter')
+  expect(await takeArrived()).toMatch(
+    /^About this email thread:\n- Subject: Lunch next week\?\n.*\[anchors: .*\]$/s,
+  )
+
+  await openTodo('Tell Priya')
+  await press('Collect the papers')
+  expect(await takeArrived()).toMatch(
+    /^Files: collect what Priya needs for the review\.\n\n\[anchors: message_id=.*\]\n\nAbout this to-do:\nThe panel/,
+  )
+  await openTodo('Check the first draft')
+  await press('Ask the assistant about this')
+  await write('Is it too much?')
+  expect(await takeArrived()).toMatch(/^Is it too much\?\n\n\[anchors: .*\]\n\nAbout this to-do:\nDaniel/)
+
+  await openTodo('Partners’ lunch')
+  await press('Ask the assistant about this event')
+  await write('Who pays?')
+  expect(await takeArrived()).toMatch(/^Who pays\?\n\nAbout this calendar event:\n- Title: Partners’ lunch\n/)
+
+  await press('Use the skill “Travel plan”')
+  expect(await takeArrived()).toMatch(/^<skill name="travel-plan">\n.*\n<\/skill>\n\nRun this skill now/s)
+  await press('Use the skill “Weekly site report”')
+  await write('Only the boathouse')
+  expect(await takeArrived()).toMatch(
+    /^<skill name="weekly-site-report">\n.*<\/skill>\n\nOnly the boathouse$/s,
+  )
+
+  await write('Hello')
+  expect(await takeArrived()).toBe('Hello')
+})
+
+test('the arrows lead from one to-do to the next, but not while the user writes', async () => {
+  const { screen, agent, openTodo } = await openHome()
+  const page = screen.app.page()
+  await agent.open()
+  const preview = page.getByRole('region', { name: 'Details', exact: true })
+  const headline = () => preview.getByRole('heading', { level: 3 }).first().innerText()
+  await openTodo('Tell Priya')
+  await expect.poll(headline).toMatch(/^Tell Priya/)
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(headline).toMatch(/^Answer the invitation/)
+
+  await agent.box().fill('Two\nlines')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('j')
+  expect(await agent.box().inputValue()).toBe('Twoj\nlines')
+  expect(await headline()).toMatch(/^Answer the invitation/)
+
+  // Nothing has the keyboard.
+  await agent.box().blur()
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(headline).toMatch(/^Check the first draft/)
+  await openTodo('Answer the invitation')
+  await page.keyboard.press('Tab')
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+  expect(await focused()).toBe('Answer invitation')
+})
