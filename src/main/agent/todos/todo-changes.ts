@@ -7,7 +7,7 @@ import { rekeyTodoAnchors } from './rekey-todos.ts'
 import { todoLog as log, type TodoContext } from './todo-context.ts'
 
 /** The window completes a to-do only once its row has left, and a quick server may have refused the change before. */
-const REOPEN_DELAY_MS = 2000
+const REOPEN_DELAY_MS = 5000
 
 export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
   /** Throws when the server does not take the status, also when it has no such to-do any more. */
