@@ -119,13 +119,16 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
   const listed = computed(() => feed.previewCalendarEvent ?? feed.previewInviteEvent)
   const read = shallowRef<CalendarEvent | null>(null)
 
-  const readAnew = async (): Promise<void> => {
-    if (!listed.value) return
+  /** Answers whether it still exists, as far as is known. */
+  const readAnew = async (): Promise<boolean> => {
+    if (!listed.value) return true
     const { id: eventId, source: platform, calendarId, accountEmail } = listed.value
     const answer = await callMain(main =>
       main.calendar?.getEvent({ eventId, platform, calendarId, accountEmail }),
     )
-    if (answer.success && answer.data && listed.value?.id === eventId) read.value = answer.data
+    if (listed.value?.id !== eventId || !answer.success) return true
+    if (answer.data) read.value = answer.data
+    return answer.data !== null
   }
   watch(
     listed,

@@ -127,9 +127,11 @@ export const useTodoInteractions = ({ feed, prompt, showSkillErrorToast }: Home)
       quickAction.value = null
     },
     /** The dialog has changed the user's calendar. */
-    onQuickActionSuccess(): void {
+    async onQuickActionSuccess(): Promise<void> {
+      const isAboutPreview = quickAction.value?.action === 'event'
       void feed.loadTodayEvents()
-      void events.readAnew()
+      const exists = await events.readAnew()
+      if (isAboutPreview && !exists) feed.closePreview()
     },
     /** Of the event in the preview. */
     events,
