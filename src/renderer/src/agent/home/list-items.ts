@@ -3,6 +3,7 @@
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { AgentHomeFeed } from './feed/operations.ts'
 import type { FeedSection, SubheaderRow } from './feed/state.ts'
+import { isSubheaderRow } from './feed/subgroups.ts'
 import { isCalendarEventRow } from './feed/todo-facts.ts'
 
 export type ListItem = Readonly<{ key: string; section: FeedSection }> &
@@ -28,7 +29,7 @@ export const listItems = ({ todoSections, sectionRows, isSectionExpanded }: Sect
 
 const rowItems = (section: FeedSection, rows: ReturnType<Sections['sectionRows']>): readonly ListItem[] =>
   rows.map(row =>
-    'subheader' in row
+    isSubheaderRow(row)
       ? { kind: 'subgroup', key: `subgroup:${row.key}`, section, row }
       : { kind: 'todo', key: `todo:${row.id}`, section, todo: row },
   )

@@ -6,7 +6,7 @@ import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { useEmailReaderModalStore } from '#renderer/mail/store/reader-modal.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
-import { todoMessageId } from './feed/todo-facts.ts'
+import { todoMessageId, todoSourceEmailRequest } from './feed/todo-facts.ts'
 import { resolveTodoAccount } from './move-targets.ts'
 
 export const useSourceEmail = () => {
@@ -30,8 +30,9 @@ export const useSourceEmail = () => {
     openingEmailTodoIds: readonly(openingEmailTodoIds),
 
     handleOpenSourceEmail: (todo: AgentTodo): Promise<void> =>
-      openFrom(todo, (emailId, accountId) => {
-        if (accountId) void useEmailReaderModalStore().open({ emailId, accountId })
+      openFrom(todo, (_, accountId) => {
+        const request = accountId && todoSourceEmailRequest(todo, accountId)
+        if (request) void useEmailReaderModalStore().open(request)
       }),
 
     /** Leaves the home for the mail screen. */

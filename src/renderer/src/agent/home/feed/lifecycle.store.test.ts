@@ -32,11 +32,16 @@ test('a home that is hidden while it opens begins again once it shows, and a clo
     accounts: [{ email: 'ada@example.com', displayEmail: null, platform: 'imap' }],
   })
   push('calendarEventsChanged', { action: 'create', accountEmail: null })
-  await wait(0)
-  expect([home.accountChips, takeCalls()]).toEqual([
+  await wait(60)
+  expect([home.accountChips, takeCalls(), vi.getTimerCount()]).toEqual([
     [{ email: 'ada@example.com', platform: 'imap' }],
-    ['listEventsCached'],
+    [],
+    0,
   ])
+  home.resume()
+  push('calendarEventsChanged', { action: 'create', accountEmail: null })
+  await wait(0)
+  expect(takeCalls().filter(name => name === 'listEventsCached')).toHaveLength(2)
 
   home.dispose()
   takeCalls()

@@ -42,7 +42,12 @@ export const lifecycle = ({
           if (source === 'server' && accounts.length > 0) actions.noticeMailboxes()
         }),
       ),
-      listenToMain(main => main.calendar?.onEventsChanged(() => void actions.loadTodayEvents())),
+      // A hidden home reads them when it shows again.
+      listenToMain(main =>
+        main.calendar?.onEventsChanged(() => {
+          if (state.active) void actions.loadTodayEvents()
+        }),
+      ),
     ]
   }
 

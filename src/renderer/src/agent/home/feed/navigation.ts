@@ -5,6 +5,7 @@ import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { FeedContext } from './context.ts'
 import type { FeedSection, SectionRow } from './state.ts'
+import { isSubheaderRow } from './subgroups.ts'
 
 export const navigation = ({
   state,
@@ -62,7 +63,7 @@ export const navigation = ({
   }
 }
 
-const isTodo = (row: SectionRow): row is AgentTodo => !('subheader' in row)
+const isTodo = (row: SectionRow): row is AgentTodo => !isSubheaderRow(row)
 
 const inScreenOrder = ({ todos, subgroups }: FeedSection): readonly AgentTodo[] =>
   subgroups ? [...subgroups.groups.flatMap(group => group.todos), ...subgroups.ungrouped] : todos

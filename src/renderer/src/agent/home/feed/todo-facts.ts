@@ -1,6 +1,7 @@
 // What all files of the feed read off a to-do.
 
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import type { OpenEmailQuery } from '#shared/types/reading.ts'
 
 export const isTodoDone = ({ status }: Pick<AgentTodo, 'status'>): boolean => status === 'completed'
 
@@ -15,6 +16,15 @@ export const isCalendarEventRow = ({ kind, startTime }: Pick<AgentTodo, 'kind' |
 /** The message behind a to-do. */
 export const todoMessageId = ({ meta }: Pick<AgentTodo, 'meta'>): string | undefined =>
   meta.messageId || meta.emailId
+
+/** Opens that message in the reader. */
+export const todoSourceEmailRequest = (
+  todo: Pick<AgentTodo, 'meta'>,
+  accountId: string,
+): OpenEmailQuery | null => {
+  const emailId = todoMessageId(todo)
+  return emailId ? { emailId, accountId } : null
+}
 
 const DATE_ONLY = /^(\d{4})-(\d{2})-(\d{2})$/
 
