@@ -1,4 +1,5 @@
 import { openCalendar } from '../calendar/calendar-route.ts'
+import type { Calendars } from '../calendar/calendars.ts'
 import { occurrencesWithin, spanOf } from '../calendar/occurrences.ts'
 import type { Occurrence } from '../calendar/records.ts'
 import type { Mailbox } from '../mail/mailbox.ts'
@@ -23,6 +24,14 @@ export const createMeetingTodos = async (store: UserStore): Promise<readonly Sug
     .sort((one, other) => one.startMs - other.startMs)
     .slice(0, MOST_MEETINGS)
     .map(({ mailbox, meeting }) => todoOfMeeting(mailbox, meeting))
+}
+
+/** As the calendar has it now. Null when the meeting does not take place. */
+export const renewMeetingTodo = (calendars: Calendars, todo: SuggestedTodo): SuggestedTodo | null => {
+  const meeting = calendars.find(`${todo.metadata.event_id}`)
+  if (!meeting || meeting.status === 'cancelled') return null
+  const { status, first_seen_at, updated_at } = todo
+  return { ...todoOfMeeting(calendars.mailboxOf(meeting.event), meeting), status, first_seen_at, updated_at }
 }
 
 const todoOfMeeting = ({ owner, provider }: Mailbox, meeting: Occurrence): SuggestedTodo => {

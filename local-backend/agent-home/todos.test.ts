@@ -93,6 +93,17 @@ test('a lifelike user has to-dos for mail, meetings and automations, and each le
   const { calendars } = await openCalendar(store)
   for (const { metadata } of byKind.calendar ?? [])
     expect(calendars.find(`${metadata.event_id}`)).toBeDefined()
+  const [moved, gone] = (byKind.calendar ?? []).map(({ metadata }) => calendars.get(`${metadata.event_id}`))
+  if (!moved || !gone) throw new Error('There are too few meetings')
+  calendars.put({ ...moved.event, title: 'Another title' })
+  calendars.remove(gone.event.id)
+  const meetings = store
+    .of(suggestedTodos)
+    .list()
+    .filter(({ kind }) => kind === 'calendar')
+  expect(meetings.map(({ text }) => text)).toContain('Another title')
+  expect(meetings.map(({ id }) => id)).not.toContain(`meeting-${gone.id}`)
+
   for (const { project_id: id } of byKind.scheduled_skill ?? [])
     expect(store.of(scriptedAgent).projects.get(`${id}`)?.origin).toBe('scheduled_run')
 

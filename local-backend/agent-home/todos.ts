@@ -1,11 +1,13 @@
 // The to-dos that the agent suggests, in memory. Whoever waits for a newer version of the list is woken by every change.
 
 import { setTimeout as pause } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
+import { openCalendar } from '../calendar/calendar-route.ts'
 import { categoryOf } from '../mail/mail-category.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { createFirstTodos } from './first-todos.ts'
-import { createMeetingTodos } from './meeting-todos.ts'
+import { createMeetingTodos, renewMeetingTodo } from './meeting-todos.ts'
 import { type SuggestedTodo, type TodoStatus, todoOfMail } from './todo-records.ts'
 
 const DAY_MS = 86_400_000
@@ -127,7 +129,16 @@ export const suggestedTodos = (store: UserStore): SuggestedTodos => {
 const meetings = (store: UserStore) => {
   const enter = async (): Promise<void> => {
     if (!store.sample?.isLifelike) return
-    for (const todo of await createMeetingTodos(store)) store.of(suggestedTodos).put(todo)
+    const todos = store.of(suggestedTodos)
+    for (const todo of await createMeetingTodos(store)) todos.put(todo)
+    const { calendars } = await openCalendar(store)
+    calendars.onChange(() => {
+      for (const todo of todos.list().filter(({ kind }) => kind === 'calendar')) {
+        const renewed = renewMeetingTodo(calendars, todo)
+        if (!renewed) todos.remove(todo.id)
+        else if (!isDeepStrictEqual(renewed, todo)) todos.put(renewed)
+      }
+    })
   }
   return { entered: enter() }
 }

@@ -40,6 +40,7 @@ export class Calendars {
   readonly #lists = new Map<string, CalendarRecord[]>()
   readonly #sources = new Map<string, CalendarOwner>()
   readonly #subscribed = new Set<string>()
+  readonly #listeners: (() => void)[] = []
 
   constructor(store: UserStore) {
     this.#store = store
@@ -188,10 +189,17 @@ export class Calendars {
 
   put(event: StoredEvent): void {
     this.#events.set(event.id, event)
+    for (const listener of this.#listeners) listener()
   }
 
   remove(eventId: string): void {
     this.#events.delete(eventId)
+    for (const listener of this.#listeners) listener()
+  }
+
+  /** Hears of every changed event, old and new. */
+  onChange(listener: () => void): void {
+    this.#listeners.push(listener)
   }
 
   /** Whether an address is one of the account's own. */
