@@ -23,10 +23,13 @@ const openFeed = async (...texts: readonly string[]) => {
   const gmail = backend.store.of(mailboxes).of('gmail')
   const suggested = backend.store.of(suggestedTodos)
   for (const { id } of suggested.list()) suggested.remove(id)
-  for (const text of texts) {
+  // The newest stands first.
+  for (const text of texts.toReversed()) {
+    const putAtMs = Date.now()
     const message = gmail.deliver({ subject: text })
     const metadata = text === 'gone' ? { message_id: 'gone', email_id: 'gone' } : {}
     suggested.put(todoOfMail(gmail, message, { id: text, text, metadata }))
+    await waitFor('a later time', () => Date.now() > putAtMs + 1)
   }
   const context = createFeedContext()
   const { state, shell } = context
@@ -142,7 +145,7 @@ test('a section is cleared with one request, and what the server refuses stays',
 
   for (const id of ['one', 'two']) await feed.toggleTodoDone(todo(id))
   backend.faults.plan(UPDATE, { answer: refusal(400, 'invalid_request') })
-  await feed.runCleanupSection({ ...section, todos: shell.todos }, 'mark_read')
+  await feed.runCleanupSection({ ...section, todos: ['one', 'gone', 'two', 'three'].map(todo) }, 'mark_read')
   expect(main.callsOf('homeTodosUpdate')).toHaveLength(1)
   expect(shell.todos.filter(isTodoDone)).toHaveLength(3)
   expect(todo('one').status).toBe('active')
