@@ -49,11 +49,9 @@ export const clearSection = ({ state, shell }: FeedContext) => {
       const cleared = action === 'mark_read' ? await completeAll(open) : await archiveAll(open)
       const leaving = cleared.filter(({ id }) => clearing.findOpen(id))
       await letRowsGo(leaving)
-      const completed = leaving.map(({ id }) =>
-        action === 'mark_read' ? clearing.showCompleted(id) : clearing.complete(id),
-      )
+      const completed = leaving.filter(({ id }) => clearing.showCompleted(id))
       if (leaving.some(({ id }) => id === state.previewTodoId)) state.previewTodoId = null
-      await Promise.all(completed)
+      if (action === 'archive') await Promise.all(completed.map(({ id }) => clearing.saveCompleted(id)))
       for (const { id } of leaving) clearing.release(id)
       state.cleanupPendingSections = new Set(
         [...state.cleanupPendingSections].filter(pending => pending !== key),

@@ -47,10 +47,9 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     release: (todoId: string) => count(todoId, -1),
     findOpen,
     showCompleted,
-    /** The mail is dealt with already. When the server refuses this, its next list brings the to-do back. */
-    async complete(todoId: string): Promise<void> {
-      if (showCompleted(todoId))
-        await callMain(main => main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed' }))
+    /** When the server refuses it, its next list brings the to-do back. */
+    async saveCompleted(todoId: string): Promise<void> {
+      await callMain(main => main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed' }))
     },
   }
 }

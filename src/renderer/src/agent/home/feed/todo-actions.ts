@@ -8,13 +8,13 @@ import type { Folder } from '#shared/types/account.ts'
 import type { AgentTodo, TodoStatusChange } from '#shared/types/agent-todo.ts'
 import { cleanupItemOf, clearingOf, pause, ROW_EXIT_MS } from './clearing.ts'
 import type { FeedContext } from './context.ts'
-import type { TodoSurface } from './operations.ts'
+import type { FeedOperations, TodoSurface } from './operations.ts'
 import { isCalendarEventRow, isShownDone, isTodoDone, todoMessageId } from './todo-facts.ts'
 
 const MAXIMUM_REASON_LENGTH = 40
 const MOVED_TOAST_MS = 4000
 
-type MoveTarget = Readonly<{ accountId: string; folderId: string; folders: readonly Folder[] }>
+type MoveTarget = Parameters<FeedOperations['moveTodoToFolder']>[1]
 
 type QuickAction = Readonly<{
   action: 'archive' | 'move'
@@ -72,9 +72,9 @@ export const todoActions = ({
     const reason = await ask()
     if (reason === undefined) {
       await pause(ROW_EXIT_MS)
-      const completed = clearing.complete(todo.id)
+      const isCompleted = clearing.showCompleted(todo.id)
       if (state.previewTodoId === todo.id) state.previewTodoId = null
-      await completed
+      if (isCompleted) await clearing.saveCompleted(todo.id)
     }
     clearing.release(todo.id)
     state.quickActionPendingIds = without(state.quickActionPendingIds, todo.id)
@@ -178,8 +178,9 @@ export const todoActions = ({
         if (!email) return 'email_not_found'
         const folderId = email.folderId || folders.find(isInbox)?.id
         if (folderId === targetFolderId) return undefined
-        const change = { emailId: email.id, accountId, targetFolderId, folderId, todoId: todo.id }
-        const answer = await callMain(main => main.mail?.moveToFolder(change))
+        const change = { emailId: email.id, accountId, targetFolderId, folderId }
+        const ending = isTodoDone(todo) ? {} : { todoId: todo.id }
+        const answer = await callMain(main => main.mail?.moveToFolder({ ...change, ...ending }))
         return answer.success ? undefined : answer.error.code || 'ipc'
       }
       const isMoved = await runQuickAction(todo, {
