@@ -28,7 +28,7 @@ const FOLLOW_UPS: Readonly<Record<FollowUpKind, Readonly<{ icon: IconName; textK
   'cal-respond': { icon: 'check', textKey: 'agent.home.quick.rsvp' },
   'cal-modify': { icon: 'pen', textKey: 'calendar.contextMenu.edit' },
   'cal-delete': { icon: 'trash', textKey: 'calendar.contextMenu.delete' },
-  'cal-attach': { icon: 'sparkles', textKey: 'calendar.popover.attachToAgent' },
+  'cal-attach': { icon: 'agent', textKey: 'calendar.popover.attachToAgent' },
 }
 
 export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
