@@ -167,3 +167,16 @@ test('an unknown state hides no to-do', async () => {
     expect([home.coldStartSuppressesTodos, takeCalls()]).toEqual([false, []])
   }
 })
+
+test('nobody is told that there is nothing to do before it is known whether the server still learns', async () => {
+  const { home, server } = openColdStart(undefined)
+  const first = Promise.withResolvers<object>()
+  server.coldStart = first.promise
+  const opening = home.init()
+  await home.shell.loadCachedTodos()
+  home.shell.todosRefreshState = 'ready'
+  expect([home.todoSections, home.todosFeedState]).toEqual([[], 'loading'])
+  first.resolve(DONE)
+  await opening
+  expect([home.todosFeedState, home.todosFallbackTitle]).toEqual(['empty', 'Nothing to do'])
+})

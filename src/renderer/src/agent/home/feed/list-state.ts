@@ -4,9 +4,11 @@ import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { FeedContext } from './context.ts'
 
-export const listState = ({ shell, actions }: FeedContext<'todoSections'>) => {
+export const listState = ({ state, shell, actions }: FeedContext<'todoSections'>) => {
   const todosFeedState = computed(() => {
     if (actions.todoSections.value.length > 0) return 'ready'
+    // There may be no to-dos yet because the server still has to learn from the user's mail.
+    if (state.initializing || state.coldStartStatusPending) return 'loading'
     if (shell.todosRefreshState === 'unavailable' || shell.todosSource === 'unavailable') return 'unavailable'
     // The device may hold an old, empty list.
     return shell.todosRefreshState === 'loading' || shell.todosSource === 'loading' ? 'loading' : 'empty'
