@@ -97,4 +97,11 @@ test('the arrows lead from one to-do to the next, but not while the user writes'
   await page.keyboard.press('Tab')
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
   expect(await focused()).toBe('Answer invitation')
+
+  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.press('Space')
+  // The next to-do has the keyboard once this one is done.
+  const focusedRow = () => page.evaluate(() => document.activeElement?.closest('article')?.textContent)
+  await expect.poll(focusedRow).toMatch(/Check the first draft/)
 })
