@@ -57,7 +57,7 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
       })
     },
 
-    open: () => page().getByRole('button', { name: 'Vedovud Agent' }).click(),
+    open: () => button('Vedovud Agent').click(),
     async ask(prompt: string): Promise<void> {
       await page().getByRole('textbox', { name: 'Message to the agent' }).fill(prompt)
       await page().keyboard.press('Enter')
