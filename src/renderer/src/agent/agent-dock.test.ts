@@ -13,7 +13,7 @@ test('a column is as wide as it was left, within its bounds', () => {
   for (const [left, found] of [
     [412, 412],
     [9999, 640],
-    [12, 280],
+    [12, 252],
     [Number.NaN, 320],
   ] as const) {
     openDock().width = left

@@ -4,7 +4,7 @@ export type ColumnBounds = Readonly<{ least: number; first: number; most: number
 
 export const SIDEBAR_BOUNDS: ColumnBounds = { least: 180, first: 220, most: 360 }
 export const LIST_BOUNDS: ColumnBounds = { least: 280, first: 360, most: 560 }
-export const AGENT_BOUNDS: ColumnBounds = { least: 280, first: 320, most: 640 }
+export const AGENT_BOUNDS: ColumnBounds = { least: 252, first: 320, most: 640 }
 
 /** Beside the list of the agent's home. */
 export const PREVIEW_BOUNDS: ColumnBounds = { least: 320, first: 400, most: 640 }

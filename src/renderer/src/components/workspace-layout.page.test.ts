@@ -5,7 +5,7 @@ import { showExampleWorkspace } from '#tests/support/page/example-workspace.ts'
 import { finger, mouse } from '#tests/support/page/mouse.ts'
 import { speak } from '#tests/support/page/speak.ts'
 
-const LEAST_WIDTHS = { Folders: 180, Messages: 280, 'Open mail': 400, Assistant: 280 }
+const LEAST_WIDTHS = { Folders: 180, Messages: 280, 'Open mail': 400, Assistant: 252 }
 
 const boxOf = (name: string): DOMRect => page.getByLabelText(name).element().getBoundingClientRect()
 const [SIDEBAR, LIST, AGENT] = [0, 1, 2]
@@ -37,7 +37,7 @@ for (const [locale, towardsEnd] of [
       ['listWidth', LIST, 40, 400],
       ['listWidth', LIST, 900, 560],
       ['aiWidth', AGENT, -50, 370],
-      ['aiWidth', AGENT, 900, 280],
+      ['aiWidth', AGENT, 900, 252],
     ] as const) {
       const [x, y] = await middleOf(handle(index))
       await mouse('press', x, y)
