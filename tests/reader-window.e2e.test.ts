@@ -4,6 +4,7 @@ import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
+const HOUR_MS = 3_600_000
 const CHART = inlinePicture('chart', 'chart.png')
 const HTML = `<p>Dear Mara,</p><img src="cid:${CHART.contentId}">`
 
@@ -42,6 +43,10 @@ test('a message in a window of its own is read, answered in the main window, and
 
   const [deleted, moved] = others
   if (!deleted || !moved) throw new Error('Nothing was delivered')
+  // The window goes before the keys are released.
+  await reader.keyboard.press('Control+w').catch(() => undefined)
+  await expect.poll(() => readers().length).toBe(0)
+  await open('The chart')
   await open('Letter 0')
   await open('Letter 1')
   gmail.remove(deleted.id)
@@ -50,4 +55,30 @@ test('a message in a window of its own is read, answered in the main window, and
   await expect.poll(() => readers().length).toBe(1)
   gmail.update(message.id, { folderIds: [gmail.folderId('trash')] })
   await expect.poll(() => readers().length).toBe(0)
+})
+
+test('what is answered in one window shows in the other', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 1 })
+  const startsAt = Math.ceil(Date.now() / HOUR_MS + 49) * HOUR_MS
+  const invitation = {
+    uid: 'review@mail.test',
+    summary: 'Design review',
+    startsAt,
+    endsAt: startsAt + HOUR_MS,
+    location: 'Pier 4',
+  }
+  screen.gmail.deliver({ subject: 'Please come', to: [screen.gmail.owner], invitation })
+  await screen.signIn()
+  await screen.line('Please come').click()
+  const main = screen.app.page()
+  await main.keyboard.press('Shift+O')
+  const reader = await waitFor('the window', () => screen.app.process().windows()[1])
+  const answer = (window: Page, name: string) => window.getByRole('button', { name, exact: true })
+  const isPressed = (window: Page, name: string) =>
+    expect.poll(() => answer(window, name).getAttribute('aria-pressed')).toBe('true')
+
+  await answer(reader, 'Accept').click()
+  await isPressed(main, 'Accept')
+  await answer(main, 'Decline').click()
+  await isPressed(reader, 'Decline')
 })
