@@ -1,0 +1,155 @@
+// People whom the user has found in the team chat. The device keeps them for each user, so that the next search shows
+// names before the server answers.
+
+import { defineStore } from 'pinia'
+import { callMainPlain } from '#renderer/core/bridge.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { isRecord, listOf, messageOf, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
+import type { DezarudMember } from '#shared/types/dezarud.ts'
+
+type People = readonly DezarudMember[]
+
+/** Asks one workspace. Never rejects: after a failure it has found nobody. */
+export type MemberFetch = (serverId: string, query: string, limit: number) => Promise<People>
+
+type MemberState = {
+  /** Whose people these are. Null until they have been read from the device. */
+  ownerId: string | null
+  /** Those of a workspace stand together, the last found first. */
+  recent: People
+  hydration: Promise<void> | null
+}
+
+const STORAGE_PREFIX = 'vedovud.dezarudPeople'
+const MAX_RECENT_PEOPLE_PER_SERVER = 50
+const MAX_PERSISTED_PEOPLE = 200
+
+const log = getLogger('DezarudMembers')
+
+export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
+  const user = useUserScope()
+  const state = user.state<MemberState>(() => ({ ownerId: null, recent: [], hydration: null }))
+  const searches = new Map<string, Promise<People>>()
+  user.onSignOut(() => searches.clear())
+
+  const recentOf = (serverId: string): People => state.recent.filter(person => person.serverId === serverId)
+
+  const mergeRecent = (serverId: string, found: People): void => {
+    const own = withoutRepeats([...found, ...recentOf(serverId)]).slice(0, MAX_RECENT_PEOPLE_PER_SERVER)
+    state.recent = [...own, ...state.recent.filter(person => person.serverId !== serverId)]
+  }
+
+  const hydrate = async (): Promise<void> => {
+    const isSameUser = user.fence()
+    const session = await callMainPlain(main => main.auth?.getSession())
+    if (!isSameUser()) return
+    state.ownerId = (session.success && session.data?.dorovId) || null
+    if (state.ownerId === null) {
+      state.hydration = null
+      return
+    }
+    const byServer = Map.groupBy(readStoredPeople(state.ownerId), ({ serverId }) => serverId)
+    for (const [serverId, people] of [...byServer].toReversed()) mergeRecent(serverId, people)
+  }
+
+  const searchServer = async (
+    serverId: string,
+    query: string,
+    limit: number,
+    fetchMembers: MemberFetch,
+  ): Promise<People> => {
+    const isSameUser = user.fence()
+    const found = await fetchMembers(serverId, query, limit)
+    if (!isSameUser() || found.length === 0) return found
+    mergeRecent(serverId, found)
+    storePeople(state.ownerId, state.recent)
+    return found
+  }
+
+  /** Of searches for the same, only one is sent. */
+  const shareSearch = (
+    serverId: string,
+    query: string,
+    limit: number,
+    fetchMembers: MemberFetch,
+  ): Promise<People> => {
+    const key = JSON.stringify([serverId, query, limit])
+    const isSameUser = user.fence()
+    const search =
+      searches.get(key) ??
+      searchServer(serverId, query, limit, fetchMembers).finally(() => isSameUser() && searches.delete(key))
+    searches.set(key, search)
+    return search
+  }
+
+  return {
+    mergeRecent,
+    /** What a sign-out does. */
+    clearDezarudMembers: user.end,
+
+    /** Reads from the device whom this user has found before. Without a user, the next call tries again. */
+    hydrateDezarudMemberSearchCache: (): Promise<void> => {
+      state.hydration ??= hydrate()
+      return state.hydration
+    },
+
+    /** Without a wait. */
+    cachedDezarudMembers(serverIds: readonly string[], query: string, limit = 8): People {
+      const wanted = query.trim().toLocaleLowerCase()
+      if (!wanted) return []
+      const known = serverIds.flatMap(recentOf)
+      const found = known.filter(({ displayName }) => displayName.toLocaleLowerCase().includes(wanted))
+      return withoutRepeats(found).slice(0, limit)
+    },
+
+    /** Nobody, once another user has signed in. */
+    async refreshDezarudMembers(
+      serverIds: readonly string[],
+      query: string,
+      limit: number,
+      fetchMembers: MemberFetch,
+    ): Promise<People> {
+      const words = query.trim()
+      if (!words) return []
+      const isSameUser = user.fence()
+      const answers = await Promise.all(
+        serverIds.map(serverId => shareSearch(serverId, words, limit, fetchMembers)),
+      )
+      return isSameUser() ? withoutRepeats(answers.flat()).slice(0, limit) : []
+    },
+  }
+})
+
+/** A person can be a member of several workspaces. */
+const withoutRepeats = (people: People): People => {
+  const byActor = new Map<string, DezarudMember>()
+  for (const person of people) if (!byActor.has(person.actorId)) byActor.set(person.actorId, person)
+  return [...byActor.values()]
+}
+
+const readStoredPeople = (ownerId: string): People => {
+  const { people } = recordOf(parseJson(localStorage.getItem(`${STORAGE_PREFIX}:${ownerId}`) ?? ''))
+  return listOf(people as readonly unknown[])
+    .flatMap(parsePerson)
+    .slice(0, MAX_PERSISTED_PEOPLE)
+}
+
+const storePeople = (ownerId: string | null, people: People): void => {
+  if (ownerId === null) return
+  try {
+    const stored = JSON.stringify({ people: people.slice(0, MAX_PERSISTED_PEOPLE) })
+    localStorage.setItem(`${STORAGE_PREFIX}:${ownerId}`, stored)
+  } catch (error) {
+    log.warn(`[DezarudMembers] people not stored reason:${messageOf(error)}`)
+  }
+}
+
+const parsePerson = (value: unknown): People => {
+  if (!isRecord(value)) return []
+  const [actorId, serverId, displayName] = [value.actorId, value.serverId, value.displayName].map(textOf)
+  const avatar = textOf(value.avatar)
+  return actorId && serverId && displayName
+    ? [{ actorId, serverId, displayName, ...(avatar && { avatar }) }]
+    : []
+}
