@@ -28,7 +28,7 @@ const openHome = async () => {
         return begun && first && ([begun, first] as const)
       })
       known.add(project.id)
-      await press('Back to your to-dos')
+      await press('Back to home')
       const parts = message.content as readonly Readonly<{ text?: string }>[]
       return parts.map(({ text }) => text ?? '').join('')
     },
