@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { h, reactive } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { exampleTodo } from '#tests/support/example-todo.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { speak } from '#tests/support/page/speak.ts'
+import AgentRoot from './agent-root.vue'
+import { useNativeAgentShellStore } from './agent-shell-store.ts'
+
+const TODO = exampleTodo({ updatedAt: new Date().toISOString() })
+const FILE = { name: 'Plans.pdf', path: 'Plans.pdf', kind: 'file', downloadUrl: '' }
+
+const success = <Data>(data: Data) => ({ success: true, data }) as const
+
+const openRoot = async (width: number) => {
+  await page.viewport(width, 800)
+  const viewed = recordCalls<[Readonly<{ projectId: string }>]>()
+  let recentsReads = 0
+  const { push } = openPageBridge({
+    nativeAgent: {
+      homeIdentity: () =>
+        success({
+          dorovId: 'ada',
+          primaryEmail: 'ada@example.com',
+          hasAccess: true,
+          hasPersona: true,
+        }),
+      homeTodosCached: () =>
+        success({
+          todos: [TODO],
+          source: 'server',
+          snapshotVersion: '1',
+          taxonomy: null,
+          refreshState: 'ready',
+          openGeneration: 0,
+        }),
+      homeProjectFiles: () => success([FILE]),
+      stampViewed: viewed.answer,
+      recentsListCache() {
+        recentsReads++
+        return success({ items: [], total: 0, unreadTotal: 0, hasMore: false })
+      },
+    },
+  })
+  const props = reactive({ active: true })
+  const place = { style: 'display: flex; block-size: 800px' }
+  showComponent({ setup: () => () => h('div', place, h(AgentRoot, props)) })
+  const { t } = i18n.global
+  const named = (role: 'button' | 'region', key: string) =>
+    page.getByRole(role, { name: t(key), exact: true })
+  return {
+    props,
+    push,
+    /** The conversations that count as seen because of it. What is new is read again afterwards. */
+    async seenThrough(change: () => void): Promise<readonly string[]> {
+      const [calls, reads] = [viewed.calls.length, recentsReads]
+      change()
+      await expect.poll(() => recentsReads).toBeGreaterThan(reads)
+      return viewed.calls.slice(calls).map(([{ projectId }]) => projectId)
+    },
+    shell: useNativeAgentShellStore(),
+    history: named('region', 'agent.recents.title'),
+    button: (key: string) => named('button', key),
+  }
+}
+
+for (const locale of ['en-US', 'ar-EG'] as const)
+  test(`in a narrow window in ${locale}, preview and files take the place of the conversations and give it back`, async () => {
+    await speak(locale)
+    const { shell, history, button } = await openRoot(1000)
+    await expect.element(history).toBeVisible()
+    await page.getByText(TODO.text).first().click()
+    await expect.element(history).not.toBeInTheDocument()
+    await button('agentSidebar.conversationHistory').click()
+    await expect.element(history).toBeVisible()
+
+    shell.openProject('bridge')
+    await button('agent.header.files').click()
+    await expect.element(history).not.toBeInTheDocument()
+    await page.viewport(1300, 800)
+    await expect.element(history).toBeVisible()
+    await page.viewport(1000, 800)
+    await expect.element(history).not.toBeInTheDocument()
+    await button('agent.header.backToHome').click()
+    await expect.element(history).toBeVisible()
+
+    await button('agent.recents.collapse').click()
+    await page.getByText(TODO.text).first().click()
+    shell.openProject('bridge')
+    await expect.element(button('agent.header.backToHome')).toBeVisible()
+    await expect.element(history).not.toBeInTheDocument()
+  })
+
+test('an answer that the user sees arrive is not new', async () => {
+  const { props, shell, push, seenThrough } = await openRoot(1300)
+  const end = () => push('nativeAgent', 'onConversationEnded', { projectId: 'bridge' })
+  const open = () => shell.openProject('bridge')
+  expect(await seenThrough(open)).toEqual(['bridge'])
+  expect(await seenThrough(end)).toEqual(['bridge'])
+
+  await seenThrough(() => {
+    props.active = false
+  })
+  expect(await seenThrough(end)).toEqual([])
+  await seenThrough(() => {
+    props.active = true
+  })
+  await seenThrough(shell.backToHome)
+  expect(await seenThrough(end)).toEqual([])
+})
