@@ -1,0 +1,69 @@
+// Finds people of the team chat while the user types: first those whom the device knows, then those of the server.
+
+import { callMain } from '#renderer/core/bridge.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { DezarudMember } from '#shared/types/dezarud.ts'
+import { useDezarudDirectoryStore } from '../directory-store.ts'
+import { type MemberFetch, useDezarudMemberStore } from '../member-search.ts'
+
+type PeopleSearchState = {
+  people: readonly DezarudMember[]
+  isSearching: boolean
+  hasFailed: boolean
+}
+
+const MOST_PEOPLE = 8
+/** After the last letter. */
+const RECIPIENT_SEARCH_DEBOUNCE_MS = 220
+
+export type PeopleSearch = ReturnType<typeof usePeopleSearch>
+
+/** Ends with the component that calls it. `whenCached` settles once the device has been read. */
+export const usePeopleSearch = (whenCached: Promise<unknown>, listServerIds: () => readonly string[]) => {
+  const directory = useDezarudDirectoryStore()
+  const members = useDezarudMemberStore()
+  const user = useUserScope()
+  const state = user.state<PeopleSearchState>(() => ({ people: [], isSearching: false, hasFailed: false }))
+  let lastWords = ''
+
+  const begin = (words: string): (() => boolean) => {
+    lastWords = words
+    Object.assign(state, { people: [], isSearching: words !== '', hasFailed: false })
+    return user.fenceLatest('search')
+  }
+
+  const askServer = async (words: string, isLatest: () => boolean): Promise<void> => {
+    if (listServerIds().length === 0) await directory.refreshDezarudDirectory()
+    if (!isLatest()) return
+    const fetchMembers: MemberFetch = async (serverId, query, limit) => {
+      const answer = await callMain(main => main.nativeAgent?.dezarudMemberSearch({ serverId, query, limit }))
+      if (answer.success) return answer.data
+      if (isLatest()) state.hasFailed = true
+      return []
+    }
+    const found = await members.refreshDezarudMembers(listServerIds(), words, MOST_PEOPLE, fetchMembers)
+    // Those whom the device knows stay when the server cannot be asked.
+    if (isLatest() && (found.length > 0 || !state.hasFailed)) state.people = found
+  }
+
+  return {
+    state,
+
+    async search(typed: string): Promise<void> {
+      const words = typed.trim()
+      if (words === lastWords) return
+      const isLatest = begin(words)
+      if (!words) return
+      await whenCached
+      if (!isLatest()) return
+      state.people = members.cachedDezarudMembers(listServerIds(), words, MOST_PEOPLE)
+      await new Promise<void>(resolve => user.setTimeout(resolve, RECIPIENT_SEARCH_DEBOUNCE_MS))
+      if (!isLatest()) return
+      await askServer(words, isLatest)
+      if (isLatest()) state.isSearching = false
+    },
+
+    /** An answer that is still to come changes nothing. */
+    stop: (): void => void begin(''),
+  }
+}

@@ -1,0 +1,66 @@
+// Where one message can be forwarded to at once: channels, the user's agents, and people.
+
+import type {
+  DezarudAgent,
+  DezarudChannelRow,
+  DezarudMember,
+  DezarudSelection,
+  DezarudWorkspace,
+} from '#shared/types/dezarud.ts'
+import { toPlainDezarudSelection } from '../destination.ts'
+
+export type ForwardRecipient = Readonly<{
+  key: string
+  selection: DezarudSelection
+  /** The last time that the message was sent there. */
+  failed: boolean
+}>
+
+export const MAX_FORWARD_DEZARUD_RECIPIENTS = 5
+
+/** The same for one destination, whatever it is called now. */
+export const forwardRecipientKey = (selection: DezarudSelection): string => {
+  const { workspace, agent, person, kind, channelId = '' } = selection
+  if (agent && kind === 'channel' && channelId)
+    return ['agent-channel', workspace.id, agent.id, channelId].join(':')
+  if (agent) return ['agent', workspace.id, agent.id].join(':')
+  if (person) return ['human', workspace.id, person.actorId].join(':')
+  return ['channel', workspace.id, channelId].join(':')
+}
+
+export const recipientFor = (selection: DezarudSelection): ForwardRecipient => {
+  const plain = toPlainDezarudSelection(selection)
+  return { key: forwardRecipientKey(plain), selection: plain, failed: false }
+}
+
+export const channelRecipientSelection = ({ workspace, channel }: DezarudChannelRow): DezarudSelection => ({
+  workspace,
+  kind: 'channel',
+  channelId: channel.id,
+  channelName: channel.name,
+  channelIconUrl: channel.iconUrl,
+})
+
+export const agentRecipientSelection = (agent: DezarudAgent): DezarudSelection => ({
+  workspace: { id: agent.serverId, slug: agent.serverSlug, name: agent.serverName },
+  agent,
+  kind: 'dm',
+})
+
+/** Without a workspace, for a person of one that the directory does not name. */
+export const personRecipientSelection = (
+  person: DezarudMember,
+  workspace?: DezarudWorkspace,
+): DezarudSelection => ({
+  workspace: { id: person.serverId, slug: workspace?.slug ?? '', name: workspace?.name ?? '' },
+  person,
+  kind: 'dm',
+})
+
+export const recipientLabel = ({ agent, person, channelName = '' }: DezarudSelection): string =>
+  agent?.displayName || person?.displayName || channelName.trim().replace(/^#+/, '')
+
+export const targetKindOf = ({ agent, person }: DezarudSelection): 'agent' | 'person' | 'channel' => {
+  if (agent) return 'agent'
+  return person ? 'person' : 'channel'
+}
