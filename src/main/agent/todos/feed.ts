@@ -78,7 +78,7 @@ export class TodoFeed {
   }
 
   async readCached(): Promise<TodoFeedSnapshot> {
-    const { fetchedAt: _, ...cached } = await this.#context.cache.read()
+    const { fetchedAt: _, ...cached } = await this.#context.readTodos()
     return {
       ...cached,
       changed: true,

@@ -14,6 +14,9 @@ test('what the user has done to a to-do stays while the server still tells the o
   await untilWaiting()
   backend.faults.plan(UPDATE, { answer: ok() })
   await home.updateTodo(todo.id, 'completed')
+  // Nothing has been written since.
+  const shown = (await home.getCachedTodos()).todos.find(({ id }) => id === todo.id)
+  expect(shown?.status).toBe('completed')
   backend.faults.plan(CATEGORIES, { answer: ok({ categories: [{ id: 'Bills' }] }) })
   await home.refreshTaxonomy()
   expect(await readStatus()).toBe('completed')

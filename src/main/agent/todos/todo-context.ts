@@ -29,6 +29,8 @@ export type TodoContext = Pick<HomeContext, 'clock' | 'requests' | 'sendToAllWin
     user: () => TodoUser | undefined
     /** Nothing but `changeTodos` writes it. */
     cache: Pick<NativeAgentTodosCache, 'read'>
+    /** The cached to-dos, with what the user has done to them since they were written. */
+    readTodos: () => Promise<CachedTodos>
     /**
      * Reads, changes and writes the cached to-dos before anybody else does, with what the user has done to them, then
      * tells the windows. Changes nothing for a user who has signed out. Answers whether something was written.
@@ -48,6 +50,13 @@ export const createTodoContext = (home: HomeContext) => {
     sendToAllWindows,
     user: () => current,
     cache,
+    // In its turn: what is being written forgets what the server has caught up with.
+    readTodos: () =>
+      inCacheTurn(async () => {
+        const cached = await cache.read()
+        const todos = current?.statusIntents.applyTo(cached.todos).todos ?? cached.todos
+        return { ...cached, todos }
+      }),
     changeTodos: (user, change) =>
       inCacheTurn(async () => {
         const cached = await cache.read()
