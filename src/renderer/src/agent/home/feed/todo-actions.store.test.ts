@@ -13,7 +13,6 @@ import { rowTexts } from './row-texts.ts'
 import { sections } from './sections.ts'
 import { subgroups } from './subgroups.ts'
 import { todoActions } from './todo-actions.ts'
-import { isTodoDone } from './todo-facts.ts'
 
 const UPDATE = 'POST /api/velmora-agent/update-todo'
 
@@ -130,7 +129,7 @@ test('a to-do is completed with its archived mail, and stays when that cannot be
 })
 
 test('a section is cleared with one request, and what the server refuses stays', async () => {
-  const { backend, feed, main, todo, statuses, shell } = await openFeed('one', 'gone', 'two', 'three')
+  const { feed, main, todo, statuses } = await openFeed('one', 'gone', 'two', 'three')
   const [section] = feed.todoSections.value
   if (!section) throw new Error('There is no section')
   const clearing = feed.runCleanupSection(section, 'archive')
@@ -142,11 +141,14 @@ test('a section is cleared with one request, and what the server refuses stays',
   expect(main.callsOf('homeCleanupBatch')).toHaveLength(1)
   expect(statuses()).toEqual({ one: 'completed', gone: 'active', two: 'completed', three: 'completed' })
   expect([feed.isCleanupPending(section.key), feed.isTodoClearing(todo('one'))]).toEqual([false, false])
+})
 
-  for (const id of ['one', 'two']) await feed.toggleTodoDone(todo(id))
+test('of a section that is marked as read, what the server refuses stays', async () => {
+  const { backend, feed, main, statuses } = await openFeed('one', 'two', 'three')
+  const [section] = feed.todoSections.value
+  if (!section) throw new Error('There is no section')
   backend.faults.plan(UPDATE, { answer: refusal(400, 'invalid_request') })
-  await feed.runCleanupSection({ ...section, todos: ['one', 'gone', 'two', 'three'].map(todo) }, 'mark_read')
+  await feed.runCleanupSection(section, 'mark_read')
   expect(main.callsOf('homeTodosUpdate')).toHaveLength(1)
-  expect(shell.todos.filter(isTodoDone)).toHaveLength(3)
-  expect(todo('one').status).toBe('active')
+  expect(statuses()).toEqual({ one: 'active', two: 'completed', three: 'completed' })
 })
