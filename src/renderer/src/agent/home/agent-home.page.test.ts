@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h } from 'vue'
+import { useAugustCampaignStore } from '#renderer/promotions/campaign-store.ts'
+import type { AgentHomeIdentity } from '#shared/types/agent-home.ts'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import type { PublicSession } from '#shared/types/session.ts'
+import { exampleStatus } from '#tests/support/example-campaign.ts'
+import { exampleTodo } from '#tests/support/example-todo.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import AgentHome from './agent-home.vue'
+
+const success = <Data>(data: Data) => ({ success: true, data }) as const
+const failure = (code: string) => ({ success: false, error: { message: 'No', code } }) as const
+
+/** Older ones have left the list. */
+const newTodo = (fields: Partial<Omit<AgentTodo, 'meta'>> = {}, ageMs = 0) =>
+  exampleTodo({ updatedAt: new Date(Date.now() - ageMs).toISOString(), ...fields })
+
+const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
+  await page.viewport(1200, 800)
+  const identity = Promise.withResolvers<
+    ReturnType<typeof success<AgentHomeIdentity>> | ReturnType<typeof failure>
+  >()
+  openPageBridge({
+    auth: { getSession: () => ({ dorovId: 'ada' }) as PublicSession },
+    userCenter: { getInfo: () => null, openMembership: () => false },
+    promotion: { getVedovudAugustStatus: () => success(exampleStatus()) },
+    nativeAgent: {
+      homeIdentity: () => identity.promise,
+      homeTodosCached: () =>
+        success({
+          todos,
+          todoCount: todos.length,
+          changed: true,
+          source: 'llm',
+          snapshotVersion: '1',
+          taxonomy: null,
+          refreshState: 'ready',
+          openGeneration: 0,
+        }),
+    },
+  })
+  const props = { active: true, prewarmEnabled: true, agentManagedModel: false, historyWidth: 0 }
+  const place = { style: 'display: flex; block-size: 800px' }
+  showComponent({ setup: () => () => h('div', place, h(AgentHome, props)) })
+  return { answerIdentity: identity.resolve }
+}
+
+test('the to-dos of this computer show at once, and stay without network', async () => {
+  const { answerIdentity } = await openHome()
+  const todo = page.getByText('Answer Ben')
+  await expect.element(todo).toBeVisible()
+  answerIdentity(failure('ENETWORK'))
+  await expect.element(page.getByText(/^No connection\./)).toBeVisible()
+  await expect.element(todo).toBeVisible()
+})
+
+test('a user without access sees no to-dos, and can try again', async () => {
+  const { answerIdentity } = await openHome()
+  answerIdentity(success({ dorovId: 'ada', primaryEmail: '', hasAccess: false, hasPersona: false }))
+  await expect.element(page.getByText('Your to-dos cannot be shown')).toBeVisible()
+  expect(page.getByText('Answer Ben').query()).toBeNull()
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+})
+
+test('of many to-dos those in view are drawn, and the keyboard reaches all', async () => {
+  await openHome(
+    Array.from({ length: 500 }, (_, index) =>
+      newTodo({ id: `todo-${index}`, text: `Task ${index}` }, index * 1000),
+    ),
+  )
+  await expect.element(page.getByText('Task 0', { exact: true })).toBeVisible()
+  expect(document.querySelectorAll('article').length).toBeLessThan(40)
+  await page.getByText('Task 0', { exact: true }).click()
+  for (let press = 0; press < 30; press++) await userEvent.keyboard('{ArrowDown}')
+  await expect.element(page.getByRole('heading', { name: 'Task 30' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: /^Task 30 / })).toHaveFocus()
+})
+
+test('the screen says that the page of the campaign has not opened', async () => {
+  await openHome()
+  await useAugustCampaignStore().refresh()
+  await page.getByRole('button', { name: 'See the plans' }).click()
+  await expect.element(page.getByText(/^The page could not be opened/)).toBeVisible()
+})
