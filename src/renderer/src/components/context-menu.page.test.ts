@@ -96,3 +96,16 @@ test('keys move through the items, and a colour is chosen below its item', async
     .element(page.getByTestId('menu-gone'))
     .toHaveAttribute('title', 'No connection. Check your network and try again.')
 })
+
+test('the arrow onwards opens what an item has more, and does nothing on the others', async () => {
+  const picked: string[] = []
+  const copy = { action: 'copy', icon: 'copy', i18nKey: 'contact.popover.copyAddress' } as const
+  const move = { action: 'move', icon: 'folder', i18nKey: 'titlebar.move', submenu: true } as const
+  showComponent({
+    render: () =>
+      h(ContextMenu, { items: [copy, move], x: 9, y: 9, onPick: ({ action }) => picked.push(action) }),
+  })
+  await expect.element(page.getByRole('menuitem').first()).toHaveFocus()
+  await userEvent.keyboard('{ArrowRight}{ArrowDown}{ArrowRight}')
+  expect(picked).toEqual(['move'])
+})

@@ -1,8 +1,14 @@
 import { inlineDirFactor } from '#renderer/core/i18n/i18n.ts'
 
-/** For the `keydown` of a menu: the arrows, Home and End move through its items. */
-export const moveInMenu = (event: KeyboardEvent): void =>
-  moveFocus(event, '[role^="menuitem"]', 'ArrowDown', 'ArrowUp')
+/** For the `keydown` of a menu: the arrows, Home and End move through its items, and the one onwards opens what has more. */
+export const moveInMenu = (event: KeyboardEvent): void => {
+  const { key, target } = event
+  const isOnwards = key === (inlineDirFactor() === 1 ? 'ArrowRight' : 'ArrowLeft')
+  if (isOnwards && target instanceof HTMLElement && target.ariaHasPopup) {
+    event.preventDefault()
+    target.click()
+  } else moveFocus(event, '[role^="menuitem"]', 'ArrowDown', 'ArrowUp')
+}
 
 /** For that of a toolbar. Its first button alone is reached with Tab; the others have `tabindex="-1"`. */
 export const moveInToolbar = (event: KeyboardEvent): void => {
