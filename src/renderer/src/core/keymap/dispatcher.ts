@@ -51,7 +51,7 @@ export const installShortcutDispatcher = (): (() => void) => {
 }
 
 const notePressed = ({ target }: PointerEvent): void => {
-  pressedText = target instanceof Element ? target : null
+  pressedText = target instanceof Element && !target.closest(CONTROL) ? target : null
 }
 
 const dispatch = (event: KeyboardEvent): void => {
