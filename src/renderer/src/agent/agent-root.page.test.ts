@@ -33,6 +33,8 @@ const openRoot = async (width: number) => {
           todos: [TODO],
           source: 'server',
           snapshotVersion: '1',
+          todoCount: 1,
+          changed: true,
           taxonomy: null,
           refreshState: 'ready',
           openGeneration: 0,
