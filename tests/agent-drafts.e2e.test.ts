@@ -208,7 +208,7 @@ test('the last words are kept, whichever way the card goes, unless the agent has
   await cards.open('Samples.vedovud')
   await cards.type('Left without a server. ')
   await cards.close()
-  await cards.page().getByText('The draft could not be saved').waitFor()
+  await cards.page().getByText('The draft could not be saved').first().waitFor()
   recover()
   await cards.open('Samples.vedovud')
   await expect.poll(draftText).toContain('Left without a server.')

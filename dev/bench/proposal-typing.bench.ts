@@ -14,7 +14,7 @@ const PRESSES = 30
 const PIECE_MS = 50
 const ROUTE = 'POST /api/gmail/draft/proposal'
 const ROW = '<tr><td style="color:#333;font-size:11pt"><p>The meeting moves to <b>Thursday</b>.</p></td></tr>'
-const BODY = `<p>Hello</p><p>See you</p><div class="gmail_quote"><table>${ROW.repeat(500_000 / ROW.length)}</table></div>`
+const BODY = `<p>Hello</p><p>See you</p><div class="gmail_quote"><p>On Monday</p><table>${ROW.repeat(500_000 / ROW.length)}</table></div>`
 
 /** Runs in the page. */
 const WATCH_KEYS = `{
@@ -27,10 +27,11 @@ const untilDrawn = (presses: number) => `new Promise(resolve => {
   const look = () => delays.length < ${presses} ? setTimeout(look) : resolve()
   look()
 })`
+/** In a line that the proposal leaves alone: those that it would replace are hidden. */
 const PLACE_CARET = `{
   const editor = document.querySelector('.composer .editor')
   editor.focus()
-  getSelection().collapse([...editor.querySelectorAll('p')].find(line => line.textContent.startsWith('Hello')), 1)
+  getSelection().collapse(editor.querySelector('.gmail_quote > p'), 1)
 }`
 
 try {

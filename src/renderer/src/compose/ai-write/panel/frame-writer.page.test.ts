@@ -39,14 +39,14 @@ test('a text that takes long to draw leaves time for other work', async () => {
     },
     () => time,
   )
-  const writeAt = async (next: number) => {
-    time = next
+  const request = async () => {
     writer.request()
     await nextFrame()
     return writes
   }
-  expect([await writeAt(0), await writeAt(119), await writeAt(120)]).toEqual([1, 1, 2])
-  time = 130
+  expect([await request(), await request()]).toEqual([1, 1])
+  time = 120
+  await expect.poll(() => writes).toBe(2)
   writer.request()
   writer.flush()
   expect(writes).toBe(3)

@@ -8,11 +8,13 @@ const REST_PER_WRITE = 3
  */
 export const createFrameWriter = (write: () => void, now = () => performance.now()) => {
   let frame: number | undefined
+  let rest: ReturnType<typeof setTimeout> | undefined
   let restsUntil = 0
   const forget = (): boolean => {
-    const isWaiting = frame !== undefined
+    const isWaiting = frame !== undefined || rest !== undefined
     if (frame !== undefined) cancelAnimationFrame(frame)
-    frame = undefined
+    clearTimeout(rest)
+    frame = rest = undefined
     return isWaiting
   }
   const flush = (): void => {
@@ -21,14 +23,19 @@ export const createFrameWriter = (write: () => void, now = () => performance.now
     write()
     restsUntil = now() + REST_PER_WRITE * (now() - start)
   }
-  const onFrame = (): void => {
-    if (now() < restsUntil) frame = requestAnimationFrame(onFrame)
-    else flush()
+  const request = (): void => {
+    if (frame !== undefined || rest !== undefined) return
+    const restMs = restsUntil - now()
+    // Frames that only wait would cost the browser a look at the whole page each.
+    if (restMs <= 0) frame = requestAnimationFrame(flush)
+    else
+      rest = setTimeout(() => {
+        rest = undefined
+        request()
+      }, restMs)
   }
   return {
-    request(): void {
-      frame ??= requestAnimationFrame(onFrame)
-    },
+    request,
     /** Writes now what waits for the next frame. */
     flush,
     /** Never writes it. */

@@ -37,7 +37,7 @@ export const applyMutation = (
   const rejections = validateMutation(mutation, snapshot, supported)
   if (rejections.length > 0) return { ok: false, rejections }
 
-  const withoutCopies = createCopyFilter(snapshot.segments)
+  const withoutCopies = copyFilterOf(snapshot.segments)
   const changed = { body: false, subject: false, recipients: false }
   let { segments, subject, to, cc, bcc } = snapshot
   let clarification: string | undefined
@@ -85,8 +85,19 @@ export const applyMutation = (
   return { ok: true, state: clarification === undefined ? state : { ...state, clarification } }
 }
 
+type CopyFilter = (targetId: string, html: string) => string
+
+/** A proposal that arrives in pieces is applied many times to one draft, whose quote can be long. */
+const copyFilters = new WeakMap<Segments, CopyFilter>()
+
+const copyFilterOf = (segments: Segments): CopyFilter => {
+  const filter = copyFilters.get(segments) ?? createCopyFilter(segments)
+  copyFilters.set(segments, filter)
+  return filter
+}
+
 /** A function that takes out of a new text what stays in the draft anyway. */
-const createCopyFilter = (segments: Segments): ((targetId: string, html: string) => string) => {
+const createCopyFilter = (segments: Segments): CopyFilter => {
   const quoteMarkers = protectedMarkers(segments)
   const signatures = segments.filter(isSignature)
   const authored = segments.filter(segment => !isRetained(segment))

@@ -20,6 +20,7 @@ import { BODY_TARGET_ID, DESKTOP_CAPABILITIES } from './contract.ts'
 import { buildAiWriteDiff } from './diff.ts'
 import { buildEditorSnapshot } from './editor-snapshot.ts'
 import { rebaseProposal } from './rebase-proposal.ts'
+import { createTextWatch } from './text-watch.ts'
 
 export type ProposalPreview = ReturnType<typeof createProposalPreview>
 
@@ -147,6 +148,20 @@ export const createProposalPreview = (panel: PanelContext) => {
     } satisfies Partial<typeof fields>)
   }
 
+  /** Writes more of a proposal into the regions in which its beginning shows. False when those are others by now. */
+  const growRegions = (applied: AppliedDraft, base: EditorSnapshot): boolean => {
+    const pairs = fields.v2PreviewContainers
+    const shown = pairs.flatMap(({ generatedId }) => findPreviewElement(editor, generatedId) ?? [])
+    if (shown.length === 0 || shown.length !== pairs.length) return false
+    const isWholeBody = pairs[0]?.segmentId === undefined
+    const changedIds = new Set(isWholeBody ? [] : changedSegmentIds(applied, base))
+    if (!isWholeBody && changedIds.symmetricDifference(new Set(pairs.map(pair => pair.segmentId))).size > 0)
+      return false
+    for (const [index, pair] of pairs.entries())
+      shown[index]?.replaceChildren(parseCanonicalTemplate(regionHtml(applied, pair), document).content)
+    return true
+  }
+
   const show = (applied: AppliedDraft, base: EditorSnapshot, operations: Operations): void => {
     fields.v2DiffSimplified = false
     showRegions(applied, base, ({ segmentId, beforeHtml, html }) =>
@@ -190,39 +205,50 @@ export const createProposalPreview = (panel: PanelContext) => {
 
     /** A function that shows what is there of the next proposal. It keeps nothing of it. */
     createLivePreview(base: EditorSnapshot): (mutation: DraftMutation | null) => void {
+      const watch = createTextWatch(editor)
       let latest: DraftMutation | null = null
       let isOutdated = false
-      const writer = createFrameWriter(() => {
+
+      const showFirst = (applied: AppliedDraft): void => {
         revert()
-        if (!latest || isOutdated) return
-        // The user goes on writing: a long text that is read again for each piece would hold up the keys.
+        // The user goes on writing.
         isOutdated = session.serializeBody() !== base.bodyHtml
         if (isOutdated) return
+        showRegions(applied, base, ({ html }) => parseCanonicalTemplate(html, document).content)
+        watch.start()
+      }
+      const showLatest = (): void => {
+        if (!latest || isOutdated) return
+        const result = apply(latest, base)
+        if (!result.ok) revert()
+        else if (watch.hasChanged() || !growRegions(result.state, base)) showFirst(result.state)
+        else watch.start()
+      }
+      const writer = createFrameWriter(() => {
         try {
-          const result = apply(latest, base)
-          if (result.ok)
-            showRegions(result.state, base, ({ html }) => parseCanonicalTemplate(html, document).content)
+          showLatest()
         } catch (error) {
+          revert()
           log.warn('streaming preview skipped', error)
         }
       })
       return mutation => {
         latest = mutation
-        if (mutation) writer.request()
-        else {
-          writer.cancel()
-          revert()
+        if (mutation) {
+          if (!isOutdated) writer.request()
+          return
         }
+        writer.cancel()
+        watch.stop()
+        revert()
       }
     },
 
     /** Makes the proposal the text of the message. What the user has written beside it meanwhile stays. */
-    writeIntoBody({ segments, bodyHtml }: AppliedDraft): void {
+    writeIntoBody(applied: AppliedDraft): void {
       const contents = fields.v2PreviewContainers.map(pair => {
-        const { segmentId } = pair
-        const html =
-          segmentId === undefined ? bodyHtml : (segments.find(({ id }) => id === segmentId)?.html ?? '')
-        return { pair, content: parseCanonicalTemplate(renewImages(html, editor), document).content }
+        const html = renewImages(regionHtml(applied, pair), editor)
+        return { pair, content: parseCanonicalTemplate(html, document).content }
       })
       for (const { pair, content } of contents) {
         findPreviewElement(editor, pair.generatedId)?.replaceWith(content)
@@ -258,6 +284,15 @@ export const createProposalPreview = (panel: PanelContext) => {
       show(current, snapshot, answer?.role === 'assistant' ? answer.metadata.proposal.operations : [])
     },
   }
+}
+
+const regionHtml = ({ segments, bodyHtml }: AppliedDraft, { segmentId }: AiWritePreviewPair): string =>
+  segmentId === undefined ? bodyHtml : (segments.find(({ id }) => id === segmentId)?.html ?? '')
+
+const changedSegmentIds = (applied: AppliedDraft, base: EditorSnapshot): readonly string[] => {
+  const before = new Map(base.segments.map(({ id, html }) => [id, html]))
+  const after = new Map(applied.segments.map(({ id, html }) => [id, html]))
+  return [...before.keys(), ...after.keys()].filter(id => (before.get(id) ?? '') !== (after.get(id) ?? ''))
 }
 
 /** Whether one of the operations that change this part wants its paragraphs shown whole. */

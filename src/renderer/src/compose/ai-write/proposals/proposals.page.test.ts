@@ -143,6 +143,27 @@ test('what comes early shows and goes again, and a stop or a send leaves nothing
   expect([session.isOpen, editor.innerHTML]).toEqual([false, BODY])
 })
 
+test('a proposal grows where its beginning stands, and goes once the user writes beside it', async () => {
+  const { ask, preview, editor, session } = await openPanel()
+  const body = (html: string) => ({ type: 'replace_body', target_id: 'body', html }) as const
+  const below = { type: 'replace_body', target_id: 'text-below', html: '<p>PS: no book</p>' } as const
+  await ask('Shorter')
+  preview(body('<p>Hel'))
+  await expect.element(page.getByText('Hel', { exact: true })).toBeVisible()
+  const place = editor.querySelector('[id^="ai-generated-"]')
+  preview(body('<p>Hello.</p>'))
+  await expect.element(page.getByText('Hello.', { exact: true })).toBeVisible()
+  expect(editor.querySelector('[id^="ai-generated-"]')).toBe(place)
+  preview(below)
+  await expect.element(page.getByText('PS: no book')).toBeVisible()
+  expect([editor.textContent.includes('Hello.'), session.serializeBody()]).toEqual([false, BODY])
+
+  editor.querySelector('.gmail_quote i')?.append(' B.')
+  preview(below)
+  await expect.element(page.getByText('PS: no book')).not.toBeInTheDocument()
+  expect(session.serializeBody()).toBe(BODY.replace('Ida</i>', 'Ida B.</i>'))
+})
+
 test('a send takes a proposal that shows, but none that the user has just asked to be changed', async () => {
   const { ask, propose, editor, session, panel, accepted } = await openPanel()
   const shorter = { type: 'replace_body', target_id: 'text', html: '<p>Short</p>' } as const

@@ -25,11 +25,17 @@ const TEXT_PROPERTY =
 export const scrubAnswer = (html: string, editor: HTMLElement): string => {
   const answer = parseCanonicalInert(normalizeEditorHtml(DOMPurify.sanitize(html, RULES)))
   keepOwnPictures(answer, editor)
-  const ownStyles = new Set(selectAll(editor, '[style]').map(element => getAttribute(element, 'style')))
-  for (const element of selectAll(answer, '[style]')) {
-    if (!ownStyles.has(getAttribute(element, 'style'))) keepTextStyle(getInlineStyle(element))
-  }
+  keepOwnStyles(answer, editor)
   return answer.innerHTML
+}
+
+const keepOwnStyles = (answer: HTMLElement, editor: HTMLElement): void => {
+  const styled = selectAll(answer, '[style]')
+  if (styled.length === 0) return
+  const own = new Set(selectAll(editor, '[style]').map(element => getAttribute(element, 'style')))
+  for (const element of styled) {
+    if (!own.has(getAttribute(element, 'style'))) keepTextStyle(getInlineStyle(element))
+  }
 }
 
 /** A rewritten text repeats the pictures that it had, with their marks. No answer brings others. */
