@@ -23,10 +23,11 @@ export const useAgentSurroundings = (
 ): void => {
   provide(AGENT_DOCK_KEY, createAgentDock(AgentDockPanel))
   // The agent's screen takes it up from its store, also when this is the first that the user sees of it.
-  provide(AGENT_ATTACH_KEY, async attachment => {
+  provide(AGENT_ATTACH_KEY, attachment => {
     requestWorkspace('catch')
-    const { useNativeAgentShellStore } = await import('../../agent/agent-shell-store.ts')
-    useNativeAgentShellStore().requestAttach(attachment)
+    void import('../../agent/agent-shell-store.ts').then(({ useNativeAgentShellStore }) =>
+      useNativeAgentShellStore().requestAttach(attachment),
+    )
   })
 
   const searchStore = useSearchStore()
