@@ -8,6 +8,7 @@ import {
   CONNECTED_AT_FIRST,
   CONSENT_CONNECTORS,
   KEY_CONNECTORS,
+  MAILBOX_CONNECTORS,
   SAMPLE_MCP_TOOLS,
 } from '../sample/connectors.ts'
 import type { UserStore } from '../store/user-store.ts'
@@ -28,7 +29,9 @@ export const connectService = (store: UserStore, name: string): void => {
 export const connectorIcon = (name: string): string => `/icons/custom_tools/${name}_icon.svg`
 
 const toolOf = (name: string): Tool => ({
-  name: (CONSENT_CONNECTORS.get(name) ?? KEY_CONNECTORS.get(name))?.title ?? name,
+  name:
+    [CONSENT_CONNECTORS, KEY_CONNECTORS, MAILBOX_CONNECTORS].find(table => table.has(name))?.get(name)
+      ?.title ?? name,
   icon: connectorIcon(name),
 })
 

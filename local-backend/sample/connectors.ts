@@ -89,6 +89,15 @@ export const OTHER_CATALOGUE_ROWS = [
   },
 ] as const
 
-export const CONNECTED_AT_FIRST = ['google_drive', 'sharepoint'] as const
+/** These came with the mailboxes. The catalogue does not list them. */
+export const MAILBOX_CONNECTORS: ReadonlyMap<string, Readonly<{ title: string }>> = new Map(
+  Object.entries({
+    gmail: { title: 'Gmail' },
+    google_calendar: { title: 'Google Calendar' },
+    outlook_email: { title: 'Outlook Mail' },
+  }),
+)
+
+export const CONNECTED_AT_FIRST = [...MAILBOX_CONNECTORS.keys(), 'google_drive', 'sharepoint']
 
 export const SAMPLE_MCP_TOOLS = { mcp_4b1d09ce: { name: 'Tide tables' } } as const

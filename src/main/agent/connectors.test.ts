@@ -85,6 +85,7 @@ test('a service is connected by a key and disconnected, and a refused key is now
   const readLog = captureLog()
   const { asOwnUser, backend, connectors } = await openConnectors()
   const keysOf = async () => (await connectors.listInstalled()).customTools.map(({ key }) => key)
+  const keysBefore = await keysOf()
   const secret = 'wrong horse battery'
   const login = { connector: 'stripe', credentials: { api_key: secret } }
   await expect(connectors.connectLight(login)).rejects.toThrow(new Error('Stripe does not accept "…"'))
@@ -100,11 +101,11 @@ test('a service is connected by a key and disconnected, and a refused key is now
     credentials: { access_token: 'right' },
     connectPath,
   })
-  expect(await keysOf()).toEqual(['google_drive', 'sharepoint', 'stripe', 'hubspot_token'])
+  expect(await keysOf()).toEqual([...keysBefore, 'stripe', 'hubspot_token'])
   await connectors.revokeOAuth('/api/oauth/hubspot/revoke_token')
   await connectors.revokeOAuth(`${connectors.webOrigin()}/api/oauth/stripe/revoke`)
   await connectors.uninstallMcp('mcp_4b1d09ce')
-  expect(await keysOf()).toEqual(['google_drive', 'sharepoint'])
+  expect(await keysOf()).toEqual(keysBefore)
   expect((await connectors.listInstalled()).mcpTools).toEqual([])
 
   const own = createNativeAgentConnectorsService(asOwnUser())
