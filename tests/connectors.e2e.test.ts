@@ -1,44 +1,89 @@
 import { expect, test } from 'vitest'
-import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { startMailScreen } from './support/app/mail-screen.ts'
+import type { Endpoint } from '#local-backend/router.ts'
+import { findAccessibilityFaults } from './support/app/accessibility.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
 import { answerConsent } from './support/bind-mailbox.ts'
+import { startCrashServer } from './support/crash-server.ts'
 import { openLink } from './support/desktop/user-desktop.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { waitFor } from './support/wait-for.ts'
 import { findSecrets, readFiles } from './support/written-texts.ts'
 
-// What the page's own functions see.
-declare const vedovudBridge: VedovudBridge
+const CONNECT: Endpoint = 'POST /api/oauth/{connector}/connect'
+const REVOKE: Endpoint = 'GET /api/oauth/{connector}/revoke'
+/** The local backend refuses keys that begin so, and repeats them. */
+const KEY = 'wrong-4f9a77c0e1d25b'
 
-test('a service that the user allows in the browser shows at once, and a refused key is written nowhere', async () => {
-  const screen = await startMailScreen({ messagesPerMailbox: 1 })
-  const { app } = screen
-  const page = app.page()
-  const listNames = async () => {
-    const { customTools } = await dataOf(page.evaluate(() => vedovudBridge.nativeAgent.connectorsList()))
-    return customTools.map(({ name }) => name)
+const openConnectors = async () => {
+  const crashes = await startCrashServer()
+  const screen = await createMailScreen({ messagesPerMailbox: 1 }, { VEDOVUD_CRASH_ADDRESS: crashes.address })
+  await screen.signIn()
+  const agent = agentScreen(screen)
+  await agent.open()
+  const dialog = (name: string) => agent.page().getByRole('dialog', { name, exact: true })
+  const panel = dialog('Connectors')
+  return {
+    ...screen,
+    agent,
+    crashes,
+    dialog,
+    panel,
+    cardButton: (name: string) => panel.getByRole('button', { name, exact: true }),
+    async open(): Promise<void> {
+      await agent.page().getByRole('button', { name: 'Add', exact: true }).click()
+      await agent.page().getByRole('menuitem', { name: 'Connectors' }).click()
+      await panel.getByRole('listitem').first().waitFor()
+    },
   }
-  const changed = Promise.withResolvers<readonly string[]>()
-  await page.exposeFunction('noteChange', () => changed.resolve(listNames()))
-  await page.evaluate('void vedovudBridge.nativeAgent.onConnectorsChanged(() => noteChange())')
+}
 
-  const catalogue = await dataOf(page.evaluate(() => vedovudBridge.nativeAgent.connectorsCatalog()))
-  const oauthUrl = catalogue.find(({ name }) => name === 'notion')?.oauthUrl ?? ''
-  await dataOf(page.evaluate(given => vedovudBridge.nativeAgent.connectorsOpenOAuth(given), { oauthUrl }))
-  const link = await answerConsent(await screen.browser.nextPage(), 'Allow')
+test('services are connected in the browser or by a key, which is written nowhere, and those of a mailbox stay', async () => {
+  const { app, browser, agent, crashes, dialog, panel, cardButton, open } = await openConnectors()
+  const { backend } = app
+  const page = agent.page()
+  await open()
+
+  await cardButton('Connect Notion').click()
+  await cardButton('Connecting… Notion').waitFor()
+  const link = await answerConsent(await browser.nextPage(), 'Allow')
   await openLink(app, link.href)
-  expect(await changed.promise).toEqual(['Google Drive', 'SharePoint', 'Notion'])
+  await cardButton('Connected Notion').waitFor()
+  expect(await findAccessibilityFaults(page)).toEqual([])
 
-  const secret = 'wrong-4f9a77c0e1d25b'
-  const login = { connector: 'airtable', credentials: { api_key: secret } }
-  expect(
-    await page.evaluate(given => vedovudBridge.nativeAgent.connectorsConnectLight(given), login),
-  ).toEqual({
-    success: false,
-    error: { message: 'Airtable does not accept "…"' },
-  })
+  await cardButton('Connect Airtable').press('Enter')
+  const form = dialog('Connect Airtable')
+  await form.getByLabel('API key').and(page.locator(':focus')).waitFor()
+  await page.keyboard.type(KEY)
+  await page.keyboard.press('Enter')
+  await form.getByText('Airtable does not accept "…"').waitFor()
+  expect(backend.requests.to(CONNECT).map(request => request.json())).toEqual([
+    { credentials: { api_key: KEY } },
+  ])
+  expect(await findAccessibilityFaults(page)).toEqual([])
+  await page.evaluate(`setTimeout(() => { throw new Error('A fault while the key is there') })`)
+  await waitFor('the report of the fault', () => crashes.reports.length > 0)
+  await page.keyboard.press('Escape')
+  await form.waitFor({ state: 'detached' })
+  await cardButton('Connect Airtable').and(page.locator(':focus')).waitFor()
+
+  await cardButton('Connected Notion').click()
+  await cardButton('Connect Notion').waitFor()
+  await cardButton('Connected Gmail').click()
+  await dialog('Gmail belongs to your mailboxes').getByRole('button', { name: 'Open mailboxes' }).click()
+  await dialog('Settings').locator(':focus').waitFor()
+  expect(await panel.isVisible()).toBe(false)
+  expect(backend.requests.to(REVOKE).map(({ path }) => path)).toEqual(['/api/oauth/notion/revoke'])
+
   await app.process().quit()
   const files = readFiles(app.userDataFolder)
   expect(findSecrets(files, ['nativeAgentConnectorsConnectLight failed'])).not.toEqual([])
-  expect(findSecrets(files, [secret])).toEqual([])
-  expect(app.process().output()).not.toContain(secret)
+  expect(backend.trackedEvents.map(({ event_name }) => event_name)).toContain(
+    'agent_connector_install_failed',
+  )
+  const reported = [
+    { place: 'the terminal', text: app.process().output() },
+    { place: 'the usage events', text: JSON.stringify(backend.trackedEvents) },
+    { place: 'a crash report', text: crashes.reports.join() },
+  ]
+  expect(findSecrets([...files, ...reported], [KEY])).toEqual([])
 })

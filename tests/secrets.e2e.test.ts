@@ -1,6 +1,3 @@
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { text } from 'node:stream/consumers'
 import { unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
@@ -10,9 +7,9 @@ import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { feedback } from '#local-backend/routes/feedback.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { userFolderName } from '#shared/config/user-files.ts'
-import { afterUse } from './support/after-use.ts'
 import { composeControls } from './support/app/compose-controls.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
+import { startCrashServer } from './support/crash-server.ts'
 import { mailAccount } from './support/mail-servers/mail-account.ts'
 import { endpointOf, trustTestAuthority } from './support/mail-servers/mail-credentials.ts'
 import { smtpServer } from './support/mail-servers/smtp-server.ts'
@@ -34,20 +31,6 @@ const MAIL = {
 }
 
 const NEXT_USER = 'Your own mail'
-
-/** Takes the reports of crashes. */
-const startCrashServer = async () => {
-  const reports: string[] = []
-  const server = createServer((request, response) => {
-    void text(request).then(report => {
-      reports.push(report)
-      response.end()
-    })
-  })
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  afterUse(() => server.close())
-  return { reports, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/` }
-}
 
 /** Whatever the application has shown the backend to prove who it is or what it may do. */
 const proofsIn = (requests: readonly ReceivedRequest[]): readonly string[] => {

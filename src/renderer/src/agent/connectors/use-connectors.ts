@@ -1,0 +1,217 @@
+// The services that the agent may use, while their panel is open: reads them, connects and disconnects them.
+
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { getLogger } from '#renderer/core/logger.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { ConnectorCatalogEntry, InstalledConnectorTool } from '#shared/types/agent-connectors.ts'
+import {
+  type ConnectorCard,
+  type ConnectorState,
+  connectorCards,
+  installedIdentities,
+} from './connector-cards.ts'
+import {
+  connectLightConnector,
+  fetchConnectorAllowlist,
+  fetchConnectorCatalog,
+  fetchConnectorWebOrigin,
+  listInstalledConnectors,
+  onConnectorsChanged,
+  openConnectorOAuth,
+  revokeConnectorOAuth,
+  uninstallConnectorMcp,
+} from './connector-client.ts'
+import { LIGHT_CONNECTORS, type LightConnectorDef } from './connector-tables.ts'
+import { isMailSuiteConnectorKey, isMailSuiteRevokeUrl, KNOWN_CONNECTOR_META } from './known-connectors.ts'
+
+/** For so long the user is expected to come back from the browser. */
+const OAUTH_PENDING_TIMEOUT_MS = 2 * 60_000
+
+const NOTHING_KNOWN: ConnectorState = {
+  installed: { customTools: [], mcpTools: [] },
+  catalog: [],
+  allowlist: null,
+}
+
+/** Why a connector is not disconnected here: its access is that of the mailboxes. */
+export type MailSuiteGuidance = Readonly<{
+  title: string
+  /** It belongs to a mailbox. Otherwise it only shares its access with them. */
+  isMailSuite: boolean
+}>
+
+type Disconnection = Readonly<{ connector: string; authType: 'oauth' | 'api_key' | 'mcp' }>
+
+const log = getLogger('ConnectorsBrowser')
+
+const lightRevokeUrl = (name: string): string => `/api/oauth/${name}/revoke`
+
+export const useConnectors = () => {
+  let isOpen = true
+  const state = shallowRef(NOTHING_KNOWN)
+  const webOrigin = ref<string | null>(null)
+  const isLoading = ref(true)
+  const hasLoadFailed = ref(false)
+  const hasActionFailed = ref(false)
+  const guidance = shallowRef<MailSuiteGuidance | null>(null)
+
+  // --- Reading
+
+  let lastLoad = 0
+  const load = async (): Promise<void> => {
+    if (!isOpen) return
+    lastLoad += 1
+    const current = lastLoad
+    const [installed, catalog, allowlist] = await Promise.allSettled([
+      listInstalledConnectors(),
+      fetchConnectorCatalog(),
+      fetchConnectorAllowlist(),
+    ])
+    if (current !== lastLoad) return
+    isLoading.value = false
+    hasLoadFailed.value = installed.status === 'rejected'
+    if (installed.status === 'rejected') {
+      log.warn('[Connectors] connector load failed', installed.reason)
+      return
+    }
+    state.value = {
+      installed: installed.value,
+      catalog: catalog.status === 'fulfilled' ? catalog.value : null,
+      allowlist: allowlist.status === 'fulfilled' ? allowlist.value : null,
+    }
+    const identities = installedIdentities(installed.value)
+    for (const name of pendingTimers.value.keys()) if (identities.has(name.toLowerCase())) endPending(name)
+  }
+  const retry = (): void => {
+    isLoading.value = true
+    void load()
+  }
+
+  // --- Connecting in the browser
+
+  /** By the connector's name. */
+  const pendingTimers = shallowRef<ReadonlyMap<string, number>>(new Map())
+  const endPending = (name: string): void => {
+    clearTimeout(pendingTimers.value.get(name))
+    pendingTimers.value = new Map([...pendingTimers.value].filter(([pending]) => pending !== name))
+  }
+  const connect = async ({ name, oauthUrl }: ConnectorCatalogEntry): Promise<void> => {
+    if (!oauthUrl || pendingTimers.value.has(name)) return
+    hasActionFailed.value = false
+    const timer = window.setTimeout(() => endPending(name), OAUTH_PENDING_TIMEOUT_MS)
+    pendingTimers.value = new Map([...pendingTimers.value, [name, timer]])
+    sendEvent('agent_connector_install_started', { connector: name, auth_type: 'oauth' })
+    try {
+      await openConnectorOAuth(oauthUrl)
+    } catch (error) {
+      failAction(error)
+      endPending(name)
+    }
+  }
+
+  /** Rejects with the server's words about a wrong key. Goes on when the user has closed the form meanwhile. */
+  const connectByKey = async (
+    { name, connectPath }: LightConnectorDef,
+    credentials: Readonly<Record<string, string>>,
+  ): Promise<void> => {
+    const report = { connector: name, auth_type: 'api_key' }
+    try {
+      await connectLightConnector({ connector: name, credentials, connectPath })
+    } catch (error) {
+      sendEvent('agent_connector_install_failed', report)
+      throw error
+    }
+    sendEvent('agent_connector_install_succeeded', report)
+    void load()
+  }
+
+  // --- Disconnecting
+
+  const busyKeys = shallowRef<ReadonlySet<string>>(new Set())
+  const failAction = (error: unknown): void => {
+    log.warn('[Connectors] connector action failed', error)
+    hasActionFailed.value = true
+  }
+  /** The card stays busy until the server's lists are here. */
+  const disconnect = async (
+    key: string,
+    { connector, authType }: Disconnection,
+    request: () => Promise<void>,
+  ): Promise<void> => {
+    if (busyKeys.value.has(key)) return
+    hasActionFailed.value = false
+    busyKeys.value = new Set([...busyKeys.value, key])
+    try {
+      await request()
+      sendEvent('agent_connector_revoked', { connector, auth_type: authType })
+      await load()
+    } catch (error) {
+      failAction(error)
+    } finally {
+      busyKeys.value = new Set([...busyKeys.value].filter(busy => busy !== key))
+    }
+  }
+
+  const revokeUrlOf = (key: string): string => {
+    const isSame = ({ name }: Readonly<{ name: string }>): boolean => name.toLowerCase() === key.toLowerCase()
+    const light = LIGHT_CONNECTORS.find(isSame)
+    return (
+      state.value.catalog?.find(isSame)?.revokeUrl ??
+      (light && (light.revokePath ?? lightRevokeUrl(light.name))) ??
+      KNOWN_CONNECTOR_META.get(key.toLowerCase())?.revokePath ??
+      lightRevokeUrl(key)
+    )
+  }
+  const revokeUnlessShared = (key: string, title: string, revokeUrl: string): void => {
+    const isMailSuite = isMailSuiteConnectorKey(key)
+    if (isMailSuite || isMailSuiteRevokeUrl(revokeUrl)) {
+      guidance.value = { title, isMailSuite }
+      const intercept = isMailSuite ? 'mail_suite' : 'shared_revoke'
+      sendEvent('agent_connector_revoke_redirected', { connector: title, intercept })
+      return
+    }
+    void disconnect(key, { connector: key, authType: 'oauth' }, () => revokeConnectorOAuth(revokeUrl))
+  }
+  const removeMcp = ({ key }: InstalledConnectorTool): void =>
+    void disconnect(key, { connector: 'mcp', authType: 'mcp' }, () => uninstallConnectorMcp(key))
+
+  const disconnectCard = (card: ConnectorCard): void => {
+    const { key, title } = card
+    if (card.kind === 'catalog') revokeUnlessShared(key, title, card.source.revokeUrl ?? revokeUrlOf(key))
+    else if (card.kind === 'light') {
+      const revokeUrl = card.source.revokePath ?? lightRevokeUrl(key)
+      void disconnect(key, { connector: key, authType: 'api_key' }, () => revokeConnectorOAuth(revokeUrl))
+    } else if (card.kind === 'mcp' || card.source.isMcp) removeMcp(card.source)
+    else revokeUnlessShared(key, title, revokeUrlOf(key))
+  }
+
+  onConnectorsChanged(() => void load())
+  fetchConnectorWebOrigin().then(
+    origin => {
+      webOrigin.value = origin
+    },
+    () => log.warn('[Connectors] The web origin is not known'),
+  )
+  void load()
+  onScopeDispose(() => {
+    isOpen = false
+    lastLoad += 1
+    for (const timer of pendingTimers.value.values()) clearTimeout(timer)
+  })
+
+  return {
+    state,
+    cards: computed(() => connectorCards(state.value, webOrigin.value)),
+    webOrigin,
+    isLoading,
+    hasLoadFailed,
+    hasActionFailed,
+    guidance,
+    retry,
+    connect,
+    connectByKey,
+    disconnect: disconnectCard,
+    isPending: (name: string): boolean => pendingTimers.value.has(name),
+    isBusy: (key: string): boolean => busyKeys.value.has(key),
+  }
+}
