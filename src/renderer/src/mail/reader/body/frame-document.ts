@@ -38,6 +38,10 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
   return { html, blocked }
 }
 
+/** Most newsletters are as wide. Beside the list, a window of the first size has just that room, without the margins. */
+const NEWSLETTER_WIDTH = 600
+const NEWSLETTER = `table:is([width="${NEWSLETTER_WIDTH}"], [style*="width:${NEWSLETTER_WIDTH}px"])`
+
 /**
  * Running text keeps lines that the eye can follow; a mail laid out in tables has the whole width. The
  * scrollbar is that of the other panes.
@@ -47,6 +51,10 @@ const PANE_STYLES = `@media screen {
   ::-webkit-scrollbar { width: 8px; height: 8px; }
   ::-webkit-scrollbar-corner { background: none; }
   ::-webkit-scrollbar-thumb { border: 2px solid transparent; border-radius: 4px; background: #85838c99 content-box; }
+  html:has(${NEWSLETTER}) {
+    padding-inline: clamp(0px, (100vw - ${NEWSLETTER_WIDTH + 8}px) / 2, 24px) !important;
+  }
+  ${NEWSLETTER} .blocked-img { max-width: ${NEWSLETTER_WIDTH - 12}px; }
   body:not(:has(table, > :dir(rtl))) { max-inline-size: 640px; }
   body > :first-child, body > div:first-of-type > p:first-child { margin-block-start: 0; }
   body > :last-child { margin-block-end: 0; }

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { h } from 'vue'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import EmailBodyFrame from '../../email-body-frame.vue'
+
+test('a newsletter of the usual width fits beside the list, also while its pictures are blocked', async () => {
+  const picture = '<img src="https://news.test/boat.png" width="600" height="100" alt="A boat">'
+  const htmlBody = `<table width="600"><tr><td>${picture}</td></tr></table>`
+  showComponent({
+    render: () =>
+      h('div', { style: 'inline-size: 614px; block-size: 80px' }, [
+        h(EmailBodyFrame, { htmlBody, layout: 'pane' }),
+      ]),
+  })
+  const root = () => document.querySelector('iframe')?.contentDocument?.documentElement
+  await expect.poll(() => root()?.querySelector('.blocked-img')?.clientHeight).toBeGreaterThan(0)
+  expect(root()?.scrollHeight).toBeGreaterThan(80)
+  expect(root()?.scrollWidth).toBe(root()?.clientWidth)
+})
