@@ -2,8 +2,9 @@
 
 import { useResizeObserver } from '@vueuse/core'
 import type { Ref } from 'vue'
+import { captureInFrame } from '#renderer/core/html/frame-listeners.ts'
 
-/** Answers what to call with each document that the frame shows. */
+/** Answers what to call once for each document that the frame shows. */
 export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => {
   let top = 0
   let isHidden = false
@@ -15,9 +16,8 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
 
   return (shown: Document): void => {
     top = 0
-    const notePlace = (): void => {
-      if (frame.value?.clientHeight) top = shown.defaultView?.scrollY ?? 0
-    }
-    shown.addEventListener('scroll', notePlace, { passive: true })
+    captureInFrame(shown, 'scroll', () => {
+      if (frame.value?.clientHeight) top = frame.value.contentWindow?.scrollY ?? 0
+    })
   }
 }
