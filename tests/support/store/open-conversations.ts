@@ -16,6 +16,7 @@ import { agentOpeningHandlers } from '#main/app/bridge/agent-opening-handlers.ts
 import { agentSkillHandlers } from '#main/app/bridge/agent-skill-handlers.ts'
 import { agentTodoHandlers } from '#main/app/bridge/agent-todo-handlers.ts'
 import { categorySkillHandlers } from '#main/app/bridge/category-skill-handlers.ts'
+import { dezarudDirectoryHandlers } from '#main/app/bridge/dezarud-directory-handlers.ts'
 import { nativeAgentHandlers } from '#main/app/bridge/native-agent-handlers.ts'
 import { personaHandlers } from '#main/app/bridge/persona-handlers.ts'
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
@@ -101,6 +102,7 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
         userInfo: { getUserCenterInfo: async () => user, refresh: async () => user },
         config: { getDogfoodPrefs: () => ({ 'vedovud-dezarud-agent-enabled': true }) },
       }),
+      ...dezarudDirectoryHandlers({ dezarudService }),
       ...agentConversationHandlers({
         nativeAgentHomeService,
         mailService: world.service,
@@ -120,6 +122,7 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
     window: main,
     usageEvents: main.usageEvents,
     backend: world.backend,
+    teamChat: dezarudService,
     agent: world.backend.store.of(scriptedAgent),
     /** The line to the agent. */
     relay,
