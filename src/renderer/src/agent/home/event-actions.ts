@@ -6,6 +6,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { openBodyLink } from '#renderer/core/open-link.ts'
 import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { resolveEventMeeting } from '#shared/calendar/meeting-links.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -114,31 +115,38 @@ export const useEventActions = (feed: PreviewedEvents, open: (request: EventQuic
   }
 }
 
+/** Tells the copies apart that two mailboxes hold of one meeting. */
+const copyKeyOf = (event: CalendarEvent | null | undefined): string =>
+  event ? `${calendarEventKey(event)} ${event.accountEmail ?? ''}` : ''
+
 /** An event of another day is known by name and time alone, and an answer shows in today's list only after a while. */
 const usePreviewedEvent = (feed: PreviewedEvents) => {
   const listed = computed(() => feed.previewCalendarEvent ?? feed.previewInviteEvent)
-  const read = shallowRef<CalendarEvent | null>(null)
+  const read = shallowRef<Readonly<{ copyKey: string; event: CalendarEvent }> | null>(null)
 
   /** Answers whether it still exists, as far as is known. */
   const readAnew = async (): Promise<boolean> => {
     if (!listed.value) return true
+    const copyKey = copyKeyOf(listed.value)
     const { id: eventId, source: platform, calendarId, accountEmail } = listed.value
     const answer = await callMain(main =>
       main.calendar?.getEvent({ eventId, platform, calendarId, accountEmail }),
     )
-    if (listed.value?.id !== eventId || !answer.success) return true
-    if (answer.data) read.value = answer.data
+    if (copyKeyOf(listed.value) !== copyKey || !answer.success) return true
+    if (answer.data) read.value = { copyKey, event: answer.data }
     return answer.data !== null
   }
   watch(
     listed,
     (event, before) => {
-      if (event?.id !== before?.id) read.value = null
+      if (copyKeyOf(event) !== copyKeyOf(before)) read.value = null
       if (event && (read.value || !event.accountId)) void readAnew()
     },
     { immediate: true },
   )
 
-  const event = computed(() => (read.value?.id === listed.value?.id ? read.value : null) ?? listed.value)
+  const event = computed(() =>
+    read.value?.copyKey === copyKeyOf(listed.value) ? read.value.event : listed.value,
+  )
   return { event, readAnew }
 }

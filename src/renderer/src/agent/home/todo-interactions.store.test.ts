@@ -189,6 +189,22 @@ test('the dialog opens with all that the calendar knows of an event of another d
   expect(open(events.onCalDuplicate)).toBe(null)
 })
 
+test('a meeting that two mailboxes of the user hold is changed in the one that the to-do is about', async () => {
+  const { window, interactions, previewed } = await openHome()
+  const { accountId, ...named } = exampleEvent()
+  const copyOf = (accountEmail: string) => ({ ...named, accountEmail })
+  window.calendar.intercept('getEvent', (_, event) => ({
+    success: true,
+    data: exampleEvent({ accountEmail: (event as { accountEmail: string }).accountEmail, title: 'Read' }),
+  }))
+  const { event, onCalendarFollowUp } = interactions.events
+  previewed.event = copyOf('work@mail.test')
+  await waitFor('the first copy', () => event.value?.title === 'Read')
+  previewed.event = copyOf('home@mail.test')
+  onCalendarFollowUp(followUp('cal-delete'))
+  expect(interactions.quickAction.value).toMatchObject({ event: { accountEmail: 'home@mail.test' } })
+})
+
 test('a skill goes into the prompt with its text, and one that cannot be read is told', async () => {
   const { main, asked, previewed, interactions, todo } = await openHome()
   previewed.event = exampleEvent()

@@ -6,7 +6,7 @@ import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { FeedContext } from './context.ts'
-import { eventOfInvitation, type FoundEvent } from './known-event.ts'
+import { eventOfInvitation, type FoundEvent, findEventCopy } from './known-event.ts'
 import { isCalendarEventRow, parseIsoMs, todoMessageId } from './todo-facts.ts'
 
 const DAY_MS = 86_400_000
@@ -42,9 +42,13 @@ const askForEvent = async (todo: AgentTodo): Promise<CalendarEvent | null> => {
   return (await findCachedEvent(answer.data)) ?? eventOfInvitation(todo, answer.data)
 }
 
-const findCachedEvent = async ({ eventId, startTime }: FoundEvent): Promise<CalendarEvent | undefined> => {
+const findCachedEvent = async ({
+  eventId,
+  account,
+  startTime,
+}: FoundEvent): Promise<CalendarEvent | null> => {
   const startMs = parseIsoMs(startTime)
-  if (!startMs) return undefined
+  if (!startMs) return null
   const [start, end] = [startMs - DAY_MS, startMs + DAY_MS].map(ms => new Date(ms).toISOString()) as [
     string,
     string,
@@ -52,5 +56,5 @@ const findCachedEvent = async ({ eventId, startTime }: FoundEvent): Promise<Cale
   const cached = await callMain(main =>
     main.calendar?.listEventsCached({ start, end, timezone: systemTimeZone() }),
   )
-  return cached.success ? cached.data.events.find(({ id }) => id === eventId) : undefined
+  return cached.success ? findEventCopy(cached.data.events, eventId, account) : null
 }

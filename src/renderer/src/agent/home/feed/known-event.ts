@@ -1,10 +1,21 @@
-// Events that no calendar on this device holds, as far as they are known.
+// The event that a to-do is about, also one that no calendar on this device holds.
 
+import { sameEmail } from '#shared/mail/addresses.ts'
 import type { CalendarEventResolution } from '#shared/types/agent-home.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
 export type FoundEvent = Extract<CalendarEventResolution, { found: true }>
+
+/** Two mailboxes of the user can each hold a copy of one meeting, under the same id. */
+export const findEventCopy = (
+  events: readonly CalendarEvent[],
+  eventId: string | undefined,
+  accountEmail: string | undefined,
+): CalendarEvent | null => {
+  const copies = events.filter(({ id }) => id === eventId)
+  return copies.find(copy => sameEmail(copy.accountEmail, accountEmail)) ?? copies[0] ?? null
+}
 
 const PLAIN = {
   kind: 'meeting',

@@ -8,12 +8,11 @@ import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import type { IconName } from '#renderer/core/icons.ts'
 import { resolveEventMeeting } from '#shared/calendar/meeting-links.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
-import { sameEmail } from '#shared/mail/addresses.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { CalendarFollowUp } from '../todo-pill.ts'
 import type { FeedContext } from './context.ts'
-import { _fallbackCalendarEvent } from './known-event.ts'
+import { _fallbackCalendarEvent, findEventCopy } from './known-event.ts'
 import { _upcomingBadgeStateAt, _upcomingEndedAt, meetingEndMs, meetingStartMs } from './meeting-times.ts'
 import { clockFormat } from './row-texts.ts'
 import { isCalendarEventRow } from './todo-facts.ts'
@@ -35,10 +34,8 @@ export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
   const { t } = i18n.global
   const openings = useEventOpenings()
 
-  const calendarEventForTodo = ({ meta }: AgentTodo): CalendarEvent | null => {
-    const events = state.calendarEvents.filter(({ id }) => id === meta.eventId)
-    return events.find(({ accountEmail }) => sameEmail(accountEmail, meta.accountEmail)) ?? events[0] ?? null
-  }
+  const calendarEventForTodo = ({ meta }: AgentTodo): CalendarEvent | null =>
+    findEventCopy(state.calendarEvents, meta.eventId, meta.accountEmail)
   const calendarEventOrFallback = (todo: AgentTodo): CalendarEvent =>
     calendarEventForTodo(todo) ?? _fallbackCalendarEvent(todo)
 
