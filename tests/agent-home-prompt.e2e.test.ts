@@ -95,13 +95,11 @@ test('the arrows lead from one to-do to the next, but not while the user writes'
   await expect.poll(headline).toMatch(/^Check the first draft/)
   await openTodo('Answer the invitation')
   await page.keyboard.press('Tab')
-  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
-  expect(await focused()).toBe('Answer invitation')
+  expect(await page.locator(':focus').getAttribute('aria-label')).toBe('Answer invitation')
 
   await page.keyboard.press('Shift+Tab')
   await page.keyboard.press('Shift+Tab')
   await page.keyboard.press('Space')
   // The next to-do has the keyboard once this one is done.
-  const focusedRow = () => page.evaluate(() => document.activeElement?.closest('article')?.textContent)
-  await expect.poll(focusedRow).toMatch(/Check the first draft/)
+  await page.locator('article:has(:focus)').getByText('Check the first draft').waitFor()
 })
