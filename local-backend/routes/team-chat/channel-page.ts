@@ -1,4 +1,4 @@
-// The page of a channel, as the browser shows it. It only lists what was said.
+// The team chat, as the browser shows it. The page of a channel only lists what was said.
 
 import { z } from 'zod'
 import { type Answer, Refusal } from '../../answers.ts'
@@ -42,6 +42,10 @@ const findChannel = (chat: TeamChat, slug: string, id: string, threadId: string 
 }
 
 export default [
+  route('GET /dezarud', () =>
+    htmlPage('Dezarud', 'Here you talk with your team, and set up agents of your own.', []),
+  ),
+
   /** The browser has no session of the application. Nothing but sample mail ever gets here. */
   route('GET /dezarud/{slug}/channel/{id}', (request, { reachableUsers }) => {
     const { slug, id } = request.parameters
