@@ -6,6 +6,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
+import type { DezarudSelection } from '#shared/types/dezarud.ts'
 import type { UserParts } from '../../session/types.ts'
 import { useVelmoraSkills } from '../../skills-store.ts'
 import { createAttachment, toAskAttachments, uploadAttachment } from './attachments.ts'
@@ -31,6 +32,9 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
   const isContextAutomatic = ref(false)
   /** An own skill that the user has chosen, until its text is here. */
   const awaitedSkill = shallowRef<Pick<SkillSelection, 'displayName'> | null>(null)
+  const chosenDestination = shallowRef<DezarudSelection | null>(null)
+  /** The agent of a team that runs the conversation by now posts nowhere. */
+  const destination = computed(() => (inputs.offerDezarud ? chosenDestination.value : null))
 
   const prewarm = (): void => {
     if (inputs.prewarmOnType) void callMain(main => main.nativeAgent?.prewarm())
@@ -51,9 +55,13 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
     skill.value = selected
     awaitedSkill.value = null
   }
+  const setDestination = (selected: DezarudSelection | null): void => {
+    chosenDestination.value = selected
+  }
   tryOnScopeDispose(() => {
     clearAttachments()
     setSkill(null)
+    setDestination(null)
   })
 
   return {
@@ -63,13 +71,17 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
     context,
     isContextAutomatic,
     awaitedSkill,
+    /** Where in the team chat the agent posts the prompt. Null: nowhere, it is for the agent. */
+    destination,
+    setDestination,
     /** A context does not count. */
     hasContent: computed(
       () =>
         text.value.trim() !== '' ||
         attachments.value.length > 0 ||
         skill.value !== null ||
-        awaitedSkill.value !== null,
+        awaitedSkill.value !== null ||
+        destination.value !== null,
     ),
     prewarm,
 
@@ -129,6 +141,7 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
       text.value = ''
       clearAttachments()
       setSkill(null)
+      setDestination(null)
     },
   }
 }

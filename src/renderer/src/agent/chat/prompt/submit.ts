@@ -1,6 +1,6 @@
 // When a prompt can be sent, and how it leaves the composer.
 
-import { computed, type Ref } from 'vue'
+import { computed, type Ref, shallowRef } from 'vue'
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
 import { toAskAttachments } from './attachments.ts'
@@ -10,6 +10,7 @@ import type {
   AttachContext,
   SubmitOptions,
 } from './composer-state.ts'
+import { resolveDezarudDestination } from './destinations.ts'
 import type { PromptContent } from './prompt-content.ts'
 
 /** Agents of a team take no longer messages. */
@@ -29,7 +30,9 @@ type Composer = Readonly<{
 }>
 
 export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Composer) => {
-  const { text, attachments, skill, awaitedSkill, context } = content
+  const { text, attachments, skill, awaitedSkill, context, destination } = content
+  /** The destination of a prompt on its way. Until its channel is known, all that the user has written stays. */
+  const awaitedDestination = shallowRef<DezarudSelection | null>(null)
 
   const isTooLong = computed(() => {
     if (!inputs.textOnly) return false
@@ -46,9 +49,13 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
   /** One that is still uploading stays behind, so alone it would leave nothing to send. */
   const hasUploaded = computed(() => attachments.value.some(({ uploading, failed }) => !uploading && !failed))
 
+  /** What joins a running turn is for the agent alone, and would be posted nowhere. */
+  const waitsForTurn = computed(() => inputs.running === true && destination.value !== null)
+
   const canSubmit = computed(
     () =>
       !inputs.submitBlocked &&
+      !waitsForTurn.value &&
       awaitedSkill.value === null &&
       !isTooLong.value &&
       (hasWords.value ||
@@ -88,14 +95,25 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
     emitSubmit(payload)
   }
 
+  const submitWithDezarud = async (options: SubmitOptions, selected: DezarudSelection): Promise<void> => {
+    if (awaitedDestination.value === selected) return
+    awaitedDestination.value = selected
+    const resolved = await resolveDezarudDestination(selected)
+    if (awaitedDestination.value === selected) awaitedDestination.value = null
+    // The user may have chosen another one meanwhile, or none.
+    if (resolved && canSubmit.value && destination.value === selected) commit(options, resolved)
+  }
+
   return {
     canSubmit,
     isTooLong,
-    /** Answers whether it was sent. */
+    waitsForTurn,
+    isDestinationAwaited: computed(() => awaitedDestination.value !== null),
+    /** Answers whether it is sent, or will be once its destination is found. */
     submit(options: SubmitOptions = {}): boolean {
       if (!canSubmit.value) return false
-      // A destination is to be resolved here: what the user has written stays when that fails.
-      commit(options, null)
+      if (destination.value) void submitWithDezarud(options, destination.value)
+      else commit(options, null)
       return true
     },
   }

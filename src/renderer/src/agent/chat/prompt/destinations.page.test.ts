@@ -1,0 +1,191 @@
+import { beforeEach, expect, test } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
+import { h, shallowReactive, shallowRef } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
+import type { DezarudAgent, DezarudChannelRow, DezarudSelection } from '#shared/types/dezarud.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import type { AgentPromptComposer, AgentPromptComposerProps, AgentSubmitPayload } from './composer-state.ts'
+import PromptComposer from './prompt-composer.vue'
+
+const WORKSPACE = { id: 'srv', slug: 'studio', name: 'Studio' }
+const DESK: DezarudAgent = {
+  id: 'agent_desk',
+  serverId: 'srv',
+  serverSlug: 'studio',
+  serverName: 'Studio',
+  displayName: 'Desk',
+  description: '',
+  avatar: '',
+  pixel: [],
+  channels: [],
+}
+const DESIGN: DezarudChannelRow = { workspace: WORKSPACE, channel: { id: 'design', name: 'Design' } }
+
+const box = page.getByRole('textbox', { name: 'Message to the agent' })
+const option = (name: RegExp) => page.getByRole('option', { name })
+const promo = page.getByRole('dialog', { name: 'Bring your team in' })
+const chip = (name: string) => page.getByRole('button', { name: `Remove ${name}`, exact: true })
+const press = (keys: string) => userEvent.keyboard(keys)
+const caret = () => (box.element() as HTMLTextAreaElement).selectionStart
+
+let channels: readonly DezarudChannelRow[]
+let submitted: AgentSubmitPayload[]
+/** Each answers one look-up of a channel. */
+let lookUps: ((answer: 'found' | 'gone') => void)[]
+let opened: string[]
+
+const open = async (inputs: AgentPromptComposerProps = { offerDezarud: true }) => {
+  const composer = shallowRef<AgentPromptComposer>()
+  const given = shallowReactive({ ...inputs })
+  const onSubmit = (payload: AgentSubmitPayload) => void submitted.push(payload)
+  showComponent({ setup: () => () => h(PromptComposer, { ref: composer, ...given, onSubmit }) })
+  await box.click()
+  return { composer: composer.value as AgentPromptComposer, given }
+}
+
+beforeEach(async () => {
+  await page.viewport(700, 600)
+  channels = [DESIGN]
+  submitted = []
+  lookUps = []
+  opened = []
+  const directory = () => ({
+    success: true as const,
+    data: { agents: [DESK], fetchedAt: 1, ownerId: 'ada', serverIds: ['srv'], channels },
+  })
+  const resolve = (selection: DezarudSelection) =>
+    new Promise<IpcResult<DezarudSelection>>(answer => {
+      lookUps.push(outcome =>
+        answer(
+          outcome === 'found'
+            ? { success: true, data: { ...selection, channelId: selection.channelId ?? 'dm_desk' } }
+            : { success: false, error: { message: 'The channel is gone' } },
+        ),
+      )
+    })
+  openPageBridge({
+    nativeAgent: {
+      dezarudAgentsCached: directory,
+      dezarudAgents: directory,
+      dezarudResolve: resolve,
+      connectorsWebOrigin: () => ({ success: true, data: 'https://vedovud.example' }),
+    },
+    shell: {
+      openExternal: address => {
+        opened.push(address)
+        return { success: true, data: true }
+      },
+    },
+    tracking: { event: () => ({ success: true, data: true }) },
+    log: { forward: () => ({ success: true, data: true }) },
+  })
+})
+
+test('an agent is found while the user types, and the prompt leaves once its channel is known', async () => {
+  const { composer } = await open()
+  await press('a@b hi @de there')
+  await expect.element(option(/^Desk/)).not.toBeInTheDocument()
+  await press('{ArrowLeft>6/}')
+  await expect.element(option(/^Desk/)).toBeVisible()
+  await press('{ArrowDown}{Enter}')
+  await expect.element(chip('Desk')).toBeVisible()
+  await expect.element(box).toHaveValue('a@b hi  there')
+  await expect.element(box).toHaveFocus()
+  expect(caret()).toBe('a@b hi '.length)
+  // There is one destination at most.
+  await press('#')
+  await expect.element(option(/Design/)).not.toBeInTheDocument()
+
+  await press('{Backspace}{Enter}{Enter}')
+  expect([composer.getPrefillState(), lookUps.length, submitted.length]).toEqual(['blocked', 1, 0])
+  await press('you')
+  lookUps[0]?.('found')
+  await expect
+    .poll(() => submitted)
+    .toMatchObject([{ text: 'a@b hi you there', dezarudDestination: { agent: DESK, channelId: 'dm_desk' } }])
+  await expect.element(chip('Desk')).not.toBeInTheDocument()
+  expect(composer.getPrefillState()).toBe('empty')
+})
+
+test('a destination that is gone keeps the text, and one that was taken back gets nothing', async () => {
+  const { composer, given } = await open()
+  await press('news #des')
+  await option(/Design/).click()
+  await press('{Enter}')
+  lookUps[0]?.('gone')
+  await expect.poll(() => useAppToast().toasts.value[0]?.text).toContain('#Design cannot be reached')
+  await expect.element(box).toHaveValue('news ')
+
+  await press('{Enter}')
+  await chip('Design').click()
+  await press('{Enter}')
+  expect(submitted.splice(0)).toMatchObject([{ text: 'news', dezarudDestination: null }])
+  await press('more #')
+  await option(/Design/).click()
+  lookUps[1]?.('found')
+  await expect.element(chip('Design')).toBeVisible()
+  await expect.poll(() => composer.getPrefillState()).toBe('occupied')
+
+  // What joins a running turn would be posted nowhere.
+  given.running = true
+  await expect.element(page.getByText('The agent can post this once it is done.')).toBeVisible()
+  await press('{Enter}')
+  given.running = false
+  // The agent of a team posts nothing either.
+  given.offerDezarud = false
+  await expect.element(chip('Design')).not.toBeInTheDocument()
+  expect([lookUps.length, submitted.length]).toEqual([2, 0])
+  await press('{Enter}')
+  expect(submitted).toMatchObject([{ text: 'more', dezarudDestination: null }])
+})
+
+test('whoever has no channels hears of it once for each place in the text', async () => {
+  channels = []
+  await open()
+  await press('#')
+  await expect.element(promo).toBeVisible()
+  await press('{Escape}1')
+  await expect.element(promo).not.toBeInTheDocument()
+  await expect.element(box).toHaveValue('#1')
+  await press(' #')
+  await expect.element(promo).toBeVisible()
+  await promo.getByRole('button', { name: 'Open Dezarud' }).click()
+  await expect.poll(() => opened).toEqual(['https://vedovud.example/dezarud'])
+  await expect.element(promo).not.toBeInTheDocument()
+  await expect.element(box).toHaveFocus()
+  await press('{Backspace}@')
+  await expect.element(option(/^Desk/)).toBeVisible()
+})
+
+test('the button finds an agent too, and the next one takes the place of the first', async () => {
+  await open()
+  await press('hi')
+  const button = page.getByRole('button', { name: 'Send to Dezarud' })
+  for (const _ of [1, 2]) {
+    await button.click()
+    await expect.element(page.getByRole('combobox', { name: 'Search by name' })).toHaveFocus()
+    await press('{ArrowDown}{Enter}')
+    await expect.element(chip('Desk')).toBeVisible()
+    await expect.element(box).toHaveFocus()
+  }
+  await expect.element(box).toHaveValue('hi')
+})
+
+test('an input method keeps its keys while the menu is open', async () => {
+  await open()
+  await press('@')
+  await expect.element(option(/^Desk/)).toBeVisible()
+  await press('{ArrowDown}')
+  await cdp().send('Input.imeSetComposition', { text: 'で', selectionStart: 1, selectionEnd: 1 })
+  for (const key of ['Enter', 'Escape']) {
+    const composed = { key, code: key, windowsVirtualKeyCode: 229 }
+    await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...composed })
+    await cdp().send('Input.dispatchKeyEvent', { type: 'keyUp', ...composed })
+  }
+  await cdp().send('Input.insertText', { text: 'De' })
+  await expect.element(box).toHaveValue('@De')
+  await expect.element(option(/^Desk/)).toBeVisible()
+  expect([submitted, lookUps]).toEqual([[], []])
+})
