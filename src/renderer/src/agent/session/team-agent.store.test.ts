@@ -26,6 +26,15 @@ test('an agent of the team looks like the one of the sandbox', async () => {
   expect(team.lines()).toEqual([...steps, 'user: anything', expect.stringContaining('assistant: ')])
 })
 
+test('a draft that only this device has reaches a team agent as a file', async () => {
+  const { open } = await openConversations()
+  const team = open({ dezarudTarget: () => target })
+  const file = { name: 'draft.json', ext: 'json', size: 9, privateStorageUrl: 'https://files.example/draft' }
+  team.startNew('echo', [], [file])
+  await team.untilIdle()
+  expect(team.lines().at(-1)).toContain('- draft.json')
+})
+
 test('a question of a team agent is answered in the window, and the conversation is found again', async () => {
   const { open } = await openConversations()
   const team = open({ dezarudTarget: () => target })
