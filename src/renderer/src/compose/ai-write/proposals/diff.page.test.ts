@@ -56,6 +56,8 @@ test.for<[name: string, before: string, after: string, shown: string, mode?: 'pa
     '<p>We meet on Friday at ten.</p>\n<p>Bye</p>',
     '[p:The first one goes.][\n]<p>We meet on [Monday]{Friday} at ten.</p>\n<p>Bye</p>',
   ],
+  ['an empty line that a text takes', '<div><br></div><p>a</p>', '<p>b c</p><p>a</p>', '{p:b c}<p>a</p>'],
+  ['an empty line that only goes', '<p>a</p><p><br></p>', '<p>a</p>', '<p>a</p>[p:<br>]'],
   ['other attributes', '<p style="color: red">a</p>', '<p style="color: blue">a</p>', '[p:a]{p:a}'],
   [
     'a link that search engines shall not follow',

@@ -209,9 +209,16 @@ function* comparePair(
       return
     }
   }
-  if (old) yield mark(document, old, 'deleted')
+  // An empty line that makes room for a text would look like a gap in it.
+  if (old && !(current && isEmptyLine(comparison, old))) yield mark(document, old, 'deleted')
   if (current) yield mark(document, current, 'inserted')
 }
+
+const isEmptyLine = ({ textOf }: Comparison, node: Node): boolean =>
+  node instanceof Element &&
+  matchesSelector(node, 'p, div, br') &&
+  selectAll(node, ':not(br)').length === 0 &&
+  !textOf(node).trim()
 
 /** Apart from what is inside. That a link gets "nofollow" is no change that the user should see. */
 const isSameElement = (old: Element, current: Element): boolean => {
