@@ -6,7 +6,7 @@ import type { RecentActivity } from '#shared/types/email-brain.ts'
 export type BrainActivityEntry = RecentActivity['entries'][number]
 
 /** A message of the locale. The number also chooses its plural. */
-type CountedMessage = Readonly<{ key: string; n: number }>
+export type CountedMessage = Readonly<{ key: string; n: number }>
 
 /** A text is shown as it is. */
 export const primaryLabel = (entry: BrainActivityEntry): string | CountedMessage =>
