@@ -7,7 +7,7 @@ import type { ReminderGroup, SendCheckFinding, SendCheckResult } from '#shared/s
 import type { SendCheckRuleRow, SendCheckRuleSettings } from '#shared/send-check/rules.ts'
 import type { SendCheckSimulationEvaluation } from '#shared/send-check/simulation.ts'
 import { cutText } from '#shared/text/cut.ts'
-import { scriptedText } from '../scripted-text.ts'
+import { SCRIPTED_MARK, scriptedText } from '../scripted-text.ts'
 import { BUILT_IN_RULES, findLine, type WordRule } from './built-in-rules.ts'
 import { rulesInForce } from './stored-rules.ts'
 
@@ -49,7 +49,7 @@ export const reviewDraft = (draft: SendCheckDraft, settings: SendCheckRuleSettin
   return {
     findings: matches.map(({ rule, says }) => findingOf(rule, scriptedText(says))),
     ...(matches.length > 0 && { reminderGroups: groupByEvidence(matches) }),
-    model: 'scripted',
+    model: SCRIPTED_MARK,
     durationMs: Math.round(performance.now() - startedAt),
     ruleMatches: checked.map(({ rule: { id, builtin }, evidence }) => ({
       id,

@@ -43,7 +43,7 @@ const openHandlers = async () => {
 test('a refused review tells the composer why, in codes that it knows', async () => {
   const { user, backend, review } = await openHandlers()
   const failureOf = (code: string, more = {}) => ({ success: false, error: { message: code, code, ...more } })
-  expect(await review()).toMatchObject({ success: true, data: { model: 'scripted' } })
+  expect(await review()).toMatchObject({ success: true, data: { model: 'Scripted sample, no model' } })
 
   user.gate = 'unknown'
   expect(await review()).toEqual(failureOf('send_check_unavailable'))
