@@ -27,7 +27,7 @@ const openScreen = async () => {
     attach: (name: string) => controls.attach({ name, buffer: Buffer.from(name) }),
     async forward(subject: string): Promise<void> {
       await screen.line(subject).first().click()
-      await screen.readingPane().getByRole('button', { name: 'Forward' }).first().click()
+      await screen.forwardOpenMessage()
       await page().getByRole('combobox', { name: 'To', exact: true }).waitFor()
     },
     async send(): Promise<void> {

@@ -148,7 +148,7 @@ test('a reply shows the pictures of its message, and its draft still shows them 
   await screen.signIn()
 
   await screen.line('Letter').first().click()
-  await screen.readingPane().getByRole('button', { name: 'Forward' }).first().click()
+  await screen.forwardOpenMessage()
   await waitFor('the upload', async () => (await editor().locator('img[data-fw-url]').count()) === 1)
   await button('Save draft and close').click()
 

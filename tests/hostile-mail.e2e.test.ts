@@ -84,9 +84,10 @@ test('a hostile mail runs nothing and leaves the window as it was, wherever it s
   expect([...hosts.reached]).toEqual([])
   await reader.close()
 
-  for (const name of ['Reply', 'Forward']) {
+  const reply = () => screen.readingPane().getByRole('button', { name: 'Reply', exact: true }).first().click()
+  for (const answer of [reply, screen.forwardOpenMessage]) {
     await screen.line('A letter').first().click()
-    await screen.readingPane().getByRole('button', { name, exact: true }).first().click()
+    await answer()
     await editor().getByText('Dear Mara').waitFor()
     await expect.poll(() => [...hosts.reached]).toContain('quoted')
     await editor().evaluate('editor => editor.querySelectorAll("button").forEach(target => target.click())')

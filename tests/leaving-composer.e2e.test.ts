@@ -85,8 +85,8 @@ test('a sign-out right after the last letter keeps the draft', async () => {
 })
 
 test('an answer, a forward or a message to somebody that nobody has written makes no draft', async () => {
-  const { app, line, lines, folder, addDovecotAccount, signIn, page, editor, closeComposer, newMail } =
-    await openScreen()
+  const screen = await openScreen()
+  const { app, line, lines, folder, addDovecotAccount, signIn, page, editor, closeComposer, newMail } = screen
   const imap = await addDovecotAccount()
   const headers = ['From: Ada <ada@mail.test>', `To: ${imap.address}, ben@mail.test`, 'Subject: Plan']
   const files = ['MIME-Version: 1.0', 'Content-Type: multipart/mixed; boundary=b']
@@ -115,9 +115,9 @@ test('an answer, a forward or a message to somebody that nobody has written make
   const visits: readonly (readonly [start: () => Promise<void>, leave: () => Promise<void>])[] = [
     [answer('Reply'), closeComposer],
     [answer('Reply to all'), () => open('Sent')],
-    [answer('Forward'), newMail],
+    [screen.forwardOpenMessage, newMail],
     [writeTo, () => line('Plan').click()],
-    [answer('Forward'), () => app.process().quit()],
+    [screen.forwardOpenMessage, () => app.process().quit()],
   ]
   const start = async (compose: () => Promise<void>) => {
     await open('Inbox')

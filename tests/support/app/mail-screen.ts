@@ -72,6 +72,11 @@ export const createMailScreen = async (
     /** In these letters exactly: "Oak" is a subject, "oak" a word that many mails hold. */
     line: (text: string) => lines().filter({ hasText: new RegExp(RegExp.escape(text)) }),
     readingPane,
+    /** Begins to write. */
+    async forwardOpenMessage(): Promise<void> {
+      await readingPane().getByRole('button', { name: 'Forward', exact: true }).click()
+      await app.page().getByRole('menuitem', { name: 'Forward', exact: true }).click()
+    },
     body: () => readingPane().locator('.body-frame').contentFrame().locator('body'),
 
     /** Playwright calls a line visible also when it is scrolled away. */

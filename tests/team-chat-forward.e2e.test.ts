@@ -1,0 +1,84 @@
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { teamChat } from '#local-backend/team-chat/team-chat.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { waitFor } from './support/wait-for.ts'
+
+const FORWARD = 'POST /api/vu-zodar/emails/forward-to-dezarud'
+
+test('a message is forwarded to the team chat from the mail, from over it, and from its own window', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 1 })
+  const { app, browser, gmail } = screen
+  const { store, faults } = app.backend
+  const { id: emailId } = gmail.deliver({ subject: 'The shelves' })
+  await screen.signIn()
+  const chat = store.of(teamChat)
+  const posts = (name: string): readonly string[] =>
+    chat.workspaces
+      .flatMap(workspace => chat.channelsOf(workspace))
+      .filter(channel => channel.name === name)
+      .flatMap(channel => channel.posts.filter(({ sender }) => sender === chat.me))
+      .map(({ text }) => text)
+
+  const dialogIn = (window: Page) => window.getByRole('dialog', { name: 'Forward to Dezarud' })
+  /** Of several that lie over each other, the last is on top. */
+  const open = async (window: Page) => {
+    await window.getByRole('button', { name: 'Forward', exact: true }).last().click()
+    await window.getByRole('menuitem', { name: 'Forward to Dezarud' }).click()
+  }
+  const choose = (window: Page, ...names: readonly string[]) =>
+    names.reduce(
+      (before, name) =>
+        before.then(() => dialogIn(window).getByRole('option').filter({ hasText: name }).first().click()),
+      Promise.resolve(),
+    )
+  const send = (window: Page) =>
+    dialogIn(window).getByRole('button', { name: 'Forward', exact: true }).click()
+
+  const main = app.page()
+  await screen.line('The shelves').click()
+  await open(main)
+  await choose(main, 'Design', 'Office', 'Drawing desk')
+  await dialogIn(main).getByRole('textbox', { name: 'Your note' }).click()
+  await main.keyboard.type('Look, @eli')
+  await main.getByRole('listbox', { name: 'Where to send it' }).getByRole('option').click()
+  await main.keyboard.type('👍')
+  faults.plan(FORWARD, {})
+  faults.plan(FORWARD, { drop: 'after-effect' })
+  await main.keyboard.press('Control+Enter')
+  await dialogIn(main).getByRole('alert').getByText('1 recipient').waitFor()
+  await main.keyboard.press('Control+Enter')
+  await dialogIn(main).waitFor({ state: 'detached' })
+  const post = expect.stringMatching(/^Look, <@human_e_aydin_ellison_partner_example> 👍\n\nThe shelves/)
+  for (const name of ['Design', 'Office', 'Drawing desk']) expect(posts(name)).toEqual([post])
+  await main.getByText('Forwarded to Design, Office, and Drawing desk').waitFor()
+  await main.getByRole('button', { name: 'Open conversation' }).click()
+  expect(await (await fetch(await browser.nextPage())).text()).toContain('Look, @Elif')
+
+  const stores = "document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s"
+  const request = JSON.stringify({ emailId, accountId: gmail.accountId })
+  await main.evaluate(`void ${stores}.get('emailReaderModal').open(${request})`)
+  const modal = main.getByRole('dialog', { name: 'The shelves' })
+  await modal.getByRole('button', { name: 'Forward', exact: true }).waitFor()
+  await open(main)
+  await dialogIn(main).getByRole('combobox').fill('grace')
+  await choose(main, 'Grace')
+  await send(main)
+  await dialogIn(main).waitFor({ state: 'detached' })
+  expect(posts('Grace Adeyemi')).toHaveLength(1)
+  await open(main)
+  await dialogIn(main).getByRole('option').first().waitFor()
+  await main.keyboard.press('Escape')
+  await dialogIn(main).waitFor({ state: 'detached' })
+  expect(await modal.isVisible()).toBe(true)
+  await main.keyboard.press('Escape')
+  await modal.waitFor({ state: 'detached' })
+
+  await screen.line('The shelves').dblclick()
+  const reader = await waitFor('the window', () => app.process().windows()[1])
+  await open(reader)
+  await choose(reader, 'Lunch')
+  await send(reader)
+  await reader.getByText('Forwarded to Lunch').waitFor()
+  expect(posts('Lunch')).toHaveLength(1)
+})
