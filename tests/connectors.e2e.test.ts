@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
+import { ok, refusal } from '#local-backend/answers.ts'
 import type { Endpoint } from '#local-backend/router.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
@@ -9,6 +10,7 @@ import { openLink } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
 import { findSecrets, readFiles } from './support/written-texts.ts'
 
+const ALLOWLIST: Endpoint = 'GET /api/payment/connectors_allowlist'
 const CONNECT: Endpoint = 'POST /api/oauth/{connector}/connect'
 const REVOKE: Endpoint = 'GET /api/oauth/{connector}/revoke'
 /** The local backend refuses keys that begin so, and repeats them. */
@@ -37,10 +39,42 @@ const openConnectors = async () => {
   }
 }
 
+let world: Awaited<ReturnType<typeof openConnectors>>
+
+beforeAll(async () => {
+  world = await openConnectors()
+})
+
+test('nothing new is offered that the organization does not allow, or while nobody knows', async () => {
+  const { app, agent, panel, open } = world
+  const { faults } = app.backend
+  for (const answer of [
+    ok({ tool_ids: ['deny_all'] }),
+    ok({ tool_ids: [], is_explicit_allowlist: true }),
+    refusal(500, 'unavailable'),
+  ]) {
+    faults.plan(ALLOWLIST, { answer })
+    await open()
+    const names = await panel.getByRole('listitem').getByRole('heading').allTextContents()
+    expect(names.toSorted()).toEqual([
+      'Gmail',
+      'Google Calendar',
+      'Google Drive',
+      'Outlook Mail',
+      'SharePoint',
+      'Tide tables',
+    ])
+    await agent.page().keyboard.press('Escape')
+    await panel.waitFor({ state: 'detached' })
+  }
+})
+
 test('services are connected in the browser or by a key, which is written nowhere, and those of a mailbox stay', async () => {
-  const { app, browser, agent, crashes, dialog, panel, cardButton, open } = await openConnectors()
+  const { app, browser, agent, crashes, dialog, panel, cardButton, open } = world
   const { backend } = app
   const page = agent.page()
+  await agent.ask('Good morning')
+  await agent.untilAnswered()
   await open()
 
   await cardButton('Connect Notion').click()

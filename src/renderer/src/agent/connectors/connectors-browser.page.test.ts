@@ -1,0 +1,151 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import ConnectorsBrowser from './connectors-browser.vue'
+
+const NOTION = {
+  name: 'notion',
+  title: 'Notion',
+  icon: null,
+  description: 'Pages',
+  oauthUrl: '/api/oauth/notion/authorize',
+  revokeUrl: null,
+  tools: ['read_page', 'create_page'],
+  authType: 'oauth',
+} as const
+
+const ok = <Data>(data: Data) => ({ success: true, data }) as const
+const REFUSED = { success: false, error: { message: 'status 500' } } as const
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const banner = (text: string) => page.getByText(text)
+
+afterEach(() => void vi.useRealTimers())
+
+const openPanel = (installed: readonly string[] = [], fails = false) => {
+  /** A test changes it. */
+  const server = {
+    installed: new Set(installed),
+    fails,
+    /** Holds the next lists back. */
+    listsWait: Promise.resolve(),
+    keyWait: Promise.resolve(),
+  }
+  const events: string[] = []
+  const closings: unknown[] = []
+  let reads = 0
+  const { push } = openPageBridge({
+    log: { forward: () => ok(true) },
+    tracking: {
+      event: name => {
+        events.push(name)
+        return ok(true)
+      },
+    },
+    nativeAgent: {
+      async connectorsList() {
+        reads += 1
+        const { fails, listsWait } = server
+        const customTools = [...server.installed].map(key => ({ key, name: key, icon: null, isMcp: false }))
+        await listsWait
+        return fails ? REFUSED : ok({ customTools, mcpTools: [] })
+      },
+      connectorsCatalog: () => (server.fails ? REFUSED : ok([NOTION])),
+      connectorsAllowlist: () => ok({ toolIds: ['all'], isAdmin: false, isExplicit: false }),
+      connectorsWebOrigin: () => ok('data:'),
+      connectorsOpenOAuth: () => ok(true),
+      connectorsRevoke: () => (server.fails ? REFUSED : ok(true)),
+      async connectorsConnectLight({ connector }) {
+        await server.keyWait
+        server.installed.add(connector)
+        return ok(true)
+      },
+    },
+  })
+  showComponent(ConnectorsBrowser, { onClose: () => closings.push('close') })
+  return {
+    server,
+    events,
+    closings,
+    readCount: () => reads,
+    changed: () => push('nativeAgent', 'onConnectorsChanged', undefined),
+  }
+}
+
+test('a failed disconnection says so and changes nothing, and what is gone from the server shows at once', async () => {
+  const { server, events, readCount, changed } = openPanel(['notion', 'slack'])
+  server.fails = true
+  await button('Connected Notion').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('That did not work. Try again.')
+  await expect.element(button('Connected Notion')).toHaveAttribute('aria-disabled', 'false')
+  expect([readCount(), events]).toEqual([1, []])
+
+  server.fails = false
+  server.installed.delete('slack')
+  changed()
+  await expect.element(button('Connected Slack')).not.toBeInTheDocument()
+})
+
+test('only the latest lists count, and failed ones leave the cards where they are', async () => {
+  const { server, changed, readCount } = openPanel()
+  await expect.element(button('Connect Notion')).toBeVisible()
+  const late = Promise.withResolvers<void>()
+  server.listsWait = late.promise
+  server.fails = true
+  changed()
+  await expect.poll(readCount).toBe(2)
+  server.listsWait = Promise.resolve()
+  server.fails = false
+  server.installed.add('notion')
+  changed()
+  await expect.element(button('Connected Notion')).toBeVisible()
+  late.resolve()
+  await late.promise
+  server.fails = true
+  changed()
+  await expect.element(banner('Not all connectors could be loaded')).toBeVisible()
+  await expect.element(button('Connected Notion')).toBeVisible()
+  server.fails = false
+  await button('Try again').click()
+  await expect.element(banner('Not all connectors could be loaded')).not.toBeInTheDocument()
+})
+
+test('nothing but an error and a way out shows when the first lists fail', async () => {
+  const { server } = openPanel([], true)
+  await expect.element(banner('The connectors could not be loaded')).toBeVisible()
+  server.fails = false
+  await button('Try again').click()
+  await expect.element(button('Connect Notion')).toBeVisible()
+})
+
+test('a service that nobody allows in the browser can be tried again after two minutes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const { events } = openPanel()
+  await button('Connect Notion').click()
+  await button('Connecting… Notion').click({ force: true })
+  vi.advanceTimersByTime(119_000)
+  await expect.element(button('Connecting… Notion')).toHaveAttribute('aria-disabled', 'true')
+  vi.advanceTimersByTime(1000)
+  await expect.element(button('Connect Notion')).toHaveAttribute('aria-disabled', 'false')
+  expect(events).toEqual(['agent_connector_install_started'])
+})
+
+test('a key is sent once all fields hold something, and connects also when the form is closed meanwhile', async () => {
+  const { server, events, closings } = openPanel()
+  await button('Connect PayPal').click()
+  await userEvent.keyboard('client{Tab} {Enter}')
+  expect(events).toEqual(['agent_connector_install_started'])
+  const checked = Promise.withResolvers<void>()
+  server.keyWait = checked.promise
+  await userEvent.keyboard('secret{Enter}')
+  const form = page.getByRole('dialog', { name: 'Connect PayPal' })
+  await expect.element(form.getByRole('button', { name: 'Connecting…' })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(form).not.toBeInTheDocument()
+  expect(closings).toEqual([])
+  checked.resolve()
+  await expect.element(button('Connected PayPal')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  expect(closings).toEqual(['close'])
+})
