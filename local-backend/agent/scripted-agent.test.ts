@@ -460,7 +460,17 @@ test('what the agent delivers is in the list of files, and is named by its recei
   await app.next('qev.ask.ended')
   const roster = await get(`/api/v1/skills/me/projects/${projectId}/files`)
   const { files } = roster as { files: { path: string; kind: string; size: number; download_url: string }[] }
-  expect(files.map(({ kind }) => kind)).toEqual(['md', 'csv', 'json', 'py', 'html', 'jpg', 'pdf', 'zip'])
+  expect(files.map(({ kind }) => kind)).toEqual([
+    'md',
+    'csv',
+    'json',
+    'py',
+    'html',
+    'jpg',
+    'pdf',
+    'docx',
+    'zip',
+  ])
   for (const { download_url: address, size } of files)
     expect((await (await fetch(address)).bytes()).length).toBe(size)
   const results = app.events.flatMap(({ message }) => (message?.role === 'tool' ? [message.content] : []))

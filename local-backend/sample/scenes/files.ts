@@ -35,9 +35,14 @@ const files: Scene = {
         description: 'The last set of plans',
         content: attachedFile('Drawings as built.pdf'),
       },
+      {
+        path: 'Minutes of the handover.docx',
+        description: 'What was agreed when the bridge was handed over',
+        content: attachedFile('Minutes of the handover.docx'),
+      },
       { path: 'photos.zip', description: 'All photos of the opening', content: archive },
     ])
-    await agent.say('Here are eight files: five texts, a picture, the drawings and an archive.')
+    await agent.say('Here are nine files: five texts, a picture, the drawings, the minutes and an archive.')
   },
 }
 
