@@ -13,7 +13,7 @@ type SlideFile = Delivery & Readonly<{ content: string; slide: NonNullable<Deliv
 
 const folderOf = (deck: string): string => `${deck}.slides`
 export const slidePath = (deck: string, index: number): string =>
-  `${folderOf(deck)}/slides/0${index + 1}.html`
+  `${folderOf(deck)}/slides/${String(index + 1).padStart(2, '0')}.html`
 
 /** One page for each slide. It also looks right while it is being written, when nothing beside it can be loaded. */
 export const slideFiles = ({ name, slides }: SampleDeck): readonly SlideFile[] =>

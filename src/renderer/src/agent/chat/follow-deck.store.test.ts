@@ -28,7 +28,7 @@ const openTurn = async () => {
   afterUse(() => scope.stop())
   const { projectId } = conversation
   const { watchLive } = scope.run(() =>
-    useLiveDeck({ inputs: {}, conversation, projectId }, shell.openFile, true),
+    useLiveDeck({ inputs: {}, conversation, projectId }, shell.openFile),
   ) ?? { watchLive() {} }
   conversation.startNew('two decks')
   const pane = () => shell.paneFile?._qevDeck

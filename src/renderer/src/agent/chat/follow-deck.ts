@@ -7,7 +7,6 @@ import { wireNumber } from '#shared/read-fields.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import { deckFile } from '../decks/deck-file.ts'
 import { deckDirName, deckFromWritePaths } from '../decks/deck-paths.ts'
-import { SHOWS_DECKS } from '../files/without-viewer.ts'
 import type { LiveDeck, QevDeckRef } from '../session/types.ts'
 import type { CardContext, ChatContext, FileActions } from './chat-context.ts'
 
@@ -16,7 +15,6 @@ type Slides = readonly string[]
 export const useLiveDeck = (
   { inputs, conversation, projectId }: Pick<ChatContext, 'inputs' | 'conversation' | 'projectId'>,
   openFile: FileActions['openFile'],
-  opensByItself = SHOWS_DECKS,
 ): Pick<CardContext, 'watchLive'> => {
   const shell = useNativeAgentShellStore()
   const { busy, liveDeck, deckWatch } = conversation
@@ -68,7 +66,7 @@ export const useLiveDeck = (
     open(describe(live))
     if (!isWanted) sendEvent('ai_agent_deck_live_auto_opened', { deck: live.deck })
   }
-  if (!inputs.embedded && opensByItself) watch([liveDeck, busy, wantedDeck], follow)
+  if (!inputs.embedded) watch([liveDeck, busy, wantedDeck], follow)
 
   return {
     async watchLive({ agent, deck: named, slides }) {

@@ -3,7 +3,8 @@
 import { type Component, defineAsyncComponent } from 'vue'
 import { QorcalCard } from '#renderer/calendar/action-card.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
-import type { AgentPaneFile } from '../session/types.ts'
+import { isLiveDeckActiveFor } from '../decks/live-slides.ts'
+import type { AgentPaneFile, LiveDeck } from '../session/types.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
 import { type PreviewType, previewType } from './file-kind.ts'
 
@@ -17,6 +18,8 @@ type ShownFile = Readonly<{
   /** From which the window can load it. Empty when it cannot. */
   address: string
   showSource: boolean
+  /** The slides that the agent is making beside it. */
+  liveDeck: LiveDeck | null
 }>
 
 type Viewer = Readonly<{
@@ -36,6 +39,16 @@ const playerOf = (kind: 'image' | 'video' | 'audio'): Viewer => ({
 
 /** The first one that suits the file shows it. */
 const VIEWERS: readonly Viewer[] = [
+  {
+    suits: ({ file, liveDeck }) => isLiveDeckActiveFor(liveDeck, file._qevDeck),
+    component: defineAsyncComponent(() => import('../decks/live-deck-viewer.vue')),
+    inputs: ({ liveDeck }) => ({ liveDeck }),
+  },
+  {
+    suits: ({ file }) => file._qevDeck !== undefined,
+    component: defineAsyncComponent(() => import('../decks/deck-viewer.vue')),
+    inputs: ({ file }) => ({ ...file._qevDeck }),
+  },
   {
     suits: ({ type }) => type === 'vedovud',
     component: defineAsyncComponent(() => import('../drafts/draft-card.vue')),
@@ -71,7 +84,10 @@ const VIEWERS: readonly Viewer[] = [
   },
 ]
 
-export const chooseViewer = (file: AgentPaneFile, showSource: boolean) => {
+export const chooseViewer = (
+  file: AgentPaneFile,
+  { showSource, liveDeck }: Pick<ShownFile, 'showSource' | 'liveDeck'>,
+) => {
   const shown: ShownFile = {
     file,
     type: previewType(file.name),
@@ -79,13 +95,16 @@ export const chooseViewer = (file: AgentPaneFile, showSource: boolean) => {
     content: file.content ?? '',
     address: toAgentFileProxyUrl(file.downloadUrl),
     showSource,
+    liveDeck,
   }
   const viewer = VIEWERS.find(({ suits }) => suits(shown))
   return viewer && { component: viewer.component, inputs: viewer.inputs(shown), key: identityOf(file) }
 }
 
 /** A viewer begins anew with another file, and with another text of the same one. */
-export const identityOf = ({ projectId, path, name, content }: AgentPaneFile): string =>
-  JSON.stringify([projectId, path, name, content])
+export const identityOf = ({ projectId, path, name, content, _qevDeck: deck }: AgentPaneFile): string =>
+  JSON.stringify(deck ? [deck.mode, deck.projectId, deck.name, deck.rev] : [projectId, path, name, content])
 
-export const baseName = ({ name }: AgentPaneFile): string => lastPathSegment(name) || name
+/** Decks and e-mails have a title, in which a slash is no folder. */
+export const baseName = ({ name, _qevDeck, _emailEnvelope }: AgentPaneFile): string =>
+  (!_qevDeck && !_emailEnvelope && lastPathSegment(name)) || name
