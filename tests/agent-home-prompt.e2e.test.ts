@@ -52,6 +52,9 @@ test('the agent gets what a request is about, and the next one says nothing of i
   )
   await openTodo('Check the first draft')
   await press('Ask the assistant about this')
+  await agent.openPast('Slides for the design review')
+  await press('Back to home')
+  await expect.poll(() => agent.box().inputValue()).not.toBe('')
   await write('Is it too much?')
   expect(await takeArrived()).toMatch(/^Is it too much\?\n\n\[anchors: .*\]\n\nAbout this to-do:\nDaniel/)
 

@@ -40,6 +40,7 @@ const openHome = () => {
     setText: text => Object.assign(held, { text }),
     setSkill: skill => Object.assign(held, { skill }),
     setAttachContext: attachContext => Object.assign(held, { attachContext }),
+    readAttachContext: () => held.attachContext,
     focus() {},
     readUnsent: () => held,
     takeBack: ({ text }) => box.setText([text, held.text].filter(Boolean).join('\n\n')),
@@ -87,12 +88,26 @@ test.for([
   expect(send('And now?')).toEqual({ ...EMPTY, text: 'And now?', attachContext: undefined })
 })
 
-test('an action on a to-do is sent at once, and what the user had written stays', async () => {
-  const { prompt, box, boxText, send } = openHome()
+test('an action on a to-do is sent at once, and what the user had written stays with what it is about', async () => {
+  const { prompt, box, boxText } = openHome()
+  prompt.attachEvent(EVENT)
   box.setText('Half a thought')
   await prompt.seedFromTodo(TODO, { boxText: 'Reply', autoSubmit: true })
   expect(boxText()).toBe('Half a thought')
-  expect(send()).toMatchObject({ text: 'Half a thought' })
+
+  prompt.leaveContext()
+  const next = openHome()
+  next.box.setText('Half a thought')
+  next.prompt.resumeContext()
+  expect(next.send()?.text).toMatch(/^Half a thought\n\nAbout this calendar event:/)
+  next.prompt.resumeContext()
+  expect(next.send('Hello')?.text).toBe('Hello')
+
+  // A new conversation has taken the words.
+  prompt.leaveContext()
+  const last = openHome()
+  last.prompt.resumeContext()
+  expect(last.send('Hello')?.text).toBe('Hello')
 })
 
 test('an e-mail from another screen goes along, with its thread if that is known', () => {

@@ -1,10 +1,12 @@
 // What the box of the home holds besides the user's words, and what becomes of both when it is sent. A to-do, an e-mail or
 // an event is prepared there for one prompt.
 
+import { defineStore } from 'pinia'
 import { nextTick, type Ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { AgentAttachment } from '#renderer/core/ports/agent-attach-port.ts'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
 import { TODO_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
 import type { AgentTodo, TodoMeta } from '#shared/types/agent-todo.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -47,6 +49,12 @@ type PreparedContext =
       attachment: EmailAttachmentRef | null
     }>
 
+/** The words that wait in the box while a conversation is open are about something. */
+const useLeftContext = defineStore('agentHomeLeftContext', () => {
+  const { state, fence } = useUserScope()
+  return { fence, left: state(() => ({ text: '', context: null as PreparedContext | null })) }
+})
+
 type HomePrompt = Readonly<{
   composer: Readonly<Ref<AgentPromptComposer | null>>
   submit: (payload: HomeSubmitPayload) => void
@@ -55,6 +63,9 @@ type HomePrompt = Readonly<{
 export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
   const { t } = i18n.global
   const shell = useNativeAgentShellStore()
+  const { left, fence } = useLeftContext()
+  // The home of the last user closes after their sign-out.
+  const isSameUser = fence()
   let prepared: PreparedContext | null = null
 
   const prepare = (context: PreparedContext | null): void => {
@@ -62,6 +73,10 @@ export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
     const attached = context && toAttachContext(context)
     composer.value?.setAttachContext(attached, { focus: false })
   }
+
+  /** Null once the user has taken out its chip. */
+  const currentContext = (attached = composer.value?.readAttachContext()): PreparedContext | null =>
+    prepared && (attached || !toAttachContext(prepared)) ? prepared : null
 
   const attachEvent = (event: CalendarAttachPayload): void => {
     composer.value?.setText('')
@@ -77,18 +92,18 @@ export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
 
   /** What the user has written themselves stays for later. */
   const sendAtOnce = (fill: () => void): void => {
-    const unsent = composer.value?.readUnsent()
+    const [unsent, context] = [composer.value?.readUnsent(), currentContext()]
     composer.value?.prepareHandoff()
     fill()
     composer.value?.submit()
     if (unsent) composer.value?.takeBack(unsent)
+    if (context) prepare(context)
   }
 
   return {
     /** The user has sent what is in the box. */
     send({ attachContext, ...payload }: AgentSubmitPayload): void {
-      // Without its chip the user has taken it out.
-      const context = prepared && (attachContext || !toAttachContext(prepared)) ? prepared : null
+      const context = currentContext(attachContext)
       prepared = null
       const { text, skill } = payload
       const label = text || (skill ? t('agent.home.runSkill', { skill: skill.displayName }) : '')
@@ -137,6 +152,17 @@ export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
 
     /** The next prompt is about nothing but itself. */
     forgetContext: () => prepare(null),
+
+    /** Before the home closes. */
+    leaveContext(): void {
+      const context = currentContext()
+      if (context && isSameUser()) Object.assign(left, { context, text: composer.value?.readUnsent().text })
+    },
+    /** Once the box has its words again. If a new conversation has taken them, they are about nothing here. */
+    resumeContext(): void {
+      if (left.context && composer.value?.readUnsent().text === left.text) prepare(left.context)
+      left.context = null
+    },
 
     /** What other screens have handed over waits in the store until the box is there. */
     takeUpRequests(): void {

@@ -119,6 +119,8 @@ export type AgentPromptComposer = Readonly<{
   getPrefillState(options?: PrefillOptions): PrefillState
   setText(text: string): void
   setAttachContext(context: AttachContext | null, options?: AttachOptions): void
+  /** Null as well once the user has taken it out. */
+  readAttachContext(): AttachContext | null
   setSkill(skill: SkillSelection | null): void
   /** Puts what was sent already, and nobody has got, before what the user has written since. */
   takeBack(unsent: UserParts): void
