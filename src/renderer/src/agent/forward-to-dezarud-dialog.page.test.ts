@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
+import { measureCaretRect } from '#renderer/composables/caret-rect.ts'
 import type { DezarudDirectorySnapshot, DezarudMember, DezarudSelection } from '#shared/types/dezarud.ts'
 import type { DezarudForward } from '#shared/types/dezarud-forward.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { speak } from '#tests/support/page/speak.ts'
 import ForwardToDezarudDialog from './forward-to-dezarud-dialog.vue'
 
 const workspace = { id: 'srv', slug: 'studio', name: 'Studio' }
@@ -191,4 +193,23 @@ test('an emoji comes to the caret unless the note is full, and a mention that go
   await expect.element(note).toHaveValue('@Elif Aydin and @Elif Aydin ')
   await press('{Home}{Delete}{Control>}{Enter}{/Control}')
   await expect.poll(() => sent).toMatchObject([{ caption: 'Elif Aydin and <@e2> ' }])
+})
+
+test.for(['en-US', 'ar-EG'])('a mention is marked where it stands in the scrolled note: %s', async locale => {
+  await speak(locale)
+  await showDialog()
+  const field = document.querySelector('textarea')
+  if (!field) throw new Error('The note shows')
+  const before = `${'مرحبا\n'.repeat(9)}Hello, `
+  await userEvent.fill(field, `${before}@elif`)
+  await found(/Elif/).first().click()
+  await expect.poll(() => field.value).toBe(`${before}@Elif Aydin `)
+  const distance = () => {
+    const mark = document.querySelector('.is-mention')?.getBoundingClientRect()
+    const caret = measureCaretRect(field, field.value.length - 1)
+    if (!mark || !caret) throw new Error('The mention shows')
+    return Math.max(Math.abs(mark.right - caret.left), Math.abs(mark.top - caret.top))
+  }
+  expect(field.scrollTop).toBeGreaterThan(0)
+  await expect.poll(distance).toBeLessThan(5)
 })

@@ -21,6 +21,8 @@ const COPIED_STYLES = [
   'border-left-width',
   'text-indent',
   'direction',
+  'unicode-bidi',
+  'text-align',
 ]
 const USUAL_LINE_HEIGHT = 16
 
@@ -59,7 +61,10 @@ export const measureCaretRect = (field: HTMLTextAreaElement, caret: number): Car
     const [start, at] = [mirror.getBoundingClientRect(), marker.getBoundingClientRect()]
     const top = box.top + at.top - start.top - field.scrollTop
     const lineHeight = pixelsOf(fieldStyle.lineHeight) || at.height || USUAL_LINE_HEIGHT
-    return { top, bottom: top + lineHeight, left: box.left + at.left - start.left - field.scrollLeft }
+    // From right to left, the scrollbar stands before the text.
+    const scrollbarWidth = field.clientLeft - pixelsOf(fieldStyle.borderLeftWidth)
+    const left = box.left + scrollbarWidth + at.left - start.left - field.scrollLeft
+    return { top, bottom: top + lineHeight, left }
   } finally {
     mirror.remove()
   }
