@@ -14,7 +14,8 @@ export default [
     })
   }),
 
-  connectorRoute('GET /api/custom_tools_config', () => {
+  userRoute('GET /api/custom_tools_config', (_, store) => {
+    if (!store.sample) return json([])
     const connectors = Array.from(CONSENT_CONNECTORS, ([name, connector]) => ({
       name,
       ...connector,
@@ -26,8 +27,9 @@ export default [
     )
   }),
 
-  connectorRoute('GET /api/payment/connectors_allowlist', () =>
-    ok({ tool_ids: ['all'], is_admin: false, is_explicit_allowlist: false }),
+  // Nothing can be connected to the user's own mail.
+  userRoute('GET /api/payment/connectors_allowlist', (_, store) =>
+    ok({ tool_ids: store.sample ? ['all'] : [], is_admin: false, is_explicit_allowlist: !store.sample }),
   ),
 
   connectorRoute('DELETE /api/mcp/{id}', ({ parameters }, store) =>

@@ -110,8 +110,9 @@ test('a service is connected by a key and disconnected, and a refused key is now
 
   const own = createNativeAgentConnectorsService(asOwnUser())
   expect(await own.listInstalled()).toEqual({ customTools: [], mcpTools: [] })
-  for (const ask of [own.getCatalog, own.getAllowlist, () => own.connectLight(login)])
-    await expect(ask()).rejects.toThrow('connects no services to your own mail')
+  expect(await own.getCatalog()).toEqual([])
+  expect(await own.getAllowlist()).toEqual({ toolIds: [], isAdmin: false, isExplicit: true })
+  await expect(own.connectLight(login)).rejects.toThrow('connects no services to your own mail')
 })
 
 test.for([

@@ -63,8 +63,9 @@ const isAllowed = (allowlist: ConnectorAllowlist | null, name: string): boolean 
 }
 
 /** The organisation keeps some connectors from the user. */
-export const isLimited = ({ allowlist }: ConnectorState): boolean =>
+export const isLimited = ({ allowlist, catalog }: ConnectorState): boolean =>
   allowlist !== null &&
+  catalog?.length !== 0 &&
   (allowlist.toolIds.includes(DENY_ALL) ||
     (allowlist.toolIds.length > 0 ? !allowlist.toolIds.includes(ALL) : allowlist.isExplicit))
 
