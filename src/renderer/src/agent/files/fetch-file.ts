@@ -5,14 +5,16 @@ import type { AgentFileRecord } from '../session/types.ts'
 import { readRosterFile } from './roster.ts'
 
 export class AgentFileFetchError extends Error {
+  readonly reason: 'no_url' | 'network' | 'http'
   /** 0 when there was no answer. */
   readonly status: number
   /** Also a fresh address has failed. */
   afterRefresh = false
 
-  constructor(message: string, status = 0) {
+  constructor(reason: AgentFileFetchError['reason'], message: string, status = 0) {
     super(`fetchFileBytes: ${message}`)
     this.name = 'AgentFileFetchError'
+    this.reason = reason
     this.status = status
   }
 }
@@ -26,12 +28,12 @@ export type AgentFileSource = Readonly<{
 
 export const fetchFileBytes = async (downloadUrl: string): Promise<Uint8Array<ArrayBuffer>> => {
   const address = toAgentFileProxyUrl(downloadUrl)
-  if (!address) throw new AgentFileFetchError('empty url')
+  if (!address) throw new AgentFileFetchError('no_url', 'empty url')
   const failForNetwork = (error: unknown): never => {
-    throw new AgentFileFetchError(`network ${messageOf(error)}`)
+    throw new AgentFileFetchError('network', `network ${messageOf(error)}`)
   }
   const answer = await fetch(toWebAddress(address)).catch(failForNetwork)
-  if (!answer.ok) throw new AgentFileFetchError(`status:${answer.status}`, answer.status)
+  if (!answer.ok) throw new AgentFileFetchError('http', `status:${answer.status}`, answer.status)
   return answer.bytes().catch(failForNetwork)
 }
 

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { colourCode } from './colour-code.ts'
+
+const textOf = (markup: string): string =>
+  markup
+    .replace(/<[^>]*>/g, '')
+    .replace(
+      /&(lt|gt|quot|#x27|amp);/g,
+      (_, name) => ({ lt: '<', gt: '>', quot: '"', amp: '&' })[name] ?? "'",
+    )
+
+test('blocks keep their text, and a colour goes on from one to the next', () => {
+  const blocks = ['/* <b>&amp; ', "it's", ' */\nconst', ' a = "<i>"']
+  const coloured = colourCode(blocks, 'plan.ts')
+  expect(coloured.map(textOf)).toEqual(blocks)
+  expect(coloured.slice(0, 2)).toEqual([
+    '<span class="hljs-comment">/* &lt;b&gt;&amp;amp; </span>',
+    '<span class="hljs-comment">it&#x27;s</span>',
+  ])
+  expect(coloured.join('')).toContain('<span class="hljs-keyword">const</span>')
+})
+
+test('the name says the language, or else the beginning of the text', () => {
+  const query = 'SELECT name FROM guests WHERE id = 1;\n'
+  const keyword = '<span class="hljs-keyword">SELECT</span>'
+  expect(colourCode([query], 'guests.sql')[0]).toContain(keyword)
+  expect(colourCode([query.repeat(3)], 'guests.q')[0]).toContain(keyword)
+  expect(colourCode([query], 'guests.json')[0]).not.toContain(keyword)
+})

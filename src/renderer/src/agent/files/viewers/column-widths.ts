@@ -1,0 +1,19 @@
+const NARROWEST = 48
+const WIDEST = 320
+/** Padding and border, and what a title needs because it is bold. */
+const MORE = 32
+
+/** In pixels: as wide as the longest text of the column, within limits. */
+export const measureColumns = (rows: readonly (readonly string[])[]): readonly number[] => {
+  const longest: string[] = []
+  for (const row of rows)
+    for (const [column, text] of row.entries())
+      if (text.length >= (longest[column]?.length ?? 0)) longest[column] = text
+
+  const context = document.createElement('canvas').getContext('2d')
+  if (context) context.font = getComputedStyle(document.body).font
+  return longest.map(text => {
+    const width = (context?.measureText(text).width ?? WIDEST) + MORE
+    return Math.ceil(Math.min(Math.max(width, NARROWEST), WIDEST))
+  })
+}

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { parseCsv } from './parse-csv.ts'
+
+test.each([
+  ['a,"b, c",d\n1,2', ['a', 'b, c', 'd'], [['1', '2']]],
+  ['"say ""hi""","two\r\nlines"\r\n1\r\n', ['say "hi"', 'two\r\nlines'], [['1']]],
+  ['size 3",4",x\n\ny', ['size 3,4', 'x'], [[''], ['y']]],
+  ['""""\n,\n"open, \n', ['"'], [['', ''], ['open, \n']]],
+  ['only', ['only'], []],
+  ['""', [], []],
+])('%j', (text, header, rows) => {
+  expect(parseCsv(text, ',')).toEqual({ header, rows })
+  expect(parseCsv(text.replaceAll(',', '\t'), '\t')).toEqual({
+    header: header.map(cell => cell.replaceAll(',', '\t')),
+    rows: rows.map(row => row.map(cell => cell.replaceAll(',', '\t'))),
+  })
+})

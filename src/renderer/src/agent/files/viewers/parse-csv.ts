@@ -1,0 +1,41 @@
+export type CsvTable = Readonly<{
+  header: readonly string[]
+  /** Each with as many cells as it was written with. */
+  rows: readonly (readonly string[])[]
+}>
+
+export const parseCsv = (text: string, delimiter: string): CsvTable => {
+  const rows: string[][] = []
+  let row: string[] = []
+  let field = ''
+  /** Where the text begins that is not in the field yet. */
+  let start = 0
+  let isQuoted = false
+  const takeUntil = (end: number): void => {
+    field += text.slice(start, end)
+    start = end + 1
+  }
+
+  for (let index = 0; index < text.length; index++) {
+    const sign = text[index]
+    if (sign === '"') {
+      takeUntil(index)
+      // Of two quotation marks the second one begins the next piece.
+      if (isQuoted && text[index + 1] === '"') index++
+      else isQuoted = !isQuoted
+    } else if (!isQuoted && sign === '\r') takeUntil(index)
+    else if (!isQuoted && (sign === delimiter || sign === '\n')) {
+      takeUntil(index)
+      row.push(field)
+      field = ''
+      if (sign === '\n') {
+        rows.push(row)
+        row = []
+      }
+    }
+  }
+  takeUntil(text.length)
+  if (field || row.length > 0) rows.push([...row, field])
+  const [header = [], ...body] = rows
+  return { header, rows: body }
+}

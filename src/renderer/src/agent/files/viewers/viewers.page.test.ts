@@ -1,0 +1,145 @@
+import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { h, shallowReactive } from 'vue'
+import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
+import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import CodeBlock from './code-block.vue'
+import CsvTable from './csv-table.vue'
+import DocxViewer from './docx-viewer.vue'
+import PdfViewer from './pdf-viewer.vue'
+
+/** The second page is as wide as high, all others are twice as high. */
+const pdfOf = (pageCount: number): string => {
+  const numbers = Array.from({ length: pageCount }, (_, index) => index + 3)
+  const pages = numbers.map(
+    number =>
+      `${number} 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 100 ${number === 4 ? 100 : 200}]>> endobj`,
+  )
+  return `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[${numbers.map(number => `${number} 0 R`).join(' ')}]/Count ${pageCount}>> endobj
+${pages.join('\n')}
+trailer <</Root 1 0 R>>`
+}
+
+/** What is stored at addresses that end with these words. Others have expired. */
+const openStorage = (stored: Record<string, string | Promise<string>>) => {
+  const storage = { stored, rosterReads: 0, saved: 0 }
+  const events: string[] = []
+  vi.stubGlobal('fetch', async (address: string) => {
+    const name = fromAgentFileProxyUrl(fromWebAddress(address))?.split('/').at(-1) ?? ''
+    const content = await storage.stored[name]
+    return content === undefined ? new Response(null, { status: 403 }) : new Response(content)
+  })
+  openPageBridge({
+    log: { forward: () => ({ success: true, data: true }) },
+    nativeAgent: {
+      homeProjectFiles: () => {
+        storage.rosterReads++
+        const file = { name: 'Plan.pdf', path: 'Plan.pdf', kind: 'pdf' }
+        return { success: true, data: [{ ...file, downloadUrl: 'https://storage.example/fresh' }] }
+      },
+      saveFile: () => ({
+        success: true,
+        data: { path: `/home/mara/Downloads/${++storage.saved}`, renamed: false },
+      }),
+    },
+    tracking: {
+      event: (name, { retry, reason, status, url_refreshed: refreshed } = {}) => {
+        const [, step] = name.split('agent_file_preview_')
+        if (step)
+          events.push(
+            [step, retry && 'retry', reason, status, refreshed && 'fresh'].filter(Boolean).join(' '),
+          )
+        return { success: true, data: true }
+      },
+    },
+  })
+  return { storage, events }
+}
+
+const at = (name: string) => `https://storage.example/${name}`
+const show = (component: object, props: object): void =>
+  showComponent(() => h('div', { style: 'width: 432px; height: 600px' }, h(component, props)))
+const canvases = () => [...document.querySelectorAll('canvas')]
+const isDrawn = ({ width }: HTMLCanvasElement) => width >= 400
+const drawnPages = () => canvases().flatMap((canvas, index) => (isDrawn(canvas) ? [index + 1] : []))
+
+// The server of the page tests prepares these large files only once, and may take long for it.
+beforeAll(async () => {
+  await Promise.all([import('pdfjs-dist'), fetch(workerAddress).then(answer => answer.text())])
+})
+beforeEach(() => setActivePinia(createPinia()))
+afterEach(() => vi.unstubAllGlobals())
+
+test('of a long PDF the pages near the view are drawn, each in its own shape, also when its address has expired', async () => {
+  const { storage, events } = openStorage({ fresh: pdfOf(300) })
+  show(PdfViewer, { downloadUrl: at('old'), name: 'Plan.pdf', path: 'Plan.pdf', projectId: 'p1' })
+  await expect.poll(drawnPages).toEqual([1, 2])
+  expect([canvases().length, storage.rosterReads, events]).toEqual([300, 1, ['started', 'succeeded fresh']])
+  const heights = () =>
+    canvases()
+      .slice(0, 3)
+      .map(({ clientHeight }) => clientHeight)
+  expect(heights()).toEqual([800, 400, 800])
+
+  canvases().at(-1)?.scrollIntoView({ block: 'end' })
+  await expect.poll(drawnPages).toEqual([1, 2, 299, 300])
+})
+
+test('an address that changes meanwhile counts alone', async () => {
+  const old = Promise.withResolvers<string>()
+  const { events } = openStorage({ old: old.promise, new: pdfOf(2) })
+  const file = shallowReactive({ downloadUrl: at('old'), name: 'Plan.pdf' })
+  showComponent(() => h('div', { style: 'width: 432px; height: 600px' }, h(PdfViewer, file)))
+  file.downloadUrl = at('new')
+  await expect.poll(() => canvases().length).toBe(2)
+  old.resolve(pdfOf(5))
+  await old.promise
+  await expect.poll(drawnPages).toEqual([1, 2])
+  expect([canvases().length, events]).toEqual([2, ['started', 'started', 'succeeded']])
+})
+
+test.each([
+  [PdfViewer, 'Plan.pdf', 'This PDF could not be shown.'],
+  [DocxViewer, 'Plan.docx', 'This document could not be shown.'],
+])('what cannot be shown can be tried again and downloaded: %#', async (viewer, name, message) => {
+  const { storage, events } = openStorage({})
+  show(viewer, { name, downloadUrl: at('new') })
+  await expect.element(page.getByText(message)).toBeVisible()
+  storage.stored = { new: 'No such document' }
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => events.at(-1)).toBe('failed retry render')
+  expect(events).toEqual(['started', 'failed http 403', 'started retry', 'failed retry render'])
+  await page.getByRole('button', { name: 'Download' }).click()
+  await expect.element(page.getByRole('button', { name: 'Downloaded' })).toBeVisible()
+  expect(storage.saved).toBe(1)
+})
+
+test('a long table draws the rows near the view, and its cells are text', async () => {
+  const rows = Array.from({ length: 20_000 }, (_, index) => `${index},<b>row ${index}</b>`)
+  show(CsvTable, { content: ['id,text', '"two\nlines",x,more', ...rows].join('\n'), filename: 'a.csv' })
+  const cell = (name: string) => page.getByRole('cell', { name, exact: true })
+  await expect.element(cell('<b>row 0</b>')).toBeVisible()
+  const [first, second] = [...document.querySelectorAll('tr:has(td)')]
+  expect([first?.children.length, second?.children.length]).toEqual([3, 2])
+  expect(first?.clientHeight).toBeGreaterThan(second?.clientHeight ?? 0)
+  const scroller = document.querySelector('table')?.parentElement
+  scroller?.scrollTo({ top: scroller.scrollHeight })
+  await expect.element(cell('<b>row 19999</b>')).toBeInViewport()
+  await expect.element(page.getByRole('columnheader', { name: 'text' })).toBeInViewport()
+  expect(document.querySelectorAll('tr').length).toBeLessThan(100)
+})
+
+test('code gets its colours, and markup in it stays text', async () => {
+  const content = `const page = '<img src="x" onerror="parent.hasRun = true">'\n`.repeat(500)
+  show(CodeBlock, { content, filename: 'page.ts' })
+  const text = () => [...document.querySelectorAll('pre')].map(block => block.textContent).join('')
+  expect(text()).toBe(content)
+  await expect.poll(() => document.querySelectorAll('.hljs-keyword').length).toBe(500)
+  expect([text(), document.querySelector('pre img')]).toEqual([content, null])
+})
