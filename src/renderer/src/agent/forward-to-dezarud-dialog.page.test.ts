@@ -195,21 +195,24 @@ test('an emoji comes to the caret unless the note is full, and a mention that go
   await expect.poll(() => sent).toMatchObject([{ caption: 'Elif Aydin and <@e2> ' }])
 })
 
-test.for(['en-US', 'ar-EG'])('a mention is marked where it stands in the scrolled note: %s', async locale => {
-  await speak(locale)
-  await showDialog()
-  const field = document.querySelector('textarea')
-  if (!field) throw new Error('The note shows')
-  const before = `${'مرحبا\n'.repeat(9)}Hello, `
-  await userEvent.fill(field, `${before}@elif`)
-  await found(/Elif/).first().click()
-  await expect.poll(() => field.value).toBe(`${before}@Elif Aydin `)
-  const distance = () => {
-    const mark = document.querySelector('.is-mention')?.getBoundingClientRect()
-    const caret = measureCaretRect(field, field.value.length - 1)
-    if (!mark || !caret) throw new Error('The mention shows')
-    return Math.max(Math.abs(mark.right - caret.left), Math.abs(mark.top - caret.top))
-  }
-  expect(field.scrollTop).toBeGreaterThan(0)
-  await expect.poll(distance).toBeLessThan(5)
-})
+test.for(['en-US', 'ar-EG'] as const)(
+  'a mention is marked where it stands in the scrolled note: %s',
+  async locale => {
+    await speak(locale)
+    await showDialog()
+    const field = document.querySelector('textarea')
+    if (!field) throw new Error('The note shows')
+    const before = `${'مرحبا\n'.repeat(9)}Hello, `
+    await userEvent.fill(field, `${before}@elif`)
+    await found(/Elif/).first().click()
+    await expect.poll(() => field.value).toBe(`${before}@Elif Aydin `)
+    const distance = () => {
+      const mark = document.querySelector('.is-mention')?.getBoundingClientRect()
+      const caret = measureCaretRect(field, field.value.length - 1)
+      if (!mark || !caret) throw new Error('The mention shows')
+      return Math.max(Math.abs(mark.right - caret.left), Math.abs(mark.top - caret.top))
+    }
+    expect(field.scrollTop).toBeGreaterThan(0)
+    await expect.poll(distance).toBeLessThan(5)
+  },
+)
