@@ -164,7 +164,8 @@ test('a meeting has one group, and those who are not in it are invited once', as
   }
   const [, grace = '', stranger = ''] = meeting.attendee_emails
   expect([await invite(grace), await invite(grace), await invite(stranger)]).toEqual([200, 409, 403])
-  expect(await askAs(users.own, `${CHAT}/servers`)).toMatchObject({
+  expect((await askAs(users.own, `${CHAT}/servers`)).body).toEqual({ servers: [] })
+  expect(await askAs(users.own, `${CHAT}/servers/srv_ellison`)).toMatchObject({
     status: 403,
     body: { error: 'dezarud_unavailable' },
   })

@@ -1,10 +1,11 @@
 import { z } from 'zod'
 import { json } from '../../answers.ts'
+import { userRoute } from '../../router.ts'
 import { portraitOf } from '../../sample/portraits.ts'
 import type { ChatAgent, ChatWorkspace } from '../../sample/team-chat.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { teamAgents } from '../../team-chat/team-agents.ts'
-import { peopleOf } from '../../team-chat/team-chat.ts'
+import { peopleOf, teamChat } from '../../team-chat/team-chat.ts'
 import { teamChatRoute } from '../../team-chat/team-chat-route.ts'
 
 const CHAT = '/api/digital-employee'
@@ -33,8 +34,9 @@ const runtimeRecord = (agent: ChatAgent, store: UserStore) =>
   agent.runtime === 'cloud' ? null : { status: store.of(teamAgents).statusOf(agent) }
 
 export default [
-  teamChatRoute(`GET ${CHAT}/servers`, (_, { workspaces }) =>
-    json({ servers: workspaces.map(workspaceRecord) }),
+  /** Whoever reads their own mail belongs to no team. */
+  userRoute(`GET ${CHAT}/servers`, (_, store) =>
+    json({ servers: store.sample ? store.of(teamChat).workspaces.map(workspaceRecord) : [] }),
   ),
 
   teamChatRoute(`GET ${CHAT}/servers/{id}`, ({ parameters }, chat) => {
