@@ -38,8 +38,11 @@ test('each kind of file shows in its own way, and one without a way can be downl
     [{ name: 'clip.mp4', downloadUrl }, '[role=alert]'],
     [{ name: 'song.mp3' }, '.empty'],
     [{ name: 'plan.pdf', content: 'text of a PDF' }, 'pre'],
-    [{ name: 'plan.pdf', downloadUrl }, '.empty .button'],
-    [{ name: 'data.json', content: '{}' }, 'pre'],
+    [{ name: 'PLAN.PDF', downloadUrl }, '[role=alert] .button'],
+    [{ name: 'plan.docx', downloadUrl }, '[role=alert] .button'],
+    [{ name: 'plan.docx' }, '.empty'],
+    [{ name: 'out/data.tsv', content: 'a\tb' }, 'th + th'],
+    [{ name: 'data.json', content: '{"a": 1}' }, '.hljs-attr'],
     [{ name: 'empty.txt', content: '' }, '.empty'],
     [{ name: 'page.html', content: '' }, 'iframe'],
   ]

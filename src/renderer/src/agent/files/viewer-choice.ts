@@ -37,6 +37,12 @@ const playerOf = (kind: 'image' | 'video' | 'audio'): Viewer => ({
   inputs: ({ address, content, name }) => ({ kind, src: address || content, name }),
 })
 
+const viewerOfDocument = (documentType: 'pdf' | 'docx', component: Component): Viewer => ({
+  suits: ({ type, file }) => type === documentType && Boolean(file.downloadUrl),
+  component,
+  inputs: ({ file: { downloadUrl, name, path, projectId } }) => ({ downloadUrl, name, path, projectId }),
+})
+
 /** The first one that suits the file shows it. */
 const VIEWERS: readonly Viewer[] = [
   {
@@ -70,8 +76,26 @@ const VIEWERS: readonly Viewer[] = [
     component: defineAsyncComponent(() => import('#renderer/components/documents/markdown-view.vue')),
     inputs: ({ content }) => ({ text: content }),
   },
+  viewerOfDocument(
+    'pdf',
+    defineAsyncComponent(() => import('./viewers/pdf-viewer.vue')),
+  ),
+  viewerOfDocument(
+    'docx',
+    defineAsyncComponent(() => import('./viewers/docx-viewer.vue')),
+  ),
   playerOf('video'),
   playerOf('audio'),
+  {
+    suits: ({ type, content }) => type === 'csv' && content !== '',
+    component: defineAsyncComponent(() => import('./viewers/csv-table.vue')),
+    inputs: ({ content, name }) => ({ content, filename: name }),
+  },
+  {
+    suits: ({ type, content }) => (type === 'code' || type === 'json') && content !== '',
+    component: defineAsyncComponent(() => import('./viewers/code-block.vue')),
+    inputs: ({ content, name }) => ({ content, filename: name }),
+  },
   {
     suits: ({ content }) => content !== '',
     component: PlainText,
