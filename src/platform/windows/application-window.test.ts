@@ -196,6 +196,24 @@ test('a held window reports the press of its close button, and no other way out 
   await Promise.all([window.focus(), window.reload(), window.close()])
 })
 
+test('a page in a frame may ask the user, but not for ever', async () => {
+  const { page, run } = await openWindow()
+  const attached = Promise.withResolvers<string>()
+  page.session.on('Target.attachedToTarget', ({ sessionId }) => attached.resolve(sessionId))
+  await run(`new Promise(onload =>
+    document.body.append(Object.assign(document.createElement('iframe'), { src: '${EMBEDDED}', onload })))`)
+  const embedded = page.session.attached(await attached.promise)
+  const answers: boolean[] = []
+  page.session.on('Page.javascriptDialogClosed', ({ result }) => answers.push(result))
+  const asked = new Promise(resolve => page.session.on('Page.javascriptDialogOpening', resolve))
+  await embedded.send('Runtime.evaluate', { expression: 'setTimeout(() => { for (;;) confirm("Again?") })' })
+  await asked
+  await page.session.send('Page.handleJavaScriptDialog', { accept: true })
+  // Answered only when nothing runs there any more.
+  await embedded.send('Runtime.evaluate', { expression: '0' })
+  expect([answers[0], answers[1], await run('document.title')]).toEqual([true, false, 'Mail'])
+})
+
 test('a window closes although its page hangs and objects', async () => {
   const { window, run } = await openWindow()
   await run('onbeforeunload = event => event.preventDefault()')

@@ -6,6 +6,7 @@ import { type EditingServices, openPageEditing } from '../editing/page-editing.t
 import type { PlatformWindow, ThemeSource, WindowEvents, WindowOptions } from '../window-types.ts'
 import { capturePage } from './capture-page.ts'
 import { holdCloseRequests } from './close-requests.ts'
+import { limitFrameDialogs } from './frame-dialogs.ts'
 import { guardFrames, type PrepareFrame } from './frame-guard.ts'
 import { watchForHangs } from './hang-watch.ts'
 import type { NativeWindow, Size } from './native-window.ts'
@@ -69,6 +70,7 @@ export const openApplicationWindow = async (
     },
   })
   const closeRequests = holdCloseRequests({ session: page, targetId }, () => events.emit('closeRequested'))
+  limitFrameDialogs(parts.page)
 
   const writeTitle = () =>
     attempt(page.send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(title)}` }))
