@@ -14,7 +14,6 @@ import type { ProducedFile } from '../cards/delivered-file.ts'
 import { deckFile } from '../decks/deck-file.ts'
 import { previewType } from '../files/file-kind.ts'
 import type { OpenOutcome } from '../files/open-delivered-file.ts'
-import { openElsewhere } from '../files/without-viewer.ts'
 import type { InboxRules } from '../inbox-rules/use-inbox-rules.ts'
 import type { AgentPaneFile } from '../session/types.ts'
 import type { ChatContext, FileActions } from './chat-context.ts'
@@ -34,12 +33,9 @@ export const createFileActions = (
   /** The calendar shows a draft itself that belongs to its open event. */
   const isInCalendar = (): boolean => inputs.active !== false && Boolean(inputs.attachCalendar)
 
-  const show = (file: AgentPaneFile): void => {
+  const openFile = (file: AgentPaneFile): void => {
     if (inputs.embedded) modal.open(file, agentReceiver.value, isInCalendar())
     else shell.openFile(file)
-  }
-  const openFile = (file: AgentPaneFile): void => {
-    if (!openElsewhere(file)) show(file)
   }
   const openInBrowser = (url: string): void => void callMain(main => main.nativeAgent?.openFile({ url }))
 
@@ -62,7 +58,7 @@ export const createFileActions = (
     if (outcome === 'opened' || outcome === 'superseded') return undefined
     if (!kind || !content || outcome !== 'unavailable') return outcome
     // The text as the agent wrote it.
-    show(omitUndefined({ name, path, projectId: projectId.value ?? undefined, kind, content }))
+    openFile(omitUndefined({ name, path, projectId: projectId.value ?? undefined, kind, content }))
     return undefined
   }
 

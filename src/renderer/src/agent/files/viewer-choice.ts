@@ -56,6 +56,11 @@ const VIEWERS: readonly Viewer[] = [
     inputs: ({ file }) => ({ ...file._qevDeck }),
   },
   {
+    suits: ({ file }) => file._emailEnvelope !== undefined,
+    component: defineAsyncComponent(() => import('./viewers/email-pane.vue')),
+    inputs: ({ file }) => ({ envelope: file._emailEnvelope }),
+  },
+  {
     suits: ({ type }) => type === 'vedovud',
     component: defineAsyncComponent(() => import('../drafts/draft-card.vue')),
     inputs: ({ content, file }) => ({ content, projectId: file.projectId, path: file.path }),

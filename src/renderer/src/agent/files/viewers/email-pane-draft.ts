@@ -1,0 +1,189 @@
+// Keeps an answer that is written beside the agent as a draft of the mailbox. One save runs at a time.
+
+import { promiseTimeout } from '@vueuse/core'
+import { computed, onBeforeUnmount, type Ref, shallowRef } from 'vue'
+import type InlineComposer from '#renderer/compose/inline-composer.vue'
+import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
+import { composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
+import { listenToMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { startSave } from '#renderer/mail/draft-saves.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeDraftSnapshot, ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { useOpenDrafts } from '../../drafts/open-drafts.ts'
+
+export type EmailAnswer = Readonly<{ mode: 'reply' | 'replyAll' | 'forward'; origin: EmailRow }>
+
+type Composer = Pick<
+  InstanceType<typeof InlineComposer>,
+  | 'applyReconciledAttachments'
+  | 'flushPendingForClose'
+  | 'isSendUnderReview'
+  | 'snapshot'
+  | 'untilSendEnds'
+  | 'untilUploadsEnd'
+>
+
+type StoredDraft = SavedDraft & Readonly<{ accountId: string }>
+
+/** The main process waits three seconds for all windows. */
+const MAX_QUIT_WAIT_MS = 1500
+
+const log = getLogger('AgentEmailPane')
+
+/** For the component around the composer: the last words are saved when that goes, and when the application quits. */
+export const useAnswerDraft = (
+  { mode, origin }: EmailAnswer,
+  composer: Readonly<Ref<Composer | null>>,
+  isSending: Readonly<Ref<boolean>>,
+) => {
+  const mail = useMail()
+  const openDrafts = useOpenDrafts()
+  const isSameUser = openDrafts.fence()
+  const running = shallowRef<Promise<boolean> | null>(null)
+  let stored: StoredDraft | null = null
+  /** The user has changed something since the last save has begun. */
+  let isDirty = false
+  /** It was sent, scheduled or thrown away. */
+  let hasEnded = false
+
+  const isUnedited = (snapshot: ComposeDraftSnapshot): boolean =>
+    composerIsUnedited({ ...snapshot, mode, originMail: origin })
+
+  const reportFailure = (logKey: 'composer.draftFailed' | 'mail.toast.sendFailed', subject: string): void => {
+    const { t } = i18n.global
+    const text = t(logKey, { subject: subject || t('mail.toast.untitledSubject') })
+    if (isSameUser()) openDrafts.showToast({ tone: 'error', text, logKey })
+  }
+
+  const store = async (snapshot: ComposeDraftSnapshot): Promise<void> => {
+    const { accountId } = snapshot
+    // A draft never moves to another mailbox.
+    const [own, left] = stored?.accountId === accountId ? [stored, null] : [null, stored]
+    const request = mail.upsertDraft(describeDraft({ mode, origin }, snapshot, own))
+    if (own) startSave(own.emailId, request)
+    stored = { ...(await request), accountId }
+    if (!left) return
+    mail
+      .deleteDraft(left)
+      .catch(error => log.warn(`[AgentEmailPane] draft stays behind reason:${messageOf(error)}`))
+  }
+
+  const save = (snapshot: ComposeDraftSnapshot): Promise<boolean> => {
+    const saving = (async () => {
+      isDirty = false
+      try {
+        await store(snapshot)
+        return true
+      } catch (error) {
+        isDirty = true
+        log.warn(`[AgentEmailPane] draft save failed reason:${messageOf(error)}`)
+        reportFailure('composer.draftFailed', snapshot.subject)
+        return false
+      } finally {
+        running.value = null
+      }
+    })()
+    running.value = saving
+    return saving
+  }
+
+  /** Reads the composer before it waits, because that may go. A save that runs may lack the last words. */
+  const saveLastWords = async (maxWaitMs?: number): Promise<void> => {
+    const shown = composer.value
+    if (!shown || hasEnded || !isSameUser()) return
+    shown.flushPendingForClose()
+    const snapshot = shown.snapshot()
+    const isWanted = (isDirty || running.value !== null) && !isUnedited(snapshot)
+    if (isSending.value || shown.isSendUnderReview) {
+      if (isSending.value && (await shown.untilSendEnds())) return
+      // The composer that would have said so is gone.
+      reportFailure('mail.toast.sendFailed', snapshot.subject)
+    }
+    await Promise.race([running.value, ...(maxWaitMs ? [promiseTimeout(maxWaitMs)] : [])])
+    if (isWanted && !running.value && isSameUser()) await save(snapshot)
+  }
+
+  const saveLateFiles = async (left: Composer, uploads: Promise<readonly unknown[]>): Promise<void> => {
+    const files = await uploads
+    if (files.length > 0 && isSameUser()) await save(left.snapshot())
+  }
+
+  listenToMain(main => main.app?.registerQuitDraftFlush(() => saveLastWords(MAX_QUIT_WAIT_MS)))
+  onBeforeUnmount(() => {
+    const left = composer.value
+    const uploads = hasEnded ? null : left?.untilUploadsEnd()
+    const saving = saveLastWords()
+    void openDrafts.finishBeforeQuit(
+      left && uploads ? saving.then(() => saveLateFiles(left, uploads)) : saving,
+    )
+  })
+
+  mail.onDraftIdRewired(({ accountId, oldId, newId, draftId, attachments, savedAttachments }) => {
+    if (stored?.accountId !== accountId || stored.emailId !== oldId) return
+    stored = { accountId, emailId: newId, draftId: draftId || stored.draftId }
+    // Otherwise the next save would add them once more.
+    if (attachments) composer.value?.applyReconciledAttachments(attachments, savedAttachments)
+  })
+
+  return {
+    isSaving: computed(() => running.value !== null),
+    noteChange(): void {
+      isDirty = true
+    },
+    forget(): void {
+      hasEnded = true
+    },
+
+    /** Also what the user has not changed. False when it has failed, or while another save runs. */
+    async saveNow(): Promise<boolean> {
+      composer.value?.flushPendingForClose()
+      return composer.value !== null && !running.value && save(composer.value.snapshot())
+    },
+
+    /** Whether the composer can go without a loss. */
+    async saveChanges(): Promise<boolean> {
+      composer.value?.flushPendingForClose()
+      if (!isDirty || !composer.value) return true
+      if (running.value) return false
+      const snapshot = composer.value.snapshot()
+      if (!isUnedited(snapshot)) return save(snapshot)
+      isDirty = false
+      return true
+    },
+  }
+}
+
+const describeDraft = (
+  { mode, origin }: EmailAnswer,
+  { accountId, fromAddress, to, cc, bcc, subject, body, attachments }: ComposeDraftSnapshot,
+  stored: StoredDraft | null,
+): ComposeEmailData => {
+  const isForward = mode === 'forward'
+  return {
+    accountId,
+    fromAddress,
+    to,
+    cc,
+    bcc,
+    subject,
+    body,
+    contentType: 'html',
+    // One that is still on its way, or has failed, has no bytes that a server could read.
+    attachments: attachments?.filter(({ status }) => !status || status === 'uploaded'),
+    autoSave: true,
+    emailId: stored?.emailId,
+    draftId: stored?.draftId ?? undefined,
+    originalMessageId: stored?.emailId ?? null,
+    threadId: origin.threadId,
+    conversationId: origin.conversationId ?? null,
+    groupId: origin.groupId ?? null,
+    ...(isForward ? { inReplyTo: null, references: [] } : buildRfcReplyHeaders(origin)),
+    replyToMessageId: isForward ? null : origin.id,
+    forwardFromMessageId: isForward ? origin.id : null,
+    isReplyAll: mode === 'replyAll',
+  }
+}

@@ -1,0 +1,166 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { useSearchStore } from '#renderer/mail/search/search-store.ts'
+import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
+import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useAgentFileModalStore } from '../../agent-file-modal-store.ts'
+import FileModal from '../file-modal.vue'
+
+const GMAIL = exampleAccount('gmail', [])
+
+const emailOf = (id: string): EmailRow =>
+  exampleEmail(id, '2026-03-12T10:24:00Z', {
+    accountId: GMAIL.id,
+    folders: ['INBOX'],
+    to: [GMAIL.email],
+    messageId: `<${id}@mail.test>`,
+    htmlBody: '<p>The panel has agreed.</p>',
+  })
+
+/** The dialog with which a docked agent shows an e-mail. `reads` and `saves` may answer otherwise. */
+const openDialog = async () => {
+  const saves: ComposeEmailData[] = []
+  const reads: string[] = []
+  const answers: {
+    read?: (id: string) => IpcResult<EmailRow> | Promise<IpcResult<EmailRow>>
+    save?: () => Promise<unknown>
+  } = {}
+  openPageBridge({
+    mail: {
+      listAccounts: () => ({ success: true, data: [GMAIL] }),
+      locateEmail: () => ({ success: true, data: null }),
+      readEmail({ emailId, accountId }) {
+        reads.push(`${accountId} ${emailId}`)
+        return answers.read?.(emailId) ?? { success: true, data: emailOf(emailId) }
+      },
+      async upsertDraft(draft): Promise<IpcResult<SavedDraft>> {
+        saves.push(draft)
+        await answers.save?.()
+        return { success: true, data: { emailId: 'draft', draftId: null } }
+      },
+      searchContacts: () => ({ success: true, data: [] }),
+      searchContactsRemote: () => ({ success: true, data: [] }),
+    },
+  })
+  showComponent(FileModal)
+  const modal = useAgentFileModalStore()
+  const open = (id: string, account = GMAIL.id): void => {
+    const envelope = { platform: 'gmail', account_id: account, account_email: GMAIL.email }
+    const subject = `About ${id}`
+    modal.open({
+      name: subject,
+      kind: 'email',
+      _emailEnvelope: { ...envelope, message_id: id, thread_id: '', subject },
+    })
+  }
+  return { modal, open, saves, reads, answers }
+}
+
+const dialog = page.getByRole('dialog')
+const button = (name: string) => dialog.getByRole('button', { name, exact: true })
+const editor = dialog.getByRole('textbox', { name: 'Message', exact: true })
+
+const answer = async (text: string) => {
+  await button('Reply').click()
+  await expect.element(editor).toHaveFocus()
+  if (text) await userEvent.keyboard(text)
+}
+
+test('an answer becomes one draft, whatever takes its place', async () => {
+  const { modal, open, saves, answers } = await openDialog()
+  const waysOut: Readonly<Record<string, () => unknown>> = {
+    'another e-mail': () => open('m2'),
+    Escape: () => userEvent.keyboard('{Escape}'),
+    'the end of the dialog': () => button('Close').click(),
+  }
+  for (const [way, leave] of Object.entries(waysOut))
+    for (const text of ['', 'Yes']) {
+      saves.length = 0
+      open('m1')
+      await answer(text)
+      await leave()
+      await expect.element(editor, { message: way }).not.toBeInTheDocument()
+      if (text) await expect.poll(() => saves.length, { message: way }).toBe(1)
+      modal.close()
+      await expect.element(dialog).not.toBeInTheDocument()
+      expect(
+        saves.map(({ body, subject }) => [body.includes('Yes'), subject]),
+        way,
+      ).toEqual(text ? [[true, 'RE: About m1']] : [])
+    }
+  expect(saves).toMatchObject([
+    { replyToMessageId: 'm1', inReplyTo: '<m1@mail.test>', isReplyAll: false, to: ['Ben <ben@mail.test>'] },
+  ])
+
+  // The last words come while the first save is on its way.
+  saves.length = 0
+  const held = Promise.withResolvers<void>()
+  answers.save = () => held.promise
+  open('m1')
+  await answer('One')
+  await button('Save draft').click()
+  await expect.element(button('Saving the draft…')).toBeDisabled()
+  await editor.click()
+  await userEvent.keyboard(' two')
+  modal.close()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(saves).toHaveLength(1)
+  held.resolve()
+  await expect.poll(() => saves.length).toBe(2)
+  expect(saves[1]).toMatchObject({ emailId: 'draft', body: expect.stringContaining(' two') })
+})
+
+test('a draft that cannot be saved keeps its composer open', async () => {
+  const { open, answers, saves } = await openDialog()
+  answers.save = () => Promise.reject(new Error('disk full'))
+  open('m1')
+  await answer('Yes')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => saves.length).toBe(1)
+  await expect.element(editor).toBeVisible()
+  delete answers.save
+  await userEvent.keyboard('{Escape}')
+  await expect.element(editor).not.toBeInTheDocument()
+  await expect.element(dialog).toBeVisible()
+})
+
+test('the e-mail leads to its mailbox, but not while it is answered', async () => {
+  const { modal, open, reads } = await openDialog()
+  open('m1', '')
+  await expect.element(button('Open in mailbox')).toBeVisible()
+  expect(reads).toEqual([`${GMAIL.id} m1`])
+  await answer('')
+  await expect.element(button('Open in mailbox')).not.toBeInTheDocument()
+  await userEvent.keyboard('{Escape}')
+  await button('Open in mailbox').click()
+  expect(modal.isOpen).toBe(false)
+  const place = { emailId: 'm1', accountId: GMAIL.id, folderId: 'INBOX', folderIds: ['INBOX'] }
+  expect(useEmailStore().pendingOpenEmail).toEqual(place)
+})
+
+test('only the latest e-mail shows, one that fails can be read again, and an expired one is searched for', async () => {
+  const { open, answers, modal } = await openDialog()
+  const slow = Promise.withResolvers<IpcResult<EmailRow>>()
+  const failed = (code: string) => ({ success: false, error: { message: code, code } }) as const
+  answers.read = id => (id === 'slow' ? slow.promise : failed('offline'))
+  open('slow')
+  await expect.element(dialog.getByRole('status')).toBeVisible()
+  open('m2')
+  await expect.element(dialog.getByText('This e-mail could not be loaded.')).toBeVisible()
+  slow.resolve({ success: true, data: emailOf('slow') })
+  delete answers.read
+  await button('Try again').click()
+  await expect.element(dialog.getByRole('heading', { level: 1 })).toHaveTextContent('About m2')
+
+  answers.read = () => failed('message_handle_expired')
+  open('m3')
+  await button('Search for it').click()
+  const search = useSearchStore()
+  expect([modal.isOpen, search.overlayOpen, search.query]).toEqual([false, true, 'About m3'])
+})
