@@ -1,14 +1,12 @@
 // The command-line program with which the agent looks at mail. It prints what a command has found as JSON.
 
 import { judgeRelevance } from '../assistant/search-judge.ts'
+import { handleOf } from '../mail/handles.ts'
 import type { Mailbox } from '../mail/mailbox.ts'
 import { bodyOf } from '../sample/message-body.ts'
 import type { SampleMessage } from '../sample/records.ts'
 
 const VERDICTS = { exact: 'matched', related: 'uncertain' } as const
-
-/** The agent gets short names in place of the providers' long ids. */
-export const handleOf = (index: number): string => `m${index + 1}`
 
 export const inboxOf = (mailbox: Mailbox, limit: number): readonly SampleMessage[] => {
   const inbox = mailbox.folderId('inbox')

@@ -50,6 +50,7 @@ test('a prompt that begins with the name of a scene plays it, and any other gets
     ['steps', 'That was every tool', 'completed'],
     ['plan', 'The invitation is written', 'completed'],
     ['mail search', 'I have read these letters', 'completed'],
+    ['mail again', 'the last word of', 'completed'],
     ['mail filter', 'I have looked at \\d+ messages', 'completed'],
     ['The emails you listed for my request are too broad to scan', 'I have looked at', 'completed'],
     ['mail refusal', 'I could not look', 'completed'],

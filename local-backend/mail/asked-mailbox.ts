@@ -6,6 +6,7 @@ import { type Answer, json, refusal } from '../answers.ts'
 import type { SampleMessage } from '../sample/records.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { assertProviderAdmits } from './accounts.ts'
+import { isHandle } from './handles.ts'
 import { imapAccounts } from './imap/imap-accounts.ts'
 import type { Mailbox } from './mailbox.ts'
 import { mailboxes } from './mailboxes.ts'
@@ -47,7 +48,8 @@ export const withMessage = (
 ): Answer =>
   inMailbox(store, asked, mailbox => {
     const message = mailbox.find(asked.email_id)
-    return message ? answer(message, mailbox) : messageGone()
+    if (message) return answer(message, mailbox)
+    return isHandle(asked.email_id) ? refusal(410, 'message_handle_expired') : messageGone()
   })
 
 export const messageGone = (): Answer =>

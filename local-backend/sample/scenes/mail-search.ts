@@ -1,12 +1,6 @@
-import {
-  handleOf,
-  inboxOf,
-  printEmail,
-  printList,
-  printRefusal,
-  printRelevant,
-} from '../../agent/mail-program.ts'
+import { inboxOf, printEmail, printList, printRefusal, printRelevant } from '../../agent/mail-program.ts'
 import type { Scene } from '../../agent/scene.ts'
+import { handleOf } from '../../mail/handles.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 
 const SCANNED = 60

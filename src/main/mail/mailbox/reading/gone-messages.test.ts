@@ -5,6 +5,7 @@ import { OPEN, openReading, READ } from '#tests/support/mailbox/open-reading.ts'
 
 type Case = Readonly<{ answer: Answer; code: string; prefix?: string; folder?: string; isDeleted?: true }>
 
+const EXPIRED = 'message_handle_expired'
 const BLOCKED_SIGN_IN = json({ status: 'email_not_found', needs_reauth: true }, 401)
 
 test.each<[string, Case]>([
@@ -12,6 +13,7 @@ test.each<[string, Case]>([
   ['a group post', { answer: messageGone(), folder: 'group-team', code: 'group-open-failed' }],
   ['a blocked sign-in', { answer: BLOCKED_SIGN_IN, code: 'needs_reauth' }],
   ['a blocked sign-in with a 404', { answer: json({ status: 'needs_reauth' }, 404), code: 'needs_reauth' }],
+  ['an expired name', { answer: json({ status: EXPIRED }, 404), code: EXPIRED }],
   ['a plain 404', { answer: json({}, 404), code: 'http_404' }],
   ['a 500', { answer: json({}, 500), code: '5' }],
   ['an ordinary message', { answer: messageGone(), code: 'email-gone', isDeleted: true }],
