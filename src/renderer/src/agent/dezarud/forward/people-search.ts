@@ -16,8 +16,6 @@ const MOST_PEOPLE = 8
 /** After the last letter. */
 const RECIPIENT_SEARCH_DEBOUNCE_MS = 220
 
-export type PeopleSearch = ReturnType<typeof usePeopleSearch>
-
 /** Ends with the component that calls it. `whenCached` settles once the device has been read. */
 export const usePeopleSearch = (whenCached: Promise<unknown>, listServerIds: () => readonly string[]) => {
   const directory = useDezarudDirectoryStore()

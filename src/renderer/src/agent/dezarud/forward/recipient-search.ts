@@ -97,7 +97,7 @@ export const useRecipientSearch = (listChosen: () => readonly string[]) => {
     }))
   })
 
-  return { query, options, state, serverIds, workspaces, whenCached, people: search.state, refresh }
+  return { query, options, state, serverIds, whenCached, people: search.state, refresh }
 }
 
 const toSelection = (
