@@ -7,6 +7,8 @@ export type StatusIntent = {
   readonly recordedAtMs: number
   /** The last request for to-dos that had begun by then. */
   readonly afterRequest: number
+  /** It replaces another status that the server had not shown yet. */
+  readonly isSecondThought: boolean
   /** The cached to-dos show it. */
   isApplied: boolean
 }
@@ -26,7 +28,15 @@ export class StatusIntents {
   }
 
   record(todoId: string, status: string, afterRequest: number): StatusIntent {
-    const intent = { status, recordedAtMs: this.#clock.now(), afterRequest, isApplied: false }
+    const earlier = this.#byTodo.get(todoId)
+    const isSecondThought = earlier !== undefined && (earlier.isSecondThought || earlier.status !== status)
+    const intent = {
+      status,
+      recordedAtMs: this.#clock.now(),
+      afterRequest,
+      isSecondThought,
+      isApplied: false,
+    }
     this.#byTodo.set(todoId, intent)
     return intent
   }
@@ -40,9 +50,13 @@ export class StatusIntents {
   settle(todos: readonly AgentTodo[], request: number): void {
     const statuses = new Map(todos.map(({ id, status }) => [id, status]))
     const oldestMs = this.#clock.now() - LIFETIME_MS
-    for (const [todoId, { status, recordedAtMs, afterRequest }] of this.#byTodo) {
-      const hasLeft = !statuses.has(todoId) && FINAL_STATUSES.has(status) && afterRequest < request
-      if (recordedAtMs < oldestMs || hasLeft || statuses.get(todoId) === status) this.#byTodo.delete(todoId)
+    for (const [todoId, intent] of this.#byTodo) {
+      const { status, recordedAtMs, afterRequest, isSecondThought } = intent
+      const isLaterAnswer = afterRequest < request
+      const hasLeft = !statuses.has(todoId) && FINAL_STATUSES.has(status) && isLaterAnswer
+      // An answer from before the first thought shows this status too, and the next one may still show the first.
+      const isShown = statuses.get(todoId) === status && (isLaterAnswer || !isSecondThought)
+      if (recordedAtMs < oldestMs || hasLeft || isShown) this.#byTodo.delete(todoId)
     }
   }
 

@@ -45,6 +45,32 @@ test('what the user has done to a to-do stays while the server still tells the o
   }
 })
 
+test('a to-do that is ticked and opened again at once does not show as done in between', async () => {
+  const { home, todos, todo, backend, untilWaiting } = await openTodoFeed()
+  home.openTodos(1)
+  await untilWaiting()
+  // A list from before the tick is on its way.
+  const categories = Promise.withResolvers<void>()
+  const asked = backend.requests.to(CATEGORIES).length
+  backend.faults.plan(CATEGORIES, { heldUntil: categories.promise })
+  todos.put({ ...todo, text: 'Before' })
+  await waitFor('the list', () => backend.requests.to(CATEGORIES).length > asked)
+  await home.updateTodo(todo.id, 'completed')
+  const sent = Promise.withResolvers<void>()
+  backend.faults.plan(UPDATE, { heldUntil: sent.promise })
+  const opened = home.updateTodo(todo.id, 'active')
+  categories.resolve()
+  const read = async () => {
+    const list = await home.getCachedTodos()
+    return { version: list.snapshotVersion, status: list.todos.find(({ id }) => id === todo.id)?.status }
+  }
+  await waitFor('the list from in between', async () => (await read()).version === todos.version)
+  expect(todos.get(todo.id)?.status).toBe('completed')
+  expect((await read()).status).toBe('active')
+  sent.resolve()
+  await opened
+})
+
 test('changed categories reach the cached to-dos, and nothing else does', async () => {
   const { home, backend, untilWaiting } = await openTodoFeed()
   home.openTodos(1)
