@@ -20,7 +20,7 @@ test('channels and people of the team chat show at once after a restart, before 
 
   await app.process().quit()
   const heldUntil = new Promise<void>(() => {})
-  for (const route of [SERVERS, `${SERVERS}/{id}/member-search`])
+  for (const route of [SERVERS, `${SERVERS}/{id}/member-search`] as const)
     app.backend.faults.plan(route, { heldUntil }, 1000)
   await app.startAgain()
   await findInDialog()
