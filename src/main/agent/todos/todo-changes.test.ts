@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
+import { manualClock } from '#tests/support/manual-clock.ts'
 import { openTodoFeed } from '#tests/support/open-agent-home.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
@@ -69,6 +70,33 @@ test('a to-do that is ticked and opened again at once does not show as done in b
   expect((await read()).status).toBe('active')
   sent.resolve()
   await opened
+})
+
+test('a to-do whose mail stayed opens again, also when it ends only later, and not one that the user has answered since', async () => {
+  const clock = manualClock()
+  const { home, todos, todo, backend } = await openTodoFeed({ clock })
+  const status = () => todos.get(todo.id)?.status
+  const [now, earlier] = [clock.now(), clock.now() - 1]
+  todos.answer(todo.id, 'completed')
+  backend.faults.plan(UPDATE, { answer: json({}, 500) })
+  const reopened = home.reopenTodo(todo.id, earlier)
+  await waitFor('the next try', () => clock.armedDelays().length > 0)
+  await clock.advance(2000)
+  await reopened
+  expect(status()).toBe('active')
+
+  const waiting = home.reopenTodo(todo.id, now)
+  await clock.advance(60_000)
+  await home.updateTodo(todo.id, 'completed')
+  await clock.advance(2000)
+  await waiting
+  expect(status()).toBe('active')
+
+  await home.updateTodo(todo.id, 'dismissed')
+  const unneeded = home.reopenTodo(todo.id, now)
+  await clock.advance(600_000)
+  await unneeded
+  expect(status()).toBe('dismissed')
 })
 
 test('changed categories reach the cached to-dos, and nothing else does', async () => {

@@ -6,8 +6,9 @@ import type { TodoFeed } from './feed.ts'
 import { rekeyTodoAnchors } from './rekey-todos.ts'
 import { todoLog as log, type TodoContext } from './todo-context.ts'
 
-/** The window completes a to-do only once its row has left, and a quick server may have refused the change before. */
-const REOPEN_DELAY_MS = 5000
+const REOPEN_CHECK_MS = 2000
+/** Two minutes: the rows of a long section leave one after the other. */
+const REOPEN_CHECKS = 60
 
 export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
   /** Throws when the server does not take the status, also when it has no such to-do any more. */
@@ -18,9 +19,9 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
     try {
       const change = { todo_id: todoId, status }
       checkAgentEnvelope(await context.requests.post('/api/velmora-agent/update-todo', change))
+      user.savedStatuses.set(todoId, status)
     } catch (error) {
-      const isGone = error instanceof VURaziError && error.status === 404
-      const isWithdrawn = !isGone && user.statusIntents.withdraw(todoId, intent)
+      const isWithdrawn = !isGone(error) && user.statusIntents.withdraw(todoId, intent)
       // The cached to-dos show the status already.
       if (isWithdrawn && intent.isApplied && !user.over.aborted) feed.fetchAllAnew('intent_withdrawn')
       throw error
@@ -30,18 +31,23 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
   return {
     updateTodo,
 
-    /** Its mail was to be archived or moved, and stays where it was. Never fails. */
-    async reopenTodo(todoId: string): Promise<void> {
+    /** Its mail was to be archived or moved at that time, and stays where it was. Never fails. */
+    async reopenTodo(todoId: string, changedAtMs: number): Promise<void> {
       const user = context.user()
-      const { promise, resolve } = Promise.withResolvers<void>()
-      context.clock.startTimer(REOPEN_DELAY_MS, resolve)
-      await promise
-      if (!user || user.over.aborted) return
-      try {
-        await updateTodo(todoId, 'active')
-        log.info(`todo reopened todo_id:${todoId} reason:mail_change_refused`)
-      } catch (error) {
-        log.warn(`todo not reopened todo_id:${todoId}`, error)
+      if (!user) return
+      const statusBefore = changedAtMs < user.sinceMs ? 'completed' : 'active'
+      for (let check = 0; check < REOPEN_CHECKS; check++) {
+        // The window completes a to-do only once its row has left, and a quick server has refused the change before.
+        if ((user.savedStatuses.get(todoId) ?? statusBefore) === 'completed')
+          try {
+            await updateTodo(todoId, 'active')
+            return log.info(`todo reopened todo_id:${todoId} reason:mail_change_refused`)
+          } catch (error) {
+            log.warn(`todo not reopened todo_id:${todoId}`, error)
+            if (isGone(error)) return
+          }
+        await new Promise<void>(resolve => context.clock.startTimer(REOPEN_CHECK_MS, resolve))
+        if (user.over.aborted) return
       }
     },
 
@@ -75,3 +81,5 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
     },
   }
 }
+
+const isGone = (error: unknown): boolean => error instanceof VURaziError && error.status === 404

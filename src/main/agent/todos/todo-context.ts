@@ -12,6 +12,10 @@ export type TodoUser = {
   /** Aborted when the user has signed out. */
   readonly over: AbortSignal
   readonly statusIntents: StatusIntents
+  /** Epoch milliseconds at which they have signed in, or the application has started. */
+  readonly sinceMs: number
+  /** The status that the server has last taken for a to-do since then. */
+  readonly savedStatuses: Map<string, string>
   taxonomy: TodoTaxonomy | null
   /** Both count the requests for categories, so that an older answer never replaces a newer one. */
   categoryRequests: number
@@ -82,6 +86,8 @@ export const createTodoContext = (home: HomeContext) => {
 const createTodoUser = ({ over }: HomeUser, clock: Clock): TodoUser => ({
   over,
   statusIntents: new StatusIntents(clock),
+  sinceMs: clock.now(),
+  savedStatuses: new Map(),
   taxonomy: null,
   categoryRequests: 0,
   categoriesFrom: 0,

@@ -36,7 +36,7 @@ export const createAgent = (
   })
   followAttention(nativeAgentHomeService, appWindows, power)
   mailService.setOnImapMessagesMoved(moves => void nativeAgentHomeService.rekeyMovedImapMessages(moves))
-  mailService.setOnTodoChangeRefused(todoId => void nativeAgentHomeService.reopenTodo(todoId))
+  mailService.setOnTodoChangeRefused((...change) => void nativeAgentHomeService.reopenTodo(...change))
   const dezarudService = createDezarudService({
     auth,
     environment,

@@ -191,8 +191,8 @@ export class MailService implements MailboxNotifications {
     this.context.onImapMessagesMoved = listener
   }
 
-  /** Told the to-do that was done with a change of its mail, once a server has refused the change. */
-  setOnTodoChangeRefused(listener: (todoId: string) => void): void {
+  /** Told the to-do that was done with a change of its mail, and when, once a server has refused the change. */
+  setOnTodoChangeRefused(listener: (todoId: string, changedAtMs: number) => void): void {
     this.context.onTodoChangeRefused = listener
   }
 

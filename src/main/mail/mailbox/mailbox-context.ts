@@ -174,7 +174,7 @@ export type MailboxContext = MailboxSurroundings &
     startupCleanupTimer: NodeJS.Timeout | undefined
     onSyncManagerReady: (() => void) | null
     onImapMessagesMoved: ((moves: readonly ImapMessageMove[]) => void) | null
-    onTodoChangeRefused: ((todoId: string) => void) | null
+    onTodoChangeRefused: ((todoId: string, changedAtMs: number) => void) | null
 
     /** Every close raises these three, so two openings never share a value. */
     mailboxHintSessionGeneration: number

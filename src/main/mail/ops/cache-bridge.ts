@@ -97,8 +97,8 @@ type MessageWrites = Readonly<{
   ): Promise<void>
   repairFolderReadOnFuse(accountId: string, folderId: string): Promise<void>
   onFolderReadConfirmed(accountId: string, folderId: string): void
-  /** The to-do counted as done with a change of its mail. */
-  onTodoChangeRefused(todoId: string): void
+  /** The to-do counted as done with a change of its mail, made at that time. */
+  onTodoChangeRefused(todoId: string, changedAtMs: number): void
   /** Without a folder, the whole account. */
   emitFolderRefresh(accountId: string, folderId: string | null): void
 }>

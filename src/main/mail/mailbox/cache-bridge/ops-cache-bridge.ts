@@ -17,7 +17,7 @@ export const _buildOpsCacheBridge = (mailbox: MailboxContext): OpsCacheBridge =>
   ...folderReadMembers(mailbox),
   ...draftMembers(mailbox),
   ...sendMembers(mailbox),
-  onTodoChangeRefused: todoId => mailbox.onTodoChangeRefused?.(todoId),
+  onTodoChangeRefused: (...change) => mailbox.onTodoChangeRefused?.(...change),
 })
 
 const folderReadMembers = (mailbox: MailboxContext) =>

@@ -83,7 +83,7 @@ const rollBack = async (writer: CacheWriter): Promise<void> => {
   await rollBackUndoStep(writer)
   await rollBackNotSpam(writer)
   const todoId = filledText(payload.todoId)
-  if (todoId && lease()) cache.onTodoChangeRefused(todoId)
+  if (todoId && lease()) cache.onTodoChangeRefused(todoId, op.createdAt)
   refreshAfter(writer)
 }
 
