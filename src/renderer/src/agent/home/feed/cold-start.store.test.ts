@@ -141,6 +141,25 @@ test('after a failure the server is asked again only when the user wants it', as
 })
 
 test.each([
+  ['still hidden', false],
+  ['on show again', true],
+])('a new try whose answer comes while the home is %s is followed', async (_, isBack) => {
+  const { home, server, wait } = openColdStart({ ...RUNNING, status: 'failed' })
+  await home.init()
+  const answer = Promise.withResolvers<object>()
+  server.retry = answer.promise
+  const trying = home.onColdStartRetry()
+  home.pause()
+  if (isBack) home.resume()
+  server.coldStart = { ...RUNNING, percent: 5 }
+  answer.resolve(server.coldStart)
+  await trying
+  home.resume()
+  await wait(1)
+  expect([home.coldStartFailed, home.coldStartActive]).toEqual([false, true])
+})
+
+test.each([
   ['no_bound_mailbox', 1],
   ['insufficient_mail', 0],
 ])(

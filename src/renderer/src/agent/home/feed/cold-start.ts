@@ -25,7 +25,7 @@ export const coldStart = ({ state, shell }: FeedContext) => {
   let stopWaitingForTodos: (() => void) | undefined
   let isFirstFetchRunning = false
   let isFirstFetchInterrupted = false
-  let isRecheckPending = false
+  let isQuestionPending = false
   let isReloadInterrupted = false
   /** The home was hidden, and the server has told nothing since. */
   let isJustBack = false
@@ -85,8 +85,8 @@ export const coldStart = ({ state, shell }: FeedContext) => {
     armPollIn(_coldStartPollDelayMs() ?? ACTIVE_POLL_MS)
   }
 
-  const recheckMailboxes = (): void => {
-    isRecheckPending = false
+  const askAnew = (): void => {
+    isQuestionPending = false
     polls = 0
     dropPoll()
     armPollIn(0)
@@ -157,15 +157,15 @@ export const coldStart = ({ state, shell }: FeedContext) => {
         isReloadInterrupted = false
         if (isReloadDue) maybeReloadTodosAfterColdStart(true, false)
       }
-      if (isRecheckPending || isFirstFetchInterrupted) recheckMailboxes()
+      if (isQuestionPending || isFirstFetchInterrupted) askAnew()
       else armPoll()
       if (coldStartActive.value) progress.startProgress()
     },
 
     noticeMailboxes(): void {
       if (state.coldStart && coldStartBlocked.value !== 'no_bound_mailbox') return
-      isRecheckPending = true
-      if (state.active) recheckMailboxes()
+      isQuestionPending = true
+      if (state.active) askAnew()
     },
 
     async onColdStartRetry(): Promise<void> {
@@ -185,9 +185,12 @@ export const coldStart = ({ state, shell }: FeedContext) => {
       const isCurrent = state.active && started === generation
       if (isCurrent && answer.success) applyColdStart(answer.data)
       // Nothing has begun anew, so the user can try once more.
-      else if (state.coldStart === before) state.coldStartFailed = hadFailed
+      else if (!answer.success && state.coldStart === before) state.coldStartFailed = hadFailed
       state.coldStartRetrying = false
       if (isCurrent) armPoll()
+      // The home was hidden meanwhile. What has begun is asked for once it shows.
+      else if (answer.success && state.active) askAnew()
+      else isQuestionPending ||= answer.success
     },
 
     onColdStartConnectMailbox(): void {
