@@ -98,7 +98,8 @@ test('a draft of the agent makes way for the conversation that it came from, and
   const { page, gmail, column, box, prompts, askWriter } = screen
   await box.fill('mail draft')
   await box.press('Enter')
-  const file = column.getByRole('button', { name: /Drawings/ }).first()
+  // Not the step that has written it, which folds.
+  const file = column.getByRole('listitem').getByRole('button', { name: /Drawings/ })
   await file.click()
   const dialog = page().getByRole('dialog', { name: /Drawings/ })
   await dialog.getByRole('textbox', { name: 'Subject' }).fill('Drawings at last')
