@@ -2,11 +2,12 @@
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { archiveViaOps } from '#main/mail/mailbox/changes/message-actions.ts'
-import { findFolderIdByKey } from '#main/mail/mailbox/folder-lookups.ts'
+import { findFolderIdByKey, listTopLevelFolders } from '#main/mail/mailbox/folder-lookups.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
 import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
+import { type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { CleanupItem } from '#shared/types/agent-home.ts'
@@ -15,6 +16,9 @@ import { requireList, requireText } from './mail/mail-calls.ts'
 import type { HandlersOf } from './registrar.ts'
 
 const log = taggedLog('[AgentHome]')
+
+/** Mail that the user has put away meanwhile stays there: archiving would bring back what they have deleted. */
+const PUT_AWAY: readonly (FolderKey | null)[] = ['archive', 'trash', 'spam']
 
 export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: MailService }>) => {
   const mailbox = mailService.context
@@ -28,6 +32,8 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     })
     const sourceFolder = email.folderId || findFolderIdByKey(mailbox, account.id, 'inbox')
     if (!sourceFolder) throw new Error('no_source_folder')
+    const folder = listTopLevelFolders(mailbox, account.id).find(({ id }) => id === sourceFolder)
+    if (PUT_AWAY.includes(folderKeyOf(folder))) return
     await archiveViaOps(mailbox, { emailId: email.id, ...target, sourceFolder, todoId: filledText(todoId) })
   }
 

@@ -97,3 +97,16 @@ test('a clean-up archives what it finds, and does nothing else', async () => {
   ])
   expect(queued()).toEqual([ids[0]])
 })
+
+test('a clean-up leaves mail alone that the user has put away meanwhile', async () => {
+  const { handlers, queued, mail } = await openToDos()
+  const outlook = mail.of('outlook')
+  const items = (['trash', 'spam', 'archive'] as const).map(key => ({
+    accountEmail: outlook.owner.address,
+    messageId: outlook.deliver({ folderIds: [outlook.folderId(key)] }).id,
+  }))
+  expect(await dataOf(handlers.homeCleanupBatch(WINDOW, { action: 'archive', items }))).toEqual({
+    failed: [],
+  })
+  expect(queued()).toEqual([])
+})
