@@ -93,7 +93,7 @@ export type AgentPromptComposerProps = Readonly<{
   submitBlocked?: boolean
   /** An attached e-mail or event can be sent without a word. */
   allowContextOnly?: boolean
-  /** The conversation takes no files. */
+  /** An agent of a team answers. It takes no files, and has a model of its own. */
   textOnly?: boolean
   /** The next prompt begins a conversation, so a sandbox is got ready while the user writes. */
   prewarmOnType?: boolean
