@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
+import { deleteOwnSkill } from '#local-backend/assistant/skills/own-skills.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
@@ -13,6 +14,7 @@ test('what the agent tells of a strange mail runs nothing, however long it is, a
     { name: 'Noor Vale', email: 'noor@mailmoor.example' },
     { messagesPerMailbox: 1 },
   )
+  deleteOwnSkill(next, 'client-update')
   const todos = backend.store.of(suggestedTodos)
   const [todo] = todos.list()
   if (!todo) throw new Error('The sample has no to-do')
@@ -28,6 +30,7 @@ test('what the agent tells of a strange mail runs nothing, however long it is, a
   await screen.signIn()
 
   const { open, page } = agentScreen(screen)
+  const skill = (name: string) => page().getByRole('button', { name: `Use the skill “${name}”` })
   const requests: string[] = []
   page().on('request', request => requests.push(request.url()))
   await open()
@@ -38,6 +41,7 @@ test('what the agent tells of a strange mail runs nothing, however long it is, a
   expect(requests.filter(url => url.includes('watch.example'))).toEqual([])
   await preview.getByRole('button', { name: 'Close', exact: true }).click()
   await preview.waitFor({ state: 'detached' })
+  await skill('Update for a client').waitFor()
 
   await page().getByRole('button', { name: 'Mara Ellison', exact: true }).click()
   await page().getByRole('button', { name: 'Sign out', exact: true }).click()
@@ -51,6 +55,8 @@ test('what the agent tells of a strange mail runs nothing, however long it is, a
     .first()
     .waitFor()
   expect(await page().getByText('Read the offer').count()).toBe(0)
+  await skill('Weekly site report').waitFor()
+  expect(await skill('Update for a client').count()).toBe(0)
 })
 
 test('an invitation is answered beside its to-do', async () => {
