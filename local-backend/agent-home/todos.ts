@@ -19,6 +19,7 @@ export class SuggestedTodos {
   /** Begins anew with each start, so that a client's cursor of an earlier one finds a change. */
   #version = Date.now()
   #changed = new AbortController()
+  #changedAtMs = 0
   #waits = 0
 
   constructor(todos: readonly SuggestedTodo[]) {
@@ -46,9 +47,10 @@ export class SuggestedTodos {
     )
   }
 
-  /** Adds it, or replaces the one with its id. */
+  /** Adds it, or replaces the one with its id. No two have changed at the same time, so they stand in one order. */
   put(todo: SuggestedTodo): void {
-    this.#todos.set(todo.id, { ...todo, updated_at: new Date().toISOString() })
+    this.#changedAtMs = Math.max(Date.now(), this.#changedAtMs + 1)
+    this.#todos.set(todo.id, { ...todo, updated_at: new Date(this.#changedAtMs).toISOString() })
     this.#advance()
   }
 

@@ -24,11 +24,9 @@ const openFeed = async (...texts: readonly string[]) => {
   for (const { id } of suggested.list()) suggested.remove(id)
   // The newest stands first.
   for (const text of texts.toReversed()) {
-    const putAtMs = Date.now()
     const message = gmail.deliver({ subject: text })
     const metadata = text === 'gone' ? { message_id: 'gone', email_id: 'gone' } : {}
     suggested.put(todoOfMail(gmail, message, { id: text, text, metadata }))
-    await waitFor('a later time', () => Date.now() > putAtMs + 1)
   }
   const context = createFeedContext()
   const { state, shell } = context
