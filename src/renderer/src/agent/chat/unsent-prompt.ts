@@ -5,13 +5,13 @@ import { defineStore } from 'pinia'
 import { nextTick, onBeforeUnmount, onMounted } from 'vue'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
-import type { UserParts } from '../session/types.ts'
 import type { ChatContext, ChatViewProps } from './chat-context.ts'
+import type { UnsentPrompt } from './prompt/composer-state.ts'
 
 const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
   const user = useUserScope()
   /** By project. Those without one belong to the next new conversation. */
-  const prompts = new Map<string | null, UserParts>()
+  const prompts = new Map<string | null, UnsentPrompt>()
   user.onSignOut(() => prompts.clear())
   return { fence: user.fence, prompts }
 })

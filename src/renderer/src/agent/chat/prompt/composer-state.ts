@@ -114,18 +114,22 @@ export type AgentPromptComposerEvents = {
   answer: [requestId: string, answers: AgentQuestionAnswers, callId: string]
 }
 
+/** What nobody has got yet. `destination` is in the team chat; without one it is for the agent alone. */
+export type UnsentPrompt = UserParts & Readonly<{ destination?: DezarudSelection | null }>
+
 /** What a host does with its composer, through a template ref. */
 export type AgentPromptComposer = Readonly<{
   getPrefillState(options?: PrefillOptions): PrefillState
+  /** What the user had written was for somebody in the team chat; this is not. */
   setText(text: string): void
   setAttachContext(context: AttachContext | null, options?: AttachOptions): void
   /** Null as well once the user has taken it out. */
   readAttachContext(): AttachContext | null
   setSkill(skill: SkillSelection | null): void
   /** Puts what was sent already, and nobody has got, before what the user has written since. */
-  takeBack(unsent: UserParts): void
+  takeBack(unsent: UnsentPrompt): void
   /** What the user has put in so far. Nothing of a question about a draft, which says little without the draft. */
-  readUnsent(): UserParts
+  readUnsent(): UnsentPrompt
   focus(): void
   submit(options?: SubmitOptions): void
   /** Empties it for a draft that is handed over. */

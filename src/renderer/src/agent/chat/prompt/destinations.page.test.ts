@@ -141,6 +141,28 @@ test('a destination that is gone keeps the text, and one that was taken back get
   expect(submitted).toMatchObject([{ text: 'more', dezarudDestination: null }])
 })
 
+test('what was written for the agent is not posted with what is on its way to a channel', async () => {
+  const { composer } = await open()
+  await press('news #des')
+  await option(/Design/).click()
+  composer.takeBack({ text: '', images: [], files: [] })
+  const unsent = composer.readUnsent()
+  await press('{Enter}')
+  composer.takeBack({ text: 'What do I earn?', images: [], files: [] })
+  lookUps[0]?.('found')
+  await expect.element(chip('Design')).not.toBeInTheDocument()
+  await expect.poll(() => composer.getPrefillState()).toBe('occupied')
+  await expect.element(box).toHaveValue('What do I earn?\n\nnews ')
+  expect([lookUps.length, submitted]).toEqual([1, []])
+
+  // As when its view closes and opens again.
+  composer.prepareHandoff()
+  composer.takeBack(unsent)
+  await expect.element(chip('Design')).toBeVisible()
+  composer.setText('Sum up this e-mail')
+  await expect.element(chip('Design')).not.toBeInTheDocument()
+})
+
 test('whoever has no channels hears of it once for each place in the text', async () => {
   channels = []
   await open()

@@ -7,7 +7,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
-import type { UserParts } from '../../session/types.ts'
+import type { PrivateFileRef } from '../../session/types.ts'
 import { useVelmoraSkills } from '../../skills-store.ts'
 import { createAttachment, toAskAttachments, uploadAttachment } from './attachments.ts'
 import type {
@@ -16,6 +16,7 @@ import type {
   AttachmentChip,
   SkillCommand,
   SkillSelection,
+  UnsentPrompt,
 } from './composer-state.ts'
 
 const MAXIMUM_ATTACHMENTS = 10
@@ -58,6 +59,15 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
   const setDestination = (selected: DezarudSelection | null): void => {
     chosenDestination.value = selected
   }
+  /** A context does not count. */
+  const hasContent = computed(
+    () =>
+      text.value.trim() !== '' ||
+      attachments.value.length > 0 ||
+      skill.value !== null ||
+      awaitedSkill.value !== null ||
+      destination.value !== null,
+  )
   tryOnScopeDispose(() => {
     clearAttachments()
     setSkill(null)
@@ -74,15 +84,7 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
     /** Where in the team chat the agent posts the prompt. Null: nowhere, it is for the agent. */
     destination,
     setDestination,
-    /** A context does not count. */
-    hasContent: computed(
-      () =>
-        text.value.trim() !== '' ||
-        attachments.value.length > 0 ||
-        skill.value !== null ||
-        awaitedSkill.value !== null ||
-        destination.value !== null,
-    ),
+    hasContent,
     prewarm,
 
     /** Begins to upload them at once. */
@@ -106,14 +108,21 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
     },
 
     /** Puts before the rest what was sent already and nobody has got. */
-    takeBack({ text: unsent, images, files }: UserParts): void {
+    takeBack({ text: unsent, images, files, destination: given = null }: UnsentPrompt): void {
+      if (!unsent.trim() && images.length + files.length === 0) return
+      // What was for the agent alone, or for others, is not posted because it now stands in the same prompt.
+      setDestination(hasContent.value && chosenDestination.value !== given ? null : given)
       text.value = [unsent, text.value].filter(part => part.trim() !== '').join('\n\n')
       attachments.value = [...images.map(toImageChip), ...files.map(toFileChip), ...attachments.value]
     },
 
-    readUnsent(): UserParts {
+    readUnsent(): UnsentPrompt {
       if (context.value && 'content' in context.value) return { text: '', images: [], files: [] }
-      return { text: text.value, ...toAskAttachments(attachments.value) }
+      return {
+        text: text.value,
+        ...toAskAttachments(attachments.value),
+        destination: destination.value,
+      }
     },
 
     /** In the place of the one before. */
@@ -160,7 +169,7 @@ const toImageChip = (url: string): AttachmentChip => ({
   failed: false,
 })
 
-const toFileChip = (file: UserParts['files'][number]): AttachmentChip => ({
+const toFileChip = (file: PrivateFileRef): AttachmentChip => ({
   ...UPLOADED,
   ...file,
   id: crypto.randomUUID(),
