@@ -8,7 +8,7 @@ const mailAgain: Scene = {
   name: 'mail again',
   async play(agent) {
     const mailbox = agent.store.of(mailboxes).of('gmail')
-    const message = inboxOf(mailbox, 30).findLast(({ isBulk }) => !isBulk)
+    const message = inboxOf(mailbox, 30).find(({ isBulk }) => !isBulk)
     if (!message) return agent.say('Your inbox has no letters.')
     const handle = handleOf(40)
     await agent.callTool(

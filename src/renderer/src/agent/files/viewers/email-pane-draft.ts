@@ -128,6 +128,10 @@ export const useAnswerDraft = (
     // Otherwise the next save would add them once more.
     if (attachments) composer.value?.applyReconciledAttachments(attachments, savedAttachments)
   })
+  // What the user writes after that becomes a new draft.
+  mail.onEmailRemoved(({ accountId, emailId }) => {
+    if (stored?.emailId === emailId && (!accountId || stored.accountId === accountId)) stored = null
+  })
 
   return {
     isSaving: computed(() => running.value !== null),
