@@ -31,7 +31,7 @@ const FOLLOW_UPS: Readonly<Record<FollowUpKind, Readonly<{ icon: IconName; textK
 }
 
 export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
-  const { t } = i18n.global
+  const { t, n } = i18n.global
   const openings = useEventOpenings()
 
   const calendarEventForTodo = ({ meta }: AgentTodo): CalendarEvent | null =>
@@ -69,8 +69,11 @@ export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
     upcomingBadge(todo: AgentTodo) {
       const badge = _upcomingBadgeStateAt(todo, state.nowTick)
       if (badge?.kind !== 'in') return badge && { kind: badge.kind, label: t('agent.home.upcoming.live') }
-      const [h, m] = [Math.floor(badge.minutes / 60), badge.minutes % 60]
-      const label = h ? t('agent.home.upcoming.inHours', { h, m }) : t('agent.home.upcoming.inMinutes', { m })
+      const hours = Math.floor(badge.minutes / 60)
+      const [h, m] = [n(hours), n(badge.minutes % 60)]
+      const label = hours
+        ? t('agent.home.upcoming.inHours', { h, m })
+        : t('agent.home.upcoming.inMinutes', { m })
       return { kind: badge.kind, label }
     },
     upcomingEnded: (todo: AgentTodo): boolean => _upcomingEndedAt(todo, state.nowTick),
