@@ -79,13 +79,13 @@ test('with the keyboard alone a conversation is found, opened and deleted', asyn
   expect(chosen).toEqual(['id-Lot 4'])
 
   await userEvent.keyboard('{Tab}{Enter}')
-  await expect.poll(focused).toBe('Delete')
+  await expect.poll(focused).toBe('Rename')
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
   const askToDelete = async () => {
     await userEvent.keyboard('{Enter}')
-    await expect.poll(focused).toBe('Delete')
-    await userEvent.keyboard('{Enter}')
+    await expect.poll(focused).toBe('Rename')
+    await userEvent.keyboard('{ArrowDown}{Enter}')
     await expect.poll(focused).toBe('Cancel')
   }
   await askToDelete()

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useNativeAgentShellStore } from './agent-shell-store.ts'
+import RenameConversationModal from './rename-conversation.vue'
+
+test('a conversation gets the name that stands in the field when the user presses Enter', async () => {
+  const renames = recordCalls<[Readonly<{ id: string; name: string }>]>()
+  openPageBridge({ nativeAgent: { recentsRename: renames.answer } })
+  showComponent(RenameConversationModal)
+  const shell = useNativeAgentShellStore()
+  const field = page.getByRole('textbox', { name: 'Name of the conversation' })
+  shell.openRename('a', 'Bridge')
+  await expect.element(field).toHaveFocus()
+
+  // All of the old name is selected.
+  await userEvent.keyboard('  ')
+  await expect.element(page.getByRole('button', { name: 'Save' })).toBeDisabled()
+  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('橋')
+  for (const key of ['Enter', 'Escape'])
+    field.element().dispatchEvent(new KeyboardEvent('keydown', { key, isComposing: true, bubbles: true }))
+  await expect.element(field).toBeVisible()
+  expect(renames.calls).toEqual([])
+  await userEvent.keyboard(' {Enter}')
+  await expect.element(field).not.toBeInTheDocument()
+  expect(renames.calls).toEqual([[{ id: 'a', name: '橋' }]])
+
+  shell.openRename('a', 'Bridge')
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).not.toBeInTheDocument()
+  expect(renames.calls).toHaveLength(1)
+})

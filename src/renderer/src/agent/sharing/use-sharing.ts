@@ -1,0 +1,150 @@
+// What the server says of who may see one conversation, and the changes of its owner. Each change sends the whole next
+// state, so there is only one at a time, and none before the present state is known.
+
+import { computed, onScopeDispose, shallowReactive } from 'vue'
+import { useI18n } from 'vue-i18n'
+import { callMain } from '#renderer/core/bridge.ts'
+import { localizedFailure } from '#renderer/core/failure-text.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { looksLikeEmail } from '#shared/mail/addresses.ts'
+import type { ProjectShareState, ProjectSharing } from '#shared/types/agent-home.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+import {
+  isAmong,
+  parseEmails,
+  peopleWithAccess,
+  permissionsAfterInvite,
+  permissionsAfterRemove,
+  permissionsAfterRoleChange,
+  type ShareRole,
+} from '../share-rules.ts'
+
+const TAG = '[ShareProjectModal]'
+const log = getLogger('ShareProjectModal')
+
+/** By the id of the conversation. They outlive the dialog, which may open again before they have ended. */
+export type RunningSaves = Map<string, Promise<unknown>>
+
+/** With the address of the person whose access changes. */
+type Change = Partial<Omit<ProjectSharing, 'projectId'>> & Readonly<{ email?: string }>
+
+type Flash = Readonly<{ tone: 'info' | 'error' | 'success'; text: string }>
+
+type State = {
+  snapshot: ProjectShareState | undefined
+  isLoading: boolean
+  /** Being saved. */
+  change: Change | undefined
+  flash: Flash | undefined
+}
+
+export const useSharing = ({
+  projectId,
+  title,
+  runningSaves,
+}: Readonly<{ projectId: string; title: string; runningSaves: RunningSaves }>) => {
+  const { t } = useI18n()
+  const shell = useNativeAgentShellStore()
+  const state = shallowReactive<State>({
+    snapshot: undefined,
+    isLoading: false,
+    change: undefined,
+    flash: undefined,
+  })
+  let isClosed = false
+  onScopeDispose(() => {
+    isClosed = true
+  })
+
+  const isOwner = computed(() => {
+    const { currentUserDorovId, ownerDorovId } = state.snapshot ?? {}
+    return Boolean(currentUserDorovId) && currentUserDorovId === ownerDorovId
+  })
+  const people = computed(() => (state.snapshot ? peopleWithAccess(state.snapshot) : []))
+
+  const showError = (text: string): void => {
+    state.flash = { tone: 'error', text }
+  }
+
+  const load = async (): Promise<void> => {
+    state.isLoading = true
+    // What is read before its end lacks the change, and the next change would undo it.
+    await runningSaves.get(projectId)
+    const answer = await callMain(main => main.nativeAgent?.getProjectShareState({ projectId }))
+    if (!answer.success) log.warn(`share state load failed reason:${answer.error.message}`)
+    state.snapshot = answer.success ? answer.data : undefined
+    state.isLoading = false
+  }
+
+  /** Answers whether the server has taken it. */
+  const save = async (change: Change): Promise<boolean> => {
+    if (!state.snapshot || !isOwner.value) return false
+    if (state.change) {
+      state.flash = { tone: 'info', text: t('agent.share.saveInProgress') }
+      return false
+    }
+    const { isPrivate, readPermissions, writePermissions } = { ...state.snapshot, ...change }
+    const next = { projectId, isPrivate, readPermissions, writePermissions }
+    state.change = change
+    state.flash = undefined
+    const isSameUser = shell.fence()
+    const saving = callMain(main => main.nativeAgent?.updateProjectShareState(next))
+    runningSaves.set(projectId, saving)
+    const answer = await saving
+    runningSaves.delete(projectId)
+    state.change = undefined
+    if (answer.success) {
+      state.snapshot = answer.data
+      return true
+    }
+    const text = localizedFailure(answer.error, t('agent.share.updateFailed'), TAG, 'share_update')
+    if (!isClosed) showError(text)
+    else if (isSameUser()) {
+      // Somebody may still have access whom the user has just removed.
+      const logKey = 'agent.share.unsavedAfterClose'
+      shell.showToast({ tone: 'error', text: t(logKey, { title }), logKey })
+    }
+    return false
+  }
+
+  return {
+    state,
+    isOwner,
+    people,
+    load,
+    showError,
+
+    /** Answers whether those whom the text names are invited. */
+    async invite(text: string, role: ShareRole): Promise<boolean> {
+      const { snapshot } = state
+      const emails = parseEmails(text)
+      if (!snapshot || !isOwner.value || emails.length === 0) return false
+      const refuse = (key: string, refused: readonly string[]): false => {
+        showError(t(key, { emails: refused.join(', ') }))
+        return false
+      }
+      const invalid = emails.filter(email => !looksLikeEmail(email))
+      if (invalid.length > 0) return refuse('agent.share.invalidEmail', invalid)
+      const present = emails.filter(isAmong(people.value.map(({ email }) => email)))
+      if (present.length > 0) return refuse('agent.share.alreadyHasAccess', present)
+      const own = emails.filter(isAmong([snapshot.currentUserEmail ?? '']))
+      if (own.length > 0) return refuse('agent.share.cannotInviteSelf', own)
+      if (!(await save(permissionsAfterInvite(snapshot, emails, role)))) return false
+      const key = role === 'editor' ? 'agent.share.invitedEditor' : 'agent.share.invitedViewer'
+      state.flash = { tone: 'success', text: t(key, { count: emails.length }, emails.length) }
+      return true
+    },
+
+    async changeRole(email: string, role: ShareRole): Promise<void> {
+      if (state.snapshot) await save({ ...permissionsAfterRoleChange(state.snapshot, email, role), email })
+    },
+    async removeAccess(email: string): Promise<void> {
+      if (state.snapshot) await save({ ...permissionsAfterRemove(state.snapshot, email), email })
+    },
+    async choosePrivacy(isPrivate: boolean): Promise<void> {
+      if (state.snapshot && state.snapshot.isPrivate !== isPrivate) await save({ isPrivate })
+    },
+  }
+}
+
+export type Sharing = ReturnType<typeof useSharing>
