@@ -4,6 +4,7 @@ import { CATEGORIES, editItems } from '#local-backend/assistant/persona/persona.
 import { personaRebuild } from '#local-backend/assistant/persona/rebuild.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
+import { OWN, openOwnMailbox } from './support/app/own-mailbox.ts'
 
 const openHome = async () => {
   const screen = await createMailScreen({ isLifelike: true })
@@ -61,4 +62,31 @@ test('the first to-dos of a new user show once the assistant has read the mail',
   learning.holdAt(100)
   await expect.poll(headings).toContain('Needs you')
   expect(await bar.count()).toBe(0)
+})
+
+test('the next user sees neither to-dos nor skills nor words of the one before', async () => {
+  const { app, browser } = await openOwnMailbox()
+  const agent = agentScreen({ app })
+  const press = (name: string) => app.page().getByRole('button', { name, exact: true }).click()
+  const home = () => app.page().getByRole('region', { name: 'To-dos', exact: true })
+  const skills = () => app.page().getByRole('button', { name: /^Use the skill/ })
+  const changeUser = async (from: string, to: string) => {
+    await press(from)
+    await press('Sign out')
+    await press('Sign in')
+    await browser.signIn(app, to)
+    await app.page().getByRole('button', { name: to, exact: true }).waitFor()
+    await agent.open()
+  }
+  await changeUser(OWN, 'Mara Ellison')
+  await home().getByRole('article').first().waitFor()
+  await skills().first().waitFor()
+  const invitation = app.page().getByRole('dialog')
+  await invitation.getByRole('button', { name: 'Close', exact: true }).click()
+  await agent.box().fill('Between us')
+
+  await changeUser('Mara Ellison', OWN)
+  await home().getByRole('alert').waitFor()
+  const left = [await home().getByRole('article').count(), await skills().count()]
+  expect([...left, await agent.box().inputValue()]).toEqual([0, 0, ''])
 })

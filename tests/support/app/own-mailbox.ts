@@ -60,6 +60,7 @@ export const openOwnMailbox = async () => {
   const outputs: (() => string)[] = []
   return {
     app,
+    browser,
     account,
     accountId,
     smtp,
