@@ -27,8 +27,6 @@ type Composer = Pick<
   | 'untilUploadsEnd'
 >
 
-type StoredDraft = SavedDraft & Readonly<{ accountId: string }>
-
 /** The main process waits three seconds for all windows. */
 const MAX_QUIT_WAIT_MS = 1500
 
@@ -44,7 +42,8 @@ export const useAnswerDraft = (
   const openDrafts = useOpenDrafts()
   const isSameUser = openDrafts.fence()
   const running = shallowRef<Promise<boolean> | null>(null)
-  let stored: StoredDraft | null = null
+  /** It stays in the mailbox of the answered message, because the sender does. */
+  let stored: SavedDraft | null = null
   /** The user has changed something since the last save has begun. */
   let isDirty = false
   /** It was sent, scheduled or thrown away. */
@@ -60,16 +59,9 @@ export const useAnswerDraft = (
   }
 
   const store = async (snapshot: ComposeDraftSnapshot): Promise<void> => {
-    const { accountId } = snapshot
-    // A draft never moves to another mailbox.
-    const [own, left] = stored?.accountId === accountId ? [stored, null] : [null, stored]
-    const request = mail.upsertDraft(describeDraft({ mode, origin }, snapshot, own))
-    if (own) startSave(own.emailId, request)
-    stored = { ...(await request), accountId }
-    if (!left) return
-    mail
-      .deleteDraft(left)
-      .catch(error => log.warn(`[AgentEmailPane] draft stays behind reason:${messageOf(error)}`))
+    const request = mail.upsertDraft(describeDraft({ mode, origin }, snapshot, stored))
+    if (stored) startSave(stored.emailId, request)
+    stored = await request
   }
 
   const save = (snapshot: ComposeDraftSnapshot): Promise<boolean> => {
@@ -123,14 +115,14 @@ export const useAnswerDraft = (
   })
 
   mail.onDraftIdRewired(({ accountId, oldId, newId, draftId, attachments, savedAttachments }) => {
-    if (stored?.accountId !== accountId || stored.emailId !== oldId) return
-    stored = { accountId, emailId: newId, draftId: draftId || stored.draftId }
+    if (stored?.emailId !== oldId || accountId !== origin.accountId) return
+    stored = { emailId: newId, draftId: draftId || stored.draftId }
     // Otherwise the next save would add them once more.
     if (attachments) composer.value?.applyReconciledAttachments(attachments, savedAttachments)
   })
   // What the user writes after that becomes a new draft.
   mail.onEmailRemoved(({ accountId, emailId }) => {
-    if (stored?.emailId === emailId && (!accountId || stored.accountId === accountId)) stored = null
+    if (stored?.emailId === emailId && (!accountId || accountId === origin.accountId)) stored = null
   })
 
   return {
@@ -164,7 +156,7 @@ export const useAnswerDraft = (
 const describeDraft = (
   { mode, origin }: EmailAnswer,
   { accountId, fromAddress, to, cc, bcc, subject, body, attachments }: ComposeDraftSnapshot,
-  stored: StoredDraft | null,
+  stored: SavedDraft | null,
 ): ComposeEmailData => {
   const isForward = mode === 'forward'
   return {
