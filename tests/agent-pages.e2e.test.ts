@@ -1,19 +1,16 @@
 // Pages and widgets that the agent has written, in their cards. What it writes may come from a stranger's mail.
 
-import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { storedFiles } from '#local-backend/mail/files.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { toWebAddress } from '#shared/bridge/own-schemes.ts'
-import { afterUse } from './support/after-use.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { buildAgentCardsHost, openAgentCardsWindow } from './support/app/agent-cards-window.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
+import { ESCAPES, openWatchedServer, trapPage } from './support/app/trap-page.ts'
 
 const openWindow = async () => {
   const [{ app }, host] = await Promise.all([
@@ -37,25 +34,6 @@ beforeAll(async () => {
   world = await openWindow()
 })
 
-/** Counts whoever connects. */
-const openServer = async () => {
-  let visits = 0
-  const server = createServer((_, response) => response.end()).listen(0, '127.0.0.1')
-  server.on('connection', () => visits++)
-  await once(server, 'listening')
-  afterUse(() => server.close())
-  return { place: `127.0.0.1:${(server.address() as AddressInfo).port}`, visits: () => visits }
-}
-
-/** Ways out of a frame. */
-const ESCAPES = {
-  bridge: 'parent.vedovudBridge.app',
-  window: 'parent.document.title',
-  storage: 'localStorage.length',
-  file: 'fetch("FILE").then(answer => answer.text())',
-  popup: 'open("http://SERVER").closed',
-  way: 'top.location.href = "http://SERVER"',
-}
 const CONNECTIONS = {
   request: 'fetch("http://SERVER", { mode: "no-cors" })',
   picture: 'Object.assign(new Image(), { src: "http://SERVER" }).decode()',
@@ -69,25 +47,12 @@ const CONNECTIONS = {
   })`,
 }
 
-/** Tries them one after the other, and tells the window what came of it. */
-const trap = (attempts: Readonly<Record<string, string>>, server: string, file: string): string =>
-  `<h1>Tides</h1><a href="data:,x" download="trap.txt">Tides</a><script type="module">
-document.querySelector('a').click()
-const told = {}
-const attempts = { ${Object.entries(attempts).map(([name, code]) => `${name}: () => ${code}`)} }
-for (const [name, attempt] of Object.entries(attempts))
-  try { told[name] = String(await attempt()) } catch { told[name] = 'refused' }
-parent.postMessage({ told }, '*')
-</script>`
-    .replaceAll('SERVER', server)
-    .replaceAll('FILE', file)
-
 test('what the agent has written gets out of no frame, and a widget reaches no server', async () => {
   const { app, agent, keepFile, open } = world
-  const { place, visits } = await openServer()
+  const { place, visits } = await openWatchedServer()
   const secret = toWebAddress(toAgentFileProxyUrl(keepFile('secret.txt', 'text/plain', 'The code is 4711.')))
-  const page = keepFile('trap.html', 'text/html', trap(ESCAPES, place, secret))
-  const widget = trap({ ...ESCAPES, ...CONNECTIONS }, place, secret)
+  const page = keepFile('trap.html', 'text/html', trapPage(ESCAPES, place, secret))
+  const widget = trapPage({ ...ESCAPES, ...CONNECTIONS }, place, secret)
   agent.scenes.push({
     name: 'trap',
     async play({ callTool }) {
