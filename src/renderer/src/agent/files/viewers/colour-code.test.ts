@@ -1,13 +1,16 @@
 import { expect, test } from 'vitest'
 import { colourCode } from './colour-code.ts'
 
+const SIGNS: Readonly<Record<string, string>> = {
+  '&lt;': '<',
+  '&gt;': '>',
+  '&quot;': '"',
+  '&#x27;': "'",
+  '&amp;': '&',
+}
+
 const textOf = (markup: string): string =>
-  markup
-    .replace(/<[^>]*>/g, '')
-    .replace(
-      /&(lt|gt|quot|#x27|amp);/g,
-      (_, name) => ({ lt: '<', gt: '>', quot: '"', amp: '&' })[name] ?? "'",
-    )
+  markup.replace(/<[^>]*>/g, '').replace(/&[^;]+;/g, sign => SIGNS[sign] ?? sign)
 
 test('blocks keep their text, and a colour goes on from one to the next', () => {
   const blocks = ['/* <b>&amp; ', "it's", ' */\nconst', ' a = "<i>"']
