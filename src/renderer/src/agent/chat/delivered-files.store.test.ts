@@ -101,6 +101,5 @@ test('a delivered skill is added once, from the place where this conversation ha
   void skills.installSkill(file)
   await waitFor('the skill', () => state() === 'installed')
   expect(main.callsOf('skillInstallFromProject')).toHaveLength(2)
-  await loadSlashSkills()
-  expect(commands.value.map(({ name }) => name)).toContain('bridge-watch')
+  await expect.poll(() => commands.value.map(({ name }) => name)).toContain('bridge-watch')
 })
