@@ -5,7 +5,15 @@ import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
 export const openPdf = async (data: Uint8Array): Promise<PDFDocumentProxy> => {
   const { getDocument, GlobalWorkerOptions } = await import('pdfjs-dist')
   GlobalWorkerOptions.workerSrc = workerAddress
-  return getDocument({ data }).promise
+  return getDocument({ data, BinaryDataFactory }).promise
+}
+
+/** Few documents need such data, so it is loaded when one asks for it. */
+class BinaryDataFactory {
+  async fetch({ filename }: Readonly<{ filename: string }>): Promise<Uint8Array> {
+    const { readPdfData } = await import('./pdf-data.ts')
+    return readPdfData(filename)
+  }
 }
 
 export const releasePdf = (pdf: PDFDocumentProxy | null): void => {

@@ -5,6 +5,7 @@ import { page } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
+import { pdfOfPages, scannedPdf } from '#tests/support/example-pdfs.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import CodeBlock from './code-block.vue'
@@ -12,27 +13,15 @@ import CsvTable from './csv-table.vue'
 import DocxViewer from './docx-viewer.vue'
 import PdfViewer from './pdf-viewer.vue'
 
-/** The second page is as wide as high, all others are twice as high. */
-const pdfOf = (pageCount: number): string => {
-  const numbers = Array.from({ length: pageCount }, (_, index) => index + 3)
-  const pages = numbers.map(
-    number =>
-      `${number} 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 100 ${number === 4 ? 100 : 200}]>> endobj`,
-  )
-  return `%PDF-1.4
-1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
-2 0 obj <</Type/Pages/Kids[${numbers.map(number => `${number} 0 R`).join(' ')}]/Count ${pageCount}>> endobj
-${pages.join('\n')}
-trailer <</Root 1 0 R>>`
-}
-
 /** What is stored at addresses that end with these words. Others have expired. */
 const openStorage = (stored: Record<string, string | Promise<string>>) => {
   const storage = { stored, rosterReads: 0, saved: 0 }
   const events: string[] = []
+  const fetchOther = fetch
   vi.stubGlobal('fetch', async (address: string) => {
-    const name = fromAgentFileProxyUrl(fromWebAddress(address))?.split('/').at(-1) ?? ''
-    const content = await storage.stored[name]
+    const target = fromAgentFileProxyUrl(fromWebAddress(address))
+    if (!target) return fetchOther(address)
+    const content = await storage.stored[target.split('/').at(-1) ?? '']
     return content === undefined ? new Response(null, { status: 403 }) : new Response(content)
   })
   openPageBridge({
@@ -77,7 +66,7 @@ beforeEach(() => setActivePinia(createPinia()))
 afterEach(() => vi.unstubAllGlobals())
 
 test('of a long PDF the pages near the view are drawn, each in its own shape, also when its address has expired', async () => {
-  const { storage, events } = openStorage({ fresh: pdfOf(300) })
+  const { storage, events } = openStorage({ fresh: pdfOfPages(300) })
   show(PdfViewer, { downloadUrl: at('old'), name: 'Plan.pdf', path: 'Plan.pdf', projectId: 'p1' })
   await expect.poll(drawnPages).toEqual([1, 2])
   expect([canvases().length, storage.rosterReads, events]).toEqual([300, 1, ['started', 'succeeded fresh']])
@@ -91,14 +80,23 @@ test('of a long PDF the pages near the view are drawn, each in its own shape, al
   await expect.poll(drawnPages).toEqual([1, 2, 299, 300])
 })
 
+test('a scanned page shows', async () => {
+  openStorage({ scan: scannedPdf() })
+  show(PdfViewer, { downloadUrl: at('scan'), name: 'Scan.pdf' })
+  await expect.poll(drawnPages).toEqual([1])
+  await expect
+    .poll(() => [...(canvases()[0]?.getContext('2d')?.getImageData(200, 200, 1, 1).data ?? [])])
+    .toEqual([0, 0, 0, 255])
+})
+
 test('an address that changes meanwhile counts alone', async () => {
   const old = Promise.withResolvers<string>()
-  const { events } = openStorage({ old: old.promise, new: pdfOf(2) })
+  const { events } = openStorage({ old: old.promise, new: pdfOfPages(2) })
   const file = shallowReactive({ downloadUrl: at('old'), name: 'Plan.pdf' })
   showComponent(() => h('div', { style: 'width: 432px; height: 600px' }, h(PdfViewer, file)))
   file.downloadUrl = at('new')
   await expect.poll(() => canvases().length).toBe(2)
-  old.resolve(pdfOf(5))
+  old.resolve(pdfOfPages(5))
   await old.promise
   await expect.poll(drawnPages).toEqual([1, 2])
   expect([canvases().length, events]).toEqual([2, ['started', 'started', 'succeeded']])
@@ -129,8 +127,14 @@ test('a long table draws the rows near the view, and its cells are text', async 
   expect([first?.children.length, second?.children.length]).toEqual([3, 2])
   expect(first?.clientHeight).toBeGreaterThan(second?.clientHeight ?? 0)
   const scroller = document.querySelector('table')?.parentElement
-  scroller?.scrollTo({ top: scroller.scrollHeight })
-  await expect.element(cell('<b>row 19999</b>')).toBeInViewport()
+  await expect
+    .poll(() => {
+      // Rows that turn out to be higher push the last one down.
+      scroller?.scrollTo({ top: scroller.scrollHeight })
+      const last = cell('<b>row 19999</b>').query()
+      return last && last.getBoundingClientRect().bottom <= (scroller?.getBoundingClientRect().bottom ?? 0)
+    })
+    .toBe(true)
   await expect.element(page.getByRole('columnheader', { name: 'text' })).toBeInViewport()
   expect(document.querySelectorAll('tr').length).toBeLessThan(100)
 })
