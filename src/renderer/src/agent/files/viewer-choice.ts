@@ -132,7 +132,10 @@ export const chooseViewer = (
 
 /** A viewer begins anew with another file, and with another text of the same one. */
 export const identityOf = ({ projectId, path, name, content, _qevDeck: deck }: AgentPaneFile): string =>
-  JSON.stringify(deck ? [deck.mode, deck.projectId, deck.name, deck.rev] : [projectId, path, name, content])
+  deck
+    ? JSON.stringify([deck.mode, deck.projectId, deck.name, deck.rev])
+    : // As it is: a text of many megabytes would take long to quote.
+      `${JSON.stringify([projectId, path, name])}${content}`
 
 /** Decks and e-mails have a title, in which a slash is no folder. */
 export const baseName = ({ name, _qevDeck, _emailEnvelope }: AgentPaneFile): string =>

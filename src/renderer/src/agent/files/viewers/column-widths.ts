@@ -1,14 +1,15 @@
 const NARROWEST = 48
 const WIDEST = 320
 /** Padding and border, and what a title needs because it is bold. */
-const MORE = 32
+const MORE = 36
 
 /** In pixels: as wide as the longest text of the column, within limits. */
 export const measureColumns = (rows: readonly (readonly string[])[]): readonly number[] => {
   const longest: string[] = []
   for (const row of rows)
-    for (const [column, text] of row.entries())
+    row.forEach((text, column) => {
       if (text.length >= (longest[column]?.length ?? 0)) longest[column] = text
+    })
 
   const context = document.createElement('canvas').getContext('2d')
   if (context) context.font = getComputedStyle(document.body).font
