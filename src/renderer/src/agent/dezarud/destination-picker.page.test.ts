@@ -41,7 +41,7 @@ type Scene = {
 }
 
 const box = page.getByRole('textbox', { name: 'Message' })
-const list = page.getByRole('listbox', { name: 'Where to send it' })
+const list = page.getByRole('listbox')
 const option = (name: RegExp | string) => list.getByRole('option', { name })
 const active = () => document.querySelector('[role="option"][aria-selected="true"]')?.textContent.trim()
 const press = (keys: string) => userEvent.keyboard(keys)
