@@ -72,7 +72,7 @@ const openSharing = (fields: Partial<ProjectShareState> = {}) => {
 const dialog = () => page.getByRole('dialog', { name: 'Share conversation' })
 const field = () => page.getByRole('combobox', { name: 'Invite people by e-mail address' })
 const privacy = () => page.getByRole('button', { name: /^Who else can open it/ })
-const shownPrivacy = () => privacy().element().ariaLabel
+const shownPrivacy = () => privacy().element().querySelector('.one-line')?.textContent
 const people = () =>
   [...document.querySelectorAll('.people li')].map(row => row.querySelector('.one-line')?.textContent.trim())
 const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent.trim()
@@ -107,7 +107,7 @@ test('with the keyboard alone people are invited, get another role, and lose the
   await expect.element(field()).toHaveValue('')
 
   await userEvent.keyboard('{Tab}{Tab}')
-  await expect.poll(focused).toBe(`Access of ${ANN}: Can edit`)
+  await expect.poll(focused).toBe(`Access of ${ANN} Can edit`)
   await userEvent.keyboard('{Enter}')
   await expect.poll(focused).toBe('Can edit')
   await userEvent.keyboard('{End}{Enter}')
@@ -124,7 +124,7 @@ test('a second change waits for the first, and what is refused leaves all as it 
   open('a')
   await privacy().click()
   await page.getByRole('menuitemradio', { name: /^Anyone with the link/ }).click()
-  await expect.poll(shownPrivacy).toBe('Who else can open it: Anyone with the link')
+  await expect.poll(shownPrivacy).toBe('Anyone with the link')
   await field().fill('new@example.com')
   await userEvent.keyboard('{Enter}')
   await expect
@@ -132,7 +132,7 @@ test('a second change waits for the first, and what is refused leaves all as it 
     .toBeVisible()
   saves[0]?.end(false)
   await expect.element(page.getByText('The change could not be saved.', { exact: false })).toBeVisible()
-  await expect.poll(shownPrivacy).toBe('Who else can open it: Nobody else')
+  await expect.poll(shownPrivacy).toBe('Nobody else')
   await expect.element(field()).toHaveValue('new@example.com')
   expect(saves).toHaveLength(1)
 })
