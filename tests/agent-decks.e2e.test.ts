@@ -105,6 +105,8 @@ test('no slide and no document gets out of its frame, and what is being written 
     ui: `fetch("${new URL(page.url()).origin}/").then(answer => answer.text())`,
     route: `fetch("${file}").then(answer => answer.text())`,
   }
+  const opener = `<button onclick="const other = window.open('http://${place}')
+    setInterval(() => other.closed && parent.postMessage({ told: { window: 'refused' } }, '*'), 50)">Open</button>`
   const trap = trapPage(attempts, place, toWebAddress(toAgentFileProxyUrl(file)))
   const isSeen = Promise.withResolvers<void>()
   agent.scenes.push({
@@ -117,7 +119,7 @@ test('no slide and no document gets out of its frame, and what is being written 
       await isSeen.promise
       save([
         { path: 'Trap.slides/slides/01.html', content: trap },
-        { path: 'Trap.doc/index.html', content: trap },
+        { path: 'Trap.doc/index.html', content: opener + trap },
       ])
       const deck = { project_id: projectId, deck: 'Trap', slides: ['Trap.slides/slides/01.html'], rev: '1' }
       await callTool('render_slides', {}, () => JSON.stringify({ ...deck, title: 'Trap slides' }))
@@ -141,6 +143,14 @@ test('no slide and no document gets out of its frame, and what is being written 
     await page.getByRole('region', { name: title, exact: true }).waitFor()
     await expect.poll(async () => (await heard()).length).toBeGreaterThan(before)
   }
+  // A press lets a page open windows. The application closes them before they load anything.
+  const before = (await heard()).length
+  await page
+    .getByTitle('Preview', { exact: true })
+    .contentFrame()
+    .getByRole('button', { name: 'Open' })
+    .click()
+  await expect.poll(async () => (await heard()).length).toBeGreaterThan(before)
   const outcomes = (await heard()).flatMap(told => Object.entries(told))
   expect(outcomes.filter(([, outcome]) => outcome !== 'refused')).toEqual([])
   expect(new Set(outcomes.map(([name]) => name))).toEqual(new Set(Object.keys(attempts)))
