@@ -111,6 +111,7 @@ test('no to-do is done while its mail stays, whatever the server refuses and whe
   const home = await openHome(['News', 'Trip', 'Plans'])
   const { app, agent, imap, row, rowButton, todos, onServer } = home
   const statusOf = (name: string) => todos.get(name)?.status
+  const refusal = () => app.page().getByText('The server could not carry out a change.')
   // Dovecot files new mail through the "tmp" of a folder.
   const maildir = join(inject('imapServer').folder, 'mail', imap.address, 'mail')
   const setRights = (rights: number) => {
@@ -119,6 +120,7 @@ test('no to-do is done while its mail stays, whatever the server refuses and whe
   setRights(0o555)
   await rowButton('Trip', 'Move to Travel').click()
   await waitFor('the to-do to be done', () => statusOf('Trip') === 'completed')
+  await refusal().waitFor()
   await waitFor('it to be open again', () => statusOf('Trip') === 'active')
   await row('Trip').waitFor()
 
@@ -126,6 +128,7 @@ test('no to-do is done while its mail stays, whatever the server refuses and whe
   await waitFor('the to-do to be done', () => statusOf('News') === 'completed')
   await app.process().kill()
   await app.startAgain()
+  await refusal().waitFor()
   await waitFor('it to be open again', () => statusOf('News') === 'active')
   setRights(0o777)
 

@@ -126,6 +126,24 @@ test('a to-do is completed with its archived mail, and stays when that cannot be
   expect(main.callsOf('homeCleanupBatch')).toHaveLength(calls)
 })
 
+test('a move is reported as done, unless the server refuses it at once', async () => {
+  const { backend, feed, todo, window } = await openFeed('one', 'two')
+  const { accountId } = backend.store.of(mailboxes).of('gmail')
+  const target = { accountId, folderId: 'Plans', folders: [] }
+  const groups = [{ opType: 'move', errorClass: 'reject', count: 1 }] as const
+  const move = (id: string, answer: () => void) => {
+    window.intercept('moveToFolder', async () => {
+      answer()
+      return { success: true, data: true }
+    })
+    return feed.moveTodoToFolder(todo(id), target, 'row')
+  }
+  await move('one', () => window.push('onOpsDrainErrors', { accountId, groups, sendFailures: [] }))
+  expect(window.toastTexts()).toEqual([])
+  await move('two', () => {})
+  expect(window.toastTexts()).toEqual(['Message moved'])
+})
+
 test('a section is cleared with one request, and what the server refuses stays', async () => {
   const { feed, main, todo, statuses } = await openFeed('one', 'gone', 'two', 'three')
   const [section] = feed.todoSections.value

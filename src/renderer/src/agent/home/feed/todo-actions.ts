@@ -1,6 +1,6 @@
 // What the user does with one to-do. Its status changes on screen once the server has taken it.
 
-import { callMain } from '#renderer/core/bridge.ts'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
@@ -183,14 +183,23 @@ export const todoActions = ({
         const answer = await callMain(main => main.mail?.moveToFolder({ ...change, ...ending }))
         return answer.success ? undefined : answer.error.code || 'ipc'
       }
+      // The queue has taken the move before the server answers. Its refusal has a toast of its own.
+      let isRefused = false
+      const stopListening = listenToMain(main =>
+        main.mail?.onOpsDrainErrors(summary => {
+          isRefused ||=
+            summary.accountId === accountId && summary.groups.some(({ opType }) => opType === 'move')
+        }),
+      )
       const isMoved = await runQuickAction(todo, {
         action: 'move',
         surface,
         failure: 'agent.home.quick.moveFailed',
         ask,
       })
+      stopListening()
       const logKey = 'mail.toast.tier2.move.success'
-      if (isMoved)
+      if (isMoved && !isRefused)
         shell.showToast({ tone: 'info', text: t(logKey, { n: 1 }, 1), logKey, duration: MOVED_TOAST_MS })
       return isMoved
     },
