@@ -6,9 +6,9 @@ import type { ProjectSharing } from '#shared/types/agent-home.ts'
 export type ShareRole = 'editor' | 'viewer'
 
 /** Addresses: those in `writePermissions` are editors, those in `readPermissions` viewers. */
-export type Permissions = Pick<ProjectSharing, 'readPermissions' | 'writePermissions'>
+type Permissions = Pick<ProjectSharing, 'readPermissions' | 'writePermissions'>
 
-export type PersonWithAccess = Readonly<{ email: string; role: ShareRole }>
+type PersonWithAccess = Readonly<{ email: string; role: ShareRole }>
 
 /** The editors come first. Whoever is in both lists is one of them. */
 export const peopleWithAccess = ({

@@ -146,5 +146,3 @@ export const useSharing = ({
     },
   }
 }
-
-export type Sharing = ReturnType<typeof useSharing>
