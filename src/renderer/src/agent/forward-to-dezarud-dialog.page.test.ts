@@ -45,8 +45,8 @@ const search = dialog.getByRole('combobox')
 const note = dialog.getByRole('textbox', { name: 'Your note' })
 const send = dialog.getByRole('button', { name: 'Forward', exact: true })
 const destination = (name: string | RegExp) => dialog.getByRole('option', { name })
-const found = (name: RegExp) =>
-  page.getByRole('listbox', { name: 'Where to send it' }).getByRole('option', { name })
+/** Beside the note. That list is the last one, in each language. */
+const found = (name: RegExp) => page.getByRole('listbox').last().getByRole('option', { name })
 const press = (keys: string) => userEvent.keyboard(keys)
 
 const showDialog = async (
