@@ -126,6 +126,20 @@ test('an e-mail from another screen goes along, with its thread if that is known
   expect(sent?.displayText).toBe('Count')
 })
 
+test('an e-mail from another screen takes the place of a proposed text, never of what the user has written', async () => {
+  const { prompt, shell, box, boxText } = openHome()
+  await prompt.seedFromTodo(TODO, { boxText: 'Reply' })
+  for (const [before, after] of [
+    ['Reply', ''],
+    ['Half a thought', 'Half a thought'],
+  ] as const) {
+    box.setText(before)
+    shell.requestAttach({ kind: 'email', email: EMAIL, thread: [] })
+    prompt.takeUpRequests()
+    expect(boxText()).toBe(after)
+  }
+})
+
 test('an event goes along, and a skill that runs on it gives its name', async () => {
   const { prompt, shell, send, box } = openHome()
   shell.requestAttach({ kind: 'calendar', event: EVENT })

@@ -67,6 +67,17 @@ export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
   // The home of the last user closes after their sign-out.
   const isSameUser = fence()
   let prepared: PreparedContext | null = null
+  let proposedText = ''
+
+  const propose = (text: string): void => {
+    proposedText = text
+    composer.value?.setText(text)
+  }
+
+  /** The user's own words stay, and are about what comes next. */
+  const clearProposedText = (): void => {
+    if (composer.value?.readUnsent().text === proposedText) propose('')
+  }
 
   const prepare = (context: PreparedContext | null): void => {
     prepared = context
@@ -79,13 +90,13 @@ export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
     prepared && (attached || !toAttachContext(prepared)) ? prepared : null
 
   const attachEvent = (event: CalendarAttachPayload): void => {
-    composer.value?.setText('')
+    clearProposedText()
     prepare({ kind: 'calendar', title: event.title, block: buildCalendarContextBlock(event) })
     composer.value?.focus()
   }
 
   const attachEmail = (attachment: EmailAttachmentRef): void => {
-    composer.value?.setText('')
+    clearProposedText()
     prepare({ kind: 'email', meta: attachment, brief: '', attachment })
     composer.value?.focus()
   }
@@ -128,7 +139,7 @@ export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
     async seedFromTodo(todo: AgentTodo, { boxText, skill, autoSubmit }: TodoSeed): Promise<void> {
       const fill = (): void => {
         if (skill) composer.value?.setSkill(skill)
-        composer.value?.setText(boxText)
+        propose(boxText)
         const { meta } = todo
         const attachment = buildEmailAttachment(meta)
         prepare({ kind: 'email', meta, brief: todoBriefForChatSeed(todo), attachment })
@@ -174,7 +185,7 @@ export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
       if (pendingAttach?.kind === 'email') attachEmail(toReference(pendingAttach))
       if (pendingHomeSeed === null) return
       prepare(null)
-      composer.value.setText(pendingHomeSeed)
+      propose(pendingHomeSeed)
       composer.value.focus()
     },
   }
