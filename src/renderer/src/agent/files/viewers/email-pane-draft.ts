@@ -43,7 +43,7 @@ export const useAnswerDraft = (
   const isSameUser = openDrafts.fence()
   const running = shallowRef<Promise<boolean> | null>(null)
   /** It stays in the mailbox of the answered message, because the sender does. */
-  let stored: SavedDraft | null = null
+  const stored = shallowRef<SavedDraft | null>(null)
   /** The user has changed something since the last save has begun. */
   let isDirty = false
   /** It was sent, scheduled or thrown away. */
@@ -59,9 +59,9 @@ export const useAnswerDraft = (
   }
 
   const store = async (snapshot: ComposeDraftSnapshot): Promise<void> => {
-    const request = mail.upsertDraft(describeDraft({ mode, origin }, snapshot, stored))
-    if (stored) startSave(stored.emailId, request)
-    stored = await request
+    const request = mail.upsertDraft(describeDraft({ mode, origin }, snapshot, stored.value))
+    if (stored.value) startSave(stored.value.emailId, request)
+    stored.value = await request
   }
 
   const save = (snapshot: ComposeDraftSnapshot): Promise<boolean> => {
@@ -91,7 +91,10 @@ export const useAnswerDraft = (
     const snapshot = shown.snapshot()
     const isWanted = (isDirty || running.value !== null) && !isUnedited(snapshot)
     if (isSending.value || shown.isSendUnderReview) {
-      if (isSending.value && (await shown.untilSendEnds())) return
+      if (isSending.value && (await shown.untilSendEnds())) {
+        hasEnded = true
+        return
+      }
       // The composer that would have said so is gone.
       reportFailure('mail.toast.sendFailed', snapshot.subject)
     }
@@ -101,7 +104,7 @@ export const useAnswerDraft = (
 
   const saveLateFiles = async (left: Composer, uploads: Promise<readonly unknown[]>): Promise<void> => {
     const files = await uploads
-    if (files.length > 0 && isSameUser()) await save(left.snapshot())
+    if (files.length > 0 && !hasEnded && isSameUser()) await save(left.snapshot())
   }
 
   listenToMain(main => main.app?.registerQuitDraftFlush(() => saveLastWords(MAX_QUIT_WAIT_MS)))
@@ -115,23 +118,31 @@ export const useAnswerDraft = (
   })
 
   mail.onDraftIdRewired(({ accountId, oldId, newId, draftId, attachments, savedAttachments }) => {
-    if (stored?.emailId !== oldId || accountId !== origin.accountId) return
-    stored = { emailId: newId, draftId: draftId || stored.draftId }
+    if (stored.value?.emailId !== oldId || accountId !== origin.accountId) return
+    stored.value = { emailId: newId, draftId: draftId || stored.value.draftId }
     // Otherwise the next save would add them once more.
     if (attachments) composer.value?.applyReconciledAttachments(attachments, savedAttachments)
   })
   // What the user writes after that becomes a new draft.
   mail.onEmailRemoved(({ accountId, emailId }) => {
-    if (stored?.emailId === emailId && (!accountId || accountId === origin.accountId)) stored = null
+    if (stored.value?.emailId === emailId && (!accountId || accountId === origin.accountId))
+      stored.value = null
   })
 
   return {
+    /** A send that names it leaves no draft behind, and the server finds the files that only the draft has. */
+    stored,
     isSaving: computed(() => running.value !== null),
     noteChange(): void {
       isDirty = true
     },
     forget(): void {
       hasEnded = true
+    },
+
+    /** However it ends. */
+    async untilSaved(): Promise<void> {
+      await running.value
     },
 
     /** Also what the user has not changed. False when it has failed, or while another save runs. */

@@ -26,6 +26,7 @@ const emailOf = (id: string): EmailRow =>
 /** The dialog with which a docked agent shows an e-mail. `reads` and `saves` may answer otherwise. */
 const openDialog = async () => {
   const saves: ComposeEmailData[] = []
+  const sent: ComposeEmailData[] = []
   const reads: string[] = []
   const answers: {
     read?: (id: string) => IpcResult<EmailRow> | Promise<IpcResult<EmailRow>>
@@ -44,6 +45,10 @@ const openDialog = async () => {
         await answers.save?.()
         return { success: true, data: { emailId: 'draft', draftId: null } }
       },
+      send(message) {
+        sent.push(message)
+        return { success: true, data: { messageId: '', platform: 'gmail', queued: true, opId: 'op' } }
+      },
       searchContacts: () => ({ success: true, data: [] }),
       searchContactsRemote: () => ({ success: true, data: [] }),
     },
@@ -59,7 +64,7 @@ const openDialog = async () => {
       _emailEnvelope: { ...envelope, message_id: id, thread_id: '', subject },
     })
   }
-  return { modal, open, saves, reads, answers }
+  return { modal, open, saves, sent, reads, answers }
 }
 
 const dialog = page.getByRole('dialog')
@@ -114,6 +119,21 @@ test('an answer becomes one draft, whatever takes its place', async () => {
   held.resolve()
   await expect.poll(() => saves.length).toBe(2)
   expect(saves[1]).toMatchObject({ emailId: 'draft', body: expect.stringContaining(' two') })
+})
+
+test('an answer that is sent takes the place of its draft, also while that is being saved', async () => {
+  const { open, saves, sent, answers } = await openDialog()
+  const held = Promise.withResolvers<void>()
+  answers.save = () => held.promise
+  open('m1')
+  await answer('Yes')
+  await button('Save draft').click()
+  await expect.poll(() => saves.length).toBe(1)
+  await button('Send').click()
+  held.resolve()
+  await expect.element(editor).not.toBeInTheDocument()
+  expect(sent).toMatchObject([{ emailId: 'draft', originalMessageId: 'draft', replyToMessageId: 'm1' }])
+  expect(saves).toHaveLength(1)
 })
 
 test('a draft that cannot be saved keeps its composer open', async () => {
