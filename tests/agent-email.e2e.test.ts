@@ -53,6 +53,20 @@ test('an answer is in the drafts, once, whatever takes its place, and an untouch
   await sidePane(first).getByRole('button', { name: 'Close', exact: true }).click()
   await expect.poll(drafts).toEqual(['Answer 1', 'Answer 2'])
 
+  // The one that is sent takes its draft along.
+  const pane = sidePane(await answer(1, 'Answer 4'))
+  await button('Save draft').click()
+  await expect.poll(drafts).toEqual(['Answer 1', 'Answer 2', 'Answer 4'])
+  await pane.getByRole('button', { name: 'Send', exact: true }).click()
+  await editor().waitFor({ state: 'detached' })
+  const sent = () =>
+    gmail.messages.filter(
+      ({ folderIds, written }) =>
+        folderIds.includes(gmail.folderId('sent')) && written?.html.includes('Answer 4'),
+    )
+  await expect.poll(() => sent().length, { timeout: 30_000 }).toBe(1)
+  await expect.poll(drafts).toEqual(['Answer 1', 'Answer 2'])
+
   await answer(1, 'Answer 3')
   await app.process().quit()
   await app.startAgain()
