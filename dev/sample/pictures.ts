@@ -57,10 +57,13 @@ export const takeWritingPicture = async (page: Page): Promise<string> => {
   return takePicture(page, 'writing-dark', 'dark')
 }
 
-/** The week in the calendar, in light and dark. */
+/** The working hours of the week in the calendar, in light and dark. */
 export const takeCalendarPictures = async (page: Page) => {
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   await page.locator('[data-event-id]').first().waitFor()
+  // The calendar opens at the present hour, which can be in the night.
+  const afternoon = page.locator('.hour-labels').getByText('1 PM', { exact: true })
+  await afternoon.evaluate(label => label.scrollIntoView({ block: 'center' }))
   const light = await takePicture(page, 'calendar', 'light')
   const dark = await takePicture(page, 'calendar-dark', 'dark')
   return { light, dark }
