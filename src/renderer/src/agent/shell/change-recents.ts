@@ -43,8 +43,9 @@ export const changeRecents = ({
       if (isSameUser() && internal.pendingRenames.get(id) === name) {
         internal.pendingRenames = new Map([...internal.pendingRenames].filter(([other]) => other !== id))
         if (row) showName(id, row.name)
+        // The name before can have been refused as well, and the list tells the true one.
         if (state.chatProjectId === id && state.chatTitleOverride === name)
-          state.chatTitleOverride = titleBefore
+          state.chatTitleOverride = row ? null : titleBefore
         await actions.readCachedRecents()
       }
       return false

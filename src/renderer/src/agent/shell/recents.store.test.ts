@@ -92,6 +92,11 @@ test('a new name and a deletion show at once, and are undone when the server ref
   expect(await shell.renameRecent(middle, ' Middle ')).toBe(false)
   expect(main.callsOf('recentsRename')).toHaveLength(1)
 
+  // The second name is chosen before the server has refused the first.
+  backend.faults.plan('POST /api/project/update', REFUSED, 2)
+  await Promise.all([shell.renameRecent(middle, 'First'), shell.renameRecent(middle, 'Second')])
+  expect([namesOf(shell)[1], shell.chatTitle]).toEqual(['Middle', 'Middle'])
+
   // A list that was read before the server had the name does not bring the old one back.
   const read = main.holdNext('recentsListCache')
   const reading = shell.readCachedRecents()
