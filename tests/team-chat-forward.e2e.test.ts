@@ -1,5 +1,6 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
+import { GROUP_FOLDER } from '#local-backend/sample/folders.ts'
 import { teamChat } from '#local-backend/team-chat/team-chat.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
@@ -8,9 +9,11 @@ const FORWARD = 'POST /api/vu-zodar/emails/forward-to-dezarud'
 
 test('a message is forwarded to the team chat from the mail, from over it, and from its own window', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
-  const { app, browser, gmail } = screen
+  const { app, browser, gmail, outlook } = screen
   const { store, faults } = app.backend
-  const { id: emailId } = gmail.deliver({ subject: 'The shelves' })
+  const { id: emailId } = gmail.deliver({ subject: 'The lamps' })
+  // The server finds such a post only with the ids of its group and conversation.
+  outlook.deliver({ subject: 'The shelves', folderIds: [GROUP_FOLDER.id] })
   await screen.signIn()
   const chat = store.of(teamChat)
   const posts = (name: string): readonly string[] =>
@@ -36,6 +39,7 @@ test('a message is forwarded to the team chat from the mail, from over it, and f
     dialogIn(window).getByRole('button', { name: 'Forward', exact: true }).click()
 
   const main = app.page()
+  await screen.folder(GROUP_FOLDER.name, outlook.owner.address).click()
   await screen.line('The shelves').click()
   await open(main)
   await choose(main, 'Design', 'Office', 'Drawing desk')
@@ -58,7 +62,7 @@ test('a message is forwarded to the team chat from the mail, from over it, and f
   const stores = "document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s"
   const request = JSON.stringify({ emailId, accountId: gmail.accountId })
   await main.evaluate(`void ${stores}.get('emailReaderModal').open(${request})`)
-  const modal = main.getByRole('dialog', { name: 'The shelves' })
+  const modal = main.getByRole('dialog', { name: 'The lamps' })
   await modal.getByRole('button', { name: 'Forward', exact: true }).waitFor()
   await open(main)
   await dialogIn(main).getByRole('combobox').fill('grace')

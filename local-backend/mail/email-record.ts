@@ -1,6 +1,7 @@
 // Messages as the mail API sends them. The records of the three providers differ a little, as the providers do.
 
 import { unifiedFallbackCategory } from '#shared/mail/categories.ts'
+import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { formatRecipient } from '#shared/mail/recipients.ts'
 import { bodyOf } from '../sample/message-body.ts'
 import type { SampleContact, SampleMessage } from '../sample/records.ts'
@@ -16,7 +17,9 @@ export const ancestorsOf = ({ previous, references = [] }: SampleMessage): reado
   previous ? [...ancestorsOf(previous), previous.messageId] : references
 
 const folderFields = (message: SampleMessage, { provider }: Mailbox): WireRecord => {
-  if (provider !== 'gmail') return { folder_id: message.folderIds[0] }
+  const [folderId] = message.folderIds
+  if (provider !== 'gmail')
+    return { folder_id: folderId, ...(isGroupFolderId(folderId) && { conversation_id: message.threadId }) }
   const marks = [message.unread && 'UNREAD', message.starred && 'STARRED'].filter(Boolean)
   return { labelIds: [...message.folderIds, ...marks] }
 }

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { z } from 'zod'
+import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { type Answer, json } from '../../answers.ts'
 import { readFileBytes } from '../../mail/files.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
@@ -18,7 +19,14 @@ const Forward = z.object({
   account_id: z.string(),
   channel_id: z.string().min(1),
   caption: z.string().max(4_000).default(''),
+  group_id: z.string().optional(),
+  conversation_id: z.string().optional(),
 })
+
+/** A post of a group is fetched from there, and not from the user's own mailbox. */
+const isWhereAsked = ({ folderIds, threadId }: SampleMessage, asked: z.infer<typeof Forward>): boolean =>
+  !folderIds.some(isGroupFolderId) ||
+  (folderIds.includes(`${GROUP_FOLDER_PREFIX}${asked.group_id}`) && threadId === asked.conversation_id)
 
 const refuse = (httpStatus: number, code: string, message: string): Answer =>
   json({ detail: { code, message } }, httpStatus)
@@ -51,12 +59,8 @@ const postEmail = (store: UserStore, channelId: string, caption: string, message
 export default [
   userRoute('POST /api/vu-zodar/emails/forward-to-dezarud', async (request, store) => {
     if (!store.sample) return refuse(403, 'dezarud_unavailable', 'A local backend has no team chat')
-    const {
-      message_id: messageId,
-      account_id: accountId,
-      channel_id: channelId,
-      caption,
-    } = request.readBody(Forward)
+    const asked = request.readBody(Forward)
+    const { message_id: messageId, account_id: accountId, channel_id: channelId, caption } = asked
     const key = request.headers['idempotency-key']
     if (typeof key !== 'string' || !key)
       return refuse(400, 'idempotency_key_missing', 'A forward needs a key')
@@ -65,7 +69,7 @@ export default [
 
     const earlier = store.of(forwards).get(key)
     const message = earlier?.message ?? mailbox.find(messageId)
-    if (!message) return refuse(404, 'email_not_found', 'Email not found')
+    if (!message || !isWhereAsked(message, asked)) return refuse(404, 'email_not_found', 'Email not found')
     if (
       earlier &&
       (earlier.channelId !== channelId || earlier.caption !== caption || message.id !== messageId)
