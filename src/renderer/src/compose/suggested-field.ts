@@ -7,6 +7,8 @@ export const MAX_TYPED_LENGTH = 1000
 /** A click on a suggestion or back into the field comes after the field has lost the focus. */
 const CLOSE_AFTER_BLUR_MS = 150
 
+export type SuggestedField = ReturnType<typeof useSuggestedField>
+
 /** The text of a field that suggests people, and whether the suggestions are to show. */
 export const useSuggestedField = () => {
   const text = ref('')
