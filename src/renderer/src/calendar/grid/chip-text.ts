@@ -11,7 +11,8 @@ const { t } = i18n.global
 
 const KIND_MARKS: Readonly<Partial<Record<CalendarEvent['kind'], string>>> = { pending: '✦', confirmed: '✓' }
 
-export const titleOf = ({ title }: CalendarEvent): string => title.trim() || t('calendar.noTitle')
+export const titleOf = ({ title }: Pick<CalendarEvent, 'title'>): string =>
+  title.trim() || t('calendar.noTitle')
 
 /** With a sign in front for an event that the assistant proposes or has confirmed. */
 export const titleLine = (event: CalendarEvent): string =>

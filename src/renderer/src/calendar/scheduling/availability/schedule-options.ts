@@ -5,6 +5,7 @@ import type { SchedulingSchedule } from '#shared/types/scheduling.ts'
 import { cityFromIana } from '../../time-zone-catalog.ts'
 import type { SchedulingPickerOption } from '../scheduling-picker-option.ts'
 import { scheduleDayKey, toWindowDrafts, WEEK_DAYS, type WeekDay } from './availability-draft.ts'
+import { isChecked } from './mailbox-choice.ts'
 
 type DayRun = Readonly<{ first: WeekDay['labelKey']; last: WeekDay['labelKey'] }>
 
@@ -73,15 +74,12 @@ const mailboxSummary = (
 ): string | undefined => {
   if (!busyAccountIds) return undefined
   const { t } = i18n.global
-  const counted = new Set(busyAccountIds.map(normalizeId))
-  const picked = connectedIds.filter(id => counted.has(normalizeId(id))).length
+  const picked = connectedIds.filter(id => isChecked(busyAccountIds, id)).length
   const total = connectedIds.length
   return picked === 0
     ? t('calendar.scheduling.mailboxes.summaryBookingOnly')
     : t('calendar.scheduling.mailboxes.summarySome', { picked, total }, total)
 }
-
-const normalizeId = (id: string): string => id.trim().toLowerCase()
 
 const scheduleSummary = (schedule: SchedulingSchedule): ScheduleSummary => {
   const dayRuns: DayRun[] = []
