@@ -16,6 +16,12 @@ const openHome = async () => {
     agent,
     press,
     openTodo: (text: string) => app.page().getByRole('article').getByText(text).click(),
+    /** Settles when the next prompt is about it. */
+    isInPrompt: (name: string) =>
+      app
+        .page()
+        .getByRole('button', { name: `Remove ${name}` })
+        .waitFor(),
     async write(text: string): Promise<void> {
       await agent.box().fill(text)
       await agent.box().press('Enter')
@@ -36,10 +42,11 @@ const openHome = async () => {
 }
 
 test('the agent gets what a request is about, and the next one says nothing of it', async () => {
-  const { screen, agent, press, openTodo, write, takeArrived } = await openHome()
+  const { screen, agent, press, openTodo, isInPrompt, write, takeArrived } = await openHome()
   await screen.line('Lunch next week').first().click()
   await screen.readingPane().getByRole('button', { name: 'More', exact: true }).click()
   await screen.app.page().getByRole('menuitem', { name: 'Ask the assistant about it' }).click()
+  await isInPrompt('Lunch next week')
   await agent.box().press('Enter')
   expect(await takeArrived()).toMatch(
     /^About this email thread:\n- Subject: Lunch next week\?\n.*\[anchors: .*\]$/s,
@@ -60,12 +67,14 @@ test('the agent gets what a request is about, and the next one says nothing of i
 
   await openTodo('Partners’ lunch')
   await press('Ask the assistant about this event')
+  await isInPrompt('Partners’ lunch')
   await write('Who pays?')
   expect(await takeArrived()).toMatch(/^Who pays\?\n\nAbout this calendar event:\n- Title: Partners’ lunch\n/)
 
   await press('Use the skill “Travel plan”')
   expect(await takeArrived()).toMatch(/^<skill name="travel-plan">\n.*\n<\/skill>\n\nRun this skill now/s)
   await press('Use the skill “Weekly site report”')
+  await isInPrompt('Weekly site report')
   await write('Only the boathouse')
   expect(await takeArrived()).toMatch(
     /^<skill name="weekly-site-report">\n.*<\/skill>\n\nOnly the boathouse$/s,
