@@ -1,11 +1,22 @@
-import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist'
+import type { PDFDocumentLoadingTask, PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist'
 import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
 
 /** Release it with `releasePdf`. */
 export const openPdf = async (data: Uint8Array): Promise<PDFDocumentProxy> => {
   const { getDocument, GlobalWorkerOptions } = await import('pdfjs-dist')
   GlobalWorkerOptions.workerSrc = workerAddress
-  return getDocument({ data, BinaryDataFactory }).promise
+  const task = getDocument({ data, BinaryDataFactory })
+  try {
+    return await task.promise
+  } catch (error) {
+    endTask(task)
+    throw error
+  }
+}
+
+/** Each document has a thread of its own, also one that could not be opened. */
+const endTask = (task: PDFDocumentLoadingTask): void => {
+  task.destroy().catch(() => {})
 }
 
 /** Few documents need such data, so it is loaded when one asks for it. */
@@ -17,7 +28,7 @@ class BinaryDataFactory {
 }
 
 export const releasePdf = (pdf: PDFDocumentProxy | null): void => {
-  pdf?.loadingTask.destroy().catch(() => {})
+  if (pdf) endTask(pdf.loadingTask)
 }
 
 type Sheet = Readonly<{

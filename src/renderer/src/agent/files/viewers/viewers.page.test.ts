@@ -110,12 +110,14 @@ test.each([
   show(viewer, { name, downloadUrl: at('new') })
   await expect.element(page.getByText(message)).toBeVisible()
   storage.stored = { new: 'No such document' }
+  const endThread = vi.spyOn(Worker.prototype, 'terminate').mockClear()
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => events.at(-1)).toBe('failed retry render')
   expect(events).toEqual(['started', 'failed http 403', 'started retry', 'failed retry render'])
   await page.getByRole('button', { name: 'Download' }).click()
   await expect.element(page.getByRole('button', { name: 'Downloaded' })).toBeVisible()
   expect(storage.saved).toBe(1)
+  if (viewer === PdfViewer) await expect.poll(() => endThread.mock.calls.length).toBeGreaterThan(0)
 })
 
 test('a long table draws the rows near the view, and its cells are text', async () => {
@@ -137,6 +139,15 @@ test('a long table draws the rows near the view, and its cells are text', async 
     .toBe(true)
   await expect.element(page.getByRole('columnheader', { name: 'text' })).toBeInViewport()
   expect(document.querySelectorAll('tr').length).toBeLessThan(100)
+})
+
+test('after a quotation mark that nothing closes, the rest of a table is one cell, which is laid out in parts', async () => {
+  const rest = 'Larch,12 samples\n'.repeat(5000)
+  show(CsvTable, { content: `name,size\nOak,5" board\n${rest}`, filename: 'a.csv' })
+  const cell = page.getByRole('cell').nth(1)
+  await expect.element(cell).toBeVisible()
+  expect(cell.element().textContent).toBe(`5 board\n${rest}`)
+  expect(cell.element().querySelectorAll('.text-block').length).toBeGreaterThan(2)
 })
 
 test('code gets its colours, and markup in it stays text', async () => {
