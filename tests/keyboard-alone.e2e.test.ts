@@ -10,9 +10,13 @@ test('the focus follows the open message, to the undo and back, and to the assis
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail, lines, readingPane } = screen
   for (const { id } of gmail.messages) gmail.remove(id)
-  for (const subject of ['Fir', 'Elm', 'Cedar', 'Beech', 'Ash']) gmail.deliver({ subject })
+  // Mail of the same moment comes in any order.
+  const now = Date.now()
+  for (const [index, subject] of ['Ash', 'Beech', 'Cedar', 'Elm', 'Fir'].entries())
+    gmail.deliver({ subject, date: now - index * 1000 })
   await screen.signIn()
   await screen.line('Fir').waitFor()
+  await screen.keepUndoToasts()
   const page = app.page()
   const agent = app.backend.store.of(scriptedAgent)
   agent.conduct.isLifelike = false
