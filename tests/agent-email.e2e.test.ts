@@ -62,7 +62,7 @@ test('an answer is in the drafts, once, whatever takes its place, and an untouch
   const sent = () =>
     gmail.messages.filter(
       ({ folderIds, written }) =>
-        folderIds.includes(gmail.folderId('sent')) && written?.html.includes('Answer 4'),
+        folderIds.includes(gmail.folderId('sent')) && written?.html?.includes('Answer 4'),
     )
   await expect.poll(() => sent().length, { timeout: 30_000 }).toBe(1)
   await expect.poll(drafts).toEqual(['Answer 1', 'Answer 2'])
