@@ -158,6 +158,31 @@ test('no slide and no document gets out of its frame, and what is being written 
   await button('Close').click()
 })
 
+test('a slide that objects to its own end neither stays nor closes the window', async () => {
+  const { agent, ask, page, slide, button } = world
+  const content = `<!doctype html><h1></h1><script>
+    document.querySelector('h1').textContent = performance.getEntriesByType('navigation')[0].type
+    addEventListener('beforeunload', event => event.preventDefault())
+    addEventListener('click', () => location.reload())
+  </script>`
+  agent.scenes.push({
+    name: 'ferry',
+    async play({ callTool, save, projectId }) {
+      const path = 'Ferry.slides/slides/01.html'
+      save([{ path, content }])
+      const deck = { project_id: projectId, deck: 'Ferry', slides: [path], rev: '1', title: 'Ferry' }
+      await callTool('render_slides', {}, () => JSON.stringify(deck))
+    },
+  })
+  await ask('ferry')
+  await page.getByRole('article').getByRole('button', { name: 'Ferry' }).click()
+  const heading = (name: string) => slide().contentFrame().getByRole('heading', { name, exact: true })
+  await heading('navigate').waitFor()
+  await slide().click()
+  await heading('reload').waitFor()
+  await button('Close').click()
+})
+
 test('beside the mail a deck opens in a dialog, which one Escape closes, also from inside a slide', async () => {
   const { agent, page, button } = world
   const deck: SampleDeck = { name: 'Piers', slides: [1, 2, 3].map(pier => [`Pier ${pier}`, 'Oak']) }

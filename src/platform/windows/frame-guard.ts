@@ -63,7 +63,11 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
     if (key === 'Escape' || ctrlKey || metaKey)
       frame.top.postMessage({ type: 'vedovud-embedded-key', key, ctrlKey, metaKey }, uiOrigin)
   }
-  if (!Object.is(frame, frame.top)) frame.addEventListener('keydown', tellPage, { capture: true })
+  if (!Object.is(frame, frame.top)) {
+    frame.addEventListener('keydown', tellPage, { capture: true })
+    // A frame that objects to its own end would look like a press on the window's close button.
+    frame.addEventListener('beforeunload', event => event.stopImmediatePropagation(), { capture: true })
+  }
   frame.addEventListener('keydown', askLast, { capture: true })
   frame.addEventListener('wheel', refuseZoom, { capture: true, passive: false })
 }
