@@ -36,6 +36,7 @@ export const createLinks = (
   })
 
   mailService.setOauthBindSettle(outcome => oauthReturns.land(outcome))
+  mailService.setNoticeHolder(tell => inboxActions.whenListening(tell))
   appWindows.events.on('mainPageGone', () => inboxActions.pause())
   deepLinkService.setNavigateHandler(navigate)
   deepLinkService.setActivateCallback(showWindow)

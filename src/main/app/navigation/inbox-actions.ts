@@ -1,5 +1,5 @@
-// Commands for the UI of the main window. They wait while it cannot follow them: during the start, after a
-// sign-out, while its page loads anew.
+// Commands and notices for the UI of the main window. They wait while it cannot follow them: during the start, after
+// a sign-out, while its page loads anew.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
@@ -30,6 +30,11 @@ export class InboxActions {
   /** Shows a message over whatever the window shows. */
   openEmailReaderModal(emailId: string, accountId: string): void {
     this.#send(window => pushEvent([window], 'app', 'onOpenEmailModal', { emailId, accountId }))
+  }
+
+  /** For a notice that only the mail screen shows. Whoever hands it in checks then whether it still holds. */
+  whenListening(tell: () => void): void {
+    this.#send(tell)
   }
 
   /** Keeps the link that started the application until its UI can follow it. */

@@ -200,6 +200,11 @@ export class MailService implements MailboxNotifications {
     return listKnownAccounts(this.context)
   }
 
+  /** Decides when the user is told of refused changes. Without one, that is at once, whether a window listens or not. */
+  setNoticeHolder(holder: (tell: () => void) => void): void {
+    this.context.holdNotice = holder
+  }
+
   getAccountCount(): number {
     return this.context.accounts.size
   }

@@ -175,6 +175,8 @@ export type MailboxContext = MailboxSurroundings &
     onSyncManagerReady: (() => void) | null
     onImapMessagesMoved: ((moves: readonly ImapMessageMove[]) => void) | null
     onTodoChangeRefused: ((todoId: string, changedAtMs: number) => void) | null
+    /** Runs `tell` once somebody can hear it. */
+    holdNotice: (tell: () => void) => void
 
     /** Every close raises these three, so two openings never share a value. */
     mailboxHintSessionGeneration: number
@@ -245,6 +247,7 @@ export const createMailboxContext = (
     onSyncManagerReady: null,
     onImapMessagesMoved: null,
     onTodoChangeRefused: null,
+    holdNotice: tell => tell(),
     mailboxHintSessionGeneration: 0,
     accountsRefreshGeneration: 0,
     unreadCountRefreshGeneration: 0,

@@ -178,7 +178,8 @@ const startQueue = (
     isSendByDraftRevisionEnabled,
     installSyncHooks: hooks => syncManager.installHook('onEmailHardDeleted', hooks.onEmailHardDeleted),
     onQueueChanged: summary => push('mail', 'onOpsQueueChanged', summary),
-    onDrainSummary: summary => push('mail', 'onOpsDrainErrors', summary),
+    // The queue starts before the window, and nothing else tells the user that a change was refused.
+    onDrainSummary: summary => mailbox.holdNotice(() => push('mail', 'onOpsDrainErrors', summary)),
     onDrainSuccess: success => push('mail', 'onOpsDrainSuccess', success),
     onDraftSyncState: state => push('mail', 'onDraftSyncState', state),
     onReauthNeeded: notice => push('mail', 'onOpsReauthNeeded', notice),
