@@ -56,7 +56,10 @@ test('a busy server is asked once more, after a wait that the user can bear', as
   const waits: number[] = []
   const { fail, review, countRequests } = await openSendCheck({ wait: async ms => void waits.push(ms) })
   fail(busy)
-  expect(await review()).toMatchObject({ model: 'Scripted sample, no model', findings: [{ category: 'attachment' }] })
+  expect(await review()).toMatchObject({
+    model: 'Scripted sample, no model',
+    findings: [{ category: 'attachment' }],
+  })
   expect(countRequests()).toBe(2)
 
   fail({ status: 500 })
