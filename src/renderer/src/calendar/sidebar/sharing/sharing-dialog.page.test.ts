@@ -91,6 +91,7 @@ const choicesOf = (list: ReturnType<typeof roleOf>) =>
 test('what is refused goes back and says why, and meanwhile nothing else is sent', async () => {
   const { props, loads, writes, server, usage } = await openDialog({ permissions: [entry({})] })
   await expect.element(roleOf('Ben')).toHaveDisplayValue('All details')
+  await expect.element(address).toHaveFocus()
 
   const held = Promise.withResolvers<IpcResult<true>>()
   server.answer = () => held.promise
