@@ -155,9 +155,9 @@ test('the agenda is named by its days, and a new event is written over it', asyn
 })
 
 test('a calendar that could not be loaded says so, and is tried again', async () => {
-  const answers: IpcResult<typeof EVENTS.data>[] = [{ success: false, error: { message: 'offline' } }]
+  const answers: IpcResult<typeof EVENTS.data>[] = [{ success: false, error: { message: 'refused' } }]
   openScreen({ answer: () => answers.shift() ?? EVENTS })
-  await expect.element(page.getByRole('heading', { name: 'Your events could not be loaded' })).toBeVisible()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Your events could not be loadedTry again')
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.element(page.getByRole('button', { name: /Planning the garden/ })).toBeVisible()
   expect(page.getByRole('alert').elements()).toEqual([])
