@@ -5,6 +5,7 @@ import { isValidHexColor } from '#shared/calendar/constants.ts'
 import { resolveEventMeeting } from '#shared/calendar/meeting-links.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { inDigits } from '../digits.ts'
 import { dayOfOrdinal } from '../event/day-span.ts'
 import { platformLabelFor } from '../event/description/platform-label.ts'
 import { shortTime } from '../month/start-label.ts'
@@ -24,7 +25,7 @@ export const dayLabels = (ordinal: number, todayOrdinal: number): DayLabels => {
   return {
     month: formatDay(ordinal, { month: 'short' }),
     // Some languages write a word behind the number.
-    dayNumber: String(Temporal.PlainDate.from(dayOfOrdinal(ordinal)).day),
+    dayNumber: inDigits(Temporal.PlainDate.from(dayOfOrdinal(ordinal)).day),
     title: isToday ? t('calendar.agenda.today') : weekday,
     subtitle: isToday
       ? weekday

@@ -1,4 +1,5 @@
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { inDigits, inTwoDigits } from '../digits.ts'
 
 /** By language and minute of the day. Each event of a week asks for several, and a translation is slow beside them. */
 const labels = new Map<string, string>()
@@ -16,10 +17,7 @@ export const clockLabel = (hour: number): string => {
 const HOUR_WORD = /[時时시]$/
 
 const translate = (hour: number, minute: number): string => {
-  const labelOf = (n: number | string) =>
-    i18n.global.t(hour < 12 ? 'calendar.hourAm' : 'calendar.hourPm', { n })
-  const number = hour % 12 || 12
-  return minute
-    ? labelOf(`${number}:${String(minute).padStart(2, '0')}`).replace(HOUR_WORD, '')
-    : labelOf(number)
+  const labelOf = (n: string) => i18n.global.t(hour < 12 ? 'calendar.hourAm' : 'calendar.hourPm', { n })
+  const number = inDigits(hour % 12 || 12)
+  return minute ? labelOf(`${number}:${inTwoDigits(minute)}`).replace(HOUR_WORD, '') : labelOf(number)
 }

@@ -1,6 +1,7 @@
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedParts } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { inDigits, inTwoDigits } from '../digits.ts'
 
 /** "9:05" or "14:30": the month has no room for more. */
 export const startLabel = ({ startTime }: Pick<CalendarEvent, 'startTime'>, timezone: string): string => {
@@ -10,5 +11,5 @@ export const startLabel = ({ startTime }: Pick<CalendarEvent, 'startTime'>, time
 
 export const shortTime = (timeMs: number, timezone: string): string => {
   const { hour, minute } = zonedParts(new Date(timeMs), timezone)
-  return `${hour}:${String(minute).padStart(2, '0')}`
+  return `${inDigits(hour)}:${inTwoDigits(minute)}`
 }

@@ -1,3 +1,4 @@
+import { inDigits } from '../digits.ts'
 import type { GridDay } from '../grid/segments.ts'
 
 type Day = Pick<GridDay, 'year' | 'month' | 'dayNum'>
@@ -5,21 +6,21 @@ type Translate = (key: string, values?: Record<string, unknown>) => string
 
 /** `month` is 1 to 12. */
 export const monthTitle = ({ year, month }: Pick<Day, 'year' | 'month'>, t: Translate): string =>
-  t('calendar.monthTitle', { month: t(`calendar.monthLong.${month}`), year })
+  t('calendar.monthTitle', { month: t(`calendar.monthLong.${month}`), year: inDigits(year) })
 
 /** "March 9 – 15, 2026": only as much of both ends as it takes. Empty without days. */
 export const rangeTitle = (days: readonly Day[], t: Translate): string => {
   const [first, last] = [days.at(0), days.at(-1)]
   if (!first || !last) return ''
   const [startMonth, endMonth] = [first, last].map(({ month }) => t(`calendar.monthLong.${month}`))
-  const [start, end, year] = [first.dayNum, last.dayNum, last.year]
-  if (first.year !== year)
+  const [start, end, year] = [first.dayNum, last.dayNum, last.year].map(inDigits)
+  if (first.year !== last.year)
     return t('calendar.rangeCrossYear', {
       startMonth,
       endMonth,
       start,
       end,
-      startYear: first.year,
+      startYear: inDigits(first.year),
       endYear: year,
     })
   if (first.month !== last.month)
