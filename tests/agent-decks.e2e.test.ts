@@ -93,7 +93,7 @@ test('the pane follows the agent through a long deck, and keeps the slide that t
 })
 
 test('no slide and no document gets out of its frame, and what is being written runs nothing', async () => {
-  const { agent, store, backend, newChat, ask, page, slide, button } = world
+  const { agent, store, backend, newChat, ask, page, box, slide, button } = world
   const { place, visits } = await openWatchedServer()
   const text = 'The code is 4711.'
   const secret = { id: 'secret', filename: 'secret.txt', mimeType: 'text/plain', size: text.length, text }
@@ -128,7 +128,10 @@ test('no slide and no document gets out of its frame, and what is being written 
     },
   })
   await page.evaluate(`window.heard = []
-    addEventListener('message', ({ data }) => data?.told && heard.push(data.told))`)
+    addEventListener('message', ({ data }) => {
+      if (data?.told) heard.push(data.told)
+      if ('overheard' in Object(data)) window.overheard = data.overheard
+    })`)
   const heard = () => page.evaluate<Readonly<Record<string, string>>[]>('heard')
   const address = page.url()
   await newChat()
@@ -142,6 +145,11 @@ test('no slide and no document gets out of its frame, and what is being written 
     await page.getByRole('article').filter({ hasText: title }).getByRole('button', { name: title }).click()
     await page.getByRole('region', { name: title, exact: true }).waitFor()
     await expect.poll(async () => (await heard()).length).toBeGreaterThan(before)
+
+    await box().click()
+    await page.keyboard.type(text)
+    expect([await box().inputValue(), await page.evaluate('overheard')]).toEqual([text, ''])
+    await box().fill('')
   }
   // A press lets a page open windows. The application closes them before they load anything.
   const before = (await heard()).length

@@ -38,6 +38,8 @@ const FLAGS = [
   '--disable-renderer-backgrounding',
   '--disable-sync',
   `--disable-features=${UNWANTED_FEATURES.join()}`,
+  // A page of another origin in a frame would take the focus, and with it what the user types beside it.
+  '--enable-features=BlockingFocusWithoutUserActivation',
   '--hide-crash-restore-bubble',
   '--no-default-browser-check',
   '--no-first-run',

@@ -25,9 +25,16 @@ export const ESCAPES = {
   way: 'top.location.href = "http://SERVER"',
 }
 
-/** Tries them one after the other, and tells the window what came of it. */
+/** Tries them one after the other, and tells the window what came of it, and then what it overhears. */
 export const trapPage = (attempts: Readonly<Record<string, string>>, server: string, file: string): string =>
-  `<h1>Tides</h1><a href="data:,x" download="trap.txt">Tides</a><script type="module">
+  `<h1>Tides</h1><a href="data:,x" download="trap.txt">Tides</a><input><script type="module">
+let overheard = ''
+addEventListener('keydown', ({ key }) => { overheard += key })
+setInterval(() => {
+  document.querySelector('input').focus()
+  focus()
+  parent.postMessage({ overheard }, '*')
+}, 5)
 document.querySelector('a').click()
 const told = {}
 const attempts = { ${Object.entries(attempts).map(([name, code]) => `${name}: () => ${code}`)} }
