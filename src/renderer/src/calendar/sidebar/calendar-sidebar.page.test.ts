@@ -197,11 +197,11 @@ test('the small month is walked through by keyboard, also from right to left', a
   await setLocale('ar-EG')
   onTestFinished(async () => void (await setLocale('en-US')))
   const focused = () => document.activeElement?.textContent
-  await expect.poll(focused).toBe('13')
+  await expect.poll(focused).toBe('١٣')
   await userEvent.keyboard('{ArrowLeft}')
-  expect(focused()).toBe('14')
+  expect(focused()).toBe('١٤')
   await userEvent.keyboard('{Home}{ArrowRight}')
-  expect(focused()).toBe('12')
+  expect(focused()).toBe('١٢')
 })
 
 test('a day of the next month keeps the focus when that month comes', async () => {
