@@ -324,11 +324,11 @@ test('free time is selected with a click and becomes an event with Enter, a doub
   // A click beside the details of an event closes them, and means the free time below.
   await click(3, 9.5)
   await expect.element(page.getByRole('dialog', { name: 'Tea' })).toBeVisible()
-  await click(1, 11.1)
-  await expect.poll(slot).toBe('11 AM – 11:30 AM')
+  await click(1, 14.1)
+  await expect.poll(slot).toBe('2 PM – 2:30 PM')
   await expect.poll(() => document.activeElement).toBe(chip())
   await userEvent.keyboard('{Enter}')
-  await expect.poll(cardTimes).toEqual(['11:00 AM', '11:30 AM'])
+  await expect.poll(cardTimes).toEqual(['2:00 PM', '2:30 PM'])
   expect(usage('calendar_event_create_opened')).toMatchObject([
     { source: 'slot_key' },
     { source: 'slot_drag' },
