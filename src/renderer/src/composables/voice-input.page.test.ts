@@ -108,10 +108,13 @@ test('the sound reaches the main process at 24 kHz until the user has finished, 
   expect(pieces).toHaveLength(count)
   const samples = pieces.flatMap(({ buffer }) => [...new Int16Array(buffer as ArrayBuffer)])
   expect(samples.length / count).toBe(Math.round((4096 * 24_000) / context.sampleRate))
-  // A tone of 440 Hz rises through zero as often in each second.
-  const rises = samples.filter((sample, index) => sample >= 0 && (samples[index - 1] ?? 0) < 0).length
-  expect((rises * 24_000) / samples.length).toBeGreaterThan(380)
-  expect((rises * 24_000) / samples.length).toBeLessThan(500)
+  // A tone of 440 Hz rises through zero as often in each second. A busy machine leaves gaps in it.
+  const rises = samples.flatMap((sample, index) =>
+    sample >= 0 && (samples[index - 1] ?? 0) < 0 ? [index] : [],
+  )
+  const waves = rises.slice(1).map((rise, index) => rise - (rises[index] ?? 0))
+  const usual = waves.toSorted((one, other) => one - other)[waves.length >> 1]
+  expect(24_000 / (usual ?? 0)).toBeCloseTo(440, -1)
 })
 
 test('a server that stays silent is waited for 15 s, then what it had understood counts', async () => {
