@@ -1,0 +1,26 @@
+// To which of the user's mailboxes the results of a skill are sent. The server keeps an account's id or only an address.
+
+import type { Account } from '#shared/types/account.ts'
+import type { SkillSchedule } from '#shared/types/agent-home.ts'
+
+type Mailboxes = readonly Pick<Account, 'id' | 'email'>[]
+
+/** The id of the one connected account that is meant; otherwise the target as it is. */
+export const resolveDeliveryAccountId = (target: string, accounts: Mailboxes): string => {
+  if (!target || accounts.some(({ id }) => id === target)) return target
+  const wanted = target.toLowerCase()
+  const [match, ...others] = accounts.filter(({ id, email }) =>
+    [id, email].some(name => name?.toLowerCase() === wanted),
+  )
+  return match && others.length === 0 ? match.id : target
+}
+
+/** Empty while the results are not sent. */
+export const scheduleDeliveryEmail = (
+  { emailDelivery, emailDeliveryAccounts }: SkillSchedule,
+  accounts: Mailboxes,
+): string => {
+  const target = (emailDelivery && emailDeliveryAccounts?.[0]) || ''
+  const accountId = resolveDeliveryAccountId(target, accounts)
+  return accounts.find(({ id }) => id === accountId)?.email || target
+}
