@@ -3,6 +3,7 @@ import { startBackend } from '#tests/support/local-backend.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { scriptedAgent } from '../agent/scripted-agent.ts'
 import { openCalendar } from '../calendar/calendar-route.ts'
+import { inboxSettings } from '../mail/inbox-settings.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { SAMPLE_TODOS } from '../sample/agent-home/todos.ts'
 import { sessions } from '../sessions.ts'
@@ -120,4 +121,21 @@ test('a lifelike user has to-dos for mail, meetings and automations, and each le
     summary: 'Design review',
   })
   expect(await resolve('Lunch next week')).toMatchObject({ found: false, reason: 'no_invitation' })
+})
+
+test('new mail becomes a to-do only where the user has it sorted', async () => {
+  const { store } = await startBackend({ messagesPerMailbox: 0, isLifelike: true })
+  const todos = store.of(suggestedTodos)
+  const mailbox = store.of(mailboxes).of('outlook')
+  const settings = store.of(inboxSettings)
+  const writes = (subject: string) => {
+    const from = { name: 'Tom Whitcombe', address: 'tom@atelier-9.example' }
+    mailbox.deliver({ subject, from, unread: true })
+    return todos.list().some(({ metadata }) => metadata.subject === subject)
+  }
+  expect(writes('Do you like larch?')).toBe(true)
+  settings.set({ ...settings.get(), triage_disabled_accounts: [mailbox.accountId.toUpperCase()] })
+  expect(writes('Do you like oak?')).toBe(false)
+  settings.set({ ...settings.get(), triage_disabled_accounts: [], auto_sort_enabled: false })
+  expect(writes('Do you like pine?')).toBe(false)
 })

@@ -3,7 +3,9 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { openCalendar } from '../calendar/calendar-route.ts'
+import { inboxSettings } from '../mail/inbox-settings.ts'
 import { categoryOf } from '../mail/mail-category.ts'
+import type { Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { createFirstTodos } from './first-todos.ts'
@@ -102,6 +104,11 @@ export class SuggestedTodos {
   }
 }
 
+const isSorted = (store: UserStore, { accountId }: Mailbox): boolean => {
+  const { auto_sort_enabled: isOn, triage_disabled_accounts: unsorted } = store.of(inboxSettings).get()
+  return isOn && !unsorted.some(id => id.toLowerCase() === accountId.toLowerCase())
+}
+
 /** What the user has answered asks nothing any more. New mail from people does, wherever a person watches. */
 const followMail = (store: UserStore, todos: SuggestedTodos): void =>
   store.of(mailboxes).onChange(change => {
@@ -113,8 +120,8 @@ const followMail = (store: UserStore, todos: SuggestedTodos): void =>
       .filter(({ status, metadata }) => status === 'active' && metadata.thread_id === message.threadId)
     if (lies('sent'))
       for (const todo of earlier) todos.put({ ...todo, status: 'stale', stale_reason: 'outbound_replied' })
-    if (!store.sample?.isLifelike || !message.unread || !lies('inbox') || categoryOf(message) !== 'needs_you')
-      return
+    const isAsking = message.unread && lies('inbox') && categoryOf(message) === 'needs_you'
+    if (!store.sample?.isLifelike || !isAsking || !isSorted(store, mailbox)) return
     for (const { id } of earlier) todos.remove(id)
     const text = `Answer ${message.from.name}: ${message.subject}`
     todos.put(todoOfMail(mailbox, message, { text, brief: { intro: message.snippet } }))

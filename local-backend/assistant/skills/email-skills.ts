@@ -5,17 +5,18 @@ import type { UserStore } from '../../store/user-store.ts'
 import { conditionOf, type SmartRule, smartRules } from '../rules/smart-rules.ts'
 import { describeSchedule, skillSchedules } from './schedules.ts'
 
-const DERIVING_MS = 2000
+/** How long the assistant thinks about the condition of a skill. A test can change it. */
+export const conditionWork = () => ({ durationMs: 2000, endsAtMs: new Map<string, number>() })
 
-/** Until when the assistant thinks about the condition of a skill. */
-const derivations = () => new Map<string, number>()
-
-export const startDeriving = (store: UserStore, slug: string): void => {
-  store.of(derivations).set(slug, Date.now() + DERIVING_MS)
+/** One that the user has written stands at once. */
+export const workOutCondition = (store: UserStore, { slug, ownCondition }: SmartRule): void => {
+  const { durationMs, endsAtMs } = store.of(conditionWork)
+  if (ownCondition === undefined) endsAtMs.set(slug, Date.now() + durationMs)
+  else endsAtMs.delete(slug)
 }
 
 export const conditionStatus = (store: UserStore, slug: string): 'generating' | 'ready' =>
-  (store.of(derivations).get(slug) ?? 0) > Date.now() ? 'generating' : 'ready'
+  (store.of(conditionWork).endsAtMs.get(slug) ?? 0) > Date.now() ? 'generating' : 'ready'
 
 export const listEmailSkills = (store: UserStore) =>
   store

@@ -9,7 +9,7 @@ import {
   describeSkill,
   listCatalogue,
   listEmailSkills,
-  startDeriving,
+  workOutCondition,
 } from '../../assistant/skills/email-skills.ts'
 import {
   describeSchedule,
@@ -85,14 +85,14 @@ export default [
       store.of(smartRules).set(skill.slug, { ...skill, runMode: isAuto ? 'auto_execute' : 'on_demand' })
       if (isAuto) store.of(skillSchedules).delete(skill.slug)
     })
-    if (isAuto && skill.ownCondition === undefined) startDeriving(store, skill.slug)
+    if (isAuto) workOutCondition(store, skill)
     return answerStatus(store, skill.slug)
   }),
   skillRoute(`POST ${SKILLS}/{slug}/trigger`, (request, store, { ownCondition: _, ...before }) => {
     const condition = request.readBody(Trigger).trigger_summary.trim()
-    const skill = { ...before, revision: before.revision + 1 }
-    store.of(smartRules).set(skill.slug, condition ? { ...skill, ownCondition: condition } : skill)
-    if (!condition) startDeriving(store, skill.slug)
+    const skill = { ...before, revision: before.revision + 1, ...(condition && { ownCondition: condition }) }
+    store.of(smartRules).set(skill.slug, skill)
+    workOutCondition(store, skill)
     return answerStatus(store, skill.slug)
   }),
 

@@ -2,6 +2,8 @@ import { strToU8, zipSync } from 'fflate'
 import type { Scene } from '../../agent/scene.ts'
 
 const FILE = 'bridge-watch.skill'
+/** How the application asks for a new skill. */
+const REQUEST = 'The user wants to create a new skill'
 
 const TEXT = `---
 name: bridge-watch
@@ -14,6 +16,7 @@ Look for ships in the mail of the harbour office. Name the next one, its time an
 /** Delivers a bundle that the user can add to their skills, and a note about it. */
 const skill: Scene = {
   name: 'skill',
+  opening: REQUEST,
   async play(agent) {
     await agent.say('I write down how I look after the bridge, so that you can have it done again.')
     const archive = zipSync({ 'bridge-watch/SKILL.md': strToU8(TEXT) })
