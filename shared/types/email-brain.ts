@@ -172,7 +172,7 @@ export type EmailSkill = SkillTexts &
     /** The user lets it run unattended. */
     autoExecute: boolean
     triggerKind: 'auto' | 'on_demand'
-    schedule?: EmailSkillSchedule
+    schedule?: EmailSkillSchedule | undefined
     revision?: string
   }>
 

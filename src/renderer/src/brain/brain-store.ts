@@ -183,6 +183,7 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     rebuild,
     attach,
     detach,
+    fence: user.fence,
     reset: user.end,
 
     categoriesCache: categories.value,

@@ -1,0 +1,38 @@
+// While the assistant works out anew for which mail a skill runs, the list is read again and again until it has.
+
+import { computed, watch } from 'vue'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import { useEmailBrainStore } from '../brain-store.ts'
+
+const WAITS_MS = [2000, 4000, 8000, 15_000, 30_000]
+
+/** Ends with the component that calls it, and at sign-out. */
+export const useTriggerRefresh = (refreshSkills: () => Promise<void>): void => {
+  const brain = useEmailBrainStore()
+  const user = useUserScope()
+  const generating = computed(() =>
+    (brain.skillsCache ?? []).flatMap(({ slug, triggerSummaryStatus }) =>
+      triggerSummaryStatus === 'generating' ? [slug] : [],
+    ),
+  )
+  const wait = (ms: number) => new Promise<void>(resolve => void user.setTimeout(resolve, ms))
+
+  const follow = async (slug: string): Promise<void> => {
+    const isLatest = user.fenceLatest(slug)
+    for (const waitMs of WAITS_MS) {
+      await wait(waitMs)
+      await refreshSkills()
+      if (!isLatest() || !generating.value.includes(slug)) return
+    }
+    // Nobody knows whether the server still is at it. What it has told last is shown as the condition.
+    brain.updateCachedSkill(slug, { triggerSummaryStatus: 'ready' })
+  }
+
+  watch(
+    generating,
+    (slugs, before = []) => {
+      for (const slug of slugs) if (!before.includes(slug)) void follow(slug)
+    },
+    { immediate: true },
+  )
+}
