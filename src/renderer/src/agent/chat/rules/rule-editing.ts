@@ -7,6 +7,7 @@ import type { RuleRunMode } from '#shared/types/email-rules.ts'
 import { onOneLine } from '../../context/anchors.ts'
 import { commitRuleEdit, type RuleEditServer } from '../../rules/commit-edit.ts'
 import { type RuleBaseline, type RuleEditState, watchRuleBaseline } from '../../rules/edit-baseline.ts'
+import { readLiveRule } from '../../rules/live-rule.ts'
 import { sameRuleBody } from '../../rules/rule-definition.ts'
 import type { EmailRuleDraft } from '../../rules/rule-draft.ts'
 import { readPendingCommit, rememberPendingCommit } from '../../rules/saved-rule.ts'
@@ -22,8 +23,6 @@ type Conversation = Pick<RuleEditState, 'target' | 'messages' | 'loadingHistory'
     /** The user may save now. */
     canSave: () => boolean
   }>
-
-type LiveRule = RuleBaseline & Readonly<{ name: string }>
 
 /** "unread": nobody knows the rule as it is now. "enable_failed": it is saved, but no longer runs by itself. */
 export type RuleEditProblem = 'conflict' | 'gone' | 'unread' | 'enable_failed' | 'error'
@@ -69,9 +68,13 @@ export const useRuleEditing = (conversation: Conversation) => {
       })
       const live = await readLiveRule(rule)
       if (!isCurrent) return
-      if (live) savedName.value = live.name
-      else failed.value = true
-      pending.value = live
+      if (typeof live === 'string') {
+        failed.value = true
+        return
+      }
+      const { body, skill } = live
+      if (skill) savedName.value = skill.displayName
+      pending.value = { body, when: skill?.triggerSummary ?? rule.when, revision: skill?.revision ?? null }
     },
     { immediate: true },
   )
@@ -192,22 +195,6 @@ export const useRuleEditing = (conversation: Conversation) => {
       }
     },
   }
-}
-
-/** The revision is read before the definition: newer, it would let a save undo what somebody has changed in between. */
-const readLiveRule = async (rule: EmailRuleTarget): Promise<LiveRule | null> => {
-  const { slug, source, ownerDorovId } = rule
-  let about: Omit<LiveRule, 'body'> = rule
-  if (source === 'email') {
-    const skills = await callMain(main => main.emailBrain?.getSkills())
-    const skill = skills.success && skills.data.find(one => one.slug === slug)
-    if (!skill) return null
-    about = { name: skill.displayName, when: skill.triggerSummary, revision: skill.revision }
-  }
-  const body = await callMain(main => main.nativeAgent?.homeSkillBody({ slug, ownerDorovId }))
-  if (!body.success || !body.data.trim()) return null
-  const { name, when, revision } = about
-  return { name, when, revision: source === 'email' ? revision : null, body: body.data }
 }
 
 const RULE_SERVER: RuleEditServer = {
