@@ -12,13 +12,15 @@ import { EmailBrainSkillsError } from '../brain-errors.ts'
 import { useEmailBrainStore } from '../brain-store.ts'
 import { buildUnifiedSkillsList, type UnifiedSkillRow } from '../skill-rows.ts'
 import { skillErrorText } from './skill-error-text.ts'
+import { useTriggerRefresh } from './trigger-refresh.ts'
 
 type ManagerState = {
   /** Of the write that runs: the key of its row or card, or "import:" and the name of a file. */
   busyKey: string | null
   rowError: Readonly<{ rowKey: string; msg: string }> | null
-  /** The server has not confirmed its removal yet. */
+  /** The user has removed it, and the server has not answered yet. */
   removedSlug: string | null
+  isRefreshing: boolean
   scheduleEditorRow: string | null
   triggerEditorRow: string | null
   /** The row whose open schedule editor holds what is not saved. */
@@ -34,10 +36,11 @@ export type SkillChange = Partial<
     Readonly<{ schedule: SkillSchedule | null }>
 >
 
-/** How a write ends. After a sign-out neither does anything. */
+/** How a write ends. After a sign-out the lists belong to somebody else, and stay as they are. */
 export type SkillWrite = Readonly<{
   /** What the server has confirmed shows at once, in the manager and everywhere else. */
   apply(row: UnifiedSkillRow, change: SkillChange): void
+  remove(row: UnifiedSkillRow): void
   /** Tells why it did not work, below what was written. */
   fail(error: unknown, fallbackKey: string): void
 }>
@@ -67,6 +70,7 @@ const createSkillsManager = () => {
     busyKey: null,
     rowError: null,
     removedSlug: null,
+    isRefreshing: false,
     scheduleEditorRow: null,
     triggerEditorRow: null,
     unsavedScheduleRow: null,
@@ -84,13 +88,18 @@ const createSkillsManager = () => {
 
   /** Its answer does not count where a skill has been changed meanwhile. */
   const refreshInBackground = async (): Promise<void> => {
+    state.isRefreshing = true
     await until(() => state.busyKey).toBe(null)
     try {
       await brain.refreshSkillsCache()
     } catch (error) {
       log.warn(`[Brain] Skills not refreshed reason:${messageOf(error)}`)
+    } finally {
+      state.isRefreshing = false
     }
   }
+
+  useTriggerRefresh(refreshInBackground)
 
   const applyChange = ({ source, slug }: UnifiedSkillRow, change: SkillChange): void => {
     if (source === 'email') {
@@ -107,6 +116,13 @@ const createSkillsManager = () => {
     }
   }
 
+  /** Also from the user's own: a skill can be in both lists. */
+  const removeFromLists = ({ slug }: UnifiedSkillRow): void => {
+    brain.removeCachedSkill(slug)
+    skills.customSkills = skills.customSkills.filter(({ id }) => id !== slug)
+    bumpSkillsWriteEpoch()
+  }
+
   /** Runs one write at a time: what is asked for meanwhile is not done. */
   const write = async (key: string, act: (write: SkillWrite) => Promise<void>): Promise<void> => {
     if (state.busyKey !== null) return
@@ -118,6 +134,9 @@ const createSkillsManager = () => {
       await act({
         apply: (row, change) => {
           if (isSameUser()) applyChange(row, change)
+        },
+        remove(row) {
+          if (isSameUser()) removeFromLists(row)
         },
         fail(error, fallbackKey) {
           hasFailed = true

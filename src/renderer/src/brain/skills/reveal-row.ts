@@ -1,0 +1,53 @@
+import { useTimeoutFn } from '@vueuse/core'
+import { onScopeDispose, type Ref, ref } from 'vue'
+
+const MAXIMUM_FRAMES = 21
+const HIGHLIGHT_MS = 1600
+
+/** Brings a row of the list into view that may only just be coming, and marks it for a moment. */
+export const useRowReveal = (list: Readonly<Ref<HTMLElement | null>>, isLoading: () => boolean) => {
+  const revealedRow = ref<string | null>(null)
+  const { start: startHighlight } = useTimeoutFn(
+    () => {
+      revealedRow.value = null
+    },
+    HIGHLIGHT_MS,
+    { immediate: false },
+  )
+  let latestSearch = 0
+  onScopeDispose(() => {
+    latestSearch = -1
+  })
+
+  const findRow = (rowKey: string) =>
+    [...(list.value?.querySelectorAll<HTMLElement>('[data-row-key]') ?? [])].find(
+      ({ dataset }) => dataset.rowKey === rowKey,
+    )
+  const scrollTo = (element: HTMLElement | null | undefined, block: ScrollLogicalPosition): void => {
+    const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
+    element?.scrollIntoView({ block, behavior: isCalm ? 'instant' : 'smooth' })
+  }
+
+  return {
+    revealedRow,
+    async revealSkill(rowKey: string): Promise<void> {
+      latestSearch += 1
+      const search = latestSearch
+      let frames = 0
+      // While the lists load, the row can still come.
+      while (rowKey && frames < MAXIMUM_FRAMES) {
+        await new Promise(requestAnimationFrame)
+        if (search !== latestSearch) return
+        const row = findRow(rowKey)
+        if (row) {
+          scrollTo(row, 'center')
+          revealedRow.value = rowKey
+          startHighlight()
+          return
+        }
+        if (!isLoading()) frames += 1
+      }
+      scrollTo(list.value, 'start')
+    },
+  }
+}
