@@ -63,7 +63,7 @@ export const provideSkillsManager = (): SkillsManager => {
   return manager
 }
 
-const createSkillsManager = () => {
+export const createSkillsManager = () => {
   const brain = useEmailBrainStore()
   const skills = useVelmoraSkills()
   const state = shallowReactive<ManagerState>({

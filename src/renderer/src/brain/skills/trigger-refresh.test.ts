@@ -1,0 +1,71 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
+import type { EmailSkill, TriggerSummaryStatus } from '#shared/types/email-brain.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { useEmailBrainStore } from '../brain-store.ts'
+import { useTriggerRefresh } from './trigger-refresh.ts'
+
+beforeEach(() => void vi.useFakeTimers({ now: 0 }))
+afterEach(() => void vi.useRealTimers())
+
+const invoices = (triggerSummaryStatus: TriggerSummaryStatus): EmailSkill => ({
+  slug: 'invoices',
+  displayName: 'Invoices',
+  description: '',
+  triggerSummary: triggerSummaryStatus === 'ready' ? 'Invoices of any kind' : 'Bills',
+  triggerSummaryStatus,
+  triggerSummarySource: 'auto',
+  enabled: true,
+  autoExecute: true,
+  triggerKind: 'auto',
+})
+
+/** The server has the condition at `readyAtMs`. */
+const openSkills = async (readyAtMs: number) => {
+  const askedAtMs: number[] = []
+  const { push } = openPageBridge({
+    emailBrain: {
+      getSkills() {
+        askedAtMs.push(Date.now())
+        return { success: true, data: [invoices(Date.now() < readyAtMs ? 'generating' : 'ready')] }
+      },
+    },
+  })
+  setActivePinia(createPinia())
+  const brain = useEmailBrainStore()
+  await brain.getSkills()
+  const manager = effectScope()
+  manager.run(() => useTriggerRefresh(async () => void (await brain.refreshSkillsCache())))
+  const skill = () => brain.skillsCache?.[0]
+  return { askedAtMs, push, manager, skill }
+}
+
+test('a condition shows as soon as the server has worked it out', async () => {
+  const { askedAtMs, skill } = await openSkills(10_000)
+  await vi.advanceTimersByTimeAsync(13_000)
+  expect(skill()).toMatchObject({ triggerSummaryStatus: 'generating' })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(skill()).toMatchObject({ triggerSummaryStatus: 'ready', triggerSummary: 'Invoices of any kind' })
+  await vi.runAllTimersAsync()
+  expect(askedAtMs).toEqual([0, 2000, 6000, 14_000])
+})
+
+test('the wait ends although the server never does', async () => {
+  const { askedAtMs, skill } = await openSkills(Number.POSITIVE_INFINITY)
+  await vi.runAllTimersAsync()
+  expect(askedAtMs).toEqual([0, 2000, 6000, 14_000, 29_000, 59_000])
+  expect(skill()).toMatchObject({ triggerSummaryStatus: 'ready', triggerSummary: 'Bills' })
+})
+
+test('nothing is asked for after the manager has closed or the user has signed out', async () => {
+  const closed = await openSkills(10_000)
+  closed.manager.stop()
+  await vi.runAllTimersAsync()
+  expect(closed.askedAtMs).toEqual([0])
+
+  const signedOut = await openSkills(10_000)
+  signedOut.push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  await vi.runAllTimersAsync()
+  expect(signedOut.askedAtMs).toHaveLength(1)
+})
