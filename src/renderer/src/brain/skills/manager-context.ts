@@ -12,7 +12,6 @@ import { EmailBrainSkillsError } from '../brain-errors.ts'
 import { useEmailBrainStore } from '../brain-store.ts'
 import { buildUnifiedSkillsList, type UnifiedSkillRow } from '../skill-rows.ts'
 import { skillErrorText } from './skill-error-text.ts'
-import { useTriggerRefresh } from './trigger-refresh.ts'
 
 type ManagerState = {
   /** Of the write that runs: the key of its row or card, or "import:" and the name of a file. */
@@ -98,8 +97,6 @@ export const createSkillsManager = () => {
       state.isRefreshing = false
     }
   }
-
-  useTriggerRefresh(refreshInBackground)
 
   const applyChange = ({ source, slug }: UnifiedSkillRow, change: SkillChange): void => {
     if (source === 'email') {
