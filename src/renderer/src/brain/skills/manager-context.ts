@@ -37,6 +37,8 @@ export type SkillChange = Partial<
 
 /** How a write ends. After a sign-out the lists belong to somebody else, and stay as they are. */
 export type SkillWrite = Readonly<{
+  /** To be asked before a further step. */
+  isSameUser(): boolean
   /** What the server has confirmed shows at once, in the manager and everywhere else. */
   apply(row: UnifiedSkillRow, change: SkillChange): void
   remove(row: UnifiedSkillRow): void
@@ -129,6 +131,7 @@ export const createSkillsManager = () => {
     state.rowError = null
     try {
       await act({
+        isSameUser,
         apply: (row, change) => {
           if (isSameUser()) applyChange(row, change)
         },

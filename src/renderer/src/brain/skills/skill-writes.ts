@@ -59,6 +59,7 @@ export const useSkillWrites = (manager: SkillsManager, loadCatalogue: () => Prom
       write.fail(error, `${KEYS}.errorToggle`)
       return reportModeFailure(row, to, 'auto_execute')
     }
+    if (!write.isSameUser()) return
     try {
       if (!isAutomatic) await deleteSchedule(row)
     } catch (error) {
@@ -122,8 +123,7 @@ export const useSkillWrites = (manager: SkillsManager, loadCatalogue: () => Prom
       }),
 
     importMarkdown: (file: File) =>
-      manager.write(`import:${file.name}`, async () => {
-        const isSameUser = brain.fence()
+      manager.write(`import:${file.name}`, async ({ isSameUser }) => {
         sendEvent('agent_skill_import_started')
         const outcome = await uploadSkill(file)
         if (!isSameUser()) return
