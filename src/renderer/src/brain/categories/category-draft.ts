@@ -1,0 +1,201 @@
+// The categories as the user edits them. The server gets all of them with one save, and their order is that of priority.
+
+import { clamp } from '@vueuse/core'
+import { computed, ref, shallowRef } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getLogger } from '#renderer/core/logger.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { type CategorySnapshot, type InboxCategory, MAX_CATEGORIES } from '#shared/types/email-brain.ts'
+import { useEmailBrainStore } from '../brain-store.ts'
+import {
+  type DraftCategory,
+  type FixOutcome,
+  type FixSender,
+  findSender,
+  hasName,
+  matchRows,
+  type Rows,
+  toCategory,
+} from './category-rows.ts'
+
+const log = getLogger('Brain')
+
+export const useCategoryDraft = () => {
+  const { t } = i18n.global
+  const brain = useEmailBrainStore()
+  const rows = shallowRef<Rows>([])
+  /** The user has no list of their own yet. */
+  const isDefault = ref(true)
+  const loading = ref(false)
+  const loadError = ref(false)
+  const saveBusy = ref(false)
+  const saveError = ref('')
+  const saved = ref(false)
+  const edited = ref(false)
+  let defaults: readonly InboxCategory[] = []
+  let lastKey = 0
+
+  const isReady = computed(() => !loading.value && !loadError.value)
+  const isFull = computed(() => rows.value.length >= MAX_CATEGORIES)
+
+  const toRows = (
+    categories: readonly InboxCategory[],
+    isStored: boolean,
+    earlier: ReadonlyMap<InboxCategory, DraftCategory> = new Map(),
+  ): Rows =>
+    categories.map(category => {
+      lastKey += 1
+      return { ...category, isStored, key: earlier.get(category)?.key ?? lastKey }
+    })
+
+  const change = (next: Rows): void => {
+    rows.value = next
+    saved.value = false
+    saveError.value = ''
+    edited.value = true
+  }
+
+  // From the server and back
+
+  const apply = (snapshot: CategorySnapshot): void => {
+    const { categories, defaultCategories } = snapshot
+    rows.value = toRows(categories, !snapshot.isDefault, matchRows(categories, rows.value))
+    isDefault.value = snapshot.isDefault
+    defaults = defaultCategories
+    edited.value = false
+  }
+
+  const refreshInBackground = async (): Promise<void> => {
+    try {
+      const newest = (await brain.refreshCategoriesCache()) ?? brain.categoriesCache
+      if (newest && !edited.value && !saveBusy.value) apply(newest)
+    } catch (error) {
+      log.warn(`[Brain] Categories not refreshed reason:${messageOf(error)}`)
+    }
+  }
+
+  const load = async (): Promise<void> => {
+    loadError.value = false
+    if (brain.categoriesCache) {
+      apply(brain.categoriesCache)
+      void refreshInBackground()
+      return
+    }
+    loading.value = true
+    try {
+      apply(await brain.getCategories())
+    } catch (error) {
+      log.warn(`[Brain] Categories not loaded reason:${messageOf(error)}`)
+      loadError.value = true
+    } finally {
+      loading.value = false
+    }
+  }
+
+  const takeSaved = (sent: Rows, stored: readonly InboxCategory[]): void => {
+    const matches = matchRows(stored, sent)
+    isDefault.value = false
+    edited.value = rows.value !== sent
+    saved.value = !edited.value
+    if (!edited.value) {
+      rows.value = toRows(stored, true, matches)
+      return
+    }
+    // What the user has written meanwhile stays. Without their ids the next save would create the new ones again.
+    const idOf = new Map([...matches].map(([{ id }, { key }]) => [key, id]))
+    rows.value = rows.value.map(row => {
+      const id = idOf.get(row.key)
+      return id === undefined ? row : { ...row, id: id || row.id, isStored: true }
+    })
+  }
+
+  /** Answers whether the server has stored the list. */
+  const save = async (): Promise<boolean> => {
+    if (!isReady.value || saveBusy.value) return false
+    const sent = rows.value
+    if (!sent.some(hasName)) {
+      saveError.value = t('emailbrain.categories.errorEmpty')
+      return false
+    }
+    saveBusy.value = true
+    saveError.value = ''
+    saved.value = false
+    try {
+      takeSaved(sent, await brain.saveCategories({ categories: sent.map(toCategory) }))
+      return true
+    } catch (error) {
+      const detail = messageOf(error)
+      saveError.value = detail
+        ? t('emailbrain.categories.errorSaveWithDetail', { detail })
+        : t('emailbrain.categories.errorSave')
+      return false
+    } finally {
+      saveBusy.value = false
+    }
+  }
+
+  // Edits. Each answers whether there was something to edit.
+
+  const edit = (index: number, patch: Partial<InboxCategory>): boolean => {
+    const row = rows.value[index]
+    if (!isReady.value || !row) return false
+    change(rows.value.with(index, { ...row, ...patch }))
+    return true
+  }
+
+  /** Answers the place of the new category, or -1. */
+  const add = (category: Omit<InboxCategory, 'id'>): number => {
+    if (!isReady.value || isFull.value) return -1
+    change([...rows.value, ...toRows([{ ...category, id: '' }], false)])
+    return rows.value.length - 1
+  }
+
+  const remove = (index: number): boolean => {
+    if (!isReady.value || !rows.value[index]) return false
+    change(rows.value.toSpliced(index, 1))
+    return true
+  }
+
+  const move = (index: number, targetIndex: number): boolean => {
+    const row = rows.value[index]
+    const target = clamp(targetIndex, 0, rows.value.length - 1)
+    if (!isReady.value || !row || target === index) return false
+    change(rows.value.toSpliced(index, 1).toSpliced(target, 0, row))
+    return true
+  }
+
+  const resetToDefault = (): void => {
+    if (isReady.value) change(toRows(defaults, false))
+  }
+
+  /** The server has stored the rewritten category already, so this is no edit. */
+  const applyFixedCategory = (rewritten: InboxCategory, sender: FixSender): FixOutcome => {
+    if (!isReady.value) return 'not_ready'
+    const index = findSender(rows.value, sender)
+    const row = rows.value[index]
+    if (!row) return 'not_found'
+    rows.value = rows.value.with(index, { ...row, ...rewritten, id: rewritten.id || row.id })
+    return 'applied'
+  }
+
+  return {
+    rows,
+    isDefault,
+    loading,
+    loadError,
+    saveBusy,
+    saveError,
+    saved,
+    isReady,
+    isFull,
+    isDirty: computed(() => edited.value && isReady.value),
+    load,
+    save,
+    edit,
+    add,
+    remove,
+    move,
+    resetToDefault,
+    applyFixedCategory,
+  }
+}

@@ -1,0 +1,66 @@
+// The rows of the list of categories while the user edits it.
+
+import type { InboxCategory } from '#shared/types/email-brain.ts'
+
+export type DraftCategory = InboxCategory &
+  Readonly<{
+    /** Stays the same while the category is moved, edited and saved. */
+    key: number
+    /** The assistant can rewrite it on the server. */
+    isStored: boolean
+  }>
+
+/** A row as it was when the assistant was asked to rewrite it. The user may move, rename or remove it meanwhile. */
+export type FixSender = Readonly<{ id: string; name: string; position: number }>
+export type FixOutcome = 'applied' | 'not_ready' | 'not_found'
+
+export type Rows = readonly DraftCategory[]
+
+const HIGHEST_NAME_NUMBER = 99
+
+export const toCategory = ({ id, name, description, collapseView }: DraftCategory): InboxCategory => ({
+  id,
+  name,
+  description,
+  collapseView,
+})
+
+const comparable = (name: string): string => name.trim().toLowerCase()
+export const hasName = ({ name }: InboxCategory): boolean => name.trim() !== ''
+
+export const findByName = (rows: Rows, name: string): number =>
+  rows.findIndex(row => comparable(row.name) === comparable(name))
+
+/** Two categories of one name could not be told apart. */
+export const uniqueName = (rows: Rows, name: string): string => {
+  for (let number = 1; number <= HIGHEST_NAME_NUMBER; number++) {
+    const candidate = number === 1 ? name : `${name} (${number})`
+    if (findByName(rows, candidate) === -1) return candidate
+  }
+  return name
+}
+
+/** The row that each category of the server was. New ones have got their ids there, and nameless ones are missing. */
+export const matchRows = (
+  categories: readonly InboxCategory[],
+  rows: Rows,
+): ReadonlyMap<InboxCategory, DraftCategory> => {
+  const matches = new Map<InboxCategory, DraftCategory>()
+  const left = new Set(rows.filter(hasName))
+  const match = (isSame: (category: InboxCategory, row: DraftCategory) => boolean): void => {
+    for (const category of categories) {
+      const row = matches.has(category) ? undefined : [...left].find(one => isSame(category, one))
+      if (row && left.delete(row)) matches.set(category, row)
+    }
+  }
+  match(({ id }, row) => id !== '' && id === row.id)
+  match(({ name }, row) => comparable(name) === comparable(row.name))
+  return matches
+}
+
+export const findSender = (rows: Rows, { id, name, position }: FixSender): number => {
+  const byId = rows.findIndex(row => id !== '' && row.id === id)
+  if (byId !== -1) return byId
+  const atPlace = rows[position]
+  return atPlace && comparable(atPlace.name) === comparable(name) ? position : findByName(rows, name)
+}
