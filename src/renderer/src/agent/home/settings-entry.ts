@@ -1,0 +1,32 @@
+// The agent's settings, which open over the home: by its own buttons, or because another screen shows one of the skills.
+
+import { nextTick, ref, type ShallowRef, watch } from 'vue'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+
+type SettingsDialog = Readonly<{ revealSkill: (rowKey: string) => void }>
+
+export const useSettingsEntry = ({
+  dialog,
+  isActive,
+}: Readonly<{ dialog: Readonly<ShallowRef<SettingsDialog | null>>; isActive: () => boolean }>) => {
+  const shell = useNativeAgentShellStore()
+  const settingsMode = ref<'categories' | 'skills' | null>(null)
+
+  const takeUpRequest = async (rowKey: string): Promise<void> => {
+    shell.pendingSkillsManager = null
+    settingsMode.value = 'skills'
+    sendEvent('agent_skills_settings_opened', { source: 'skill_install' })
+    await nextTick()
+    dialog.value?.revealSkill(rowKey)
+  }
+  watch(
+    () => (isActive() ? shell.pendingSkillsManager : null),
+    rowKey => {
+      if (rowKey !== null) void takeUpRequest(rowKey)
+    },
+    { immediate: true },
+  )
+
+  return { settingsMode }
+}

@@ -1,0 +1,85 @@
+// Whether the agent turns new mail into to-dos, and for which mailboxes. The server decides: what shows is what it has
+// answered last.
+
+import { proxyRefs, shallowReactive, toRefs } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { Account } from '#shared/types/account.ts'
+import type { SortSettings } from '#shared/types/agent-home.ts'
+
+type State = {
+  settings: SortSettings | null
+  accounts: readonly Account[]
+  loading: boolean
+  loadFailed: boolean
+  saving: boolean
+  saveFailed: boolean
+}
+
+export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void }>) => {
+  const state = shallowReactive<State>({
+    settings: null,
+    accounts: [],
+    loading: true,
+    loadFailed: false,
+    saving: false,
+    saveFailed: false,
+  })
+
+  const load = async (): Promise<void> => {
+    state.loading = true
+    state.loadFailed = false
+    const [settings, accounts] = await Promise.all([
+      callMain(main => main.nativeAgent?.homeSortSettingsGet()),
+      callMain(main => main.mail?.listAccounts({ includeFolders: false })),
+    ])
+    if (settings.success) state.settings = settings.data
+    else state.loadFailed = true
+    if (accounts.success) state.accounts = accounts.data
+    state.loading = false
+  }
+
+  /** Answers whether the server has taken it over. */
+  const write = async (change: Partial<SortSettings>): Promise<boolean> => {
+    if (state.saving) return false
+    state.saving = true
+    state.saveFailed = false
+    const answer = await callMain(main => main.nativeAgent?.homeSortSettingsUpdate(change))
+    state.saving = false
+    state.saveFailed = !answer.success
+    if (!answer.success) return false
+    state.settings = answer.data
+    onChanged()
+    return true
+  }
+
+  const isSorted = ({ id }: Account): boolean =>
+    !state.settings?.triageDisabledAccounts.some(unsorted => isSameId(unsorted, id))
+
+  return proxyRefs({
+    ...toRefs(state),
+    load,
+    isSorted,
+
+    async setAutoSort(enabled: boolean): Promise<void> {
+      if (await write({ autoSortEnabled: enabled })) sendEvent('agent_manage_auto_sort_toggled', { enabled })
+    },
+
+    async toggleMailbox(account: Account): Promise<void> {
+      if (!state.settings) return
+      const { triageDisabledAccounts: before } = state.settings
+      const enabled = !isSorted(account)
+      const triageDisabledAccounts = enabled
+        ? before.filter(id => !isSameId(id, account.id))
+        : [...before, account.id]
+      if (!(await write({ triageDisabledAccounts }))) return
+      sendEvent('agent_manage_mailbox_sort_toggled', {
+        platform: account.platform,
+        enabled,
+        disabled_count: triageDisabledAccounts.length,
+      })
+    },
+  })
+}
+
+const isSameId = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase()
