@@ -1,0 +1,125 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, ref } from 'vue'
+import { useInternalUser } from '#renderer/core/internal-user.ts'
+import { setDogfoodPref } from '#renderer/core/preferences/dogfood-preferences.ts'
+import type { SkillSchedule } from '#shared/types/agent-home.ts'
+import type { DezarudChatAgent } from '#shared/types/dezarud.ts'
+import type { EmailSkill } from '#shared/types/email-brain.ts'
+import type { RuleActivityPage } from '#shared/types/email-rules.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
+import { parseEmailRuleAgent } from '../../rules/seed-lines.ts'
+import SmartRulePanel from './smart-rule-panel.vue'
+
+const success = <Data>(data: Data) => ({ success: true, data }) as const
+const failure = { success: false, error: { message: 'No' } } as const
+
+const skillNamed = (displayName: string, more: Partial<EmailSkill> = {}): EmailSkill => ({
+  slug: displayName.toLowerCase(),
+  displayName,
+  description: '',
+  triggerSummary: '',
+  triggerSummaryStatus: 'ready',
+  triggerSummarySource: 'auto',
+  enabled: true,
+  autoExecute: false,
+  triggerKind: 'auto',
+  ...more,
+})
+const BILLS = skillNamed('Bills', {
+  triggerSummary: 'a bill comes in',
+  description: 'forward it',
+  autoExecute: true,
+  schedule: { isActive: false } as SkillSchedule,
+})
+const DESK: DezarudChatAgent = {
+  id: 'agent_drawing_desk',
+  serverId: 'srv',
+  serverSlug: 'studio',
+  serverName: 'Studio',
+  displayName: 'Drawing desk',
+  description: '',
+  runtime: 'cloud',
+  status: '',
+}
+
+const openPanel = async ({ canDelegate = false, isAgentFeatureOn = true } = {}) => {
+  await page.viewport(900, 700)
+  const server = { skills: success([BILLS, skillNamed('Digest')]) as object }
+  const listRuleActivity = vi.fn(() => success({ dezarudDelegation: canDelegate } as RuleActivityPage))
+  openPageBridge({
+    emailBrain: { getSkills: () => server.skills as never, listRuleActivity },
+    nativeAgent: {
+      dezarudChatAgents: () => success({ ownerId: 'ada', agents: [DESK] }),
+      homeSkillBody: () => success('Forward it'),
+    },
+    config: { setDogfoodPref: () => true },
+    userCenter: { getInfo: () => ({ isDogfood: true }) as UserCenterInfo },
+  })
+  const isOpen = ref(false)
+  const request = ref('')
+  showComponent({
+    setup: () => () =>
+      isOpen.value &&
+      h(SmartRulePanel, {
+        request: request.value,
+        'onUpdate:request': (text: string) => {
+          request.value = text
+        },
+        onClose() {
+          isOpen.value = false
+        },
+      }),
+  })
+  await setDogfoodPref('vedovud-dezarud-agent-enabled', isAgentFeatureOn)
+  const user = useInternalUser()
+  await expect.poll(() => user.isDogfood).toBe(true)
+  isOpen.value = true
+  return { server, listRuleActivity, isOpen, request, shell: useNativeAgentShellStore() }
+}
+
+const closePanel = async () => {
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => page.getByRole('dialog').query()).toBeNull()
+}
+const row = (name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) })
+
+test('each automation says when it runs, and those that are known stay when they cannot be read again', async () => {
+  const { server, isOpen } = await openPanel()
+  await expect
+    .element(row('Bills'))
+    .toHaveAccessibleName('Bills By schedule If a bill comes in Then forward it')
+  await expect.element(row('Digest')).toHaveAccessibleName('Digest On request If — Then Digest')
+  await closePanel()
+  server.skills = failure
+  isOpen.value = true
+  await expect.element(page.getByText('Your automations could not be loaded.')).toBeVisible()
+  await expect.element(row('Bills')).toBeVisible()
+  server.skills = success([])
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(page.getByText('What runs on your mail will appear here.')).toBeVisible()
+})
+
+test('the agent of the team that the user has chosen is named to the conversation', async () => {
+  const { shell, isOpen } = await openPanel({ canDelegate: true })
+  await page.getByRole('button', { name: /^Choose the agent/ }).click()
+  await page.getByRole('button', { name: /^Drawing desk/ }).click()
+  const field = page.getByRole('textbox', { name: 'What should happen with your mail by itself?' })
+  await field.fill('Measure every plan')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => isOpen.value).toBe(false)
+  expect([shell.view, shell.chatSeedDisplay]).toEqual(['chat', 'Measure every plan'])
+  expect(parseEmailRuleAgent(shell.chatSeed)).toEqual({ id: DESK.id, displayName: DESK.displayName })
+})
+
+test('without the feature nobody asks whether an agent of the team could run a rule', async () => {
+  const { listRuleActivity, request } = await openPanel({ canDelegate: true, isAgentFeatureOn: false })
+  await expect.element(row('Bills')).toBeVisible()
+  expect(listRuleActivity).not.toHaveBeenCalled()
+  await page.getByRole('textbox').fill('Star bills')
+  await closePanel()
+  expect(request.value).toBe('Star bills')
+})
