@@ -41,13 +41,15 @@ test('delivered files open beside the conversation, a skill is added once, and n
 
   await ask('skill')
   const add = transcript().getByRole('button', { name: 'Add to my skills' })
-  await add.dblclick()
-  await transcript().getByRole('button', { name: 'Added' }).waitFor()
-  expect(requests.to(INSTALL_ROUTE)).toHaveLength(1)
-
+  await add.waitFor()
   await page().getByRole('button', { name: 'Files', exact: true }).click()
   await sidePane('Files').getByRole('button', { name: 'How to use it.md' }).click()
   await sidePane('How to use it.md').getByText('ask me when the bridge opens next').waitFor()
+
+  await add.dblclick()
+  const skills = page().getByRole('dialog', { name: 'Skills and automations' })
+  await skills.getByText('Bridge watch', { exact: true }).waitFor()
+  expect(requests.to(INSTALL_ROUTE)).toHaveLength(1)
 })
 
 test('a mail for an IMAP account is opened from its card, changed and sent once', async () => {

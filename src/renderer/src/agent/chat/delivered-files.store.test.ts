@@ -80,7 +80,7 @@ test('a delivered skill is added once, from the place where this conversation ha
   ]
   const rule = shallowReactive({ isEdited: true })
   const skills = createSkillActions(
-    { projectId: computed(() => conversation.projectId.value) },
+    { projectId: computed(() => conversation.projectId.value), inputs: { active: true } },
     () => rule.isEdited,
   )
   const { file } = describeDeliveredFile({ name: 'bridge-watch.skill', path: 'bridge-watch.skill' })
@@ -102,4 +102,5 @@ test('a delivered skill is added once, from the place where this conversation ha
   await waitFor('the skill', () => state() === 'installed')
   expect(main.callsOf('skillInstallFromProject')).toHaveLength(2)
   await expect.poll(() => commands.value.map(({ name }) => name)).toContain('bridge-watch')
+  expect([shell.view, shell.pendingSkillsManager]).toEqual(['home', 'sandbox:bridge-watch'])
 })

@@ -1,5 +1,6 @@
 // Adds a skill that the agent has delivered to the user's own, or saves its file.
 
+import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -14,13 +15,17 @@ import { bumpSkillsWriteEpoch, useVelmoraSkills } from '../skills-store.ts'
 import type { ChatContext, SkillActions } from './chat-context.ts'
 
 export const createSkillActions = (
-  { projectId }: Pick<ChatContext, 'projectId'>,
+  { projectId, inputs }: Pick<ChatContext, 'projectId' | 'inputs'>,
   /** A rule that is being changed would lose its place to the skill. */
   isEditingRule: () => boolean,
 ): SkillActions => {
   const shell = useNativeAgentShellStore()
   const skillInstallStates = shallowReactive(new Map<string, 'installing' | 'installed'>())
   const canInstallSkills = computed(() => !isEditingRule())
+  let isOpen = true
+  tryOnScopeDispose(() => {
+    isOpen = false
+  })
 
   /** The list of the shell belongs to the conversation on the agent's own screen, which need not be this one. */
   const targetOf = (file: ProducedFile): DownloadedFile => {
@@ -52,12 +57,14 @@ export const createSkillActions = (
         const text = reason === 'gk_off' ? 'agent.skills.installGkOff' : ADD_FAILED
         return tell('error', i18n.global.t(text, { name }), ADD_FAILED)
       }
-      const { outcome, enabled, warning } = answer.data
+      const { slug, outcome, enabled, warning } = answer.data
       sendEvent('agent_skill_card_install_succeeded', { outcome })
       skillInstallStates.set(name, 'installed')
       if (!enabled || warning) tell('warn', i18n.global.t(SWITCHED_OFF), SWITCHED_OFF)
       bumpSkillsWriteEpoch()
       void useVelmoraSkills().refresh()
+      // Whoever looks at something else by now, or has the chat beside it, stays there.
+      if (isOpen && inputs.active && !inputs.embedded) shell.openSkillsManagerAfterInstall(`sandbox:${slug}`)
     },
 
     async downloadSkill(file) {
