@@ -1,0 +1,149 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { Account } from '#shared/types/account.ts'
+import type { SkillSchedule, SkillScheduleChange } from '#shared/types/agent-home.ts'
+import type { EmailSkill } from '#shared/types/email-brain.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import BrainSkillsManager from './skills-manager.vue'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const field = (name: string) => page.getByRole('combobox', { name, exact: true })
+const editor = page.getByRole('group', { name: 'Schedule' })
+const time = page.getByLabelText('Time', { exact: true })
+
+const scheduleOf = ({ slug, ...change }: SkillScheduleChange): SkillSchedule => ({
+  actionId: slug,
+  isActive: true,
+  pausedReason: null,
+  nextRunAt: '2026-03-04T01:35:00Z',
+  timeZone: '',
+  emailDelivery: false,
+  emailDeliveryAccounts: null,
+  ...change,
+})
+
+const showTravel = (changes: Partial<EmailSkill> = {}) => {
+  const travel: EmailSkill = {
+    slug: 'travel',
+    displayName: 'Travel',
+    description: '',
+    triggerSummary: 'bookings',
+    triggerSummaryStatus: 'ready',
+    triggerSummarySource: 'auto',
+    enabled: true,
+    autoExecute: false,
+    triggerKind: 'auto',
+    ...changes,
+  }
+  const heard: unknown[] = []
+  const data = { success: true } as const
+  openPageBridge({
+    emailBrain: {
+      getSkills: () => ({ ...data, data: [travel] }),
+      getLibrarySkills: () => ({ ...data, data: [] }),
+      setSkillSchedule(change) {
+        heard.push(change)
+        return { ...data, data: scheduleOf(change) }
+      },
+      setSkillTrigger(change) {
+        heard.push(change)
+        return { ...data, data: 'ready' }
+      },
+    },
+    nativeAgent: {
+      homeSkills: () => ({ ...data, data: [] }),
+      homeLibrarySkills: () => ({ ...data, data: [] }),
+    },
+    mail: {
+      listAccounts: () => ({
+        ...data,
+        data: [{ id: 'google:me@home.example', email: 'me@home.example' } as Account],
+      }),
+    },
+    userCenter: { getInfo: () => ({ isDogfood: true }) as UserCenterInfo },
+    config: { getDogfoodPrefs: () => ({}) },
+    tracking: { event: recordCalls().answer },
+    log: { forward: recordCalls().answer },
+  })
+  showComponent(BrainSkillsManager)
+  return heard
+}
+
+test('a weekly run in another zone is set by keyboard', async () => {
+  const heard = showTravel()
+  await button('By schedule').click()
+  await expect.element(field('Runs')).toHaveFocus()
+  await userEvent.selectOptions(field('Runs'), 'Every week')
+  await userEvent.selectOptions(field('Day of the week'), 'Wednesday')
+  await time.fill('07:05')
+  await button('Change the time zone').click()
+  await userEvent.keyboard('kolkata{Enter}')
+  await expect.element(button('Change the time zone')).toMatchTextContent(/Kolkata.*\+05:30/)
+  ;(time.element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Next run: Wed, Mar 4, 7:05 AM GMT+5:30')).toBeVisible()
+  expect(heard).toEqual([
+    { slug: 'travel', scheduleConfig: { type: 'cron', value: '5 7 * * 3' }, timeZoneCity: 'Asia/Kolkata' },
+  ])
+  await expect.element(button('By schedule')).toHaveFocus()
+})
+
+test('a saved schedule opens as it is, and Escape asks before it drops a change', async () => {
+  const saved = {
+    slug: 'travel',
+    scheduleConfig: { type: 'cron', value: '30 14 * * 0' },
+    timeZoneCity: '+08:00',
+    emailDelivery: true,
+    emailDeliveryAccounts: ['Me@Home.example'],
+  }
+  const heard = showTravel({ schedule: scheduleOf(saved) })
+  await expect.element(page.getByText('Results go to me@home.example')).toBeVisible()
+  await button('Change the schedule').click()
+  await expect.element(field('Day of the week')).toHaveValue('0')
+  await expect.element(time).toHaveValue('14:30')
+  await expect.element(field('E-mail the results to')).toHaveValue('google:me@home.example')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(editor).not.toBeInTheDocument()
+  await expect.element(button('Change the schedule')).toHaveFocus()
+
+  await userEvent.keyboard('{Enter}')
+  await userEvent.selectOptions(field('E-mail the results to'), 'Nobody')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(button('Keep editing')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  await button('Save').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  expect(heard).toEqual([
+    {
+      slug: 'travel',
+      scheduleConfig: saved.scheduleConfig,
+      timeZoneCity: Intl.DateTimeFormat().resolvedOptions().timeZone,
+      emailDelivery: false,
+      emailDeliveryAccounts: null,
+    },
+  ])
+})
+
+test('the condition is written in the words of the user, and given back', async () => {
+  const heard = showTravel({ autoExecute: true })
+  await button('Change the condition').click()
+  const condition = page.getByRole('textbox', { name: 'For which mail should it run?' })
+  await expect.element(condition).toHaveFocus()
+  expect(button('Use its own condition').elements()).toEqual([])
+  await condition.fill(' my flights ')
+  await button('Save').click()
+  await expect.element(page.getByText('Condition: my flights')).toBeVisible()
+  await expect.element(page.getByText('Edited')).toBeVisible()
+
+  await button('Change the condition').click()
+  await button('Use its own condition').click()
+  await expect.element(page.getByText('Condition: bookings')).toBeVisible()
+  expect(heard).toEqual([
+    { slug: 'travel', triggerSummary: 'my flights' },
+    { slug: 'travel', triggerSummary: '' },
+  ])
+})
