@@ -1,0 +1,12 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { useNetworkStatus } from './network-status.ts'
+
+test('without the main process a window goes by its browser, and all its screens by one state', () => {
+  const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  onTestFinished(() => isOnline.mockRestore())
+  const { state, isConnected } = useNetworkStatus()
+  expect([state.value, isConnected.value]).toEqual(['offline', false])
+  isOnline.mockReturnValue(true)
+  window.dispatchEvent(new Event('online'))
+  expect([state.value, useNetworkStatus().isConnected.value]).toEqual(['online', true])
+})

@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest'
+import { callMain } from '#renderer/core/bridge.ts'
+import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { openStores } from '#tests/support/store/open-stores.ts'
+
+/** Each window has a state of its own. */
+const openWindow = async () => {
+  vi.resetModules()
+  const { useNetworkStatus } = await import('./network-status.ts')
+  return useNetworkStatus()
+}
+
+test('every window follows what the main process knows of the network', async () => {
+  const { holdNext, callsOf, push } = openStores(await openQuietMailbox(0))
+  const tellMain = (isOnline: boolean) => callMain(main => main.mail?.sendOpsNavigatorStatus(isOnline))
+  await tellMain(false)
+  const windows = [await openWindow(), await openWindow()]
+  const shown = () => windows.map(({ connectivity }) => connectivity.value)
+  await expect.poll(shown).toEqual(['disconnected', 'disconnected'])
+  await tellMain(true)
+  await expect.poll(shown).toEqual(['connected', 'connected'])
+  await tellMain(false)
+  await expect.poll(shown).toEqual(['disconnected', 'disconnected'])
+  expect(callsOf('opsGetNetworkState')).toHaveLength(2)
+
+  const held = holdNext('opsGetNetworkState')
+  const late = await openWindow()
+  await held.answered
+  push('onOpsNetworkStateChanged', { state: 'degraded' })
+  held.release()
+  await callMain(main => main.mail?.opsGetNetworkState())
+  expect(late.state.value).toBe('degraded')
+})
