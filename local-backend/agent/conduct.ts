@@ -1,4 +1,5 @@
 import type { ClientFrame } from './client-frames.ts'
+import type { AgentWireEvent } from './event-log.ts'
 
 /** How the agent behaves; a test changes it at any time. */
 export type AgentConduct = {
@@ -14,6 +15,8 @@ export type AgentConduct = {
   retryAfterMs: number
   /** Connections stay open, and not a byte comes any more. */
   isSilent: boolean
+  /** Whether every connection to the conversation breaks with this event. */
+  breaksWith?(event: AgentWireEvent): boolean
   refusesInjections: boolean
   /** Whether the echo of the user's message names the id that the application gave it. */
   echoesClientIds: boolean

@@ -203,6 +203,7 @@ export class Conversation {
     if (typeof event.message_id === 'string') this.#begun.add(event.message_id)
     const cursor = String(this.#log.add(event))
     this.#broadcast(event, cursor)
+    if (this.#given.conduct.breaksWith?.(event)) this.cutConnections()
     // The pieces of a text need none: after a broken connection the text comes again as a whole.
     if (event.type.endsWith('_delta')) return
     for (const connection of this.#connections) connection.send('sys.cursor', { cursor })

@@ -56,6 +56,7 @@ export const SAMPLE_TODOS: readonly SampleTodo[] = [
     actions: [
       { label: 'Reply', prompt: 'Question: how shall I answer Priya?', quick: 'reply' },
       { label: 'Collect the papers', prompt: 'Files: collect what Priya needs for the review.' },
+      { label: 'Plan a meeting', prompt: 'Appointment: show Priya the samples before the review.' },
     ],
     skills: [{ slug: 'client-update', displayName: 'Update for a client' }],
   },

@@ -5,8 +5,8 @@ import { clockTimeOf, spanOf, wholeEvent } from '../../calendar/occurrences.ts'
 import { timeOfPlanned } from '../../calendar/planned-time.ts'
 import type { Occurrence, StoredEvent } from '../../calendar/records.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
+import { eventFile } from '../proposed-files.ts'
 import { PRIYA, TOM } from '../recent/people.ts'
-import { taggedFile } from '../tagged-file.ts'
 
 const HOUR_MS = 3_600_000
 
@@ -46,20 +46,19 @@ const calendarAction: Scene = {
 }
 
 const newMeeting = ({ store }: SceneAgent): string => {
-  const planned = timeOfPlanned({ workday: 2, hour: 15 })
   const { address } = store.of(mailboxes).of('gmail').owner
-  return taggedFile('qorcal', {
+  const values = {
     action: 'create',
     provider: 'google',
     account: address,
     summary: 'Larch samples',
-    ...timesOf(planned.start, planned.lengthMs, planned.timeZone),
     location: 'Studio, large table',
     description: 'Oiled, charred, or left to go grey: we decide with our hands.',
     attendees: [PRIYA, TOM].map(guest => guest.address).join(', '),
     'optional-attendees': TOM.address,
     'online-meeting': 'true',
-  })
+  }
+  return eventFile(values, timeOfPlanned({ workday: 2, hour: 15 }))
 }
 
 /** An hour later, unless it lasts whole days. */
@@ -67,24 +66,18 @@ const changeOf = (calendars: Calendars, changed: Occurrence): string => {
   const { event, title, location, isAllDay, lengthMs, timeZone, etag } = changed
   const { provider, owner } = calendars.ownerOf(event)
   const start = clockTimeOf(spanOf(changed).startMs + HOUR_MS, timeZone)
-  return taggedFile('qorcal', {
+  const values = {
     action: 'modify',
     provider: PLATFORMS[provider],
     'event-id': changed.id,
     etag,
     account: owner.address,
     summary: title,
-    ...(!isAllDay && timesOf(start, lengthMs, timeZone)),
     location,
     'calendar-id': event.calendarId,
-  })
+  }
+  return eventFile(values, isAllDay ? undefined : { start, lengthMs, timeZone })
 }
-
-const timesOf = (start: string, lengthMs: number, timeZone: string) => ({
-  'start-time': start,
-  'end-time': String(Temporal.PlainDateTime.from(start).add({ milliseconds: lengthMs })),
-  'time-zone-name': timeZone,
-})
 
 const nextOwnMeeting = (calendars: Calendars): StoredEvent | undefined =>
   calendars.events

@@ -3,6 +3,7 @@ import type { Scene } from '../../agent/scene.ts'
 import { scriptedText } from '../../assistant/scripted-text.ts'
 import { keepAsFile } from '../../mail/files.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
+import { draftFile } from '../proposed-files.ts'
 import { TOM } from '../recent/people.ts'
 import type { SampleAttachment } from '../records.ts'
 import { attachedFile } from '../sample-files.ts'
@@ -20,13 +21,13 @@ const mailDraft: Scene = {
     if (!letter) return agent.say('Nobody has written to you, so there is nothing to answer.')
     const { from, subject } = letter
     const account = mailbox.owner.address
-    const answer = draftOf(ANSWER, {
+    const answer = draftFile(ANSWER, {
       to: from.address,
       account,
       subject: /^re:/i.test(subject) ? subject : `Re: ${subject}`,
       'reply-to-message-id': letter.id,
     })
-    const newMail = draftOf(NEW_MAIL, {
+    const newMail = draftFile(NEW_MAIL, {
       to: TOM.address,
       account,
       subject: 'Drawings as built',
@@ -40,14 +41,6 @@ const mailDraft: Scene = {
     await agent.say('Read it before you send it.')
   },
 }
-
-const draftOf = (text: string, values: Readonly<Record<string, string>>): string =>
-  taggedFile('vedovud', {
-    html: `<p>Hello,</p><p>${text}</p><p>Mara</p>`,
-    text: `Hello,\n\n${text}\n\nMara`,
-    'editor-draft': 'true',
-    ...values,
-  })
 
 const describeFile = ({ filename, storageUrl = '', mimeType, size }: SampleAttachment): string =>
   taggedFile('vedovud-attachment', {

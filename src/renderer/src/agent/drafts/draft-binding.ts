@@ -24,6 +24,7 @@ export type VedovudDraftBinding = Readonly<{
 
 const BINDING_PREFIX = 'vedovud.agentDraft:'
 const END_PREFIX = 'vedovud.agentDraftEnd:'
+const SEND_PREFIX = 'vedovud.agentDraftSend:'
 
 /** None when nothing readable is stored. */
 export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBinding | null => {
@@ -62,6 +63,21 @@ export const writeVedovudTerminalContent = (
   sources: readonly string[],
   content: string,
 ): void => writeRecord(END_PREFIX, scope, { sources: sources.map(digestText), content })
+
+/** Another one after each start. */
+const run = performance.timeOrigin
+
+/** While the server has the message and its answer is not there. Fails when the device's storage is full. */
+export const markBeingSent = (scope: VedovudFileScope, isBeingSent: boolean): void =>
+  writeRecord(SEND_PREFIX, scope, isBeingSent ? { run } : null)
+
+/** Whether the application ended in the middle of a send, whose outcome nobody knows. True once. */
+export const takeCutOffSend = (scope: VedovudFileScope): boolean => {
+  const begun = readRecord(SEND_PREFIX, scope).run
+  if (begun === undefined || begun === run) return false
+  markBeingSent(scope, false)
+  return true
+}
 
 /** Tells whether a file still has this text. */
 export const digestText = (text: string): string => digestOf(text).toHex()

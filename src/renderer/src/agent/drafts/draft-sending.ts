@@ -12,6 +12,7 @@ import { MailIpcError, unwrap } from '#renderer/mail/mail-error.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
+import { markBeingSent, takeCutOffSend } from './draft-binding.ts'
 import { trackDraftSave } from './draft-saves.ts'
 import { markDraftTerminal } from './end-states.ts'
 import { useOpenDrafts } from './open-drafts.ts'
@@ -69,12 +70,12 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     return ready
   }
 
+  const named = (subject: string | undefined) => ({ subject: subject || t('mail.toast.untitledSubject') })
+
   const describeFailure = (error: unknown, { subject }: AgentDraftParams, stage: string): string => {
     if (error instanceof MailIpcError && error.code === 'send_outcome_unknown') {
       const isPartlySent = error.reason === 'recipients_refused'
-      return t(isPartlySent ? 'agent.vedovud.partlySent' : 'mail.toast.sendOutcomeUnknown', {
-        subject: subject || t('mail.toast.untitledSubject'),
-      })
+      return t(isPartlySent ? 'agent.vedovud.partlySent' : 'mail.toast.sendOutcomeUnknown', named(subject))
     }
     const failure = error instanceof Error ? error : String(error)
     return localizedFailure(failure, t('compose.errSendFailed'), '[AgentComposerHost]', stage)
@@ -89,12 +90,12 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     if (hasLeftScreen) await actions.saveDraft({ manual: false })
   }
 
-  /** For steps after the server has accepted the message. */
+  /** For steps that no send may fail with. */
   const runLogged = async (step: () => unknown): Promise<void> => {
     try {
       await step()
     } catch (error) {
-      log.warn(`[AgentComposerHost] step after a send failed reason:${messageOf(error)}`)
+      log.warn(`[AgentComposerHost] step beside a send failed reason:${messageOf(error)}`)
     }
   }
 
@@ -113,7 +114,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     markDraftTerminal(scope.projectId, scope.path, 'sent')
     actions.recordCommittedAgentDraftEdit(params, 'send')
     track('mail_message_sent', { surface: 'agent', platform: actions.platformOf(email) })
-    const text = t('mail.toast.sendSucceeded', { subject: params.subject || t('mail.toast.untitledSubject') })
+    const text = t('mail.toast.sendSucceeded', named(params.subject))
     openDrafts.showToast({
       tone: 'success',
       text,
@@ -128,14 +129,19 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     let messageId: string | undefined
     try {
       const message = await prepareDraftForTransport(params)
+      await runLogged(() => markBeingSent(scope, true))
       const answer = await callMain(main => main.nativeAgent?.vedovudSend(message))
       messageId = unwrap(answer, 'vedovudSend').messageId
     } catch (error) {
       state.sendState = 'error'
+      markBeingSent(scope, false)
       return reportFailure(error, params, error instanceof MailIpcError ? 'send' : 'send_threw')
     }
     state.sendState = 'sent'
-    if (isSameUser()) await runLogged(() => finishSend(params, messageId || null))
+    const finishing = isSameUser() && runLogged(() => finishSend(params, messageId || null))
+    // By now this device remembers that it was sent.
+    markBeingSent(scope, false)
+    await finishing
   }
 
   const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
@@ -196,6 +202,13 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
 
   return {
     sendNow,
+
+    /** When the application has ended in the middle of a send, the draft looks as if nothing had been sent. */
+    tellOfCutOffSend(): void {
+      if (!takeCutOffSend(scope)) return
+      const logKey = 'mail.toast.sendOutcomeUnknown'
+      openDrafts.showToast({ tone: 'error', text: t(logKey, named(parsed?.subject)), logKey })
+    },
 
     async send(): Promise<void> {
       if (composer.value?.sendCheckEnabled) await sendReviewed('send')

@@ -20,7 +20,7 @@ import { awaitWriteBack } from './write-backs.ts'
 /** The second one: only this device had the draft, and it is no longer here. */
 const GONE_CODES: readonly (string | undefined)[] = ['email-gone', 'draft-not-synced']
 
-export const createDraftSetup = (card: DraftCardContext<'draftPersistence'>) => {
+export const createDraftSetup = (card: DraftCardContext<'draftPersistence' | 'tellOfCutOffSend'>) => {
   const { inputs, scope, parsed, quoteIntent, state, mail, log, actions } = card
   let stored: VedovudDraftBinding | null = null
 
@@ -114,6 +114,7 @@ export const createDraftSetup = (card: DraftCardContext<'draftPersistence'>) => 
 
   const prepare = async (): Promise<void> => {
     if (card.isClosed.value) return findSender()
+    actions.tellOfCutOffSend()
     // An earlier card of the same file may be saving its last words.
     await awaitWriteBack(scope.projectId, { name: scope.path, path: scope.path })
     stored = readVedovudDraftBinding(scope)

@@ -23,10 +23,15 @@ const ended = (...words: readonly string[]): string =>
   [DRAFT, ...words.map(word => `<vedovud-${word}-at>2024-05-06</vedovud-${word}-at>`)].join('\n')
 const action = (end = ''): string => `<qorcal-action>create</qorcal-action>${end}`
 
-/** A project with these texts by their paths. Null for one that cannot be read. */
-const openProject = (texts: Readonly<Record<string, string | null>>, beforeAnswer = () => {}) =>
+/** A project with these texts by their paths. Null for one that cannot be read. Answers what is saved there. */
+const openProject = (texts: Readonly<Record<string, string | null>>, beforeAnswer = () => {}) => {
+  const saved: unknown[] = []
   openPageBridge({
     nativeAgent: {
+      projectFileSave(file) {
+        saved.push(file)
+        return { success: true, data: {} }
+      },
       homeProjectFiles: () => ({
         success: true,
         data: Object.keys(texts).map(path => ({
@@ -45,6 +50,8 @@ const openProject = (texts: Readonly<Record<string, string | null>>, beforeAnswe
       },
     },
   })
+  return saved
+}
 
 const probe = (...paths: readonly string[]) =>
   probeDraftTerminalStates(
@@ -80,9 +87,10 @@ test("the project's files tell what has become of their drafts", async () => {
 test('a sent draft stays sent while the project has its older text, and until another one is there', async () => {
   const scope = { projectId: 'p1', path: 'in/a.vedovud' }
   writeVedovudTerminalContent(scope, ['first', DRAFT], ended('sent'))
-  openProject({ [scope.path]: DRAFT })
+  const saved = openProject({ [scope.path]: DRAFT })
   await probe(scope.path)
   expect(endOf(scope.path)).toBe('sent')
+  expect(saved).toEqual([{ ...scope, content: ended('sent') }])
   openProject({ [scope.path]: `${DRAFT}\n` })
   await probe(scope.path)
   expect([endOf(scope.path), readVedovudTerminalContent(scope, DRAFT)]).toEqual([undefined, null])

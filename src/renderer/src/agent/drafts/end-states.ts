@@ -1,6 +1,7 @@
 // What has become of the drafts and calendar actions that the agent has delivered.
 
 import { defineStore } from 'pinia'
+import { callMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
 import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
@@ -8,8 +9,8 @@ import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
 import { readFileText } from '../files/fetch-text.ts'
 import { type FileReference, findRosterFile, readRoster } from '../files/roster.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
-import { readVedovudTerminalContent } from './draft-binding.ts'
-import { awaitWriteBack } from './write-backs.ts'
+import { readVedovudTerminalContent, type VedovudFileScope } from './draft-binding.ts'
+import { awaitWriteBack, trackWriteBack } from './write-backs.ts'
 
 /** The last one is that of a calendar action. */
 export type DraftTerminalState = 'sent' | 'scheduled' | 'discarded' | 'confirmed'
@@ -77,11 +78,19 @@ const probeFile = async (
   const text = await readFileText(stored.downloadUrl)
   // The user can have finished the draft while its older text was on the way.
   if (text === null || draftTerminalState(projectId, { name: path, path }) !== known) return
-  const current = readVedovudTerminalContent({ projectId, path }, text) ?? text
+  const kept = readVedovudTerminalContent({ projectId, path }, text)
+  const current = kept ?? text
   const end =
     file.kind === 'vedovud' ? endOfDraft(current) : parseQorcalFile(current)?.confirmedAt && 'confirmed'
   if (end) markDraftTerminal(projectId, path, end)
   else clearDraftTerminal(projectId, path)
+  if (end && kept !== null) writeLate({ projectId, path }, kept)
+}
+
+/** The application or the connection has ended before the project had this text, and the agent reads it there. */
+const writeLate = (scope: VedovudFileScope, content: string): void => {
+  const saving = callMain(main => main.nativeAgent?.projectFileSave({ ...scope, content }))
+  trackWriteBack(scope.projectId, scope.path, saving)
 }
 
 const endOfDraft = (text: string): DraftTerminalState | undefined => {
