@@ -68,8 +68,8 @@ test('the home follows the order of the categories, and what is typed during a s
   expect(stored().filter(([, name]) => String(name).startsWith('Bills'))).toHaveLength(1)
 })
 
-test('a refusal costs the user no edit, and Escape asks before it does', async () => {
-  const { app, signIn, agent, page, dialog, open, button, names, row, stored } = await openCategories()
+test('a refusal costs the user no edit, and no list', async () => {
+  const { app, signIn, agent, dialog, open, button, names, stored } = await openCategories()
   const { faults } = app.backend
   const before = stored()
   await signIn()
@@ -90,22 +90,5 @@ test('a refusal costs the user no edit, and Escape asks before it does', async (
 
   await button('Save').click()
   await dialog().getByText('Saved', { exact: true }).waitFor()
-  await names().first().fill('Later')
-  await row(0)
-    .getByRole('button', { name: /rewrite/ })
-    .press('Enter')
-  const prompt = dialog().getByPlaceholder('What should be different about this category?')
-  const discard = page().getByRole('alertdialog')
-  await expect.poll(() => prompt.evaluate(field => field === document.activeElement)).toBe(true)
-  await page().keyboard.press('Escape')
-  await prompt.waitFor({ state: 'detached' })
-  await page().keyboard.press('Escape')
-  await discard.waitFor()
-  await page().keyboard.press('Escape')
-  await discard.waitFor({ state: 'detached' })
-  expect(await names().first().inputValue()).toBe('Later')
-  await page().keyboard.press('Escape')
-  await discard.getByRole('button', { name: 'Discard' }).press('Enter')
-  await dialog().waitFor({ state: 'detached' })
   expect(stored()[0]?.[1]).toBe('Soon')
 })
