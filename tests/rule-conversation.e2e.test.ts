@@ -2,59 +2,109 @@
 
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { json } from '#local-backend/answers.ts'
 import { smartRules } from '#local-backend/assistant/rules/smart-rules.ts'
-import { buildEmailRuleCreatorSeed } from '#renderer/agent/rules/rule-seeds.ts'
-import type { ChatStart } from '#renderer/agent/shell/chat.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
-const RULES = '/api/inbox-brain/email-skill/rules'
-const COMMIT = `POST ${RULES}/commit`
-const RECEIPT = `GET ${RULES}/receipts/{requestId}`
+const SKILLS = '/api/inbox-brain/email-skill'
+const COMMIT = `POST ${SKILLS}/rules/commit`
+const RECEIPT = `GET ${SKILLS}/rules/receipts/{requestId}`
 const REQUEST = 'Star every letter about boats'
 
-test('a rule whose answer was lost is saved once, and the user does not leave it by accident', async () => {
+const openHome = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
-  const { app, gmail } = screen
-  const { faults, store } = app.backend
+  const { store } = screen.app.backend
   store.of(scriptedAgent).conduct.isLifelike = false
-  gmail.deliver({ subject: 'A letter about boats' })
+  screen.gmail.deliver({ subject: 'A letter about boats' })
   await screen.signIn()
-  const { page, open, ask, transcript } = agentScreen(screen)
-  await open()
+  const agent = agentScreen(screen)
+  await agent.open()
+  const { page, transcript } = agent
   const button = (name: string) => page().getByRole('button', { name, exact: true })
-  const card = transcript().getByRole('region', { name: 'Rule for your mail' })
-  const start: ChatStart = { seed: buildEmailRuleCreatorSeed(REQUEST), displayText: REQUEST }
-  await page().evaluate(
-    `document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s
-      .get('nativeAgentShell').enterChat(${JSON.stringify(start)})`,
-  )
-  await card.getByText('A letter about boats').waitFor()
+  const panel = () => page().getByRole('dialog', { name: 'Automations', exact: true })
+  return {
+    ...agent,
+    app: screen.app,
+    rules: store.of(smartRules),
+    button,
+    panel,
+    /** In the panel. */
+    automation: (name: string) => panel().getByRole('listitem').filter({ hasText: name }).getByRole('button'),
+    card: () => transcript().getByRole('region', { name: 'Rule for your mail' }),
+    question: () => page().getByRole('alertdialog', { name: 'Leave without saving the rule?' }),
+    openPanel: () => button('Automations').click(),
+  }
+}
+
+test('a rule whose answer was lost is saved once, and what the user changes about it later is the same rule', async () => {
+  const { app, page, transcript, open, openPast, ask, ...home } = await openHome()
+  const { button, card, question, rules } = home
+  await home.openPanel()
+  await page().keyboard.type(REQUEST)
+  await page().keyboard.press('Enter')
+  await card().getByText('A letter about boats').waitFor()
   expect(await transcript().getByText('email_rule').count()).toBe(0)
   expect(await findAccessibilityFaults(page())).toEqual([])
 
   await button('New conversation').click()
-  const question = page().getByRole('alertdialog', { name: 'Leave without saving the rule?' })
-  await question.getByRole('button', { name: 'Stay' }).click()
+  await question().getByRole('button', { name: 'Stay' }).click()
 
-  const rules = store.of(smartRules)
   const before = rules.all().length
+  const { faults } = app.backend
   faults.plan(COMMIT, { drop: 'after-effect' })
   const reconnect = faults.plan(RECEIPT, { drop: 'before-effect' }, 100)
   await button('Save and let it run').click()
-  await card.getByText('The rule could not be saved. Try again.').waitFor()
+  await card().getByText('The rule could not be saved. Try again.').waitFor()
+  await app.process().quit()
   reconnect()
+  await app.startAgain()
+  await open()
+  await openPast(REQUEST)
   await button('Save and let it run').click()
-  await card.getByText('Saved. The rule runs by itself.').waitFor()
-  expect(rules.all()).toHaveLength(before + 1)
+  await card().getByText('Saved. The rule runs by itself.').waitFor()
+  const [made, ...others] = rules.all().slice(before)
+  if (!made) throw new Error('There is no new rule')
+  expect(others).toEqual([])
 
   await button('Ask for a change').click()
   await transcript().getByText('What shall I change?').waitFor()
-  await ask('rule Archive every letter about boats')
-  await card.getByText('Not saved yet').waitFor()
-  await button('New conversation').click()
-  await question.getByRole('button', { name: 'Leave' }).click()
-  await card.waitFor({ state: 'detached' })
+  await ask('rule Archive every letter about trains')
+  await card().getByText('Not saved yet').waitFor()
+  await button('Back to home').click()
+  await question().getByRole('button', { name: 'Leave' }).click()
+
+  await home.openPanel()
+  await home.automation(made.title).click()
+  await card().getByText('Not saved yet').waitFor()
+  await button('Save changes').click()
+  await card().getByText('Your changes are saved.').waitFor()
   expect(rules.all()).toHaveLength(before + 1)
+  expect(rules.get(made.slug)?.actionBodyMd).not.toBe(made.actionBodyMd)
+})
+
+test('no conversation begins about an automation that the user has turned away from, or that is gone', async () => {
+  const { app, page, transcript, ...home } = await openHome()
+  const { faults } = app.backend
+  const [rule] = home.rules.all()
+  if (!rule) throw new Error('The sample has no rules')
+  await home.openPanel()
+  const answer = Promise.withResolvers<void>()
+  faults.plan(`GET ${SKILLS}/{slug}`, { heldUntil: answer.promise })
+  await home.automation(rule.title).click()
+  await home.automation(rule.title).and(page().locator('[aria-busy=true]')).waitFor()
+  await page().keyboard.press('Escape')
+  await home.panel().waitFor({ state: 'detached' })
+  answer.resolve()
+
+  await home.openPanel()
+  await home.automation(rule.title).waitFor()
+  faults.plan(`GET ${SKILLS}`, { answer: json({}, 500) })
+  await home.automation(rule.title).click()
+  await home.panel().getByText('The automation could not be opened. Try again.').waitFor()
+  home.rules.delete(rule.slug)
+  await home.automation(rule.title).click()
+  await home.panel().getByText('This automation no longer exists.').waitFor()
+  expect(await transcript().count()).toBe(0)
 })
