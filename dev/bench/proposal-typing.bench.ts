@@ -1,5 +1,5 @@
-// A key press in the composer above a quote of 500 KB while a proposal of the assistant arrives, beside the same without
-// the assistant: from the press until the letter is drawn.
+// A key press in the subject of a message with a quote of 500 KB while a proposal of the assistant arrives, beside the
+// same without the assistant: from the press until the letter is drawn.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { namedEventStream } from '#local-backend/assistant/event-stream-answer.ts'
@@ -27,13 +27,6 @@ const untilDrawn = (presses: number) => `new Promise(resolve => {
   const look = () => delays.length < ${presses} ? setTimeout(look) : resolve()
   look()
 })`
-/** In a line that the proposal leaves alone: those that it would replace are hidden. */
-const PLACE_CARET = `{
-  const editor = document.querySelector('.composer .editor')
-  editor.focus()
-  getSelection().collapse(editor.querySelector('.gmail_quote > p'), 1)
-}`
-
 try {
   const [hostFolder, screen] = await Promise.all([
     buildComposerHost(),
@@ -64,7 +57,7 @@ try {
   const panel = page.getByRole('region', { name: 'Write with the assistant' })
 
   const type = async (): Promise<number> => {
-    await page.evaluate(PLACE_CARET)
+    await composer.subject.click()
     await page.evaluate('delays.length = 0')
     for (let press = 1; press <= PRESSES; press++) {
       await page.keyboard.press('x')
@@ -73,7 +66,7 @@ try {
     return median(await page.evaluate<number[]>('delays'))
   }
   const typeBesideProposal = async (): Promise<number> => {
-    await page.evaluate(PLACE_CARET)
+    await composer.editor.press('Control+Home')
     await page.evaluate('composerHost.composer().openAiWrite()')
     await panel.getByRole('textbox').fill('Write')
     await page.keyboard.press('Enter')

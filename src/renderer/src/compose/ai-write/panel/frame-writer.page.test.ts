@@ -25,29 +25,32 @@ test('writes once a frame, or at once when somebody is about to read', async () 
   await nextFrame()
   expect(written).toEqual(['abc', 'abcd'])
   add('f')
-  await nextFrame()
-  expect(written.at(-1)).toBe('abcdef')
+  await expect.poll(() => written.at(-1)).toBe('abcdef')
 })
 
 test('a text that takes long to draw leaves time for other work', async () => {
   let time = 0
   let writes = 0
+  let drawingMs = 10
   const writer = createFrameWriter(
     () => {
       writes++
-      time += 30
+      // After the write itself.
+      queueMicrotask(() => {
+        time += drawingMs
+      })
     },
     () => time,
   )
-  const request = async () => {
-    writer.request()
-    await nextFrame()
-    return writes
-  }
-  expect([await request(), await request()]).toEqual([1, 1])
-  time = 120
+  writer.request()
+  await expect.poll(() => writes).toBe(1)
+  drawingMs = 100_000
+  writer.request()
   await expect.poll(() => writes).toBe(2)
   writer.request()
+  await nextFrame()
+  await nextFrame()
+  expect(writes).toBe(2)
   writer.flush()
   expect(writes).toBe(3)
 })

@@ -3,42 +3,46 @@ const REST_PER_WRITE = 3
 
 /**
  * Runs `write` once a frame at most, however often it is asked to: each write of a growing text costs a layout of the
- * page. The longer a write takes, the longer the next one waits. A window that nobody sees has no frames, so whoever
- * reads the page calls `flush` first.
+ * page. The longer it takes to write and draw, the longer the next one waits. A window that nobody sees has no frames,
+ * so whoever reads the page calls `flush` first.
  */
 export const createFrameWriter = (write: () => void, now = () => performance.now()) => {
-  let frame: number | undefined
-  let rest: ReturnType<typeof setTimeout> | undefined
-  let restsUntil = 0
-  const forget = (): boolean => {
-    const isWaiting = frame !== undefined || rest !== undefined
-    if (frame !== undefined) cancelAnimationFrame(frame)
-    clearTimeout(rest)
-    frame = rest = undefined
-    return isWaiting
+  let isAsked = false
+  let isResting = false
+  let frame = 0
+  const cancel = (): void => {
+    isAsked = false
+    cancelAnimationFrame(frame)
   }
   const flush = (): void => {
-    if (!forget()) return
-    const start = now()
+    if (!isAsked) return
+    cancel()
     write()
-    restsUntil = now() + REST_PER_WRITE * (now() - start)
   }
-  const request = (): void => {
-    if (frame !== undefined || rest !== undefined) return
-    const restMs = restsUntil - now()
+  const askForFrame = (): void => {
     // Frames that only wait would cost the browser a look at the whole page each.
-    if (restMs <= 0) frame = requestAnimationFrame(flush)
-    else
-      rest = setTimeout(() => {
-        rest = undefined
-        request()
-      }, restMs)
+    if (!isAsked || isResting) return
+    frame = requestAnimationFrame(() => {
+      isResting = true
+      const start = now()
+      // The browser draws the frame before it runs a timer.
+      setTimeout(() => setTimeout(endRest, REST_PER_WRITE * (now() - start)))
+      flush()
+    })
+  }
+  const endRest = (): void => {
+    isResting = false
+    askForFrame()
   }
   return {
-    request,
+    request(): void {
+      if (isAsked) return
+      isAsked = true
+      askForFrame()
+    },
     /** Writes now what waits for the next frame. */
     flush,
     /** Never writes it. */
-    cancel: () => void forget(),
+    cancel,
   }
 }
