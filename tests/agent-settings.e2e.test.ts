@@ -28,7 +28,7 @@ const openScreen = async () => {
 }
 
 test('mail stops becoming to-dos once the user has confirmed it and the server agrees', async () => {
-  const { app, signIn, open, page, press, manage, todoSettings, outlook } = await openScreen()
+  const { app, signIn, open, page, press, manage, todoSettings, outlook, ...screen } = await openScreen()
   const { faults, store } = app.backend
   // Nothing else calls for attention.
   store.of(skillSchedules).delete('meeting-notes')
@@ -62,6 +62,14 @@ test('mail stops becoming to-dos once the user has confirmed it and the server a
   await sorting.click()
   await question.getByRole('button', { name: 'Turn off' }).click()
   await expect.poll(isOn).toBe('false')
+
+  // Mail that has just come is not covered, and the dialog waits.
+  const { id: emailId } = outlook.deliver({ subject: 'Look at this' })
+  await screen.clickNotification({ accountId: outlook.accountId, emailId })
+  await screen.readingPane().getByRole('heading', { name: 'Look at this' }).waitFor()
+  expect(await todoSettings.isVisible()).toBe(false)
+  await open()
+  await todoSettings.waitFor()
   await press('Escape')
   await todoSettings.waitFor({ state: 'detached' })
   await expect.poll(() => manage.getAttribute('aria-description')).toMatch(/not turned into to-dos/)
