@@ -268,6 +268,28 @@ test('the assistant rewrites only what the server holds', async () => {
   expect(server.saves).toHaveLength(1)
 })
 
+test('what the assistant rewrites during a save is saved next', async () => {
+  const server = openServer()
+  const editor = showEditor()
+  const answer = Promise.withResolvers<void>()
+  server.held = answer.promise
+  await button('Save').click()
+  await expect.poll(() => server.saves).toHaveLength(1)
+  server.held = Promise.resolve()
+  await page
+    .getByRole('button', { name: /rewrite/ })
+    .nth(1)
+    .click()
+  await userEvent.keyboard('Shorter')
+  await button('Rewrite').click()
+  await expect.poll(shownNames).toEqual(['A', 'Rewritten', 'C', 'D'])
+  answer.resolve()
+  await button('Save').click()
+  await expect.poll(() => server.saves).toHaveLength(2)
+  expect(namesOf(server.saves[1])).toEqual(['A', 'Rewritten', 'C', 'D'])
+  await expect.poll(() => editor().isDirty).toBe(false)
+})
+
 test('the assistant can make the same edits', async () => {
   openServer()
   const editor = showEditor()
