@@ -1,0 +1,152 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, ref } from 'vue'
+import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
+import type { EmailSkill } from '#shared/types/email-brain.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import BrainSkillsManager from './skills-manager.vue'
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const mode = (skill: string, name: string) =>
+  page.getByRole('group', { name: `When “${skill}” runs` }).getByRole('button', { name })
+
+const mailSkill = (slug: string, changes: Partial<EmailSkill> = {}): EmailSkill => ({
+  slug,
+  displayName: slug,
+  description: '',
+  triggerSummary: '',
+  triggerSummaryStatus: 'ready',
+  triggerSummarySource: 'auto',
+  enabled: true,
+  autoExecute: false,
+  triggerKind: 'auto',
+  ...changes,
+})
+
+const ownSkill = (slug: string, label: string): NativeAgentSkill => ({
+  slug,
+  label,
+  labelI18n: null,
+  sub: null,
+  subI18n: null,
+  prompt: null,
+  icon: null,
+  order: null,
+  enabled: true,
+  preset: false,
+  ownerDorovId: null,
+  autoExecute: false,
+  schedule: null,
+})
+
+/** The answers are read anew for each call, so a test can change them. */
+const showManager = ({
+  refuses = false,
+  heldUntil,
+}: Readonly<{ refuses?: boolean; heldUntil?: Promise<void> }> = {}) => {
+  const server = {
+    mail: [
+      mailSkill('invoices', { displayName: 'Invoices', autoExecute: true }),
+      mailSkill('travel', { displayName: 'Travel' }),
+    ] as readonly EmailSkill[],
+    own: [ownSkill('report', 'Weekly report')] as readonly NativeAgentSkill[],
+    refuses,
+  }
+  const refusal = { success: false, error: { message: 'No', code: 'EOFFLINE' } } as const
+  const answer = <Data>(data: Data): IpcResult<Data> => (server.refuses ? refusal : { success: true, data })
+  const heard: unknown[] = []
+  openPageBridge({
+    emailBrain: {
+      async getSkills() {
+        await heldUntil
+        return answer(server.mail)
+      },
+      getLibrarySkills: () => answer([]),
+      uninstallSkill: ({ slug }) => {
+        if (!server.refuses) server.mail = server.mail.filter(skill => skill.slug !== slug)
+        return answer(true)
+      },
+      setSkillAutoExecute: change => {
+        heard.push(change)
+        return answer('ready')
+      },
+      deleteSkillSchedule: () => answer(true),
+    },
+    nativeAgent: { homeSkills: () => answer(server.own), homeLibrarySkills: () => answer([]) },
+    mail: { listAccounts: () => answer([]) },
+    userCenter: { getInfo: () => ({ isDogfood: true }) as UserCenterInfo },
+    config: { getDogfoodPrefs: () => ({}) },
+    tracking: { event: recordCalls().answer },
+    log: { forward: recordCalls().answer },
+  })
+  const manager = ref<InstanceType<typeof BrainSkillsManager>>()
+  showComponent({ render: () => h(BrainSkillsManager, { ref: manager }) })
+  return { server, heard, manager }
+}
+
+const rowNames = () =>
+  [...document.querySelectorAll('[data-row-key] b')].map(({ textContent }) => textContent?.trim())
+
+test('a list that cannot be read is never taken for an empty one', async () => {
+  const { server } = showManager({ refuses: true })
+  const alert = page.getByRole('alert')
+  await expect.element(alert).toMatchTextContent(/could not be loaded/)
+  server.refuses = false
+  await button('Try again').click()
+  await expect.poll(rowNames).toHaveLength(3)
+  await expect.element(alert).not.toBeInTheDocument()
+})
+
+test('a skill is removed by keyboard after a question, and comes back when the server refuses', async () => {
+  const { server } = showManager()
+  await expect.poll(rowNames).toEqual(['Invoices', 'Travel', 'Weekly report'])
+  await button('Remove “Invoices”').click()
+  await expect.element(button('Cancel')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(button('Remove “Invoices”')).toHaveFocus()
+  await userEvent.keyboard('{Enter}{Tab}{Enter}')
+  await expect.poll(rowNames).toEqual(['Travel', 'Weekly report'])
+  await expect.element(button('Remove “Travel”')).toHaveFocus()
+
+  server.refuses = true
+  await userEvent.keyboard('{Enter}{Tab}{Enter}')
+  await expect.element(page.getByRole('alert')).toMatchTextContent(/did not work/)
+  expect(rowNames()).toEqual(['Travel', 'Weekly report'])
+})
+
+test('an unsaved schedule is only dropped when the user agrees', async () => {
+  const { heard, manager } = showManager()
+  await mode('Travel', 'By schedule').click()
+  await expect.element(page.getByRole('group', { name: 'Schedule' })).toBeVisible()
+  await mode('Invoices', 'On request').click()
+  await expect.element(button('Keep editing')).toHaveFocus()
+  expect(manager.value).toMatchObject({ isDirty: true, hasPendingGuard: true })
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  expect([manager.value?.isDirty, heard]).toEqual([true, []])
+
+  await mode('Invoices', 'On request').click()
+  await button('Discard').click()
+  await expect.element(mode('Invoices', 'On request')).toHaveAttribute('aria-pressed', 'true')
+  expect(heard).toEqual([{ slug: 'invoices', autoExecute: false }])
+  expect(manager.value?.isDirty).toBe(false)
+})
+
+test('a row is found although its list only comes, and otherwise the beginning shows', async () => {
+  const skills = Promise.withResolvers<void>()
+  const { manager } = showManager({ heldUntil: skills.promise })
+  await page.viewport(600, 200)
+  void manager.value?.revealSkill('email:travel')
+  await expect.poll(rowNames).toEqual(['Weekly report'])
+  // More frames than it waits for a row of a finished list.
+  for (let frame = 0; frame < 30; frame++) await new Promise(requestAnimationFrame)
+  skills.resolve()
+  await expect.poll(() => document.querySelector('.is-revealed')?.textContent).toMatch('Travel')
+  await expect.element(page.getByText('Travel', { exact: true })).toBeInViewport()
+  await manager.value?.revealSkill('email:gone')
+  await expect.element(page.getByRole('heading', { name: 'Skills and automations' })).toBeInViewport()
+})
