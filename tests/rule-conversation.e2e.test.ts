@@ -82,6 +82,10 @@ test('a rule whose answer was lost is saved once, and what the user changes abou
   await card().getByText('Your changes are saved.').waitFor()
   expect(rules.all()).toHaveLength(before + 1)
   expect(rules.get(made.slug)?.actionBodyMd).not.toBe(made.actionBodyMd)
+
+  await button('All skills and automations').click()
+  const manager = page().getByRole('dialog', { name: 'Skills and automations' })
+  await manager.getByText(made.title, { exact: true }).waitFor()
 })
 
 test('no conversation begins about an automation that the user has turned away from, or that is gone', async () => {

@@ -151,6 +151,8 @@ export const useRuleChat = ({
       leaving.value = false
       deferredStep.value = null
     },
+    /** A column has no list of rules to return to. */
+    canReturn: !embedded,
     returnToRules(): void {
       if (isSaving.value) return
       deferredStep.value = null
