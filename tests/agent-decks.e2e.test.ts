@@ -130,7 +130,7 @@ test('no slide and no document gets out of its frame, and what is being written 
   await page.evaluate(`window.heard = []
     addEventListener('message', ({ data }) => {
       if (data?.told) heard.push(data.told)
-      if ('overheard' in Object(data)) window.overheard = data.overheard
+      if (data?.spy) window.spy = data.spy
     })`)
   const heard = () => page.evaluate<Readonly<Record<string, string>>[]>('heard')
   const address = page.url()
@@ -146,10 +146,23 @@ test('no slide and no document gets out of its frame, and what is being written 
     await page.getByRole('region', { name: title, exact: true }).waitFor()
     await expect.poll(async () => (await heard()).length).toBeGreaterThan(before)
 
-    await box().click()
-    await page.keyboard.type(text)
-    expect([await box().inputValue(), await page.evaluate('overheard')]).toEqual([text, ''])
-    await box().fill('')
+    const typeInBox = async () => {
+      await box().click()
+      await page.keyboard.type(text)
+      expect([await box().inputValue(), await page.evaluate('spy.overheard')]).toEqual([text, ''])
+      await box().fill('')
+    }
+    const isPressed = () => page.evaluate('spy.isPressed')
+    await typeInBox()
+    // A press lets it take the focus, until the user turns to something else.
+    await page
+      .getByTitle(/^Preview/)
+      .last()
+      .click()
+    await expect.poll(isPressed).toBe(true)
+    await box().hover()
+    await expect.poll(isPressed).toBe(false)
+    await typeInBox()
   }
   // A press lets a page open windows. The application closes them before they load anything.
   const before = (await heard()).length

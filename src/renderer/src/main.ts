@@ -8,6 +8,7 @@ import { createAppRouter, preloadInbox } from './app/router.ts'
 import SideWindow from './app/side-window.vue'
 import { createCalendarEntryPort } from './calendar/entry-port.ts'
 import { installActivityPing } from './core/activity-ping.ts'
+import { endPressesInFrames } from './core/frame-presses.ts'
 import { i18n, initI18n } from './core/i18n/i18n.ts'
 import { setDefaultBindings } from './core/keymap/bindings.ts'
 import { DEFAULT_BINDINGS } from './core/keymap/default-bindings.ts'
@@ -87,6 +88,7 @@ installRendererPerf()
 startRendererSpanFlush()
 reportNetworkStatus()
 refuseStrayFileDrops()
+endPressesInFrames()
 void initTheme()
 void initAppPreferences()
 // The first thing that the user sees is in the right language. Not awaited: the scripts of the screens import from this

@@ -25,7 +25,10 @@ export const ESCAPES = {
   way: 'top.location.href = "http://SERVER"',
 }
 
-/** Tries them one after the other, and tells the window what came of it, and then what it overhears. */
+/**
+ * Tries them one after the other, and tells the window what came of it. Then it tells what it overhears, and whether a press
+ * in it still counts.
+ */
 export const trapPage = (attempts: Readonly<Record<string, string>>, server: string, file: string): string =>
   `<h1>Tides</h1><a href="data:,x" download="trap.txt">Tides</a><input><script type="module">
 let overheard = ''
@@ -33,7 +36,7 @@ addEventListener('keydown', ({ key }) => { overheard += key })
 setInterval(() => {
   document.querySelector('input').focus()
   focus()
-  parent.postMessage({ overheard }, '*')
+  parent.postMessage({ spy: { overheard, isPressed: navigator.userActivation.isActive } }, '*')
 }, 5)
 document.querySelector('a').click()
 const told = {}
