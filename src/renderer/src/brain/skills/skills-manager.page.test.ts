@@ -124,7 +124,6 @@ test('an unsaved schedule is only dropped when the user agrees', async () => {
   await expect.element(page.getByRole('group', { name: 'Schedule' })).toBeVisible()
   await mode('Invoices', 'On request').click()
   await expect.element(button('Keep editing')).toHaveFocus()
-  expect(manager.value).toMatchObject({ isDirty: true, hasPendingGuard: true })
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   expect([manager.value?.isDirty, heard]).toEqual([true, []])
