@@ -30,11 +30,13 @@ export const describeSkill = (store: UserStore, rule: SmartRule) => {
   return {
     slug: rule.slug,
     display_name: rule.title,
-    ...(published && {
-      display_name_i18n: published.names,
-      description: published.descriptions['en-US'],
-      description_i18n: published.descriptions,
-    }),
+    ...(published
+      ? {
+          display_name_i18n: published.names,
+          description: published.descriptions['en-US'],
+          description_i18n: published.descriptions,
+        }
+      : { description: listActions(rule) }),
     trigger_summary: conditionOf(rule),
     trigger_summary_status: conditionStatus(store, rule.slug),
     trigger_summary_source: rule.ownCondition === undefined ? 'auto' : 'user',
@@ -45,6 +47,14 @@ export const describeSkill = (store: UserStore, rule: SmartRule) => {
     revision: String(rule.revision),
   }
 }
+
+/** The text of a rule ends with a list of what it does, unless somebody has written it freely. */
+const listActions = ({ actionBodyMd }: SmartRule): string =>
+  actionBodyMd
+    .slice(actionBodyMd.lastIndexOf('```') + 1)
+    .split('\n')
+    .flatMap(line => (line.startsWith('- ') ? [line.slice(2)] : []))
+    .join('; ')
 
 export const listCatalogue = (store: UserStore) =>
   SKILL_CATALOGUE.map(({ home, ...skill }) => ({

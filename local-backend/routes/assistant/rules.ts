@@ -102,7 +102,7 @@ export default [
       limit,
       offset,
       retention_days: RETENTION_DAYS,
-      capabilities: { dezarud_delegation: false },
+      capabilities: { dezarud_delegation: true },
     })
   }),
 
