@@ -5,21 +5,33 @@ import { getLogger } from '#renderer/core/logger.ts'
 import type { QorcalAgentPort } from '#renderer/core/ports/calendar-agent-port.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { useAgentFileModalStore } from './agent-file-modal-store.ts'
-import { readVedovudTerminalContent, writeVedovudTerminalContent } from './drafts/draft-binding.ts'
+import {
+  readUnfinishedCreate,
+  readVedovudTerminalContent,
+  writeUnfinishedCreate,
+  writeVedovudTerminalContent,
+} from './drafts/draft-binding.ts'
 import { markDraftTerminal } from './drafts/end-states.ts'
 import { trackWriteBack } from './drafts/write-backs.ts'
+
+/** The device's storage can be full. */
+const tryToKeep = (what: string, keep: () => void): void => {
+  try {
+    keep()
+  } catch (error) {
+    getLogger('QorcalCard').warn(`[QorcalCard] ${what} not kept reason:${messageOf(error)}`)
+  }
+}
 
 export const createQorcalAgentPort = (pinia: Pinia): QorcalAgentPort => ({
   markDraftConfirmed: (projectId, path) => markDraftTerminal(projectId, path, 'confirmed'),
   trackWriteBack,
   currentText: ({ content, ...scope }) => readVedovudTerminalContent(scope, content) ?? content,
-  keepText({ content, ...scope }, text) {
-    try {
-      writeVedovudTerminalContent(scope, [content], text)
-    } catch (error) {
-      getLogger('QorcalCard').warn(`[QorcalCard] confirmed text not kept reason:${messageOf(error)}`)
-    }
-  },
+  keepText: ({ content, ...scope }, text) =>
+    tryToKeep('confirmed text', () => writeVedovudTerminalContent(scope, [content], text)),
+  unfinishedCreate: ({ content, ...scope }) => readUnfinishedCreate(scope, content),
+  keepUnfinishedCreate: ({ content, ...scope }, draftId) =>
+    tryToKeep('unfinished create', () => writeUnfinishedCreate(scope, content, draftId)),
   closeAgentFileModal: () => useAgentFileModalStore(pinia).close(),
   registerCalendarDraftPreview: preview =>
     useAgentFileModalStore(pinia).registerCalendarDraftPreview(preview),

@@ -25,6 +25,7 @@ export type VedovudDraftBinding = Readonly<{
 const BINDING_PREFIX = 'vedovud.agentDraft:'
 const END_PREFIX = 'vedovud.agentDraftEnd:'
 const SEND_PREFIX = 'vedovud.agentDraftSend:'
+const CREATE_PREFIX = 'vedovud.agentEventCreate:'
 
 /** None when nothing readable is stored. */
 export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBinding | null => {
@@ -78,6 +79,16 @@ export const takeCutOffSend = (scope: VedovudFileScope): boolean => {
   markBeingSent(scope, false)
   return true
 }
+
+/** The id under which the event of this text was to be created, when nobody knows whether it was. */
+export const readUnfinishedCreate = (scope: VedovudFileScope, source: string): string | undefined => {
+  const { text, draftId } = readRecord(CREATE_PREFIX, scope)
+  return text === digestText(source) && typeof draftId === 'string' ? draftId : undefined
+}
+
+/** Without an id it is known. Fails when the device's storage is full. */
+export const writeUnfinishedCreate = (scope: VedovudFileScope, source: string, draftId?: string): void =>
+  writeRecord(CREATE_PREFIX, scope, draftId ? { text: digestText(source), draftId } : null)
 
 /** Tells whether a file still has this text. */
 export const digestText = (text: string): string => digestOf(text).toHex()

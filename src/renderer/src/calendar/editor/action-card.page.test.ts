@@ -241,6 +241,19 @@ test('a confirmed action is not offered again while the project has its old file
   await expect.element(create).toBeEnabled()
 })
 
+test('a create whose answer was lost stays the same event in the next card of its file', async () => {
+  const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
+  const file = { content, projectId: 'project', path: 'lost.qorcal' }
+  const first = await openCard(file)
+  first.server.refusal = 'timeout'
+  await create.click()
+  await expect.element(failure).toBeVisible()
+  const { server, results } = await openCard(file)
+  await create.last().click()
+  await expect.poll(() => results).toHaveLength(1)
+  expect(server.confirmed[0]?.draftId).toBe(first.server.confirmed[0]?.draftId)
+})
+
 test('an action that was confirmed before can only be looked at', async () => {
   const values = {
     action: 'create',

@@ -167,11 +167,14 @@ const createEditedEvent = (): EditedEvent => ({
 /** The state before the action's values are filled in. */
 export const createCardState = (
   action: QorcalAction | null,
-  { isForm }: Readonly<{ isForm: boolean }>,
+  {
+    isForm,
+    draftId = `qorcal-${crypto.randomUUID()}`,
+  }: Readonly<{ isForm: boolean; draftId?: string | undefined }>,
 ): CardState => ({
   action,
   isForm,
-  draftId: `qorcal-${crypto.randomUUID()}`,
+  draftId,
   edited: createEditedEvent(),
   baseline: {
     startLocal: '',

@@ -9,12 +9,15 @@ import type { Card } from './rules/card-mode.ts'
 import { useFirstCalDavTarget } from './rules/create-targets.ts'
 import { seedCard, seedRecurrence } from './rules/seeding.ts'
 
-/** `event` is an action that the calendar has made; without one, `content` is the text of the assistant's file. */
-export const useCard = (event: QorcalAction | undefined, content = ''): Card => {
+/**
+ * `event` is an action that the calendar has made; without one, `content` is the text of the assistant's file. `draftId` is
+ * that of an earlier attempt to create the same event.
+ */
+export const useCard = (event: QorcalAction | undefined, content = '', draftId?: string): Card => {
   const newerFeatures = useCalendarP1Feature()
   const action = event ?? parseQorcalFile(content)
   const card: Card = {
-    state: watchFields(createCardState(action, { isForm: event !== undefined })),
+    state: watchFields(createCardState(action, { isForm: event !== undefined, draftId })),
     calendar: useCalendar(),
     hasNewerFeatures: () => newerFeatures.enabled.value,
   }

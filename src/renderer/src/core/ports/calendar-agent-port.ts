@@ -12,6 +12,10 @@ export type QorcalAgentPort = Readonly<{
   currentText(file: CalendarDraft): string
   /** Remembers on this device what is being written into the file, which can fail. */
   keepText(file: CalendarDraft, text: string): void
+  /** The `draftId` of a create whose end was never heard of. Sent again, it makes no second event. */
+  unfinishedCreate(file: CalendarDraft): string | undefined
+  /** Without a `draftId` it is finished. */
+  keepUnfinishedCreate(file: CalendarDraft, draftId?: string): void
   closeAgentFileModal(): void
   /** The preview answers whether it shows the draft itself. The result removes it again. */
   registerCalendarDraftPreview?(preview: (draft: CalendarDraft) => boolean): () => void
@@ -27,6 +31,8 @@ export const NOOP_QORCAL_AGENT_PORT: QorcalAgentPort = {
   trackWriteBack() {},
   currentText: ({ content }) => content,
   keepText() {},
+  unfinishedCreate: () => undefined,
+  keepUnfinishedCreate() {},
   closeAgentFileModal() {},
 }
 
