@@ -1,26 +1,16 @@
 // Conversations with the agent on its own screen.
 
 import { beforeAll, expect, test } from 'vitest'
+import type { Scene } from '#local-backend/agent/scene.ts'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
+import { seededRandom } from './support/seeded-random.ts'
 
 const HISTORY_ROUTE = 'GET /api/project'
 
-/** One for each kind of thing that a conversation shows. */
-const SCENES = [
-  'plan',
-  'steps',
-  'question',
-  'permission',
-  'files',
-  'results',
-  'mail search',
-  'page',
-  'sub-agent',
-  'inbox rules',
-  'lost connection',
-] as const
+/** Nothing of these is stored: the agent refuses the prompt. */
+const isPlayed = ({ refusal }: Scene) => !refusal
 
 const openScreen = async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 3 })
@@ -75,11 +65,18 @@ test('no word of the user is lost while a conversation loads, or when the agent 
   expect(asked).toHaveLength(3)
 })
 
-test('whatever the agent shows and asks for looks the same when the conversation is opened again', async () => {
-  const { transcript, ask, newChat, openPast, untilAnswered } = world
+test('every scene looks the same when its conversation is opened again, though the line breaks at any moment', async () => {
+  const { agent, transcript, ask, newChat, openPast, untilAnswered } = world
+  const random = seededRandom(101)
+  agent.conduct.breaksWith = () => random.chance(0.01)
+  const names = agent.scenes.filter(isPlayed).map(({ name }) => name)
   await newChat()
-  for (const [index, name] of SCENES.entries()) {
+  for (const [index, name] of names.entries()) {
     await ask(name)
+    if (name === 'slow') {
+      await transcript().getByText('Add something while I write').waitFor()
+      await ask('a thought')
+    }
     await untilAnswered(index + 1)
   }
   /** What came first is drawn only when the user comes near. */
@@ -89,13 +86,16 @@ test('whatever the agent shows and asks for looks the same when the conversation
         await transcript().evaluate(element => element.scrollTo({ top: 0 }))
         return transcript().innerText()
       })
-      .toMatch(new RegExp(`^${SCENES[0]}\n`))
-    return transcript().innerText()
+      .toMatch(new RegExp(`^${names[0]}\n`))
+    // Pages and widgets load when the user comes near them.
+    return (await transcript().ariaSnapshot()).replaceAll(/^ *- iframe\n/gm, '')
   }
   const live = await readWhole()
   await newChat()
-  await openPast(SCENES[0])
-  await transcript().getByText('lost connection', { exact: true }).waitFor()
+  await openPast(names[0] ?? '')
+  await transcript()
+    .getByText(names.at(-1) ?? '', { exact: true })
+    .waitFor()
   await expect.poll(readWhole).toBe(live)
 })
 

@@ -16,16 +16,19 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
       .filter({ has: page().getByText(name, { exact: true }) })
       .first()
 
-  /** Chooses the first answer to whatever the agent asks for at the moment. */
+  /** Gives the first answer to whatever the agent asks for at the moment. */
   const answerRequest = async (): Promise<void> => {
     // What is there now can be gone in the next moment.
     const soon = { timeout: 2000 }
-    for (const name of ['Allow once', 'Skip'])
+    for (const name of ['Allow once', 'Skip', 'Send answers'])
       if (await button(name).isVisible()) await button(name).click(soon)
     const choice = question().getByRole('radio').or(question().getByRole('checkbox')).first()
-    if (!(await choice.isVisible())) return
-    await choice.focus(soon)
-    await page().keyboard.press('Space')
+    const ownWords = question().getByRole('textbox')
+    if (await choice.isVisible()) {
+      await choice.focus(soon)
+      await page().keyboard.press('Space')
+    } else if (await ownWords.isVisible()) await ownWords.fill('Whatever you like', soon)
+    else return
     await page().keyboard.press('Enter')
   }
 
