@@ -198,7 +198,7 @@ test('a notification snapshot that was asked for before a reset is dropped', asy
   expect((await startStream()).requests[0]?.notificationCursor).toBeUndefined()
 })
 
-test('neither a failing database nor failing callbacks end the stream', async () => {
+test('neither a failing database nor failing callbacks end the stream or let it ask again from the same place', async () => {
   const { stream, answer, requests } = await startStream({
     storage: { getLongPollCursor: fail, saveLongPollCursor: fail, deleteLongPollCursor: fail },
     onSignal: async () => 'no_target',
@@ -209,7 +209,9 @@ test('neither a failing database nor failing callbacks end the stream', async ()
   })
   await answer(events('2'), reset, {
     ...heartbeat,
+    nextStreamId: '3',
     notifications: { version: 'a', reset: true, classifications: [] },
   })
-  expect([requests.length, stream.isHealthy()]).toEqual([4, true])
+  expect(requests.map(({ lastStreamId }) => lastStreamId)).toEqual([undefined, '2', undefined, '3'])
+  expect(stream.isHealthy()).toBe(true)
 })

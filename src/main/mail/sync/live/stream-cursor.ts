@@ -31,12 +31,18 @@ type CursorOptions = Readonly<{
 export class StreamCursor {
   readonly #options: CursorOptions
   #unconsumedStreak = 0
+  /**
+   * Where the stream stands when the database could not take it down, as on a full disk. Asked from the stored place, the
+   * server would repeat its answer at once, for ever.
+   */
+  #unsaved: Readonly<{ cursor: string | undefined }> | undefined
 
   constructor(options: CursorOptions) {
     this.#options = options
   }
 
   async read(): Promise<string | undefined> {
+    if (this.#unsaved) return this.#unsaved.cursor
     const row = await this.#tryStorage('readCursor', storage =>
       storage.getLongPollCursor(LONG_POLL_CURSOR_SCOPE),
     )
@@ -78,13 +84,14 @@ export class StreamCursor {
 
   async #advance({ reason, nextStreamId }: Wake): Promise<void> {
     this.#unconsumedStreak = 0
-    if (reason === 'reset') {
-      await this.#tryStorage('clearCursor', storage => storage.deleteLongPollCursor(LONG_POLL_CURSOR_SCOPE))
-    } else if (nextStreamId) {
-      await this.#tryStorage('writeCursor', storage =>
-        storage.saveLongPollCursor(LONG_POLL_CURSOR_SCOPE, nextStreamId),
-      )
-    }
+    if (reason === 'events' && !nextStreamId) return
+    const cursor = (reason === 'events' && nextStreamId) || undefined
+    const isStored = await this.#tryStorage(cursor ? 'writeCursor' : 'clearCursor', async storage => {
+      if (cursor) await storage.saveLongPollCursor(LONG_POLL_CURSOR_SCOPE, cursor)
+      else await storage.deleteLongPollCursor(LONG_POLL_CURSOR_SCOPE)
+      return true
+    })
+    this.#unsaved = isStored ? undefined : { cursor }
   }
 
   async #tryStorage<Result>(name: string, call: (storage: CursorStorage) => Promise<Result>) {
