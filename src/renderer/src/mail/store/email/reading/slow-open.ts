@@ -2,7 +2,6 @@
 
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { cutText } from '#shared/text/cut.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import { isEmailGoneError } from '../../../mail-error.ts'
 import type { EmailContext } from '../context.ts'
@@ -21,8 +20,6 @@ export type Opening = Readonly<{
 
 /** What `openEmail` has answered, or will answer. */
 export type Prefetched = EmailOpenResponse | Promise<EmailOpenResponse>
-
-const LOGGED_SUBJECT_LENGTH = 60
 
 /** Never rejects: later opens wait behind it. */
 export const runSlowOpen = async (
@@ -85,9 +82,8 @@ const readInstead = async (store: SlowOpenContext, opening: Opening): Promise<vo
     else state.thread = null
   } catch (error) {
     if (isEmailGoneError(error)) return closeGoneMessage(store, opening)
-    const subject = cutText(row.subject ?? '', LOGGED_SUBJECT_LENGTH)
     log.error(
-      `[EmailStore] openReadingEmail giving up ${describeRow(store, row)} subject:${subject} reason:${messageOf(error)}`,
+      `[EmailStore] openReadingEmail giving up ${describeRow(store, row)} reason:${messageOf(error)}`,
       error,
     )
     if (!isCurrent()) return
