@@ -60,7 +60,8 @@ try {
     await transcript().getByText(`Question ${TURNS}`, { exact: true }).waitFor()
     return streamWords()
   }
-  await inShort()
+  // A new conversation can only be begun from another one.
+  await streamWords()
   await compare(`A word in a conversation of ${TURNS} turns`, inLong, 'one in a short conversation', inShort)
 
   await inLong()

@@ -1,5 +1,5 @@
 // The blocks of a conversation, from one word of an answer to the next. Only the last turn is made anew: in a long
-// conversation the others would take far more time than the word.
+// conversation the others would take far more time than the word, or than the next prompt.
 
 import type { AgentMessage, TranscriptBlock } from '../session/types.ts'
 import { aggregateBlocks } from './aggregate.ts'
@@ -19,21 +19,38 @@ const makeBlocks = (
 ): readonly TranscriptBlock[] =>
   stabilizeBlocks(drawn, attachVedovudSourcesToTurns(aggregateBlocks(messages), isAnswering))
 
+const NO_TURNS: EarlierTurns = { messages: [], callIds: new Set(), blocks: [] }
+
+const addTurns = (
+  earlier: EarlierTurns,
+  messages: readonly AgentMessage[],
+  drawn: readonly TranscriptBlock[],
+): EarlierTurns => {
+  const added = messages.slice(earlier.messages.length)
+  const goesOn =
+    earlier.messages.every((message, index) => message === messages[index]) &&
+    !added.some(message => belongsToCalls(message, earlier.callIds))
+  if (!goesOn) return addTurns(NO_TURNS, messages, drawn)
+  return {
+    messages,
+    callIds: new Set([
+      ...earlier.callIds,
+      ...added.flatMap(({ toolCalls }) => toolCalls.map(({ id }) => id)),
+    ]),
+    blocks: [...earlier.blocks, ...makeBlocks(added, false, drawn.slice(earlier.blocks.length))],
+  }
+}
+
 /** One for each view of a conversation. What has not changed stays the same object. */
 export const createTranscriptBlocks = () => {
-  let earlier: EarlierTurns = { messages: [], callIds: new Set(), blocks: [] }
+  let earlier = NO_TURNS
   let shown: readonly TranscriptBlock[] = []
 
   return (messages: readonly AgentMessage[], isAnswering: boolean): readonly TranscriptBlock[] => {
     const turnStart = messages.findLastIndex(({ role, injected }) => role === 'user' && !injected)
     const before = messages.slice(0, Math.max(0, turnStart))
     const turn = messages.slice(before.length)
-    if (!isSameList(earlier.messages, before))
-      earlier = {
-        messages: before,
-        callIds: new Set(before.flatMap(({ toolCalls }) => toolCalls.map(({ id }) => id))),
-        blocks: makeBlocks(before, false, shown),
-      }
+    if (!isSameList(earlier.messages, before)) earlier = addTurns(earlier, before, shown)
     if (turn.some(message => belongsToCalls(message, earlier.callIds))) {
       shown = makeBlocks(messages, isAnswering, shown)
       return shown
