@@ -56,7 +56,7 @@ test('the calendar can show a proposed event itself, and then the dialog does no
   await openAction()
   expect([modal.isOpen, drafts.length]).toEqual([true, 1])
   port.closeAgentFileModal()
-  expect(modal.isOpen).toBe(false)
+  await expect.poll(() => modal.isOpen).toBe(false)
 })
 
 test('the dialog keeps its file while the user works with the agent, and forgets a chat that has gone', async () => {

@@ -4,7 +4,6 @@ import type { Pinia } from 'pinia'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { QorcalAgentPort } from '#renderer/core/ports/calendar-agent-port.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { useAgentFileModalStore } from './agent-file-modal-store.ts'
 import {
   readUnfinishedCreate,
   readVedovudTerminalContent,
@@ -32,7 +31,12 @@ export const createQorcalAgentPort = (pinia: Pinia): QorcalAgentPort => ({
   unfinishedCreate: ({ content, ...scope }) => readUnfinishedCreate(scope, content),
   keepUnfinishedCreate: ({ content, ...scope }, draftId) =>
     tryToKeep('unfinished create', () => writeUnfinishedCreate(scope, content, draftId)),
-  closeAgentFileModal: () => useAgentFileModalStore(pinia).close(),
-  registerCalendarDraftPreview: preview =>
-    useAgentFileModalStore(pinia).registerCalendarDraftPreview(preview),
+  closeAgentFileModal: () => void loadModal(pinia).then(modal => modal.close()),
+  registerCalendarDraftPreview(preview) {
+    const removing = loadModal(pinia).then(modal => modal.registerCalendarDraftPreview(preview))
+    return () => void removing.then(remove => remove())
+  },
 })
+
+const loadModal = async (pinia: Pinia) =>
+  (await import('./agent-file-modal-store.ts')).useAgentFileModalStore(pinia)

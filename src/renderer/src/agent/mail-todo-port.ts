@@ -1,24 +1,20 @@
-// What the reading view asks of the to-dos.
+// What the reading view asks of the to-dos. Their code loads with the first message that is read.
 
 import type { Pinia } from 'pinia'
-import { defineAsyncComponent } from 'vue'
+import { defineAsyncComponent, shallowRef } from 'vue'
 import type { MailTodoPort } from '#renderer/core/ports/reader-ports.ts'
-import type { AgentTodo } from '#shared/types/agent-todo.ts'
-import { useNativeAgentShellStore } from './agent-shell-store.ts'
-import { matchTodoForEmail } from './home/quick-actions/match-todo.ts'
-import { buildSchedulePill } from './home/quick-actions/schedule-pill.ts'
+import type { createScheduleSuggestions } from './home/quick-actions/schedule-suggestions.ts'
 
-export const createMailTodoPort = (pinia: Pinia): MailTodoPort => ({
-  findScheduleSuggestion(anchor) {
-    const scheduleOf = (todo: AgentTodo) => buildSchedulePill(todo)?.scheduleCalendar
-    const { todos } = useNativeAgentShellStore(pinia)
-    const todo = matchTodoForEmail(todos, anchor, candidate => scheduleOf(candidate) !== undefined)
-    const scheduleCalendar = todo && scheduleOf(todo)
-    return todo && scheduleCalendar ? { todo, scheduleCalendar } : null
-  },
-  ensureTodosLoaded() {
-    const shell = useNativeAgentShellStore(pinia)
-    if (shell.todos.length === 0) void shell.loadCachedTodos()
-  },
-  quickActionModal: defineAsyncComponent(() => import('./home/quick-actions/quick-action-modal.vue')),
-})
+export const createMailTodoPort = (pinia: Pinia): MailTodoPort => {
+  const suggestions = shallowRef<ReturnType<typeof createScheduleSuggestions>>()
+  return {
+    findScheduleSuggestion: anchor => suggestions.value?.findScheduleSuggestion(anchor) ?? null,
+    ensureTodosLoaded() {
+      void import('./home/quick-actions/schedule-suggestions.ts').then(loaded => {
+        suggestions.value ??= loaded.createScheduleSuggestions(pinia)
+        suggestions.value.ensureTodosLoaded()
+      })
+    },
+    quickActionModal: defineAsyncComponent(() => import('./home/quick-actions/quick-action-modal.vue')),
+  }
+}
