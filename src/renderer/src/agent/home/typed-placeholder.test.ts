@@ -6,19 +6,24 @@ const startTyping = (texts: readonly string[]) => {
   vi.useFakeTimers()
   const todos = ref(texts.map(text => ({ text })))
   const isRunning = ref(true)
+  const isUserAway = ref(false)
   const scope = effectScope()
   onTestFinished(() => {
     scope.stop()
     vi.useRealTimers()
   })
   const shown = scope.run(() =>
-    useTypedPlaceholder({ todos: () => todos.value, isRunning: () => isRunning.value }),
+    useTypedPlaceholder({
+      todos: () => todos.value,
+      isRunning: () => isRunning.value,
+      isUserAway: () => isUserAway.value,
+    }),
   )
   const after = (ms: number) => {
     vi.advanceTimersByTime(ms)
     return shown?.value
   }
-  return { scope, todos, isRunning, after }
+  return { scope, todos, isRunning, isUserAway, after }
 }
 
 test('to-dos are typed and erased one after the other', () => {
@@ -30,6 +35,14 @@ test('to-dos are typed and erased one after the other', () => {
   expect(after(14 + 14)).toBe('')
   expect(after(350 + 99)).toBe('')
   expect(after(1)).toBe('G')
+})
+
+test('while nobody is at the computer, the whole suggestion stays', () => {
+  const { isUserAway, after } = startTyping(['Pay', 'Go'])
+  isUserAway.value = true
+  expect(after(60_000)).toBe('Pay')
+  isUserAway.value = false
+  expect(after(1800)).toBe('Go')
 })
 
 test('without to-dos it waits for some, and a pause or the end leaves no timer', async () => {

@@ -9,10 +9,14 @@ type Placeholder = Readonly<{
   todos: () => readonly Pick<AgentTodo, 'text'>[]
   /** While it is false, no timer runs and the words stand still. */
   isRunning: () => boolean
+  /** Nobody is at the computer: a suggestion that is typed stays. Each letter is a frame to draw. */
+  isUserAway: () => boolean
 }>
 
+const HOLD_MS = 1800
+
 /** Undefined while there is nothing to suggest. */
-export const useTypedPlaceholder = ({ todos, isRunning }: Placeholder) => {
+export const useTypedPlaceholder = ({ todos, isRunning, isUserAway }: Placeholder) => {
   const shown = ref<string>()
   let mode: 'typing' | 'holding' | 'erasing' = 'typing'
   let index = 0
@@ -31,6 +35,7 @@ export const useTypedPlaceholder = ({ todos, isRunning }: Placeholder) => {
       return 100
     }
     if (mode === 'holding') {
+      if (isUserAway()) return HOLD_MS
       mode = 'erasing'
       return 20
     }
@@ -39,7 +44,7 @@ export const useTypedPlaceholder = ({ todos, isRunning }: Placeholder) => {
     if (mode === 'typing') {
       if (length < text.length) return 35
       mode = 'holding'
-      return 1800
+      return HOLD_MS
     }
     if (length > 0) return 14
     mode = 'typing'
