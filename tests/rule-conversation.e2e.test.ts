@@ -104,6 +104,7 @@ test('no conversation begins about an automation that the user has turned away f
 
   await home.openPanel()
   await home.automation(rule.title).waitFor()
+  expect(await findAccessibilityFaults(page())).toEqual([])
   faults.plan(`GET ${SKILLS}`, { answer: json({}, 500) })
   await home.automation(rule.title).click()
   await home.panel().getByText('The automation could not be opened. Try again.').waitFor()
