@@ -109,7 +109,7 @@ test('Escape closes the innermost thing, asks before it drops changes, and leave
   await skills.getByText('Meeting notes', { exact: true }).waitFor()
   await press('Escape')
   await skills.waitFor({ state: 'detached' })
-  await expect.poll(() => manage.evaluate(button => button === document.activeElement)).toBe(true)
+  await expect.poll(() => manage.evaluate(button => button.matches(':focus'))).toBe(true)
   await press('Enter')
   await expect.poll(() => names.first().inputValue()).toBe('Upcoming')
   await press('Escape')
