@@ -3,6 +3,7 @@
 import { expect, test } from 'vitest'
 import { conditionWork } from '#local-backend/assistant/skills/email-skills.ts'
 import { skillSchedules } from '#local-backend/assistant/skills/schedules.ts'
+import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
@@ -32,6 +33,7 @@ test('a weekly run of another zone is set with the keys alone, on a computer in 
   const zone = editor.getByRole('button', { name: 'Change the time zone' })
   await invoices.getByRole('button', { name: 'By schedule' }).press('Enter')
   await expect.poll(() => zone.innerText()).toMatch(/New York/)
+  expect(await findAccessibilityFaults(app.page())).toEqual([])
 
   await press('ArrowDown', 'Tab', 'w', 'Tab')
   await app.page().keyboard.type('0705AM')

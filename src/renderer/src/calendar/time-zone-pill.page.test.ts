@@ -4,7 +4,7 @@ import { h, ref } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import TimeZonePill from './time-zone-pill.vue'
 
-const trigger = page.getByRole('button', { name: 'Change the time zone' })
+const trigger = page.getByRole('button', { name: /^Change the time zone/ })
 const search = page.getByRole('combobox', { name: 'Search time zones' })
 const picker = page.getByRole('dialog')
 

@@ -12,6 +12,7 @@ import BrainSkillsManager from './skills-manager.vue'
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = (name: string) => page.getByRole('combobox', { name, exact: true })
 const editor = page.getByRole('group', { name: 'Schedule' })
+const zone = page.getByRole('button', { name: /^Change the time zone/ })
 const time = page.getByLabelText('Time', { exact: true })
 
 const scheduleOf = ({ slug, ...change }: SkillScheduleChange): SkillSchedule => ({
@@ -79,9 +80,9 @@ test('a weekly run in another zone is set by keyboard', async () => {
   await userEvent.selectOptions(field('Runs'), 'Every week')
   await userEvent.selectOptions(field('Day of the week'), 'Wednesday')
   await time.fill('07:05')
-  await button('Change the time zone').click()
+  await zone.click()
   await userEvent.keyboard('kolkata{Enter}')
-  await expect.element(button('Change the time zone')).toMatchTextContent(/Kolkata.*\+05:30/)
+  await expect.element(zone).toMatchTextContent(/Kolkata.*\+05:30/)
   ;(time.element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Next run: Wed, Mar 4, 7:05 AM GMT+5:30')).toBeVisible()

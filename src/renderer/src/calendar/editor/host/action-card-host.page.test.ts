@@ -149,7 +149,7 @@ test('the views show a deletion and an answer at once, and in the right calendar
 test('Escape closes the menu that is open, and only then the dialog', async () => {
   const { host } = openHost()
   host.openSeed(createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', null))
-  await page.getByRole('button', { name: 'Change the time zone' }).click()
+  await page.getByRole('button', { name: /^Change the time zone/ }).click()
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => dialog.elements()).toHaveLength(1)
   await page.getByRole('combobox', { name: 'Add guests' }).fill('ada')
