@@ -141,6 +141,20 @@ test('a long table draws the rows near the view, and its cells are text', async 
   expect(document.querySelectorAll('tr').length).toBeLessThan(100)
 })
 
+test('a wide table draws the columns near the view, each below its title', async () => {
+  const line = (name: string) => Array.from({ length: 2000 }, (_, column) => `${name} ${column}`).join()
+  const rows = Array.from({ length: 500 }, (_, row) => line(`${row} in`))
+  show(CsvTable, { content: [line('title'), ...rows].join('\n'), filename: 'a.csv' })
+  await expect.element(page.getByRole('cell', { name: '0 in 0', exact: true })).toBeInViewport()
+  const scroller = document.querySelector('table')?.parentElement
+  scroller?.scrollTo({ left: scroller.scrollWidth })
+  const cell = page.getByRole('cell', { name: '0 in 1999', exact: true })
+  await expect.element(cell).toBeInViewport()
+  const title = page.getByRole('columnheader', { name: 'title 1999', exact: true })
+  expect(title.element().getBoundingClientRect().x).toBe(cell.element().getBoundingClientRect().x)
+  expect(document.querySelectorAll('td').length).toBeLessThan(5000)
+})
+
 test('after a quotation mark that nothing closes, the rest of a table is one cell, which is laid out in parts', async () => {
   const rest = 'Larch,12 samples\n'.repeat(5000)
   show(CsvTable, { content: `name,size\nOak,5" board\n${rest}`, filename: 'a.csv' })
