@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import {
   registerTerminalAuthFailure,
@@ -270,6 +270,20 @@ test('a message that the server refuses is given up after three tries, and the n
   serve(({ threadId }, members) => (threadId === 'bad' ? Promise.reject(broken) : members))
   await run()
   expect(fetchedThreads()).toEqual(['bad', 'bad', 'bad', 'good'])
+})
+
+test('on a full disk nothing is given up, and the fetches rest until there is space', async () => {
+  const { add, mail, run, clock, fetchedThreads, bodiless } = openPrefetch()
+  for (const thread of ['a', 'b', 'c']) add(ADA, thread)
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  const write = vi.spyOn(mail, 'upsertBodyForPrefetch').mockImplementation(() => {
+    throw full
+  })
+  await run(10 * MINUTE)
+  expect([...new Set(fetchedThreads())]).toEqual(['a'])
+  write.mockRestore()
+  await clock.advance(2 * MINUTE)
+  expect(bodiless()).toEqual([])
 })
 
 test('a draft that the user begins to edit during the fetch keeps its text', async () => {

@@ -110,8 +110,8 @@ export class BodyPrefetchWorker {
   #planNextDrain({ end, hasReachedServer, networkFailedThreads }: DrainReport): void {
     const { clock, log, wakeDebounceMs } = this.#prefetch
     if (hasReachedServer) this.#networkOutageStreak = 0
-    if (end.reason === 'offline' || end.reason === 'network-streak') {
-      this.#pauseAfterNetworkOutage(end)
+    if (end.reason === 'offline' || end.reason === 'network-streak' || end.reason === 'disk-full') {
+      this.#pauseAfterOutage(end)
       return
     }
     if (end.reason === 'session') {
@@ -124,7 +124,7 @@ export class BodyPrefetchWorker {
     else if (this.#wakeRequested) this.#scheduleStart(wakeDebounceMs)
   }
 
-  #pauseAfterNetworkOutage(end: DrainEnd): void {
+  #pauseAfterOutage(end: DrainEnd): void {
     const { clock, log } = this.#prefetch
     const pauseMs = Math.min(NETWORK_RETRY_BASE_MS * 2 ** this.#networkOutageStreak++, NETWORK_RETRY_MAX_MS)
     this.#networkPausedUntil = clock.now() + pauseMs

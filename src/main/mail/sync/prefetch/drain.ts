@@ -15,7 +15,9 @@ export type DrainEnd =
   /** Nothing is left to pick. The accounts that have spent their budget may have more. */
   | Readonly<{ reason: 'dry'; budgetDeferredAccounts: readonly string[] }>
   | Readonly<{ reason: 'network-streak'; streak: number }>
-  | Readonly<{ reason: 'offline' | 'session' | 'throttled' | 'busy-database' | 'stopped' | 'crashed' }>
+  | Readonly<{
+      reason: 'offline' | 'disk-full' | 'session' | 'throttled' | 'busy-database' | 'stopped' | 'crashed'
+    }>
 
 type Progress = {
   processedThreads: number
@@ -100,6 +102,8 @@ const fetchAndSettle = async (
     case 'network-offline':
       refundStreak(prefetch, progress)
       return { reason: 'offline' }
+    case 'disk-full':
+      return { reason: 'disk-full' }
     case 'session-unauthorized':
       return { reason: 'session' }
     case 'network-error':

@@ -9,6 +9,9 @@ import type { PrefetchCandidate, PrefetchContext, PrefetchOutcome } from './pref
 const IMAP_PROVIDER_THROTTLE_BACKOFF_MS = 5 * 60_000
 const SERVICE_UNAVAILABLE_STATUSES: ReadonlySet<unknown> = new Set([502, 503, 504])
 
+/** Also when the disk is gone or has become read-only. */
+const FULL_DISK_CODES: ReadonlySet<unknown> = new Set(['SQLITE_FULL', 'SQLITE_IOERR', 'SQLITE_READONLY'])
+
 const FAILED_EVENT = 'body_prefetch_thread_failed'
 
 export const chargeFailure = (
@@ -20,6 +23,11 @@ export const chargeFailure = (
   const { code, httpStatus, retryAfterMs } = recordOf(error)
   const ids = { account_id: candidate.accountId, email_id: candidate.emailId }
 
+  // Else every conversation would be fetched three times for nothing, and be given up until the next start.
+  if (FULL_DISK_CODES.has(code)) {
+    log('warn', 'Thread not stored', { ...ids, msg: messageOf(error) })
+    return 'disk-full'
+  }
   // Before the session's rule: the refusal of one account may carry a 401 too.
   if (isAuthBlockErrorCode(code)) {
     track(FAILED_EVENT, { reason: 'auth', block_reason: code })

@@ -56,6 +56,8 @@ export type PrefetchOutcome =
   /** A failure that counts against the conversation. */
   | 'network-failed'
   | 'network-offline'
+  /** The database takes nothing, whatever the message. */
+  | 'disk-full'
   | 'stopped'
 
 type LogFields = Readonly<Record<string, string | number>>
