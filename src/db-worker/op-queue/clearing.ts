@@ -108,10 +108,12 @@ export const clearing = (store: StoreContext) => {
         nowMs - ttlMs,
       ),
 
+    /** A message stays: after a day without a network, its row can hold the only copy of the text. */
     evictExcessDead(cap = DEAD_ROW_HARD_CAP): number {
       const count = store.run(
         `DELETE FROM op_queue WHERE rowid IN (
-          SELECT rowid FROM op_queue WHERE status = 'dead' ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?)`,
+          SELECT rowid FROM op_queue WHERE status = 'dead' AND op_type <> 'send'
+          ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?)`,
         cap,
       )
       if (count > 0) store.log.warn(`[OpQueue] Dead-row cap evicted count:${count} cap:${cap}`)

@@ -126,29 +126,29 @@ test('a dead change starts anew when the user tries again', () => {
   })
 })
 
-test('after a day of waiting a change is dead, and of the dead the newest 200 stay', () => {
+test('after a day of waiting a change is dead, and of the dead the newest 200 stay, and every message', () => {
   const { queue } = opened
   const limit = opened.clock.now - 24 * 60 * 60_000
   add('fresh', 'star', { created_at: limit })
   add('old', 'star', { created_at: limit - 1 })
-  add('failed', 'send', { created_at: limit - 1, last_error: 'busy', next_retry_at: limit * 2 })
+  add('failed', 'send', { created_at: 0, last_error: 'busy', next_retry_at: limit * 2 })
   expect(queue.expireStaleQueued()).toBe(2)
   expect(opened.lines('id, status, last_error')).toEqual([
-    'old dead timeout-no-network',
     'failed dead busy',
+    'old dead timeout-no-network',
     'fresh queued -',
   ])
   expect(queue.evictExcessDead()).toBe(0)
   for (let n = 0; n < 203; n++)
     add(`${n}`, 'star', { status: 'dead', account_id: n % 2 ? 'a' : 'b', created_at: n })
-  expect(queue.evictExcessDead()).toBe(5)
+  expect(queue.evictExcessDead()).toBe(4)
   expect(queue.evictExcessDead()).toBe(0)
   expect(opened.logLines.filter(line => line.includes('[OpQueue]'))).toEqual([
-    '[OpQueue] Dead-row cap evicted count:5 cap:200',
+    '[OpQueue] Dead-row cap evicted count:4 cap:200',
   ])
-  expect([queue.getById('4'), queue.getById('5')?.id]).toEqual([null, '5'])
+  expect(['failed', '3', '4'].map(id => queue.getById(id)?.id)).toEqual(['failed', undefined, '4'])
   expect([queue.countByStatus(), queue.countByStatus('c')]).toEqual([
-    { queued: 1, running: 0, confirmed: 0, dead: 200 },
+    { queued: 1, running: 0, confirmed: 0, dead: 201 },
     { queued: 0, running: 0, confirmed: 0, dead: 0 },
   ])
 })

@@ -121,12 +121,12 @@ export class OpsService {
     this.#context.fibers.get(accountId)?.resumeAfterReauth()
   }
 
-  /** As last read, without a call of the storage. */
   /** For a refusal that another request has met: the account's changes wait without trying. */
   pauseForReauth(accountId: string): void {
     this.#context.fibers.get(accountId)?.pauseForReauth()
   }
 
+  /** As last read, without a call of the storage. */
   getQueueSummary(): OpsQueueSummary {
     return this.#context.summary.current
   }
