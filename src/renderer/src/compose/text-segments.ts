@@ -28,7 +28,7 @@ const BLOCK_TAGS = new Set(
 )
 
 /** An editor puts such characters into empty lines. */
-const VISIBLE_CHARACTER = /[^\s\u200b-\u200d\u2060]/
+export const VISIBLE_CHARACTER = /[^\s\u200b-\u200d\u2060]/
 
 export const extractComposeTranslateSegments = ({
   subject = '',

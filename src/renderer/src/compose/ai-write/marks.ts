@@ -1,5 +1,7 @@
 // How the assistant's writing panel marks its place in the editor. What lies there is not the user's text.
 
+import { elementAt } from '../editor/element-at.ts'
+
 export const AI_WRITE_ANCHOR_SELECTOR = '[data-ai-edit-anchor="true"]'
 
 export const AI_WRITE_BLOCK_CONTENT_SELECTOR =
@@ -19,15 +21,12 @@ export const AI_WRITE_PREVIEW_SELECTOR = [
   AI_WRITE_PLACEHOLDER_SELECTOR,
 ].join()
 
-export const isInsideAiWriteAnchor = (node: Node | null | undefined): boolean => {
-  const element = node instanceof Element ? node : node?.parentElement
-  return Boolean(element?.closest(AI_WRITE_ANCHOR_SELECTOR))
-}
+export const isInsideAiWriteAnchor = (node: Node | null | undefined): boolean =>
+  Boolean(elementAt(node)?.closest(AI_WRITE_ANCHOR_SELECTOR))
 
 /** Whether a deletion would join the user's text with the panel or with what is proposed. */
 export const reachesIntoAiWrite = (range: StaticRange, editor: Element): boolean => {
-  const previewAt = (node: Node) =>
-    (node instanceof Element ? node : node.parentElement)?.closest(AI_WRITE_PREVIEW_SELECTOR)
+  const previewAt = (node: Node) => elementAt(node)?.closest(AI_WRITE_PREVIEW_SELECTOR)
   if (previewAt(range.startContainer) !== previewAt(range.endContainer)) return true
   const live = document.createRange()
   live.setStart(range.startContainer, range.startOffset)

@@ -4,6 +4,7 @@
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { hasBodyContent, hasHtmlContent } from './body-content-test.ts'
+import { elementAt } from './element-at.ts'
 
 type Needed = 'bodyHasContent' | 'noteBodyEdit' | 'onBodyEdited' | 'refreshMentionTrigger' | 'syncBody'
 
@@ -28,7 +29,7 @@ export const createBodyInput = ({ state, editor, aiWrite, actions }: ComposerCon
 const stampCaretBlockDirection = (editor: HTMLElement): void => {
   const selection = editor.ownerDocument.getSelection()
   const start = selection?.rangeCount ? selection.getRangeAt(0).startContainer : null
-  let block = start instanceof Element ? start : start?.parentElement
+  let block = elementAt(start)
   while (block && block !== editor && !isBlock(block)) block = block.parentElement
   if (!(block instanceof HTMLElement) || block === editor || !editor.contains(block)) return
   const wanted = document.dir === 'rtl' ? 'rtl' : 'ltr'

@@ -1,4 +1,5 @@
 import { getInlineStyle, getLocalName, parseInertBody } from '#renderer/core/html/dom-access.ts'
+import { elementAt } from './element-at.ts'
 
 const FONT = ['font-family', 'font-size', 'color']
 
@@ -14,7 +15,7 @@ export const nameFontAt = (place: Node, editor: HTMLElement, html: string): stri
 
 /** The same for nodes that are parsed already. A font of their own stays. */
 export const nameFontIn = (inserted: Element, place: Node, editor: HTMLElement): void => {
-  const element = place instanceof Element ? place : place.parentElement
+  const element = elementAt(place)
   // What follows a link is no part of it.
   const around = element?.closest('a')?.parentElement ?? element
   if (!around || !editor.contains(around)) return

@@ -2,6 +2,7 @@
 
 import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
+import { elementAt } from './element-at.ts'
 import { nameFontAt } from './inserted-font.ts'
 
 /** The range covers the link, if there is one. */
@@ -27,8 +28,7 @@ export const normalizeLinkUrl = (typed: string): string | null => {
 export const findAnchorInRange = (range: Range | null | undefined): HTMLAnchorElement | null => {
   if (!range) return null
   const { commonAncestorContainer: common } = range
-  const element = common instanceof Element ? common : common.parentElement
-  const around = element?.closest(LINK)
+  const around = elementAt(common)?.closest(LINK)
   if (around instanceof HTMLAnchorElement) return around
   const links = common instanceof Element ? [...common.querySelectorAll(LINK)] : []
   const [only, ...others] = links.filter(link => range.intersectsNode(link))

@@ -1,6 +1,7 @@
 // The browser's list commands sometimes throw the caret back to the start of its line.
 
 import { listTextNodes } from '#renderer/core/html/dom-access.ts'
+import { elementAt } from './element-at.ts'
 
 /** Runs a list command. A caret that it throws back returns to where it was in its line. */
 export const runKeepingListCaret = (editor: Element, runCommand: () => void): void => {
@@ -11,9 +12,7 @@ export const runKeepingListCaret = (editor: Element, runCommand: () => void): vo
   if (caretOffsetInParagraph(selection) !== 0) return
 
   const range = selection.getRangeAt(0)
-  const { startContainer } = range
-  const element = startContainer instanceof Element ? startContainer : startContainer.parentElement
-  const item = element?.closest('li')
+  const item = elementAt(range.startContainer)?.closest('li')
   const position = item && editor.contains(item) ? positionAfter(item, range, offset) : null
   if (position) selection.collapse(position.node, position.offset)
 }

@@ -1,5 +1,6 @@
 // Tables in the composer's body. Each change is one editing command, and so one step of undo.
 
+import { elementAt } from './element-at.ts'
 import { captureRangeIn, restoreSelection } from './links.ts'
 import {
   changeComposeTable,
@@ -15,8 +16,7 @@ const EMPTY_LINE = '<div><br></div>'
 /** The one cell that holds the whole range. */
 export const cellAtRange = (editor: HTMLElement, range: Range | null): HTMLTableCellElement | null => {
   if (!range || !editor.contains(range.commonAncestorContainer)) return null
-  const { startContainer } = range
-  const start = startContainer instanceof Element ? startContainer : startContainer.parentElement
+  const start = elementAt(range.startContainer)
   if (!start || start.closest('[contenteditable="false"]')) return null
   const cell = start.closest<HTMLTableCellElement>('td, th')
   return cell?.contains(range.endContainer) && editor.contains(cell) ? cell : null

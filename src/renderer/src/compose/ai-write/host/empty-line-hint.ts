@@ -1,6 +1,8 @@
 // Where the caret stands on an empty line: there the assistant can write. Every key press asks, so nothing reads more
 // than that line.
 
+import { elementAt } from '../../editor/element-at.ts'
+
 /** In pixels from the corner of all that the scroll container holds. Only one of the sides is set. */
 export type EmptyLineHint = Readonly<
   { top: number } & ({ dir: 'ltr'; left: number; right: null } | { dir: 'rtl'; left: null; right: number })
@@ -13,14 +15,14 @@ const HAS_TEXT = /[^\s\u200b-\u200d\u2060]/
 
 export const isOnEmptyLine = (caret: Range, editor: HTMLElement): boolean => {
   if (!caret.collapsed || !editor.contains(caret.startContainer)) return false
-  let block = elementAt(caret)
+  let block = elementAt(caret.startContainer)
   while (block && block !== editor && !LINE_BLOCKS.includes(getComputedStyle(block).display))
     block = block.parentElement
   return block !== null && isClear(caret, block, 'previousNode') && isClear(caret, block, 'nextNode')
 }
 
 export const placeHint = (caret: Range, area: HTMLElement): EmptyLineHint | null => {
-  const element = elementAt(caret)
+  const element = elementAt(caret.startContainer)
   const line = element && measureLine(caret, element)
   if (!element || !line?.height) return null
   const frame = area.getBoundingClientRect()
@@ -70,6 +72,3 @@ const measureLine = (caret: Range, element: Element): DOMRect => {
   const [start, above, end] = [style.paddingLeft, style.paddingTop, style.paddingRight].map(Number.parseFloat)
   return new DOMRect(left + (start ?? 0), top + (above ?? 0), width - (start ?? 0) - (end ?? 0), height)
 }
-
-const elementAt = ({ startContainer: node }: Range): Element | null =>
-  node instanceof Element ? node : node.parentElement

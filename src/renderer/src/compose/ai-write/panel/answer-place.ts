@@ -1,5 +1,6 @@
 // Whether an answer continues a line of the message or begins one of its own.
 
+import { elementAt } from '../../editor/element-at.ts'
 import { AI_WRITE_BLOCK_CONTENT_SELECTOR, AI_WRITE_LINE_CONTENT_SELECTOR } from '../marks.ts'
 import type { AiWriteSession } from '../session/session-state.ts'
 
@@ -26,8 +27,7 @@ export const isInsideLine = (session: AiWriteSession, editor: Element): boolean 
 }
 
 const findBlock = (node: Node | null, editor: Element): Element => {
-  const element = node instanceof Element ? node : node?.parentElement
-  const block = element?.closest(AI_WRITE_BLOCK_CONTENT_SELECTOR)
+  const block = elementAt(node)?.closest(AI_WRITE_BLOCK_CONTENT_SELECTOR)
   return block && editor.contains(block) ? block : editor
 }
 

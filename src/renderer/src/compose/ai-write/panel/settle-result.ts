@@ -1,5 +1,6 @@
 // How a turn ends, and how the panel leaves the message.
 
+import { elementAt } from '../../editor/element-at.ts'
 import {
   AI_WRITE_GENERATED_SELECTOR,
   AI_WRITE_PREVIEW_SELECTOR,
@@ -165,4 +166,4 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
 }
 
 const isInAnswer = (node: Node | null): boolean =>
-  Boolean((node instanceof Element ? node : node?.parentElement)?.closest(AI_WRITE_GENERATED_SELECTOR))
+  Boolean(elementAt(node)?.closest(AI_WRITE_GENERATED_SELECTOR))

@@ -1,6 +1,7 @@
 // Finds the user's signatures in the HTML source of a body. Those below or inside a quote are somebody's earlier words.
 
 import { PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from '../../signatures/signature-marks.ts'
+import { VISIBLE_CHARACTER } from '../../text-segments.ts'
 import { classifyTag } from './quote-split.ts'
 import { parseAttrs, readElementEnds, tokenizeTags } from './tag-scan.ts'
 
@@ -11,7 +12,6 @@ const ID_MARKER = `id:${SIGNATURE_ID}`
 const VISIBLE_TAGS = new Set(
   'audio canvas embed hr iframe img input object select svg table textarea video'.split(' '),
 )
-const VISIBLE_CHARACTER = /[^\s\u200b-\u200d\u2060]/
 
 /** Plain and signature pieces by turns, which are the source. A signature that shares its block with words is no piece. */
 export const splitSignatureBlocks = (

@@ -1,6 +1,7 @@
 // Puts the element that holds the assistant's panel where the user asked for help.
 
 import type { Logger } from '#renderer/core/logger.ts'
+import { elementAt } from '../../editor/element-at.ts'
 import { AI_WRITE_BLOCK_CONTENT_SELECTOR, AI_WRITE_LINE_CONTENT_SELECTOR } from '../marks.ts'
 import { countCutElements, SPLIT_AFTER, SPLIT_BEFORE, SPLIT_HEAD, writeCuts } from './join-halves.ts'
 import { widenToBlock } from './replaced-text.ts'
@@ -121,8 +122,6 @@ const insertAnchorNear = (node: Node, anchor: HTMLElement, editor: HTMLElement):
   else near.parentNode?.insertBefore(anchor, near.nextSibling)
   return editor.lastElementChild === anchor ? 'bottom-fallback' : 'nearby-fallback'
 }
-
-const elementAt = (node: Node): Element | null => (node instanceof Element ? node : node.parentElement)
 
 /** The editor itself for a text that lies in no block. */
 const findBlockAncestor = (node: Node): Element | null =>

@@ -1,5 +1,6 @@
 // Sets the text aside that an answer would replace, so that a discard brings it back as it was.
 
+import { elementAt } from '../../editor/element-at.ts'
 import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../marks.ts'
 import { countCutElements, showsSomething, writeCuts } from './join-halves.ts'
 
@@ -9,7 +10,7 @@ const ROWS = 'table, thead, tbody, tfoot, tr'
 export const findReplaceableRange = (selection: Range | null | undefined, editor: Element): Range | null => {
   if (!selection || selection.collapsed || !editor.contains(selection.commonAncestorContainer)) return null
   const range = widenToBlock(selection, editor)
-  return elementAt(range)?.matches(ROWS) ? null : range
+  return elementAt(range.commonAncestorContainer)?.matches(ROWS) ? null : range
 }
 
 /** Moves the text into the container and puts both where it stood. */
@@ -28,7 +29,7 @@ export const setTextAside = (range: Range, replaced: HTMLElement, generated: HTM
 /** Whoever selects all of a paragraph or list means it, and not the text inside. */
 export const widenToBlock = (selection: Range, editor: Element): Range => {
   const range = selection.cloneRange()
-  const around = elementAt(range)
+  const around = elementAt(range.commonAncestorContainer)
   const block = around?.closest(
     around.matches(`${ROWS}, ul, ol, dl`) ? 'table, ul, ol, dl' : AI_WRITE_BLOCK_CONTENT_SELECTOR,
   )
@@ -44,6 +45,3 @@ export const widenToBlock = (selection: Range, editor: Element): Range => {
     range.selectNode(block)
   return range
 }
-
-const elementAt = ({ commonAncestorContainer: node }: Range): Element | null =>
-  node instanceof Element ? node : node.parentElement

@@ -8,6 +8,7 @@ import {
   type SerializedEditorRange,
   serializeEditorRange,
 } from '../../editor/editor-ranges.ts'
+import { elementAt } from '../../editor/element-at.ts'
 import { captureRangeIn } from '../../editor/links.ts'
 import {
   AI_WRITE_ANCHOR_SELECTOR,
@@ -322,8 +323,7 @@ type DeletedAnchor = Readonly<{ anchor: Element; split: AiWriteSplit | null; ans
 /** What has taken the place of all text can stand in the answer, and would go with it. */
 const releaseAnswerAtCaret = (editor: HTMLElement | null): Element | null => {
   const caret = editor && captureRangeIn(editor)?.startContainer
-  const element = caret instanceof Element ? caret : caret?.parentElement
-  const answer = element?.closest(AI_WRITE_GENERATED_SELECTOR) ?? null
+  const answer = elementAt(caret)?.closest(AI_WRITE_GENERATED_SELECTOR) ?? null
   for (const name of ['id', 'style']) answer?.removeAttribute(name)
   return answer
 }
@@ -343,5 +343,4 @@ const adoptSplit = (editor: HTMLElement): AiWriteSplit | null => {
   return null
 }
 
-const isInParagraph = (node: Node): boolean =>
-  Boolean((node instanceof Element ? node : node.parentElement)?.closest('p'))
+const isInParagraph = (node: Node): boolean => Boolean(elementAt(node)?.closest('p'))

@@ -4,11 +4,11 @@ import type { SendCheckFinding } from '#shared/send-check/result.ts'
 import type { SendCheckRuleRow } from '#shared/send-check/rules.ts'
 import type { SendCheckSimulationEvaluation, SendCheckSimulationItem } from '#shared/send-check/simulation.ts'
 
-type Evaluation = SendCheckSimulationEvaluation | undefined
+type Evaluation = SendCheckSimulationEvaluation | null | undefined
 type Phase = 'checking' | 'error' | undefined
 type Badge = Readonly<{ key: string; values?: Readonly<{ rules: number; reminders: number }> }>
 
-const isCompleted = (evaluation: Evaluation): evaluation is SendCheckSimulationEvaluation =>
+export const isCompleted = (evaluation: Evaluation): evaluation is SendCheckSimulationEvaluation =>
   evaluation?.status === 'completed'
 
 export const matchedRules = (after: Evaluation): SendCheckSimulationEvaluation['ruleMatches'] =>

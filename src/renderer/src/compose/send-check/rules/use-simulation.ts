@@ -12,6 +12,7 @@ import type {
   SendCheckVerdict,
 } from '#shared/send-check/simulation.ts'
 import { sendCheckTelemetry } from '../telemetry.ts'
+import { isCompleted } from './simulation-view.ts'
 
 /** By message. */
 type Evaluations = ReadonlyMap<string, SendCheckSimulationEvaluation>
@@ -184,6 +185,3 @@ export type SendCheckSimulation = ReturnType<typeof useSendCheckSimulation>
 
 const isSame = (one: SendCheckRuleSettings, other: SendCheckRuleSettings): boolean =>
   JSON.stringify(one) === JSON.stringify(other)
-
-const isCompleted = (evaluation: SendCheckSimulationEvaluation | null | undefined): boolean =>
-  evaluation?.status === 'completed'
