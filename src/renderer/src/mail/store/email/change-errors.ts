@@ -16,17 +16,20 @@ const FAILURE_KEYS: Readonly<Record<ListChange, string>> = {
   markReadBatch: 'mail.toast.markReadFailed',
   toggleStarBatch: 'mail.toast.starFailed',
   markSpam: 'mail.toast.spamFailed',
+  markNotSpam: 'mail.toast.spamUndoFailed',
   reportPhishing: 'mail.toast.phishingFailed',
 }
 
 export const changeErrors = ({ state, internal, user, log, setListError, clearListError }: EmailContext) => {
-  /** A refusal is explained in a toast. Any other failure shows in the reading pane. */
-  const reportActionError = (error: unknown): void => {
+  const explainRefusal = (error: unknown): boolean => {
     const key = refusalKeyOf(error)
-    if (key) {
-      user.showToast({ tone: 'error', text: i18n.global.t(key), logKey: key })
-      return
-    }
+    if (key) user.showToast({ tone: 'error', text: i18n.global.t(key), logKey: key })
+    return key !== null
+  }
+
+  /** Why a message does not open. A refusal is explained in a toast, any other failure shows in the reading pane. */
+  const reportActionError = (error: unknown): void => {
+    if (explainRefusal(error)) return
     log.warn(`[EmailStore] action failed reason:${messageOf(error)}`)
     state.detailError = i18n.global.t('mail.detail.loadFailed')
   }
@@ -49,7 +52,10 @@ export const changeErrors = ({ state, internal, user, log, setListError, clearLi
 
   return {
     reportActionError,
-    attemptChange: <Answer>(change: () => Promise<Answer>) => attempt(change, reportActionError),
+    attemptChange: <Answer>(operation: ListChange, change: () => Promise<Answer>) =>
+      attempt(change, error => {
+        if (!explainRefusal(error)) reportListError(operation, error)
+      }),
     attemptListChange: <Answer>(operation: ListChange, change: () => Promise<Answer>) =>
       attempt(change, error => reportListError(operation, error)),
     reportListError,

@@ -31,4 +31,5 @@ export type ListChange =
   | 'threadTrash'
   | 'threadMove'
   | 'markSpam'
+  | 'markNotSpam'
   | 'reportPhishing'

@@ -76,7 +76,7 @@ test('a draft is deleted after its running save, without an undo', async () => {
   expect([shownIds().at(-1), store.selectedEmailId, isDeleting('m6')]).toEqual(['m5', null, false])
 })
 
-test('a flag shows at once and is taken back when it is refused', async () => {
+test('a flag shows at once and is taken back when it is refused; a failed change is told beside the list', async () => {
   const { store, main } = await openSix()
   main.intercept('toggleStar', () => failureOf('GROUP_OP_UNSUPPORTED'))
   const flagging = store.setMark({ emailId: 'm0', marked: true })
@@ -84,7 +84,12 @@ test('a flag shows at once and is taken back when it is refused', async () => {
   await flagging
   expect(store.emails[0]?.isStarred).toBeFalsy()
   expect(main.toastTexts()).toEqual(['This action is not available for messages of a group mailbox.'])
-  expect(store.detailError).toBeNull()
+
+  main.intercept('archive', () => failureOf('database or disk is full'))
+  store.markSelectedById('m0', null)
+  expect(await store.archiveSelected()).toBe(false)
+  // The open message is as readable as before.
+  expect([store.listChangeError, store.detailError]).toEqual(['Some mail could not be archived.', null])
 })
 
 test('spam reports go on after a failure, and from the folder in which they began', async () => {

@@ -4,12 +4,7 @@
 import { forgetAiWriteOfDraft } from '#renderer/compose/ai-write/park-store.ts'
 import { FOLDER_KEY_WELL_KNOWN } from '#shared/mail/folders.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import type {
-  MessageRemoval,
-  RemovalReceipt,
-  TargetFolder,
-  ThreadChange,
-} from '#shared/types/mail-changes.ts'
+import type { RemovalReceipt, TargetFolder, ThreadChange } from '#shared/types/mail-changes.ts'
 import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
 import type { ListChange, SpamActionItem } from './change-types.ts'
 import type { EmailContext } from './context.ts'
@@ -28,13 +23,14 @@ export const changes = (store: Store) => {
 
   /** Null when nothing is selected or the change has failed. */
   const changeSelected = async <Answer>(
+    operation: ListChange,
     change: (message: SpamActionItem, row: EmailRow) => Promise<Answer>,
   ): Promise<Answer | null> => {
     const target = actions.resolveSelected()
     if (!target) return null
     const { row, account } = target
     const folderId = store.activeFolderIdFor(account) ?? undefined
-    const answer = await actions.attemptChange(() =>
+    const answer = await actions.attemptChange(operation, () =>
       change({ emailId: row.id, accountId: account.id, folderId }, row),
     )
     if (answer === null) return null
@@ -43,9 +39,9 @@ export const changes = (store: Store) => {
     return answer
   }
 
-  const reportSelected = (report: (change: MessageRemoval) => Promise<true>, source: string) =>
-    changeSelected(async message => {
-      await report({ ...message, source })
+  const reportSelected = (operation: 'markSpam' | 'reportPhishing', source: string) =>
+    changeSelected(operation, async message => {
+      await mail[operation]({ ...message, source })
       return message
     })
 
@@ -78,7 +74,7 @@ export const changes = (store: Store) => {
     async removeSelected(): Promise<RemovalReceipt | false> {
       const emailId = state.selectedEmailId
       const folderWellKnownName = state.activeFolderKey && FOLDER_KEY_WELL_KNOWN[state.activeFolderKey]
-      const receipt = await changeSelected((message, row) =>
+      const receipt = await changeSelected('deleteBatch', (message, row) =>
         row.isDraft ? deleteDraft(message, row) : mail.remove({ ...message, folderWellKnownName }),
       )
       if (!receipt) return false
@@ -88,17 +84,19 @@ export const changes = (store: Store) => {
     },
 
     archiveSelected: async (source = 'unknown'): Promise<RemovalReceipt | false> =>
-      (await changeSelected(message => mail.archive({ ...message, source }))) ?? false,
+      (await changeSelected('archiveBatch', message => mail.archive({ ...message, source }))) ?? false,
 
     async moveSelected(targetFolderId: string, source = 'unknown'): Promise<boolean> {
       if (!targetFolderId) return false
       return (
-        (await changeSelected(message => mail.moveToFolder({ ...message, targetFolderId, source }))) ?? false
+        (await changeSelected('moveToFolderBatch', message =>
+          mail.moveToFolder({ ...message, targetFolderId, source }),
+        )) ?? false
       )
     },
 
-    markSpamSelected: (source = 'unknown') => reportSelected(mail.markSpam, source),
-    reportPhishingSelected: (source = 'unknown') => reportSelected(mail.reportPhishing, source),
+    markSpamSelected: (source = 'unknown') => reportSelected('markSpam', source),
+    reportPhishingSelected: (source = 'unknown') => reportSelected('reportPhishing', source),
 
     /** These three leave the selection to their caller. */
     threadArchive: (change: ThreadChange): Promise<RemovalReceipt | false> =>

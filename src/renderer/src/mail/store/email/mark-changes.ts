@@ -44,7 +44,7 @@ export const markChanges = (store: Store) => {
       const { row, account } = target
       const change = { emailId: row.id, accountId: account.id, isStarred: !row.isStarred, source }
       keepUnflaggedListed([row.id])
-      if (await actions.attemptChange(() => mail.toggleStar(change)))
+      if (await actions.attemptChange('toggleStarBatch', () => mail.toggleStar(change)))
         store.patchEmailRow(row.id, { isStarred: change.isStarred })
     },
 
@@ -54,7 +54,7 @@ export const markChanges = (store: Store) => {
       const { row, account } = target
       const change = { emailId: row.id, accountId: account.id, isRead: row.unread, source }
       keepReadListed([row.id])
-      if (await actions.attemptChange(() => mail.markRead(change)))
+      if (await actions.attemptChange('markReadBatch', () => mail.markRead(change)))
         store.patchEmailRow(row.id, { unread: !change.isRead })
     },
 
@@ -72,7 +72,7 @@ export const markChanges = (store: Store) => {
       store.patchEmailRow(emailId, { isStarred: marked })
       sendEvent('mail_mark_toggled', { marked, scope: 'single' })
       const isSameUser = store.user.fence()
-      const isQueued = await actions.attemptChange(() =>
+      const isQueued = await actions.attemptChange('toggleStarBatch', () =>
         mail.toggleStar({ emailId, accountId, isStarred: marked, source }),
       )
       if (!isQueued && row && isSameUser()) store.patchEmailRow(emailId, { isStarred: row.isStarred })

@@ -65,10 +65,13 @@ export type SharedActions = Readonly<{
   noteFlaggedStickyUnflag(emailId: string, threadId: string | null): void
   resolveSelected(): ChangeTarget | null
   buildBulkItems(emailIds: readonly string[]): readonly BulkMailItem[]
-  /** Null when it has failed, which the user has been told, or when the user has signed out meanwhile. */
-  attemptChange<Answer>(change: () => Promise<Answer>): Promise<Answer | null>
+  /**
+   * Null when it has failed, which the user has been told, or when the user has signed out meanwhile. A refusal is
+   * explained in a toast.
+   */
+  attemptChange<Answer>(operation: ListChange, change: () => Promise<Answer>): Promise<Answer | null>
   reportActionError(error: unknown): void
   reportListError(operation: ListChange, error: unknown): void
-  /** Like `attemptChange`, but the list's error line tells it. */
+  /** The same, but the list's error line tells every failure. */
   attemptListChange<Answer>(operation: ListChange, change: () => Promise<Answer>): Promise<Answer | null>
 }>

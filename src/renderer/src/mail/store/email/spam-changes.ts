@@ -38,7 +38,11 @@ export const spamChanges = (store: Store) => {
   const markNotSpam = async ({ emailId, accountId }: MessageRef, source = 'unknown'): Promise<boolean> => {
     const folderId = resolveFolderId(store.findAccount(accountId), 'spam') ?? undefined
     const threadId = store.findEmailRow(emailId)?.threadId
-    if (!(await actions.attemptChange(() => mail.markNotSpam({ emailId, accountId, folderId, source }))))
+    if (
+      !(await actions.attemptChange('markNotSpam', () =>
+        mail.markNotSpam({ emailId, accountId, folderId, source }),
+      ))
+    )
       return false
     if (threadId) actions.invalidateThread(threadId)
     if (state.selectedEmailId === emailId) actions.clearSelection()

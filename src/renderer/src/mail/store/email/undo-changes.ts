@@ -56,7 +56,11 @@ export const undoChanges = (store: EmailContext<'attemptChange' | 'buildBulkItem
       const isSameUser = user.fence()
       let hasFailed = false
       for (const { item, targetFolderId } of moves) {
-        if (!(await actions.attemptChange(() => mail.moveToFolder({ ...item, targetFolderId, source }))))
+        if (
+          !(await actions.attemptChange('moveToFolderBatch', () =>
+            mail.moveToFolder({ ...item, targetFolderId, source }),
+          ))
+        )
           hasFailed = true
         if (!isSameUser()) return false
       }
