@@ -60,6 +60,14 @@ export const picking = (store: StoreContext) => {
         ? selectOps(store, `true ${IN_ORDER_OF_WRITING}`)
         : selectOps(store, `live.account_id = ? ${IN_ORDER_OF_WRITING}`, accountId),
 
+    /** Those for which anything waits or covers the cached mail. */
+    listAccountIds: (): readonly string[] =>
+      store
+        .all<{ id: string }>(
+          `SELECT DISTINCT account_id AS id FROM op_queue WHERE status IN ('queued', 'confirmed')`,
+        )
+        .map(({ id }) => id),
+
     countByStatus(accountId?: string): Readonly<Record<OpStatus, number>> {
       const countWhere = (condition: string, ...values: readonly string[]) =>
         store.all<{ status: OpStatus; count: number }>(

@@ -17,8 +17,8 @@ export const _pruneOrphanedAccountRows = async (
   previousIds: ReadonlySet<string> | null,
   reason: string,
 ): Promise<void> => {
-  const { storage, cache, log } = mailbox
-  if (!storage || !cache) return
+  const { storage, opQueueStorage, cache, log } = mailbox
+  if (!storage || !opQueueStorage || !cache) return
   const isSameSession = captureSessionLease(mailbox)
   // The registry counts too: an account may be added while an earlier one is deleted.
   const isWanted = (accountId: string) =>
@@ -26,16 +26,20 @@ export const _pruneOrphanedAccountRows = async (
     mailbox.accounts.has(accountId) ||
     mailbox.accountsRefreshPreserveLeases.has(accountId)
   try {
+    // They would wait for ever. After one answer without the account they are kept: nothing could bring them back.
+    for (const id of await opQueueStorage.listAccountIds()) {
+      if (!isSameSession()) return
+      if (!isWanted(id) && !previousIds?.has(id)) await mailbox.opsService?.disconnectAccount(id)
+    }
     for (const { id, email, platform } of await storage.getAccounts()) {
       if (!isSameSession()) return
       if (!id || isWanted(id)) continue
       const wasRemovalAsked = mailbox.unconfirmedAccountRemovals.has(
         removalKeyOf({ email: email ?? '', platform: platform ?? '' }),
       )
-      // A removal that was cut short has left its changes and its login behind. An account that may be missing from
-      // this one answer only keeps the changes, which nothing could bring back.
-      if (wasRemovalAsked || !previousIds?.has(id)) await mailbox.opsService?.disconnectAccount(id)
+      if (wasRemovalAsked) await mailbox.opsService?.disconnectAccount(id)
       if (!isSameSession() || isWanted(id)) continue
+      // A removal that was cut short has left it behind.
       if (isImapAccountId(id)) await mailbox.api.discardNativeLogin(id)
       // A row that remains tells a user whose mailbox went away from one who never had one.
       if (authoritative.length === 0 || !isSameSession() || isWanted(id)) continue

@@ -131,6 +131,7 @@ test.each([
   ['such a removal of the last mailbox', 'deleted'],
   ['a removal that has worked without proof', 'deleted'],
   ['one list that lacks the account', 'kept'],
+  ['a second such list', 'deleted'],
 ])('after %s, its waiting changes are %s', async (how, fate) => {
   const world = await openForRemoval()
   const { accountId, gmail, backend, mail, mailbox, query } = world
@@ -150,6 +151,7 @@ test.each([
     await world.open()
   }
   await (mailbox.accountsRefreshInFlight ?? world.refresh())
+  if (how.includes('second')) await world.refresh()
   expect(mailbox.accounts.has(accountId)).toBe(false)
   await expect.poll(() => query('SELECT op_type FROM op_queue')).toEqual(fate === 'kept' ? ['star'] : [])
 })
