@@ -1,4 +1,4 @@
-import { useTimeoutFn } from '@vueuse/core'
+import { useEventListener, useResizeObserver, useTimeoutFn } from '@vueuse/core'
 import { onScopeDispose, type Ref, ref } from 'vue'
 
 const MAXIMUM_FRAMES = 21
@@ -28,11 +28,21 @@ export const useRowReveal = (list: Readonly<Ref<HTMLElement | null>>, isLoading:
     element?.scrollIntoView({ block, behavior: isCalm ? 'instant' : 'smooth' })
   }
 
+  // What comes above the row would push it away again, until the user goes on by themselves.
+  let keptRow: string | null = null
+  useResizeObserver(list, () => {
+    if (keptRow !== null) scrollTo(findRow(keptRow), 'center')
+  })
+  useEventListener(['wheel', 'pointerdown', 'keydown'], () => {
+    keptRow = null
+  })
+
   return {
     revealedRow,
     async revealSkill(rowKey: string): Promise<void> {
       latestSearch += 1
       const search = latestSearch
+      keptRow = null
       let frames = 0
       // While the lists load, the row can still come.
       while (rowKey && frames < MAXIMUM_FRAMES) {
@@ -42,6 +52,7 @@ export const useRowReveal = (list: Readonly<Ref<HTMLElement | null>>, isLoading:
         if (row) {
           scrollTo(row, 'center')
           revealedRow.value = rowKey
+          keptRow = rowKey
           startHighlight()
           return
         }

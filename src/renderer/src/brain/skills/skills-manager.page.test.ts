@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
-import type { EmailSkill } from '#shared/types/email-brain.ts'
+import type { EmailSkill, LibrarySkillCard } from '#shared/types/email-brain.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -47,7 +47,12 @@ const ownSkill = (slug: string, label: string): NativeAgentSkill => ({
 const showManager = ({
   refuses = false,
   heldUntil,
-}: Readonly<{ refuses?: boolean; heldUntil?: Promise<void> }> = {}) => {
+  catalogue = Promise.resolve([]),
+}: Readonly<{
+  refuses?: boolean
+  heldUntil?: Promise<void>
+  catalogue?: Promise<readonly LibrarySkillCard[]>
+}> = {}) => {
   const server = {
     mail: [
       mailSkill('invoices', { displayName: 'Invoices', autoExecute: true }),
@@ -65,7 +70,7 @@ const showManager = ({
         await heldUntil
         return answer(server.mail)
       },
-      getLibrarySkills: () => answer([]),
+      getLibrarySkills: async () => answer(await catalogue),
       uninstallSkill: ({ slug }) => {
         if (!server.refuses) server.mail = server.mail.filter(skill => skill.slug !== slug)
         return answer(true)
@@ -137,7 +142,8 @@ test('an unsaved schedule is only dropped when the user agrees', async () => {
 
 test('a row is found although its list only comes, and otherwise the beginning shows', async () => {
   const skills = Promise.withResolvers<void>()
-  const { manager } = showManager({ heldUntil: skills.promise })
+  const catalogue = Promise.withResolvers<readonly LibrarySkillCard[]>()
+  const { manager } = showManager({ heldUntil: skills.promise, catalogue: catalogue.promise })
   await page.viewport(600, 200)
   void manager.value?.revealSkill('email:travel')
   await expect.poll(rowNames).toEqual(['Weekly report'])
@@ -145,6 +151,17 @@ test('a row is found although its list only comes, and otherwise the beginning s
   for (let frame = 0; frame < 30; frame++) await new Promise(requestAnimationFrame)
   skills.resolve()
   await expect.poll(() => document.querySelector('.is-revealed')?.textContent).toMatch('Travel')
+  // What comes above it now pushes it away.
+  const card = {
+    ...mailSkill(''),
+    publisherDorovId: 'p',
+    publisherDisplayName: '',
+    icon: '',
+    installed: false,
+  }
+  catalogue.resolve(Array.from({ length: 20 }, (_, index) => ({ ...card, slug: `card-${index}` })))
+  await expect.element(page.getByRole('heading', { name: 'Recommended' })).toBeInTheDocument()
+  for (let frame = 0; frame < 60; frame++) await new Promise(requestAnimationFrame)
   await expect.element(page.getByText('Travel', { exact: true })).toBeInViewport()
   await manager.value?.revealSkill('email:gone')
   await expect.element(page.getByRole('heading', { name: 'Skills and automations' })).toBeInViewport()
