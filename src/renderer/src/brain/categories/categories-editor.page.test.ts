@@ -20,7 +20,7 @@ const category = (name: string, more: Partial<InboxCategory> = {}): InboxCategor
 })
 const LETTERS = ['A', 'B', 'C', 'D'].map(name => category(name))
 
-/** Keeps the list as the server does: without nameless categories, and with an id for each new one. */
+/** Keeps the list as the server does: without nameless categories, with an id for each new one, and in its own words. */
 const openServer = ({ stored = LETTERS, isDefault = false } = {}) => {
   const server = {
     snapshot: {
@@ -47,7 +47,11 @@ const openServer = ({ stored = LETTERS, isDefault = false } = {}) => {
         return answer(() => {
           const saved = categories
             .filter(({ name }) => name.trim() !== '')
-            .map(one => ({ ...one, name: one.name.trim(), id: one.id || `new-${++server.mintedIds}` }))
+            .map(one => ({
+              ...one,
+              name: one.name.trim().replaceAll('&', 'and'),
+              id: one.id || `new-${++server.mintedIds}`,
+            }))
           server.snapshot = { ...server.snapshot, categories: saved, isDefault: false }
           return saved
         })
@@ -139,7 +143,7 @@ test('what is typed during a save stays, and no category is created twice', asyn
   await button('Add a category').click()
   await button('Write it myself').click()
   await expect.element(names.nth(4)).toHaveFocus()
-  await userEvent.keyboard('Bills')
+  await userEvent.keyboard('Bills & fees')
   await button('Add a category').click()
   await button('Write it myself').click()
   await expect.element(names.nth(5)).toHaveFocus()

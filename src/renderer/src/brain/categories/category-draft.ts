@@ -14,6 +14,7 @@ import {
   findSender,
   hasName,
   matchRows,
+  matchSavedRows,
   type Rows,
   toCategory,
 } from './category-rows.ts'
@@ -93,7 +94,7 @@ export const useCategoryDraft = () => {
   }
 
   const takeSaved = (sent: Rows, stored: readonly InboxCategory[]): void => {
-    const matches = matchRows(stored, sent)
+    const matches = matchSavedRows(stored, sent)
     isDefault.value = false
     edited.value = rows.value !== sent
     saved.value = !edited.value

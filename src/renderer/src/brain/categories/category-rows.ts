@@ -40,11 +40,10 @@ export const uniqueName = (rows: Rows, name: string): string => {
   return name
 }
 
-/** The row that each category of the server was. New ones have got their ids there, and nameless ones are missing. */
-export const matchRows = (
-  categories: readonly InboxCategory[],
-  rows: Rows,
-): ReadonlyMap<InboxCategory, DraftCategory> => {
+/** The row that each category was. */
+type Matches = ReadonlyMap<InboxCategory, DraftCategory>
+
+export const matchRows = (categories: readonly InboxCategory[], rows: Rows): Matches => {
   const matches = new Map<InboxCategory, DraftCategory>()
   const left = new Set(rows.filter(hasName))
   const match = (isSame: (category: InboxCategory, row: DraftCategory) => boolean): void => {
@@ -56,6 +55,15 @@ export const matchRows = (
   match(({ id }, row) => id !== '' && id === row.id)
   match(({ name }, row) => comparable(name) === comparable(row.name))
   return matches
+}
+
+/** For the server's answer to a save: new ones have got their ids there, and nameless ones are missing. */
+export const matchSavedRows = (saved: readonly InboxCategory[], sent: Rows): Matches => {
+  const named = sent.filter(hasName)
+  // The order holds also where the server words a name its own way.
+  return saved.length === named.length
+    ? new Map(named.map((row, index) => [saved[index] ?? row, row]))
+    : matchRows(saved, named)
 }
 
 export const findSender = (rows: Rows, { id, name, position }: FixSender): number => {
