@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { projectFiles } from '#local-backend/agent/project-files.ts'
 import { type Answer, json } from '#local-backend/answers.ts'
 import { openAgentHome } from '#tests/support/open-agent-home.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 
 const LIBRARY = 'GET /api/inbox-brain/email-skill/library'
 const OWN = 'GET /api/v1/skills/me/list'
@@ -174,7 +175,16 @@ test('the settings of the sorting change only where they are named, and a refusa
     autoSortEnabled: false,
     triageDisabledAccounts: ['gmail-a'],
   })
-  expect(await home.getSortSettings()).toMatchObject({ autoSortEnabled: false })
+  // Whoever reads them during a change, such as a dialog that opens again, is told how it has ended.
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(SETTINGS, { heldUntil: held.promise })
+  const change = home.updateSortSettings({ autoSortEnabled: true })
+  const readMeanwhile = home.getSortSettings()
+  await waitFor('the change', () => backend.requests.to(SETTINGS).length === 3)
+  held.resolve()
+  expect([await readMeanwhile, await change]).toEqual(
+    Array(2).fill({ autoSortEnabled: true, triageDisabledAccounts: ['gmail-a'] }),
+  )
 
   const settings = { triage_disabled_accounts: [3, '', 'a'] }
   const cases: [object, object | string][] = [

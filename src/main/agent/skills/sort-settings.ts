@@ -10,23 +10,36 @@ const SETTINGS = '/api/vu-zodar/settings'
 
 const log = taggedLog('[AgentHome]')
 
-export const sortSettingsOperations = ({ requests }: HomeContext) => ({
-  getSortSettings: async (): Promise<SortSettings> => _parseSortSettings(await requests.get(SETTINGS)),
+export const sortSettingsOperations = ({ requests }: HomeContext) => {
+  let lastChange: Promise<unknown> = Promise.resolve()
 
-  /** Leaves alone what is not named. Answers the settings as the server has them now. */
-  async updateSortSettings(patch: Partial<SortSettings>): Promise<SortSettings> {
+  const change = async ({ autoSortEnabled, triageDisabledAccounts }: Partial<SortSettings>) => {
     const body = omitUndefined({
-      auto_sort_enabled: patch.autoSortEnabled,
-      triage_disabled_accounts: patch.triageDisabledAccounts,
+      auto_sort_enabled: autoSortEnabled,
+      triage_disabled_accounts: triageDisabledAccounts,
     })
     const settings = _parseSortSettings(await requests.put(SETTINGS, body))
-    const { autoSortEnabled, triageDisabledAccounts } = settings
     log.info(
-      `sort settings updated auto_sort:${autoSortEnabled} disabled_accounts:${triageDisabledAccounts.length}`,
+      `sort settings updated auto_sort:${settings.autoSortEnabled} disabled_accounts:${settings.triageDisabledAccounts.length}`,
     )
     return settings
-  },
-})
+  }
+
+  return {
+    /** Waits for a change under way: the dialog that has sent it may be closed by then, and tell nobody of the end. */
+    async getSortSettings(): Promise<SortSettings> {
+      await Promise.allSettled([lastChange])
+      return _parseSortSettings(await requests.get(SETTINGS))
+    },
+
+    /** Leaves alone what is not named. Answers the settings as the server has them now. */
+    updateSortSettings(patch: Partial<SortSettings>): Promise<SortSettings> {
+      const changed = change(patch)
+      lastChange = changed
+      return changed
+    },
+  }
+}
 
 const _parseSortSettings = ({ status = 0, message, settings }: WireRecord): SortSettings => {
   if (status !== 0)
