@@ -78,7 +78,10 @@ const writeHeadline = (
   if (!first) return translateCount(`mail.tidy.result${ending}`, done, { failed })
   if (others.length === 0)
     return translateCount(`mail.tidy.resultTo${ending}`, done, { folder: first.folderName, failed })
-  return translateCount(`mail.tidy.resultToMany${ending}`, done, { k: others.length + 1, failed })
+  return translateCount(`mail.tidy.resultToMany${ending}`, done, {
+    k: i18n.global.n(others.length + 1),
+    failed,
+  })
 }
 
 /** Nothing for a single one, which the headline names. */
@@ -86,7 +89,9 @@ const describeDestinations = (destinations: Destinations): string => {
   if (destinations.length < 2) return ''
   const shown = destinations
     .slice(0, RESULT_DEST_SHOWN)
-    .map(({ folderName, count }) => i18n.global.t('mail.tidy.resultDest', { folder: folderName, n: count }))
+    .map(({ folderName, count }) =>
+      i18n.global.t('mail.tidy.resultDest', { folder: folderName, n: i18n.global.n(count) }),
+    )
   const more = destinations.length - shown.length
   return [...shown, ...(more > 0 ? [translateCount('mail.tidy.resultDestMore', more)] : [])].join(SEPARATOR)
 }
@@ -114,7 +119,7 @@ const nameEmails = (applied: readonly AppliedPlan[], emailIds: readonly string[]
     .join(SEPARATOR)
 }
 
-const translateCount = (key: string, n: number, values: Readonly<Record<string, unknown>> = {}): string =>
-  i18n.global.t(key, { n, ...values }, n)
+const translateCount = (key: string, count: number, values: Readonly<Record<string, unknown>> = {}): string =>
+  i18n.global.t(key, { n: i18n.global.n(count), ...values }, count)
 
 const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)

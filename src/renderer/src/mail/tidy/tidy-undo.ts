@@ -110,8 +110,9 @@ const describeFailedUndo = (retry: () => unknown): ToastSpec => ({
 })
 
 export const outcomeText = (outcome: TidyUndoOutcome): string => {
-  const { restored: n, failed } = outcome
-  return i18n.global.t(keyOfOutcome(outcome), { n, failed }, n)
+  const { restored, failed } = outcome
+  const { t, n } = i18n.global
+  return t(keyOfOutcome(outcome), { n: n(restored), failed: n(failed) }, restored)
 }
 
 const keyOfOutcome = ({ failed }: TidyUndoOutcome): string =>
