@@ -87,12 +87,16 @@ export const createSkillsManager = () => {
     () => state.scheduleEditorRow !== null && state.unsavedScheduleRow === state.scheduleEditorRow,
   )
 
-  /** Its answer does not count where a skill has been changed meanwhile. */
   const refreshInBackground = async (): Promise<void> => {
+    const isSameUser = brain.fence()
+    let skillsRead: readonly EmailSkill[] | null = null
     state.isRefreshing = true
-    await until(() => state.busyKey).toBe(null)
     try {
-      await brain.refreshSkillsCache()
+      // An answer does not count where a skill has been changed meanwhile, or an older answer has come in.
+      while (!skillsRead && isSameUser()) {
+        await until(() => state.busyKey).toBe(null)
+        skillsRead = await brain.refreshSkillsCache()
+      }
     } catch (error) {
       log.warn(`[Brain] Skills not refreshed reason:${messageOf(error)}`)
     } finally {
@@ -151,6 +155,7 @@ export const createSkillsManager = () => {
     // The server may have done it all the same, and only its answer was lost.
     if (!hasFailed || !isSameUser()) return
     void refreshInBackground()
+    bumpSkillsWriteEpoch()
     void skills.refresh()
   }
 

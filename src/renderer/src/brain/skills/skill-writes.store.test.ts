@@ -146,12 +146,14 @@ test('a published skill comes and goes, and only one write runs at a time', asyn
   expect(listModes()).toContain('email:invoices auto_run')
 
   const rowKey = `email:${card.slug}`
+  manager.openScheduleEditor(find(rowKey))
   backend.faults.plan(`POST ${OWN}/${card.slug}/uninstall`, refused('x', 500))
   const refusal = writes.removeSkill(find(rowKey))
   expect(listModes().join()).not.toContain(rowKey)
   await refusal
   expect(manager.state.rowError?.rowKey).toBe(rowKey)
   await writes.removeSkill(find(rowKey))
+  expect(manager.state.scheduleEditorRow).toBeNull()
   await writes.removeSkill(find('sandbox:client-update'))
   await idle()
   await expect.poll(offered).toContain(card.slug)
@@ -160,6 +162,37 @@ test('a published skill comes and goes, and only one write runs at a time', asyn
     'email:meeting-notes',
     'sandbox:weekly-site-report',
   ])
+})
+
+test('a list from before a write never takes away what the write has brought', async () => {
+  const { backend, window, manager, writes, recommended, find, listModes } = await openManager()
+  const [card] = recommended.value
+  if (!card) throw new Error('The sample has no catalogue')
+  const holdList = () => window.brain.holdNext('getSkills')
+  const beforeInstalling = holdList()
+  void manager.refreshInBackground()
+  await beforeInstalling.answered
+  const afterInstalling = holdList()
+  const installed = writes.installRecommended(card)
+  await afterInstalling.answered
+  beforeInstalling.release()
+  await expect.poll(() => manager.state.isRefreshing).toBe(false)
+  afterInstalling.release()
+  await installed
+  expect(listModes()).toContain(`email:${card.slug} on_demand`)
+
+  const beforeChange = holdList()
+  void manager.refreshInBackground()
+  await beforeChange.answered
+  // The server does it, and its answer is lost.
+  backend.faults.plan(`POST ${MAIL}/invoices/auto-execute`, { drop: 'after-effect' })
+  const afterChange = holdList()
+  writes.setMode(find('email:invoices'), 'on_demand')
+  await afterChange.answered
+  beforeChange.release()
+  await expect.poll(() => manager.state.isRefreshing).toBe(false)
+  afterChange.release()
+  await expect.poll(listModes).toContain('email:invoices on_demand')
 })
 
 test('a file becomes a skill once, and other files say what is wrong with them', async () => {

@@ -96,13 +96,16 @@ export const useSkillWrites = (manager: SkillsManager, loadCatalogue: () => Prom
         }
         sendEvent('agent_skill_installed', { source: 'library', surface: 'email' })
         featureFunnel.ok('skill_install', use)
-        // The skill is there, whatever becomes of this.
-        await Promise.allSettled([brain.refreshSkillsCache(), loadCatalogue()])
+        // The skill is there, whatever becomes of this. A refresh would give way to one from before the write.
+        await Promise.allSettled([brain.getSkills(), loadCatalogue()])
       }),
 
     removeSkill: (row: UnifiedSkillRow) =>
       manager.write(row.rowKey, async write => {
         const { source, slug } = row
+        // They would open by themselves once the skill is back.
+        manager.closeScheduleEditor(row)
+        manager.closeTriggerEditor(row)
         manager.hideRow(slug)
         try {
           if (source === 'email') await brain.uninstallSkill({ slug })
