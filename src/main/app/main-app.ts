@@ -42,6 +42,7 @@ const createFeatures = (core: Core) => {
   const mail = createMail(core, session.services, notices.notificationService)
   const calendar = createCalendar(core, mail.services)
   const diagnostics = createDiagnostics(core, mail.gauges)
+  mail.followSleep(diagnostics.power)
   const agent = createAgent(core, { ...mail.services, ...calendar.services }, diagnostics.power)
   const ai = createAi(core, mail.services)
   const tidy = createTidy(core, mail.services)

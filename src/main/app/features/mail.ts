@@ -8,6 +8,7 @@ import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
 import { createCloudFilesService } from '#main/mail-api/cloud-files/cloud-files-service.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { NotificationService } from '#main/notifications/notification-service.ts'
+import type { Power } from '#platform/system/power.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { launchIncrementalOauth } from '../account/incremental-oauth.ts'
 import type { Step } from '../lifecycle/steps.ts'
@@ -113,6 +114,7 @@ export const createMail = (
     schemes: installInlineAttachmentHandler(attachmentSources),
     drainDraftWrites: (timeoutMs: number) => drainDraftWrites(mailService.context, timeoutMs),
     gauges: () => readGauges(mailService),
+    followSleep: (power: Pick<Power, 'on'>) => power.on('resume', () => mailService.catchUpWithServers()),
     /** `followedBy` needs the user's database. */
     open: (userId: string, followedBy: readonly Step[]) => [
       { name: 'mailbox', run: () => open(userId), followedBy },

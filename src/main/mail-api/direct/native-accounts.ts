@@ -11,6 +11,10 @@ export const nativeAccounts = ({ direct, gates }: MailApi) => ({
   usesNativeMail: (accountId: string): boolean =>
     direct.runtime()?.activeAccountIds().includes(accountId) ?? false,
 
+  /** After the network was away, or the computer asleep. */
+  dropFreeNativeConnections(): void {
+    direct.runtime()?.dropFreeConnections()
+  },
   suspendNativeAccount(accountId: string): void {
     direct.runtime()?.suspend(accountId)
   },

@@ -134,6 +134,8 @@ export type NativeImap = Readonly<{
   /** The Message-ID of that copy. */
   findProviderSentCopy(probe: SentCopyProbe): Promise<string | null>
 
+  /** After the network was away: the next operation connects anew, and does not wait for an answer on a dead line. */
+  dropFreeConnections(): void
   /** Ends the connections for good. Operations that still wait fail with "closed". */
   close(): void
 }>

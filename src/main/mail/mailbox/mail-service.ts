@@ -45,6 +45,7 @@ import { _onSyncFolderIdRejected, _resolveCanonicalFolderId } from './folder-ids
 import { _resolveInboxFolderId, isCountedFromCache } from './folder-lookups.ts'
 import { clearLocalCache, getCacheDir, getDbSizeBytes, hadAnyAccount } from './local-cache.ts'
 import { createMailboxContext, type MailboxContext, type MailboxSurroundings } from './mailbox-context.ts'
+import { catchUpWithServers } from './network-signals.ts'
 import {
   countNotificationBadge,
   listNotificationEmails,
@@ -352,6 +353,11 @@ export class MailService implements MailboxNotifications {
 
   hadAnyAccount(): Promise<boolean> {
     return hadAnyAccount(this.context)
+  }
+
+  /** After a sleep of the computer. */
+  catchUpWithServers(): void {
+    catchUpWithServers(this.context)
   }
 
   setSchedulerMode(mode: SchedulerMode): void {

@@ -1,4 +1,8 @@
 import { expect, test } from 'vitest'
+import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
+import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { openRelay } from '#tests/support/relay.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import { NetworkStateMonitor } from '../ops/network/network-gate.ts'
 import { _reportOpsNetworkSignal } from './network-signals.ts'
 
@@ -11,4 +15,46 @@ test.each([
   for (const status of [500, 502, 503])
     _reportOpsNetworkSignal(queue, { kind: 'http5xx', status, providerAttributed })
   expect(monitor.state()).toBe(state)
+})
+
+test('when the network is back, new mail comes at once, however long the back-offs have grown', async () => {
+  const anHour = 3_600_000
+  const world = await createImapMailbox({
+    messagesPerMailbox: 20,
+    longPollOptions: { backoffBaseMs: anHour, backoffCapMs: anHour },
+  })
+  const { service, account, accountId, backend, mail, query } = world
+  const line = await openRelay({ port: account.tlsPort })
+  const accounts = backend.store.of(imapAccounts)
+  const login = accounts.find(accountId)
+  if (!login) throw new Error('The account has no login')
+  const imap = { ...login.imap, port: line.port }
+  accounts.put({ ...login, imap, password: account.password })
+  await world.open()
+  const { syncManager, opsService } = world.stores()
+  const gmail = mail.of('gmail')
+  const imapInbox = service.getInboxFolderId(accountId)
+  await service.updateFolderManual(gmail.accountId, 'INBOX')
+  await service.updateFolderManual(accountId, imapInbox)
+
+  const repair = line.takeDown()
+  backend.faults.plan('GET /api/vu-zodar/poll/mail', { drop: 'before-effect' })
+  const pull = () =>
+    syncManager.updateFolder(accountId, imapInbox, { background: true, bypassThrottle: true })
+  await waitFor('the pulls to be held back', async () => {
+    const result = await pull()
+    return result.ok && result.kind === 'throttled'
+  })
+  gmail.deliver({ subject: 'To Gmail' })
+  await waitFor('the stream to fail', () => world.mailbox.longPollService?.isBackingOff())
+  const otherClient = await world.connectOtherClient()
+  await otherClient.append('INBOX', 'Subject: To IMAP\r\n\r\nHello')
+
+  opsService.reportNavigator(false)
+  repair()
+  opsService.reportNavigator(true)
+  await waitFor('both messages', () => {
+    const subjects = query("SELECT subject FROM emails WHERE subject IN ('To Gmail', 'To IMAP')")
+    return subjects.length === 2
+  })
 })

@@ -1,9 +1,11 @@
 // The scheduler and the queue learn the state of the network from the outcome of every request.
 
 import { type NetworkSignal, setVURaziNetObserver } from '#main/foundation/http/observers.ts'
+import type { NetworkState } from '#shared/types/op-queue.ts'
 import type { OpsService } from '../ops/ops-service.ts'
 import type { PollResult } from '../sync/live/long-poll.ts'
 import type { MailboxContext } from './mailbox-context.ts'
+import { _reconcileLongPollHealth } from './stream-health.ts'
 
 export const observeNetwork = (mailbox: MailboxContext): void =>
   setVURaziNetObserver((signal, authenticated) => {
@@ -12,6 +14,26 @@ export const observeNetwork = (mailbox: MailboxContext): void =>
   })
 
 export const stopObservingNetwork = (): void => setVURaziNetObserver(null)
+
+/** Answers a listener of the queue's network state. */
+export const createReturnWatch = (mailbox: MailboxContext): ((state: NetworkState) => void) => {
+  let wasOffline = false
+  return state => {
+    if (wasOffline && state !== 'offline') catchUpWithServers(mailbox)
+    wasOffline = state === 'offline'
+  }
+}
+
+/** After the network was away, or the computer asleep: nobody should wait for mail until the last back-off has ended. */
+export const catchUpWithServers = (mailbox: MailboxContext): void => {
+  const { api, syncManager, longPollService, scheduler } = mailbox
+  if (!scheduler) return
+  api.dropFreeNativeConnections()
+  syncManager?.forgetImapFailures()
+  longPollService?.restart()
+  _reconcileLongPollHealth(mailbox)
+  scheduler.fireTaskNow('folder-update')
+}
 
 /** The queue has heard of a failed request from the HTTP client, which cannot tell how a stream ends. */
 export const reportPollResult = ({ scheduler, opsService }: MailboxContext, result: PollResult): void => {

@@ -28,7 +28,7 @@ import { _buildOpsCacheBridge } from './cache-bridge/ops-cache-bridge.ts'
 import { closeMailbox } from './close-mailbox.ts'
 import { promotePendingDraftsOnStartup } from './drafts/pending-drafts.ts'
 import type { MailboxContext } from './mailbox-context.ts'
-import { observeNetwork, reportPollResult } from './network-signals.ts'
+import { createReturnWatch, observeNetwork, reportPollResult } from './network-signals.ts'
 import { _applyNotificationSnapshot } from './notifications/deliveries.ts'
 import { _startSendTimeoutSweep } from './sending/give-up-sweep.ts'
 import { _handleSendConfirmCandidates } from './sending/send-confirmation.ts'
@@ -168,6 +168,7 @@ const startQueue = (
   const push: MailboxContext['sendToRenderers'] = (namespace, name, payload) => {
     if (mailbox.opsService === queue) mailbox.sendToRenderers(namespace, name, payload)
   }
+  const watchReturn = createReturnWatch(mailbox)
   return queue.start({
     opQueueStorage,
     api,
@@ -184,7 +185,10 @@ const startQueue = (
     onDraftSyncState: state => push('mail', 'onDraftSyncState', state),
     onReauthNeeded: notice => push('mail', 'onOpsReauthNeeded', notice),
     onReductionMerged: hint => push('mail', 'onOpsReductionMerged', hint),
-    onNetworkStateChanged: state => push('mail', 'onOpsNetworkStateChanged', { state }),
+    onNetworkStateChanged(state) {
+      push('mail', 'onOpsNetworkStateChanged', { state })
+      if (mailbox.opsService === queue) watchReturn(state)
+    },
   })
 }
 

@@ -82,6 +82,11 @@ export class SyncManager {
     markFolderDueNow(this.context, accountId, wellKnownKey)
   }
 
+  /** They were the network's, and it is back: the next update of an IMAP folder need not wait. */
+  forgetImapFailures(): void {
+    this.context.imapRetry.clear()
+  }
+
   requestReconcile(accountId: string, reason: ReconcileReason): void {
     requestReconcile(this.context, accountId, reason)
   }

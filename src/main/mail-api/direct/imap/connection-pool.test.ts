@@ -132,6 +132,16 @@ test('a resting connection is kept alive for three minutes; a broken or older on
   expect(await borrow()).toEqual(loggedIn)
 })
 
+test('after a loss of the network only the connection that is in use stays', async () => {
+  const { pool, clients, start, finish } = openPool()
+  await start('foreground', ['short', 'long'])
+  await finish('short')
+  pool.dropFree()
+  expect(clients.map(({ usable }) => usable)).toEqual([false, true])
+  await start('foreground', ['next'])
+  expect(pool.stats()).toMatchObject({ live: 2, created: 3 })
+})
+
 test('a wait ends when it is cancelled, lasts 10 s, or finds 64 before it; the operation never runs then', async () => {
   const { pool, clients, start, finish, failures } = openPool(1)
   const cancellation = new AbortController()

@@ -102,6 +102,12 @@ export class MailConnectionPool<Client extends PooledClient> {
     }
   }
 
+  /** For those that may have died without a word. One that is lent goes on. */
+  dropFree(): void {
+    for (const connection of this.#freeConnections()) this.#drop(connection)
+    this.#drain()
+  }
+
   close(): void {
     this.#isClosed = true
     clearInterval(this.#sweepTimer)

@@ -41,6 +41,7 @@ export const createNativeImap = (
     smtp,
     ...folderList,
     ...operations,
+    dropFreeConnections: () => pool.dropFree(),
     close() {
       smtp.close()
       pool.close()

@@ -106,6 +106,10 @@ export class NativeMailRuntime {
     return [...this.#accounts.values()].filter(({ live }) => live).map(({ id }) => id)
   }
 
+  dropFreeConnections(): void {
+    for (const { live } of this.#accounts.values()) live?.imap.dropFreeConnections()
+  }
+
   /** Ends its connections. The next operation opens them again. */
   suspend(accountId: string): void {
     const account = this.#stateOf(accountId)

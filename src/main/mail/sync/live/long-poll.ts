@@ -122,6 +122,12 @@ export class LongPollService {
     this.#watchdog ??= setInterval(() => this.#announceHealth(), HEALTH_WATCHDOG_MS).unref()
   }
 
+  /** Neither waits for the end of a back-off nor for an answer that the network has lost. */
+  restart(): void {
+    this.#retireFiber('restart')
+    if (this.#isActive && !this.#isStopped && this.isEnabled()) this.#startLoop()
+  }
+
   /** For good. Waits for every wake handler that has begun, so the database can be closed right after. */
   async stop(): Promise<void> {
     if (this.#isStopped) return
