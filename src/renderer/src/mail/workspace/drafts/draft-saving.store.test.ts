@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { callMain } from '#renderer/core/bridge.ts'
+import { dismissToast, useAppToast } from '#renderer/core/toasts.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -58,20 +59,27 @@ test('what is written during a save is saved once after it, and what is taken ba
   expect(main.callsOf('upsertDraft')).toHaveLength(3)
 })
 
-test('a save that fails is tried again at the next change, and a last one that fails is reported', async () => {
-  const { main, workspace, compose, write } = await openComposing()
+test('a save that fails is tried again at the next change, and a last one from its notice', async () => {
+  const { main, workspace, compose, write, onServer } = await openComposing()
   const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
   await compose('new')
   write('one')
   expect([await workspace.triggerSave(), workspace.state.composerSaveStatus]).toEqual([false, 'failed'])
   workspace.onComposerClose()
-  await waitFor('the notice', () => main.toastTexts().includes('Your draft could not be saved.'))
+  const notice = () =>
+    useAppToast().toasts.value.find(({ text }) => text === 'Your draft could not be saved.')
+  const firstNotice = await waitFor('the notice', notice)
+  dismissToast(firstNotice.id)
+  await firstNotice.action?.onClick()
+  const secondNotice = await waitFor('the next notice', notice)
 
   await compose('new')
   write('two')
   await workspace.triggerSave()
   stop()
   expect(await workspace.triggerSave()).toBe(true)
+  await secondNotice.action?.onClick()
+  await expect.poll(() => onServer('drafts').toSorted()).toEqual(['one', 'two'])
 })
 
 test('the status follows the queue, also when the server is faster than the answer to the save', async () => {

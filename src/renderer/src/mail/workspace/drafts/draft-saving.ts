@@ -19,6 +19,7 @@ import {
 import type { DraftContent, DraftSession, OpenDraft } from './draft-session.ts'
 
 type Context = WorkspaceContext<
+  | 'expectLateFiles'
   | 'findPresentIds'
   | 'followSend'
   | 'moveParkedAiWriteToDraft'
@@ -28,6 +29,9 @@ type Context = WorkspaceContext<
 >
 
 type UnsavedDraft = Readonly<{ session: DraftSession; content: DraftContent; payload: ComposeEmailData }>
+
+/** Without a draft there is nothing that could be saved again. */
+type LastSave = Readonly<{ isSaved: boolean; draft?: UnsavedDraft | null }>
 
 /** The main process waits three seconds for all windows. */
 const MAX_QUIT_SAVE_MS = 2000
@@ -124,20 +128,30 @@ export const createDraftSaving = (context: Context) => {
     return save({ ...draft, payload: { ...payload, ...identifyDraft(session) } })
   }
 
-  /** Reads the composer before the first wait. False when the text is lost. */
-  const saveLastWords = async (open: OpenDraft | null): Promise<boolean> => {
+  /** As a draft of its own: the old one may have been opened and changed again. */
+  const saveAgain = ({ content, payload, ...draft }: UnsavedDraft): Promise<boolean> => {
+    const session = { ...draft.session, emailId: null, draftId: null }
+    return save({ session, content, payload: buildDraftPayload(payload.accountId, content, session) })
+  }
+
+  /** Reads the composer before the first wait. */
+  const saveLastWords = async (open: OpenDraft | null): Promise<LastSave> => {
     open?.composer.flushPendingForClose()
     const draft = readUnsavedDraft(open)
     const hasLeft = state.composerSending && (await actions.followSend())
-    return hasLeft || draft === null || saveBesideOthers(draft)
+    return { draft, isSaved: hasLeft || draft === null || (await saveBesideOthers(draft)) }
   }
 
-  /** Of composers that leave now, or have left with files on their way. */
-  const lastSaves = new Set<Promise<boolean>>()
+  const saveLastFiles = async (open: OpenDraft): Promise<LastSave> => ({
+    isSaved: await actions.saveLateFiles(open),
+  })
 
-  const startLastSaves = (): readonly Promise<boolean>[] => {
+  /** Of composers that leave now, or have left with files on their way. */
+  const lastSaves = new Set<Promise<LastSave>>()
+
+  const startLastSaves = (): readonly Promise<LastSave>[] => {
     const open = findOpenDraft()
-    const saves = [saveLastWords(open), ...(open ? [actions.saveLateFiles(open)] : [])]
+    const saves = [saveLastWords(open), ...(open ? [saveLastFiles(open)] : [])]
     for (const save of saves) {
       lastSaves.add(save)
       void save.finally(() => lastSaves.delete(save))
@@ -187,19 +201,28 @@ export const createDraftSaving = (context: Context) => {
     saveBeforeLeaving(): void {
       actions.reportUnsentReview()
       const isSameUser = user.fence()
-      const report = (isSaved: boolean): void => {
+      const { t } = i18n.global
+      const report = ({ isSaved, draft }: LastSave): void => {
         if (isSaved || !isSameUser()) return
-        const logKey = 'mail.toast.draftNotSaved'
-        user.showToast({ tone: 'error', text: i18n.global.t('mail.toast.draftNotSaved'), logKey })
+        const retry = async (lost: UnsavedDraft) => report({ draft, isSaved: await saveAgain(lost) })
+        user.showToast({
+          tone: 'error',
+          text: t('mail.toast.draftNotSaved'),
+          logKey: 'mail.toast.draftNotSaved',
+          // The notice is all that still holds the text.
+          ...(draft && { action: { label: t('common.retry'), onClick: () => retry(draft) } }),
+        })
       }
       for (const save of startLastSaves()) void save.then(report)
     },
 
     /** The editor rewrites old markup while it is filled, so only what it holds now tells an edit from none. */
     onBaselineReady(): void {
-      const { session } = state
-      if (!session || !composerRef.value) return
-      session.baseline = contentOfSnapshot(composerRef.value.snapshot())
+      const open = findOpenDraft()
+      if (!open) return
+      const { session, composer } = open
+      actions.expectLateFiles(open)
+      session.baseline = contentOfSnapshot(composer.snapshot())
       session.baselineReady = true
     },
   }

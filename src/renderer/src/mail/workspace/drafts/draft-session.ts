@@ -138,6 +138,12 @@ export type ComposerApi = Readonly<{
   ): void
   /** Answers the files that have come in since. Null when there is nothing to wait for. */
   untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null
+  listOwnUploads(): readonly ComposeAttachmentRef[]
+  /** From an earlier composer of the same draft. They show until `arrival`, and nothing is sent without them. */
+  expectFiles(
+    files: readonly ComposeAttachmentRef[],
+    arrival: Promise<readonly ComposeAttachmentRef[]>,
+  ): Promise<void>
   /** From an earlier composer of the same draft. */
   takeUploadedFiles(files: readonly ComposeAttachmentRef[]): void
   /** Turns half-typed recipients into chips. Before the last save. */
@@ -211,6 +217,8 @@ export type DraftSavingOperations = Readonly<{
   saveUnsavedDraft(draft: OpenDraft): Promise<boolean>
   /** For a composer that is about to leave. Settles when its last file has come in and is saved. */
   saveLateFiles(left: OpenDraft): Promise<boolean>
+  /** For a draft that is open again. */
+  expectLateFiles(opened: OpenDraft): void
   /** The draft was sent or deleted. */
   forgetLateFiles(draft: Pick<DraftSession, 'emailId'>): void
   /** The server can give a draft its own ids before the save that has made it has answered. */

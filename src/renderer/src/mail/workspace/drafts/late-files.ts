@@ -4,6 +4,7 @@ import { until } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { listenToDeletions } from '../../draft-saves.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
@@ -13,11 +14,18 @@ import { noteUnfinishedUpload, takeUnfinishedUploads } from './unfinished-upload
 
 type Context = WorkspaceContext<'findOpenDraft' | 'forgetLateFiles' | 'saveUnsavedDraft'>
 
+type WaitingFiles = {
+  readonly composer: OpenDraft['composer']
+  readonly uploads: Promise<readonly ComposeAttachmentRef[]>
+  readonly forgetNote: () => void
+  /** Another composer once the draft was opened again, and has left again. */
+  latest: OpenDraft
+}
+
 export const createLateFiles = ({ state, mail, actions }: Context) => {
   const user = useUserScope()
   const roster = useAccountsStore()
-  /** `latest` is another composer once the draft was opened again, and has left again. */
-  const waiting = new Set<{ latest: OpenDraft; forgetNote: () => void }>()
+  const waiting = new Set<WaitingFiles>()
 
   const reportLostFiles = (userId: string | null): void => {
     const { t } = i18n.global
@@ -41,6 +49,12 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
     !emailId || !accountId || mail.isEmailInOwnDrafts({ emailId, accountId }).catch(() => true)
 
   return {
+    expectLateFiles({ session, composer }: OpenDraft): void {
+      for (const { latest, composer: uploader, uploads } of waiting)
+        if (isSameDraft(latest.session, session))
+          void composer.expectFiles(uploader.listOwnUploads(), uploads)
+    },
+
     forgetLateFiles(draft: Pick<DraftSession, 'emailId'>): void {
       for (const entry of waiting)
         if (isSameDraft(entry.latest.session, draft)) {
@@ -59,7 +73,7 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
         hasDraft && roster.userId
           ? noteUnfinishedUpload(roster.userId, left.composer.snapshot().subject)
           : () => undefined
-      const entry = { latest: left, forgetNote }
+      const entry = { composer: left.composer, uploads, latest: left, forgetNote }
       waiting.add(entry)
       const files = await uploads
       await left.session.firstSavePromise?.catch(() => null)
