@@ -42,6 +42,7 @@ export class DeviceConfigService {
   }
 
   initialize(): void {
+    this.#log.info('[DeviceConfig] initialize entry')
     if (this.#systemInfo) return
     this.#ids = this.#loadOrCreateIds()
     this.#systemInfo = gatherSystemInfo()
@@ -53,6 +54,7 @@ export class DeviceConfigService {
   }
 
   getCUID(): string {
+    this.#log.info(`[DeviceConfig] getCUID result:${this.#ids.cuid}`)
     return this.#ids.cuid
   }
 
@@ -61,11 +63,13 @@ export class DeviceConfigService {
   }
 
   getSystemInfo(): SystemInfo {
+    this.#log.info(`[DeviceConfig] getSystemInfo entry initialized:${this.#systemInfo !== undefined}`)
     return this.#systemInfo ?? gatherSystemInfo()
   }
 
   #loadOrCreateIds(): { cuid: string; deviceId: string } {
     const path = join(this.#folder(), 'device-config.json')
+    this.#log.info(`[DeviceConfig] _loadOrCreateIds entry config_path:${path}`)
     const stored = readRecord(path)
     const knownCuid = typeof stored.cuid === 'string' ? stored.cuid : ''
     const knownDeviceId = typeof stored.deviceId === 'string' ? stored.deviceId : ''
