@@ -14,6 +14,7 @@ import { parkedAssistant } from './parked-assistant.ts'
 type Writing = {
   content: Partial<ComposeDraftSnapshot>
   uploads: PromiseWithResolvers<readonly ComposeAttachmentRef[]> | null
+  uploading: readonly ComposeAttachmentRef[]
   /** The open panel of the writing assistant. */
   assistant?: AiWriteParkedState
 }
@@ -25,12 +26,12 @@ export const openComposing = async () => {
   await settle()
   const { state } = workspace
   /** Of the composer that was mounted last. The others keep theirs. */
-  let written: Writing = { content: {}, uploads: null }
+  let written: Writing = { content: {}, uploads: null, uploading: [] }
   let departure = Promise.resolve<Departure | null>(null)
 
   const mount = (): void => {
     const { session } = state
-    const own: Writing = { content: {}, uploads: null }
+    const own: Writing = { content: {}, uploads: null, uploading: [] }
     written = own
     workspace.composerRef = {
       snapshot: () => ({
@@ -49,9 +50,13 @@ export const openComposing = async () => {
       templateSnapshot: () => ({ subject: '', bodyHtml: '', hasUnsavedImages: false }),
       applyReconciledAttachments: () => {},
       untilUploadsEnd: () => own.uploads?.promise ?? null,
-      takeUploadedFiles(files) {
-        own.content = { ...own.content, attachments: [...(own.content.attachments ?? []), ...files] }
+      listOwnUploads: () => own.uploading,
+      async expectFiles(files, arrival) {
+        own.content = { ...own.content, attachments: files }
+        const attachments = await arrival
+        own.content = { ...own.content, attachments }
       },
+      takeUploadedFiles() {},
       flushPendingForClose: () => {},
       captureAiWriteState: () => own.assistant ?? null,
       untilSendEnds: () => departure,
@@ -100,6 +105,7 @@ export const openComposing = async () => {
     upload(file: ComposeAttachmentRef): () => void {
       const own = written
       own.uploads = Promise.withResolvers()
+      own.uploading = [{ ...file, status: 'uploading' }]
       return () => {
         own.content = { ...own.content, attachments: [...(own.content.attachments ?? []), file] }
         own.uploads?.resolve([file])

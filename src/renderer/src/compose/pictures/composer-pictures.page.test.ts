@@ -42,7 +42,7 @@ const onlyPicture = (): HTMLImageElement => {
 type Upload = Readonly<{ file: FileUpload; answer: (result: IpcResult<{ fileWrapperUrl: string }>) => void }>
 
 const showComposer = async (
-  given: Partial<ComposerInputs>,
+  given: Partial<ComposerInputs> & Readonly<{ onCanSendChange?: (canSend: boolean) => void }>,
   readStored = async (): Promise<IpcResult<{ bytes: Uint8Array }>> => ({
     success: false,
     error: { message: 'Gone' },
@@ -154,6 +154,35 @@ test('a composer that leaves during an upload still puts the picture into its te
   second.uploads[0]?.answer({ success: false, error: { message: 'No' } })
   const notices = () => useAppToast().toasts.value.map(({ text }) => text)
   await expect.poll(notices).toEqual(['lost.png could not be uploaded.'])
+})
+
+test('a draft that is open again shows what its earlier composer still uploads, and waits for it to be sent', async () => {
+  const first = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteFile(await drawPicture(30, 20))
+  pasteFile(await drawPicture(30, 20), 'lost.png')
+  await expect.poll(() => first.uploads.length).toBe(2)
+  const left = first.getComposer()
+  const arrival = left?.untilUploadsEnd()
+  await first.close()
+  const sendable: boolean[] = []
+  const { getComposer, snapshot } = await showComposer({
+    prefillTo: ['ada@post.example'],
+    prefillBody: '<p>See</p>',
+    onCanSendChange: canSend => sendable.push(canSend),
+  })
+  if (!left || !arrival) throw new Error('Nothing is on its way')
+  void getComposer()?.expectFiles(left.listOwnUploads(), arrival)
+  await expect.element(page.getByText('shot.png')).toBeVisible()
+  expect(sendable.at(-1)).toBe(false)
+  // It has nothing of its own to wait for, should it leave too.
+  expect(getComposer()?.untilUploadsEnd()).toBeNull()
+  first.uploads[1]?.answer({ success: false, error: { message: 'No' } })
+  first.uploads[0]?.answer({ success: true, data: { fileWrapperUrl: `${STORED}0` } })
+  await expect.poll(() => sendable.at(-1)).toBe(true)
+  getComposer()?.takeUploadedFiles(await arrival)
+  expect(snapshot().attachments).toMatchObject([
+    { filename: 'shot.png', storageUrl: `${STORED}0`, status: 'uploaded', isInline: false },
+  ])
 })
 
 test('a picture that cannot be uploaded goes, and one that came with text stays as a broken one', async () => {
