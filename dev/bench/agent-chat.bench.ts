@@ -24,8 +24,9 @@ const WATCH_KEYS = `{
 
 try {
   const screen = await startMailScreen({ messagesPerMailbox: 1 })
-  const { scenes, projects } = screen.app.backend.store.of(scriptedAgent)
+  const { scenes, projects, conduct } = screen.app.backend.store.of(scriptedAgent)
   scenes.push({ name: 'words', play: agent => agent.say('word '.repeat(WORDS)) })
+  scenes.push({ name: 'long text', play: agent => agent.say('word '.repeat(5 * WORDS)) })
   const { id } = projects.create({ type: 'vedovud_agent', name: 'Long conversation', sessionState: {} })
   const say = (role: 'user' | 'assistant', content: string): void =>
     projects.addMessage(id, { id: randomUUID(), role, content, created_at: new Date().toISOString() })
@@ -66,7 +67,9 @@ try {
 
   await inLong()
   await page().evaluate(WATCH_KEYS)
-  await ask('slow')
+  // One word after the other.
+  conduct.isLifelike = true
+  await ask('long text')
   await box().pressSequentially('Somebody types while it grows. '.repeat(3), { delay: 100 })
   const delays = await page().evaluate<readonly number[]>('delays')
   const [usual, longest] = [median(delays), Math.max(...delays)].map(Math.round)
