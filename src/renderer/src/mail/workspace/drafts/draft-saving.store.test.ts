@@ -149,6 +149,7 @@ test('a file that still uploads when the composer leaves comes into the draft, a
   await waitFor('the draft', () => workspace.state.composer)
   mount()
   workspace.onBaselineReady()
+  expect(workspace.composerRef?.snapshot().attachments).toMatchObject([{ status: 'uploading' }])
   write('newer')
   finishSecond()
   await expect.poll(lastSave).toMatchObject({ subject: 'newer', attachments: [plan] })
