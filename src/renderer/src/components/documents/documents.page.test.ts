@@ -76,6 +76,14 @@ test('of a sheet without end the first thousand rows are read, and what follows 
   expect(sheets[0]?.rows.at(-1)?.[0]?.trim()).toBe('999')
 })
 
+test('merged ranges that overlap do not hold up the window', async () => {
+  const corners = '<row r="1"><c r="A1"><v>7</v></c></row><row r="1000"><c r="CV1000"><v>8</v></c></row>'
+  const part = sheetOf(corners, '<mergeCell ref="A1:CV1000"/>'.repeat(20_000))
+  const blob = new Blob([workbookOf(named('One'), { 'xl/worksheets/sheet1.xml': part })])
+  showComponent(() => h(XlsxView, { blob }))
+  await expect.element(page.getByRole('cell', { name: '7' })).toHaveAttribute('colspan', '100')
+})
+
 test('what is no workbook fails with a reason', async () => {
   await expect(parseXlsx(strToU8('text'))).rejects.toThrow('zip')
   await expect(parseXlsx(pack({ 'a.txt': '' }))).rejects.toThrow(

@@ -227,14 +227,19 @@ const formatNumber = (value: string, isDate: boolean, is1904: boolean): string =
   return isDate ? formatSerialDate(number, is1904) : String(Number(number.toPrecision(15)))
 }
 
-const parseMerges = (part: Document, rowCount: number, colCount: number): readonly XlsxMerge[] =>
-  findAll(part, 'mergeCell').flatMap(merge => {
+const parseMerges = (part: Document, rowCount: number, colCount: number): readonly XlsxMerge[] => {
+  // Merged ranges never overlap. Thousands that do, as a crafted file has them, would hold up the window for hours.
+  let freeCells = rowCount * colCount
+  return findAll(part, 'mergeCell').flatMap(merge => {
     const [start, end] = (merge.getAttribute('ref') ?? '').split(':')
     if (!start || !end) return []
     const [r0, c0] = [rowIndexFromRef(start), colIndexFromRef(start)]
-    const r1 = Math.min(rowIndexFromRef(end), rowCount - 1)
-    const c1 = Math.min(colIndexFromRef(end), colCount - 1)
-    const isInGrid = r0 >= 0 && c0 >= 0 && r0 < rowCount && c0 < colCount && Number.isFinite(r1)
-    if (!isInGrid || (r1 <= r0 && c1 <= c0)) return []
-    return [{ r0, c0, r1: Math.max(r0, r1), c1: Math.max(c0, c1) }]
+    const r1 = Math.max(r0, Math.min(rowIndexFromRef(end), rowCount - 1))
+    const c1 = Math.max(c0, Math.min(colIndexFromRef(end), colCount - 1))
+    const cells = (r1 - r0 + 1) * (c1 - c0 + 1)
+    const isInGrid = r0 >= 0 && c0 >= 0 && r0 < rowCount && c0 < colCount
+    if (!isInGrid || !(cells > 1 && cells <= freeCells)) return []
+    freeCells -= cells
+    return [{ r0, c0, r1, c1 }]
   })
+}
