@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
+import { ACCOUNTS_ROUTE } from '#tests/support/mailbox/open-accounts.ts'
 import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { openRelay } from '#tests/support/relay.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -47,6 +48,10 @@ test('when the network is back, new mail comes at once, however long the back-of
   })
   gmail.deliver({ subject: 'To Gmail' })
   await waitFor('the stream to fail', () => world.mailbox.longPollService?.isBackingOff())
+  const answerAgain = backend.faults.plan(ACCOUNTS_ROUTE, { drop: 'before-effect' }, Infinity)
+  await service.refreshAccountsFromServer({ force: true })
+  answerAgain()
+  const accountLists = backend.requests.to(ACCOUNTS_ROUTE).length
   const otherClient = await world.connectOtherClient()
   await otherClient.append('INBOX', 'Subject: To IMAP\r\n\r\nHello')
 
@@ -57,4 +62,5 @@ test('when the network is back, new mail comes at once, however long the back-of
     const subjects = query("SELECT subject FROM emails WHERE subject IN ('To Gmail', 'To IMAP')")
     return subjects.length === 2
   })
+  await backend.requests.waitFor(ACCOUNTS_ROUTE, accountLists + 1)
 })

@@ -4,6 +4,7 @@ import { type NetworkSignal, setVURaziNetObserver } from '#main/foundation/http/
 import type { NetworkState } from '#shared/types/op-queue.ts'
 import type { OpsService } from '../ops/ops-service.ts'
 import type { PollResult } from '../sync/live/long-poll.ts'
+import { refreshAccountsFromServer } from './accounts/refresh.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { _reconcileLongPollHealth } from './stream-health.ts'
 
@@ -33,6 +34,8 @@ export const catchUpWithServers = (mailbox: MailboxContext): void => {
   longPollService?.restart()
   _reconcileLongPollHealth(mailbox)
   scheduler.fireTaskNow('folder-update')
+  if (mailbox.accountsRefreshFailureStreak > 0)
+    void refreshAccountsFromServer(mailbox, { force: true, reason: 'network-back' })
 }
 
 /** The queue has heard of a failed request from the HTTP client, which cannot tell how a stream ends. */
