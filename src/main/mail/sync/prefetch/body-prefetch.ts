@@ -110,7 +110,7 @@ export class BodyPrefetchWorker {
   #planNextDrain({ end, hasReachedServer, networkFailedThreads }: DrainReport): void {
     const { clock, log, wakeDebounceMs } = this.#prefetch
     if (hasReachedServer) this.#networkOutageStreak = 0
-    if (end.reason === 'offline' || end.reason === 'network-streak' || end.reason === 'disk-full') {
+    if (end.reason === 'offline' || end.reason === 'network-streak' || end.reason === 'unwritable-database') {
       this.#pauseAfterOutage(end)
       return
     }

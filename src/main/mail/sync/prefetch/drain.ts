@@ -16,7 +16,14 @@ export type DrainEnd =
   | Readonly<{ reason: 'dry'; budgetDeferredAccounts: readonly string[] }>
   | Readonly<{ reason: 'network-streak'; streak: number }>
   | Readonly<{
-      reason: 'offline' | 'disk-full' | 'session' | 'throttled' | 'busy-database' | 'stopped' | 'crashed'
+      reason:
+        | 'offline'
+        | 'unwritable-database'
+        | 'session'
+        | 'throttled'
+        | 'busy-database'
+        | 'stopped'
+        | 'crashed'
     }>
 
 type Progress = {
@@ -102,8 +109,8 @@ const fetchAndSettle = async (
     case 'network-offline':
       refundStreak(prefetch, progress)
       return { reason: 'offline' }
-    case 'disk-full':
-      return { reason: 'disk-full' }
+    case 'unwritable-database':
+      return { reason: 'unwritable-database' }
     case 'session-unauthorized':
       return { reason: 'session' }
     case 'network-error':

@@ -9,8 +9,13 @@ import type { PrefetchCandidate, PrefetchContext, PrefetchOutcome } from './pref
 const IMAP_PROVIDER_THROTTLE_BACKOFF_MS = 5 * 60_000
 const SERVICE_UNAVAILABLE_STATUSES: ReadonlySet<unknown> = new Set([502, 503, 504])
 
-/** Also when the disk is gone or has become read-only. */
-const FULL_DISK_CODES: ReadonlySet<unknown> = new Set(['SQLITE_FULL', 'SQLITE_IOERR', 'SQLITE_READONLY'])
+/** The disk is full or gone, or another program holds the file. */
+const UNWRITABLE_CODES: ReadonlySet<unknown> = new Set([
+  'SQLITE_BUSY',
+  'SQLITE_FULL',
+  'SQLITE_IOERR',
+  'SQLITE_READONLY',
+])
 
 const FAILED_EVENT = 'body_prefetch_thread_failed'
 
@@ -24,9 +29,9 @@ export const chargeFailure = (
   const ids = { account_id: candidate.accountId, email_id: candidate.emailId }
 
   // Else every conversation would be fetched three times for nothing, and be given up until the next start.
-  if (FULL_DISK_CODES.has(code)) {
+  if (UNWRITABLE_CODES.has(code)) {
     log('warn', 'Thread not stored', { ...ids, msg: messageOf(error) })
-    return 'disk-full'
+    return 'unwritable-database'
   }
   // Before the session's rule: the refusal of one account may carry a 401 too.
   if (isAuthBlockErrorCode(code)) {

@@ -57,7 +57,7 @@ export type PrefetchOutcome =
   | 'network-failed'
   | 'network-offline'
   /** The database takes nothing, whatever the message. */
-  | 'disk-full'
+  | 'unwritable-database'
   | 'stopped'
 
 type LogFields = Readonly<Record<string, string | number>>
