@@ -4,6 +4,7 @@ import { calendarSearchText } from '#shared/calendar/event-search.ts'
 import { calendarTimeInstant, inFetchWindow } from '#shared/calendar/event-time.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
 import type {
+  AttendeeResponse,
   CalendarDeviceSearchResult,
   CalendarEvent,
   CalendarScope,
@@ -176,6 +177,22 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
       } catch (error) {
         warn('deleteOne failed', `platform:${platform} id:${id}`, error)
         return false
+      }
+    },
+
+    /** The user's answer to an invitation. The server takes it without sending the event back. */
+    setResponse(platform: string, id: string, response: AttendeeResponse): void {
+      if (!store.isOpen) return
+      try {
+        const row = store.get<PayloadRow>(
+          'SELECT payload FROM calendar_events WHERE platform = ? AND id = ?',
+          platform,
+          id,
+        )
+        const [event] = row ? eventOf(row) : []
+        if (event) write({ ...event, myResponseStatus: response }, store.now())
+      } catch (error) {
+        warn('setResponse failed', `platform:${platform} id:${id}`, error)
       }
     },
 

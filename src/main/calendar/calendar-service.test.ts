@@ -129,6 +129,10 @@ test('a change of one event is on the device at once; of more than one the windo
   await service.updateEvent({ eventId: 'moved', platform: 'google', startTime: '2024-05-20T09:00:00Z' })
   expect([await cachedIds(), await cachedIds(later), changes]).toEqual([[], ['moved'], []])
 
+  answerNext(`POST ${EVENT}/rsvp`, { data: {} })
+  await service.respondEvent({ eventId: 'moved', platform: 'google', response: 'declined' })
+  expect((await service.listCached(later)).events[0]?.myResponseStatus).toBe('declined')
+
   answerNext(`PUT ${EVENT}`, { data: { event_id: 'moved', event: moved } })
   await service.updateEvent({ eventId: 'moved', platform: 'google', editScope: 'all', title: 'Run' })
   answerNext('POST /api/ai-calendar/events', { data: { event_id: 'new', event: row('new') } })

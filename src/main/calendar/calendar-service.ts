@@ -250,7 +250,16 @@ export class CalendarService {
   }
 
   async respondEvent(answer: RespondEventParams): Promise<RsvpResult> {
+    const { platform, eventId, response } = answer
+    // Taken before the wait, as for a deletion.
+    const cache = this.#getCache()
     const result = await this.#api.respondEvent(answer)
+    try {
+      await cache?.setResponse(platform, eventId, response)
+    } catch (error) {
+      const reason = messageOf(error)
+      this.#log.warn(`respond_event cache degraded platform:${platform} id:${eventId} reason:${reason}`)
+    }
     if (result.appliedScope === 'all') this.#tellWindows('update', answer)
     return result
   }
