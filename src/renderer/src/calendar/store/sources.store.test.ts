@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { calendarServerPasswords } from '#local-backend/calendar/sources.ts'
 import { SAMPLE_CALENDAR_SERVERS, SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
 import type { SourceConnectParams } from '#shared/types/calendar-accounts.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
@@ -74,6 +75,14 @@ test('a refusal arrives in the words of the server', async () => {
   expect(await calendar.discoverCalendarSource('nowhere.example')).toBeNull()
   main.calendar.intercept('discoverSource', answer('The host could not be reached'))
   await expect(calendar.discoverCalendarSource('nowhere.example')).rejects.toThrow('could not be reached')
+})
+
+test('a refresh that the server refuses shows at once that the password no longer holds', async () => {
+  const { calendar, world } = await openSources()
+  const { sourceId } = await calendar.connectCalendarSource(CLUB_LOGIN)
+  world.backend.store.of(calendarServerPasswords).set(sourceId, 'changed there')
+  await expect(calendar.refreshCalendarSource(sourceId)).rejects.toThrow('was refused')
+  await expect.poll(() => calendar.calendarSources[0]?.status).toBe('auth_failed')
 })
 
 test('a server is read anew once a minute while the calendar is in view, a feed never', async () => {

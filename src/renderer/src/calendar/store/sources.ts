@@ -96,6 +96,10 @@ export const sources = ({
       try {
         await demand(main => main.calendar?.refreshSource(sourceId), 'Could not refresh that calendar')
         await reloadEvents(isSameUser, [refreshCalendarSources])
+      } catch (error) {
+        // The server may have learned just now that the password no longer holds.
+        if (isSameUser()) void refreshCalendarSources()
+        throw error
       } finally {
         setBusy(sourceId, null)
       }
