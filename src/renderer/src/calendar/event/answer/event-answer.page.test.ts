@@ -205,9 +205,12 @@ test("a guest's time is accepted, also for an event that no view shows", async (
     attendees: [
       { ...guest, proposedStart: '2024-05-07T10:00:00Z', proposedEnd: '2024-05-07T11:00:00Z' },
       { ...guest, email: 'ed@example.com' },
+      { ...guest, name: 'Ann', proposedStart: '2024-05-06T10:00:00Z', proposedEnd: '2024-05-06T11:00:00Z' },
     ],
   })
   await expect.element(page.getByText(/^Jo proposes Tue, May 7 · 6:00/)).toBeVisible()
+  // The meeting is there already.
+  expect(page.getByText(/^Ann proposes/).query()).toBeNull()
   server.isDown = true
   await button('Accept this time').click()
   await expect.element(page.getByText('The event was not moved. Try again.')).toBeVisible()

@@ -65,15 +65,19 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
     return !originals.includes(null) && originals.some((timeMs, index) => timeMs !== proposed[index])
   }
 
+  /** The key of the one that is being accepted. */
+  const accepting = ref<string>()
   const appliedKeys = ref<ReadonlySet<string>>(new Set())
   const attendeeProposals = computed((): readonly AttendeeProposal[] => {
-    const { attendees = [], accountEmail = '' } = event()
+    const { attendees = [], accountEmail = '', startTime, endTime } = event()
     const self = normalizeAttendeeEmail(accountEmail)
     return attendees.flatMap(attendee => {
       const { email, name, proposedStart, proposedEnd } = attendee
       if (!proposedStart || !proposedEnd || normalizeAttendeeEmail(attendee) === self) return []
       const key = JSON.stringify([calendarEventKey(event()), email, proposedStart, proposedEnd])
-      return appliedKeys.value.has(key)
+      // The server lists a proposal also after the meeting has moved there.
+      const isMet = readMs(proposedStart) === readMs(startTime) && readMs(proposedEnd) === readMs(endTime)
+      return appliedKeys.value.has(key) || (isMet && accepting.value !== key)
         ? []
         : [{ key, email, name: name?.trim() || email, proposedStart, proposedEnd }]
     })
@@ -90,8 +94,6 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
     return answer.success ? 'ok' : 'failed'
   }
 
-  /** The key of the one that is being accepted. */
-  const accepting = ref<string>()
   const acceptProposal = async ({ key, proposedStart, proposedEnd }: AttendeeProposal): Promise<void> => {
     const moved = event()
     const [startMs, endMs] = [readMs(proposedStart), readMs(proposedEnd)]
