@@ -83,7 +83,7 @@ const ANSWERS: readonly (readonly [string, Fault, Next])[] = [
     { attempts: 0, waitS: 900, lastError: 'provider_wait:outlook' },
   ],
   ['a cut connection', { drop: 'after-effect' }, { attempts: 0, waitS: 2, maybeApplied: true }],
-  ['an expired login', { answer: json({ status: 'needs_reauth' }, 401) }, { attempts: 0, waitS: 300 }],
+  ['an expired login', { answer: json({ status: 'needs_reauth' }, 401) }, { attempts: 0, waitS: 15 }],
   ['a sign-out', { answer: json({ status: 1, data: { is_login: false } }) }, { attempts: 0, waitS: 2 }],
   ['a vanished message', { answer: refusal(404, 'email_not_found') }, 'dropped'],
 ]

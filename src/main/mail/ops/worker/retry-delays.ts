@@ -7,7 +7,8 @@ export const MAX_ATTEMPTS = 5
 
 const NETWORK_RETRY_LADDER_MS = [2_000, 5_000, 15_000, 30_000, 60_000]
 const ATTEMPT_LADDER_MS = [5_000, 15_000, 60_000, 300_000]
-const REAUTH_BACKOFF_MS = 5 * 60_000
+/** The worker rests until the account is signed in again, and then nobody should wait for long. */
+const REAUTH_BACKOFF_MS = 15_000
 const STORAGE_RETRY_MS = 5_000
 const PROVIDER_RETRY_WINDOW_MS = 24 * 60 * 60_000
 
