@@ -26,6 +26,7 @@ test.each([
     'https://host/api/accounts/gmail-anna%40x.example/AAMkAGI2TG93AAA=',
     'https://host/api/accounts/…/AAMkAG…',
   ],
+  ['https://host/api/orvisto/ls/files/Layoffs/Anna', 'https://host/api/orvisto/ls/files/…'],
   ['vedovud:auth?code=1', 'vedovud:auth?code=…'],
   ['nonsense', '(no address)'],
 ])('an address keeps its way: %s', (address, told) => {

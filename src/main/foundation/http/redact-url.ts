@@ -22,7 +22,11 @@ export const safeUrlPath = (address: string): string => {
   return url ? shortenPath(url.pathname) : '(no address)'
 }
 
-const shortenPath = (path: string): string => path.split('/').map(shortenId).join('/')
+/** The names that the user has given to folders in the cloud follow. */
+const FOLDER_NAMES = /(?<=\/api\/orvisto\/ls\/files\/).+/
+
+const shortenPath = (path: string): string =>
+  path.replace(FOLDER_NAMES, MARK).split('/').map(shortenId).join('/')
 
 /** Words stay; of what looks like an id, an address or a token only the beginning does. */
 const shortenId = (segment: string): string => {
