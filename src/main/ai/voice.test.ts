@@ -173,7 +173,7 @@ test('an open dictation says every 15 s that it lives', async () => {
   expect(received.map(({ type }) => type)).toEqual(['start', 'ping', 'ping', 'stop'])
 })
 
-test('the socket takes the way through a proxy', async () => {
+test('the socket takes the way through a proxy, also one that the network has only got since', async () => {
   const asked: string[] = []
   const proxy = createServer().on('connect', ({ url }, client) => {
     asked.push(url ?? '')
@@ -185,11 +185,11 @@ test('the socket takes the way through a proxy', async () => {
   })
   await once(proxy.listen(0, '127.0.0.1'), 'listening')
   afterUse(() => proxy.close())
-  setProxyResolver(async () => `PROXY 127.0.0.1:${(proxy.address() as AddressInfo).port}`)
-  afterUse(() => setProxyResolver(async () => 'DIRECT'))
   const readLog = captureLog()
   const proxied = openVoice()
-  await waitFor('the way to be known', async () => (await readLog()).includes('via_proxy:yes'))
+  await waitFor('the way to be known', async () => (await readLog()).includes('via_proxy:no'))
+  setProxyResolver(async () => `PROXY 127.0.0.1:${(proxy.address() as AddressInfo).port}`)
+  afterUse(() => setProxyResolver(async () => 'DIRECT'))
   proxied.start('one')
   await hear('session_started')
   expect(asked).toEqual([`127.0.0.1:${backend.port}`])

@@ -129,9 +129,11 @@ export class VoiceRealtimeService {
     this.#admissions.set(sessionId, admission)
     const { signal } = admission.abort
     // Fails only when `stop` has ended it, and that tells the windows itself.
-    const admitted = await nativeWaf
+    const preparation = nativeWaf
       .prepare(this.#address(), { headers, signal }, sendRequest)
       .catch(() => undefined)
+    // The network can be another one than after the last dictation.
+    const [admitted] = await Promise.all([preparation, this.#findProxy()])
     if (this.#admissions.get(sessionId) !== admission) return
     this.#admissions.delete(sessionId)
     if (!admitted) return
