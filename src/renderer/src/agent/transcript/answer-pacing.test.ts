@@ -33,7 +33,7 @@ test('a growing answer is rendered once an interval, with all that has come by t
     vi.advanceTimersByTime(STREAM_RENDER_INTERVAL_MS / 4)
   }
   expect(shown).toEqual(['', 'a', 'abcd', 'abcdefgh'])
-  vi.advanceTimersByTime(STREAM_RENDER_INTERVAL_MS)
+  await vi.advanceTimersByTimeAsync(STREAM_RENDER_INTERVAL_MS)
   expect(shown.at(-1)).toBe('abcdefghij')
   vi.advanceTimersByTime(STREAM_RENDER_INTERVAL_MS)
   await write('k')

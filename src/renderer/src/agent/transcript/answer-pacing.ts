@@ -5,31 +5,35 @@ import { watch } from 'vue'
 
 /** The shortest time between two renderings of an answer that still grows. */
 export const STREAM_RENDER_INTERVAL_MS = 100
-/**
- * One very long table or piece of code is rendered whole each time. Then the pause is this many times as long as the work:
- * the browser has to lay the text out too, and the user types meanwhile.
- */
+/** One very long table or piece of code is laid out whole each time. The pause is this many times as long: the user types. */
 const PAUSE_PER_WORK = 3
 
 type Answer = Readonly<{ content: () => string; isStreaming: () => boolean }>
 
-/** Renders now, then with each change: after a pause while the answer grows, and at once when it ends. */
-export const useAnswerPacing = ({ content, isStreaming }: Answer, render: () => void): void => {
+/**
+ * Renders now, then with each change: after a pause while the answer grows, and at once when it ends. `render` answers when
+ * the text is on the page.
+ */
+export const useAnswerPacing = (
+  { content, isStreaming }: Answer,
+  render: () => void | Promise<void>,
+): void => {
   let nextAt = 0
-  const renderNow = (): void => {
+  const renderNow = async (): Promise<void> => {
     trailing.stop()
     const startedAt = performance.now()
-    render()
+    nextAt = startedAt + STREAM_RENDER_INTERVAL_MS
+    await render()
     const renderedAt = performance.now()
     nextAt = renderedAt + Math.max(STREAM_RENDER_INTERVAL_MS, PAUSE_PER_WORK * (renderedAt - startedAt))
   }
   const trailing = useTimeoutFn(renderNow, () => nextAt - performance.now(), { immediate: false })
 
-  render()
+  void render()
   watch([content, isStreaming], ([text, streaming], [previousText]) => {
-    if (!streaming) renderNow()
+    if (!streaming) void renderNow()
     else if (text === previousText || trailing.isPending.value) return
-    else if (performance.now() >= nextAt) renderNow()
+    else if (performance.now() >= nextAt) void renderNow()
     else trailing.start()
   })
 }

@@ -35,6 +35,31 @@ test('words can be selected in the paragraph that is still being written', async
   expect(document.querySelector('.part')?.innerHTML).toContain(' start and <code>an</code> end</li>')
 })
 
+test('a table grows by its rows, and what is selected in one stays selected', async () => {
+  const answer = openAnswer('| a | b |\n| - | - |\n| first | 1 |\n| sec')
+  const first = page.getByText('first').element()
+  getSelection()?.selectAllChildren(first)
+  const rows = () => [...document.querySelectorAll('tr')].map(({ innerText }) => innerText.split('\t'))
+  for (const [piece, last] of [
+    ['ond', ['second', '']],
+    [' | 2 |\n| third | 3 |\n| 4', ['4', '']],
+    [' | 4 |\n\nWords', ['4', '4']],
+  ] as const) {
+    answer.content += piece
+    await expect.poll(() => rows().at(-1)).toEqual(last)
+  }
+  answer.streaming = false
+  await expect.poll(textsBeforeCarets).toEqual([])
+  expect(rows()).toEqual([
+    ['a', 'b'],
+    ['first', '1'],
+    ['second', '2'],
+    ['third', '3'],
+    ['4', '4'],
+  ])
+  expect(String(getSelection())).toBe('first')
+})
+
 /** The words before each caret on show. */
 const textsBeforeCarets = (): readonly string[] =>
   [...document.querySelectorAll('.markdown *')]

@@ -6,21 +6,39 @@ export const vGrowingHtml: ObjectDirective<HTMLElement, string> = {
     element.innerHTML = value
   },
   updated(element, { value, oldValue }) {
-    if (value === oldValue) return
-    const template = document.createElement('template')
-    template.innerHTML = value
-    takeOver(element, template.content)
+    if (value === oldValue || (oldValue && addRows(element, value, oldValue))) return
+    takeOver(element, readHtml(value))
   },
 }
 
-const takeOver = (shown: Node, wanted: Node): void => {
+const readHtml = (html: string): DocumentFragment => {
+  const template = document.createElement('template')
+  template.innerHTML = html
+  return template.content
+}
+
+const LAST_ROW = '<tr>'
+
+/** Only the last row of a table can have changed. Reading thousands of them for each word would hold up the window. */
+const addRows = (element: HTMLElement, html: string, oldHtml: string): boolean => {
+  const end = oldHtml.lastIndexOf(LAST_ROW)
+  const body = element.querySelector<HTMLTableSectionElement>(':scope > table > tbody')
+  const row = body?.lastElementChild
+  if (!row || element.childElementCount > 1 || !html.startsWith(oldHtml.slice(0, end))) return false
+  const rows = readHtml(`<table><tbody>${html.slice(end)}`).querySelector('tbody')
+  if (rows) takeOver(body, rows, [...body.childNodes].indexOf(row))
+  return true
+}
+
+/** Leaves the first `start` nodes as they are. */
+const takeOver = (shown: Node, wanted: Node, start = 0): void => {
   const nodes = [...wanted.childNodes]
   for (const [index, node] of nodes.entries()) {
-    const old = shown.childNodes[index]
+    const old = shown.childNodes[start + index]
     if (!old) shown.appendChild(node)
     else if (!canBecome(old, node)) shown.replaceChild(node, old)
   }
-  for (const left of [...shown.childNodes].slice(nodes.length)) left.remove()
+  for (const left of [...shown.childNodes].slice(start + nodes.length)) left.remove()
 }
 
 /** Answers whether the old node now shows what the new one does. */

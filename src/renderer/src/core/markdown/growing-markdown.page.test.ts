@@ -23,8 +23,18 @@ in two lines
 still quoted
 
 | a | b |
-| - | - |
+| - | :-: |
 | 1 | [x](https://x.example) |
+| <tbody> \\| | \`|\` | more |
+| <br> |
+no cell
+- a list
+
+| c |
+| - |
+| 3 |
+
+| no row |
 
 \`\`\`js
 let a
@@ -51,7 +61,7 @@ test('at each letter the parts are the text so far, and those that are finished 
     expect(parts.slice(0, finished.length), source).toEqual(finished)
     previous = parts
   }
-  expect(previous.length).toBe(10)
+  expect(previous.length).toBe(13)
   expect(markdown.finish(ANSWER)).toEqual(previous)
 })
 
@@ -62,4 +72,23 @@ test('a link whose address comes later opens in the end, and a text that has cha
   expect(markdown.grow(source).join('')).not.toContain('<a')
   expect(markdown.finish(source)).toEqual([renderMarkdown(source)])
   expect(markdown.grow('Other\n\nwords').join('')).toBe('<p>Other</p>\n<p>words</p>\n')
+})
+
+test('a long table costs little with each word, and ends as the whole', () => {
+  const row = '| 4 | Load table | **5.0** kN/m² | `tables.pdf` | open | Mira |\n'
+  let source = `| a | b | c | d | e | f |\n${'| - '.repeat(6)}|\n${row.repeat(5000)}`
+  const markdown = createGrowingMarkdown()
+  const msOf = (work: () => unknown): number => {
+    const start = performance.now()
+    work()
+    return performance.now() - start
+  }
+  markdown.grow(source)
+  const pieces = ['| 5 ', '| Lo', 'ad |\n', '| 6 |\n'].map(piece => {
+    source += piece
+    return msOf(() => markdown.grow(source))
+  })
+  const wholeMs = msOf(() => renderMarkdown(source))
+  expect(Math.min(...pieces)).toBeLessThan(wholeMs / 5)
+  expect(markdown.finish(source).join('') === renderMarkdown(source)).toBe(true)
 })

@@ -1,5 +1,6 @@
 // Markdown that is still being written. Only its last blocks can change, so only those are rendered anew.
 
+import { type FinishedRows, insertRows, takeRows } from './finished-rows.ts'
 import { renderMarkdown, splitBlocks } from './render-markdown.ts'
 
 export type GrowingMarkdown = Readonly<{
@@ -12,24 +13,42 @@ export type GrowingMarkdown = Readonly<{
 export const createGrowingMarkdown = (): GrowingMarkdown => {
   let parts: readonly string[] = []
   let [finishedSource, finishedCount] = ['', 0]
+  /** Of the table that the text ends with. Their lines are finished too. */
+  let rows: FinishedRows | null = null
+
+  const finishUpTo = (blocks: readonly string[]): void => {
+    finishedSource += blocks.join('').slice(rows?.head.length)
+    finishedCount += blocks.length
+    rows = null
+  }
+
+  const finishRows = (block: string): void => {
+    const taken = takeRows(block, rows)
+    if (!taken) return
+    finishedSource += block.slice(rows ? rows.head.length : 0)
+    rows = taken
+  }
 
   const grow = (source: string): readonly string[] => {
-    if (!source.startsWith(finishedSource)) [finishedSource, finishedCount] = ['', 0]
-    const rest = source.slice(finishedSource.length)
+    if (!source.startsWith(finishedSource)) [finishedSource, finishedCount, rows] = ['', 0, null]
+    const rest = (rows?.head ?? '') + source.slice(finishedSource.length)
     const blocks = splitBlocks(rest)
-    parts = [...parts.slice(0, finishedCount), ...blocks.map(block => renderMarkdown(block))]
+    const [first = '', ...others] = blocks.map(block => renderMarkdown(block))
+    parts = [...parts.slice(0, finishedCount), rows ? insertRows(first, rows) : first, ...others]
     // An unfinished line can become anything, also one more item of the list before it.
-    const newlyFinishedCount = splitBlocks(rest.slice(0, rest.lastIndexOf('\n') + 1)).length - 1
-    finishedSource += blocks.slice(0, newlyFinishedCount).join('')
-    finishedCount += newlyFinishedCount
+    const wholeLines = splitBlocks(rest.slice(0, rest.lastIndexOf('\n') + 1))
+    if (wholeLines.length > 1) finishUpTo(wholeLines.slice(0, -1))
+    finishRows(wholeLines.at(-1) ?? '')
     return parts.filter(Boolean)
   }
 
   const finish = (source: string): readonly string[] => {
-    const whole = renderMarkdown(source)
-    // The parts differ from the whole only where a link's address stands in another part. Kept, they keep a selection.
-    if (parts.length > 0 && grow(source).join('') === whole) return parts.filter(Boolean)
-    return [whole].filter(Boolean)
+    if (parts.length > 0) {
+      const grown = grow(source)
+      // The parts differ from the whole only where a link's address stands in another part. Kept, they keep a selection.
+      if (!source.includes(']:') || grown.join('') === renderMarkdown(source)) return grown
+    }
+    return [renderMarkdown(source)].filter(Boolean)
   }
 
   return { grow, finish }
