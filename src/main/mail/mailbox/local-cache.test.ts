@@ -111,6 +111,28 @@ test('a cleared cache keeps only the sent copies that no server has, and fills a
   expect(query('SELECT folder_id FROM email_folders WHERE email_id = ?', id)).toEqual(['Sent'])
 })
 
+test('a sent copy outlives a clearing after which the mailbox cannot be opened', async () => {
+  const { service, mailbox, stores, query, fileOf, open } = await openMailbox(QUIET)
+  const id = '<vedovud.2@post.example>'
+  const sent = { ...row, id, messageId: id, localSmtpSent: true, textBody: 'On Monday' }
+  await stores().storage.setEmail(sent, ['Sent'])
+  const { getDatabaseOptions } = mailbox
+  const failOnceDeleted = () => {
+    if (!existsSync(dirname(fileOf()))) throw new Error('The disk is full')
+    return getDatabaseOptions()
+  }
+  Object.assign(mailbox, { getDatabaseOptions: failOnceDeleted })
+  await expect(service.clearLocalCache()).rejects.toThrow('The disk is full')
+  Object.assign(mailbox, { getDatabaseOptions })
+
+  for (const _ of ['the next opening', 'one more']) {
+    await service.close()
+    await open()
+    expect(query('SELECT id FROM emails')).toEqual([id])
+    expect((await stores().storage.getEmail(id))?.textBody).toBe('On Monday')
+  }
+})
+
 test('size and earlier accounts are known only while the mailbox is open', async () => {
   const { service, config, open, fileOf, pushes } = await createMailbox(QUIET)
   await service.clearLocalCache()

@@ -4,12 +4,12 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { EmailRow } from '#shared/types/email.ts'
 import type { SqliteStorageProxy } from '../database/store-proxies.ts'
 import { refreshAccounts } from './accounts/listing.ts'
 import { closeMailbox, stopMailboxWork } from './close-mailbox.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { openMailbox } from './open-mailbox.ts'
+import { putSentCopiesAside } from './sent-copies-aside.ts'
 
 const DATABASE_FILES = ['offline-mail.db', 'offline-mail.db-wal', 'offline-mail.db-shm']
 
@@ -28,12 +28,10 @@ export const clearLocalCache = async (mailbox: MailboxContext): Promise<void> =>
     throw new Error('The local cache could not be filled again: accounts_unavailable')
   }
 
-  const sentCopies: EmailRow[] = []
-  const removal = closeAndRemove(mailbox, storage, userId, sentCopies)
+  const removal = closeAndRemove(mailbox, storage, userId)
   await Promise.allSettled([removal])
   try {
     await openMailbox(mailbox, userId)
-    await Promise.all(sentCopies.map(async email => mailbox.storage?.setEmail(email, email.folders)))
     log.info(`clearLocalCache done user_id:${userId}`)
   } catch (error) {
     log.error(`clearLocalCache reopen_failed user_id:${userId}`, error)
@@ -79,18 +77,17 @@ const refuseUnsentWork = async (storage: SqliteStorageProxy, log: MailboxContext
   throw new Error(`The local cache holds what no server has yet: ${kind}`)
 }
 
-/** Always closes. Adds to `sentCopies` before it deletes: a removal can fail half-way. */
+/** Always closes. */
 const closeAndRemove = async (
   mailbox: MailboxContext,
   storage: SqliteStorageProxy,
   userId: string,
-  sentCopies: EmailRow[],
 ): Promise<void> => {
   try {
     await stopMailboxWork(mailbox)
     // Once more: the user may have written something while the services stopped.
     await refuseUnsentWork(storage, mailbox.log)
-    sentCopies.push(...(await storage.listLocalSentCopies()))
+    await putSentCopiesAside(mailbox, userId, await storage.listLocalSentCopies())
   } finally {
     await closeMailbox(mailbox)
   }

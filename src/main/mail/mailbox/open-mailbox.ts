@@ -32,6 +32,7 @@ import { createReturnWatch, observeNetwork, reportPollResult } from './network-s
 import { _applyNotificationSnapshot } from './notifications/deliveries.ts'
 import { _startSendTimeoutSweep } from './sending/give-up-sweep.ts'
 import { _handleSendConfirmCandidates } from './sending/send-confirmation.ts'
+import { takeSentCopiesBack } from './sent-copies-aside.ts'
 import { warmSignatureCache } from './signatures.ts'
 import { startBodyPrefetch } from './start-prefetch.ts'
 import { startRepair } from './start-repair.ts'
@@ -65,6 +66,7 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
   mailbox.rateLimitGate = createRateLimitGate(mailbox)
 
   const { storage, opQueueStorage, segmentStore } = await openDatabase(mailbox, userId)
+  await takeSentCopiesBack(mailbox, userId, storage)
   await _hydrateAccountsFromStorage(mailbox)
   hydration.resolve()
 

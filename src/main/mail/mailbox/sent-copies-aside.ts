@@ -1,0 +1,44 @@
+// Sent mail that no server has, while its database is deleted and made anew. It waits beside the cache, so neither an
+// opening that fails nor the end of the process loses it.
+
+import { join } from 'node:path'
+import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { wireList } from '#shared/read-fields.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { SqliteStorageProxy } from '../database/store-proxies.ts'
+import type { MailboxContext } from './mailbox-context.ts'
+
+const fileOf = ({ getDatabaseOptions }: MailboxContext, userId: string): UserJsonFile =>
+  userJsonFile({
+    folder: join(getDatabaseOptions().baseDir, 'sent-copies'),
+    userId,
+    schema: 1,
+    tag: '[SentCopies]',
+  })
+
+export const putSentCopiesAside = async (
+  mailbox: MailboxContext,
+  userId: string,
+  emails: readonly EmailRow[],
+): Promise<void> => {
+  if (emails.length > 0) await fileOf(mailbox, userId).write({ emails })
+}
+
+/** At each opening. Never fails: what could not be stored waits for the next one. */
+export const takeSentCopiesBack = async (
+  mailbox: MailboxContext,
+  userId: string,
+  storage: SqliteStorageProxy,
+): Promise<void> => {
+  try {
+    const file = fileOf(mailbox, userId)
+    // Only this device writes the file.
+    const emails = wireList((await file.read())?.emails) as readonly EmailRow[]
+    if (emails.length === 0) return
+    for (const email of emails) await storage.setEmail(email, email.folders)
+    await file.write({ emails: [] })
+  } catch (error) {
+    mailbox.log.warn(`takeSentCopiesBack failed reason:${messageOf(error)}`)
+  }
+}
