@@ -72,6 +72,15 @@ test('IMAP bodies are read on this device, as many as one batch holds, and stay 
   expect(query('SELECT has_full_body FROM emails WHERE unread ORDER BY 1')).toEqual([0, 1, 1])
   expect(opened.storedIds(accountId, 'INBOX')).toHaveLength(3)
   expect(opened.backend.requests.to(BATCH_ROUTE)).toEqual([])
+
+  const known = opened.storedIds(accountId, 'INBOX')
+  await other.mailboxOpen('INBOX')
+  await other.messageFlagsAdd('1:*', ['\\Seen'])
+  await other.append('INBOX', plainMessage('Four'))
+  await manager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
+  await waitFor('the body of the new message', () => loaded.length > 1)
+  const added = opened.storedIds(accountId, 'INBOX').filter(emailId => !known.includes(emailId))
+  expect(loaded.slice(1)).toMatchObject([{ emailIds: added }])
 })
 
 test.each([

@@ -77,7 +77,9 @@ export const _incrementalSyncAccount = async (
     await _persistState(sync)
 
     announceAddedMail(sync, run)
-    if (run.lease()) void _fetchAndUpdateBodies(sync, accountId, run.added.ids)
+    // IMAP also lists what was only read or starred. There a body never changes.
+    const withoutBody = imapFolderId ? run.added.newIds : run.added.ids
+    if (run.lease()) void _fetchAndUpdateBodies(sync, accountId, withoutBody)
     _log(
       sync,
       'info',

@@ -20,6 +20,11 @@ export class AddedMail {
     return [...this.#emails.keys()]
   }
 
+  /** Those that were not stored before. */
+  get newIds(): readonly string[] {
+    return this.ids.filter(emailId => this.#insertedIds.has(emailId))
+  }
+
   add(emails: readonly ParsedEmail[], insertedIds: readonly string[]): void {
     for (const email of emails) this.#emails.set(email.id, email)
     for (const emailId of insertedIds) this.#insertedIds.add(emailId)
@@ -41,7 +46,6 @@ export class AddedMail {
     for (const email of emails) {
       for (const folderId of computeEmailFolders(email)) byFolder.getOrInsert(folderId, []).push(email.id)
     }
-    const newlyAddedIds = this.ids.filter(emailId => this.#insertedIds.has(emailId))
-    return { accountId, emails, byFolder: Object.fromEntries(byFolder), newlyAddedIds }
+    return { accountId, emails, byFolder: Object.fromEntries(byFolder), newlyAddedIds: this.newIds }
   }
 }
