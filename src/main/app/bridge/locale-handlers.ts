@@ -1,3 +1,4 @@
+import { getLogger } from '#main/foundation/logger.ts'
 import { setMainLocale } from '#main/foundation/translations.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
@@ -21,6 +22,7 @@ export const storeLocale = async (services: LocaleServices, locale: string): Pro
 const applyLocale = (services: LocaleServices, locale: string): void => {
   setMainLocale(locale)
   renewReadyValues(services)
+  getLogger('main').info(`[App] Locale changed locale:${locale}`)
 }
 
 export const localeHandlers = (services: LocaleServices) =>
