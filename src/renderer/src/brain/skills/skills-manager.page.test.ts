@@ -79,6 +79,7 @@ const showManager = ({
         heard.push(change)
         return answer('ready')
       },
+      setSkillSchedule: () => refusal,
       deleteSkillSchedule: () => answer(true),
     },
     nativeAgent: { homeSkills: () => answer(server.own), homeLibrarySkills: () => answer([]) },
@@ -138,6 +139,16 @@ test('an unsaved schedule is only dropped when the user agrees', async () => {
   await expect.element(mode('Invoices', 'On request')).toHaveAttribute('aria-pressed', 'true')
   expect(heard).toEqual([{ slug: 'invoices', autoExecute: false }])
   expect(manager.value?.isDirty).toBe(false)
+})
+
+test('why a schedule was not saved shows, also where its editor ends at the edge of the window', async () => {
+  showManager()
+  await page.viewport(600, 250)
+  await mode('Travel', 'By schedule').click()
+  await expect.element(button('Save')).toBeInViewport()
+  await button('Save').click()
+  await expect.element(page.getByRole('alert')).toBeInViewport({ ratio: 1 })
+  await expect.element(page.getByRole('alert')).toMatchTextContent(/You are offline/)
 })
 
 test('a row is found although its list only comes, and otherwise the beginning shows', async () => {
