@@ -43,6 +43,7 @@ const start = page.getByRole('combobox', { name: 'Start time' })
 const review = page.getByRole('region', { name: 'Proposed by the assistant' })
 const save = page.getByRole('button', { name: 'Save', exact: true })
 const undo = page.getByRole('button', { name: 'Undo all' })
+const remove = page.getByRole('button', { name: 'Remove and save' })
 const loading = page.getByRole('status', { name: 'Loading…' })
 const marked = () => page.getByRole('img', { name: /filled in by the assistant/ }).elements().length
 /** Without the marks that keep inserted texts in their direction. */
@@ -156,7 +157,7 @@ test.for([
     .toMatchObject([{ startTime: '2024-06-03', endTime: lastDay, isAllDay: true }])
 })
 
-test('the meeting of a whole series can be taken away on a date that has none', async () => {
+test('the meeting of a whole series is taken away once the user has agreed to what they see', async () => {
   const series = { recurring: true, recurringEventId: 'series' } as const
   const { propose, server } = await openReview(series, {
     meetingInfo: { meetingInfoSource: 'structured' } as CalendarEvent['meetingInfo'],
@@ -165,7 +166,12 @@ test('the meeting of a whole series can be taken away on a date that has none', 
   propose({ scope: 'all', 'online-meeting': 'false' })
   await expect.poll(reviewText).toContain('Filled in: Online meeting, Applies to')
   await save.click()
-  await page.getByRole('button', { name: 'Remove and save' }).click()
+  await expect.element(remove).toBeVisible()
+  expect(propose({ scope: 'all', 'online-meeting': 'false', summary: 'Unseen' })).toBe(true)
+  await expect.poll(() => remove.elements()).toEqual([])
+  expect(server.confirmed).toEqual([])
+  await save.click()
+  await remove.click()
   await expect.poll(() => server.confirmed).toMatchObject([{ scope: 'all', addOnlineMeeting: false }])
 })
 
