@@ -26,7 +26,7 @@ const scheduleOf = ({ slug, ...change }: SkillScheduleChange): SkillSchedule => 
   ...change,
 })
 
-const showTravel = (changes: Partial<EmailSkill> = {}) => {
+const showTravel = (changes: Partial<EmailSkill> = {}, untilSaved: () => Promise<void> = async () => {}) => {
   const travel: EmailSkill = {
     slug: 'travel',
     displayName: 'Travel',
@@ -45,8 +45,9 @@ const showTravel = (changes: Partial<EmailSkill> = {}) => {
     emailBrain: {
       getSkills: () => ({ ...data, data: [travel] }),
       getLibrarySkills: () => ({ ...data, data: [] }),
-      setSkillSchedule(change) {
+      async setSkillSchedule(change) {
         heard.push(change)
+        await untilSaved()
         return { ...data, data: scheduleOf(change) }
       },
       setSkillTrigger(change) {
@@ -127,6 +128,22 @@ test('a saved schedule opens as it is, and Escape asks before it drops a change'
       emailDeliveryAccounts: null,
     },
   ])
+})
+
+test('what is changed during a save is kept for the next one', async () => {
+  const saved = Promise.withResolvers<void>()
+  const heard = showTravel({}, () => saved.promise)
+  await button('By schedule').click()
+  await time.fill('07:05')
+  await button('Save').click()
+  await expect.poll(() => heard).toHaveLength(1)
+  await time.fill('08:30')
+  saved.resolve()
+  await expect.element(page.getByText(/^Next run/)).toBeVisible()
+  await expect.element(time).toHaveValue('08:30')
+  await button('Save').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  expect(heard.at(-1)).toMatchObject({ scheduleConfig: { value: '30 8 * * *' } })
 })
 
 test('the condition is written in the words of the user, and given back', async () => {

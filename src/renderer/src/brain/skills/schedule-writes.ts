@@ -15,8 +15,12 @@ export const useScheduleWrites = (manager: SkillsManager) => {
   const brain = useEmailBrainStore()
 
   return {
-    /** The server then no longer runs the skill when mail comes. */
-    saveSchedule: (row: UnifiedSkillRow, times: Omit<SkillScheduleChange, 'slug'>) =>
+    /** The server then no longer runs the skill when mail comes. The editor stays open for what was changed meanwhile. */
+    saveSchedule: (
+      row: UnifiedSkillRow,
+      times: Omit<SkillScheduleChange, 'slug'>,
+      isChangedAgain = () => false,
+    ) =>
       manager.write(row.rowKey, async write => {
         const change = { slug: row.slug, ...times }
         try {
@@ -31,7 +35,7 @@ export const useScheduleWrites = (manager: SkillsManager) => {
           return reportModeFailure(row, 'scheduled', 'schedule_write')
         }
         reportModeChange(row, 'scheduled')
-        manager.closeScheduleEditor(row)
+        if (!isChangedAgain()) manager.closeScheduleEditor(row)
       }),
 
     resumeSchedule: (row: UnifiedSkillRow) =>
