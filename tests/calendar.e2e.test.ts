@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { CalendarSearchParams } from '#shared/types/calendar-event.ts'
 import { startApp } from './support/app/start-app.ts'
@@ -81,4 +82,45 @@ test('half a year to both sides is fetched in the background, gives way to the u
   await app.backend.close()
   await app.startAgain()
   expect(await readDevice(online.query)).toEqual(changed)
+})
+
+test('a removed mailbox takes its events along, also one on its way, and an emptied device fills up again', async () => {
+  const browser = createUserBrowser()
+  const app = await startApp({
+    environment: browser.environment,
+    sample: { messagesPerMailbox: 1, isLifelike: true },
+  })
+  const { faults, requests, store } = app.backend
+  const { accountId, owner } = store.of(mailboxes).of('gmail')
+  await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
+  await browser.signIn(app, 'Mara Ellison')
+  const [start = '', end = ''] = [-100, 100].map(days =>
+    new Date(Date.now() + days * 24 * HOUR_MS).toISOString(),
+  )
+  const window = { start, end, timezone: 'UTC' }
+  const listCached = async () => {
+    const kept = await app.page().evaluate(asked => vedovudBridge.calendar.listEventsCached(asked), window)
+    return kept.success ? kept.data.events : []
+  }
+  const months = (events: Awaited<ReturnType<typeof listCached>>) =>
+    new Set(events.map(({ startTime }) => startTime.slice(0, 7))).size
+  const filled = await waitFor('months on the device', async () => {
+    const events = await listCached()
+    return months(events) > 5 && events
+  })
+  expect(filled.map(event => event.accountId)).toContain(accountId)
+
+  const answer = Promise.withResolvers<void>()
+  const before = requests.to(EVENTS).length
+  faults.plan(EVENTS, { heldUntil: answer.promise }, 99)
+  const reading = app.page().evaluate(asked => vedovudBridge.calendar.listEvents(asked), window)
+  await waitFor('the question for events', () => requests.to(EVENTS).length > before)
+  const removal = { email: owner.address, platform: 'gmail' }
+  await app.page().evaluate(asked => vedovudBridge.mail.removeAccount(asked), removal)
+  answer.resolve()
+  expect(await reading).toMatchObject({ success: false })
+  expect((await listCached()).map(event => event.accountId)).not.toContain(accountId)
+
+  await app.page().evaluate(() => vedovudBridge.cache.clearLocal())
+  await waitFor('the months again', async () => months(await listCached()) > 5)
 })

@@ -51,13 +51,7 @@ const createFeatures = (core: Core) => {
   const gates = createGates(core)
   const updates = createUpdates(core, diagnostics.power)
   const telemetry = createTelemetry(core, updates.services)
-  const links = createLinks(
-    core,
-    session.services,
-    account.services,
-    mail.services,
-    calendar.calendarsMayHaveChanged,
-  )
+  const links = createLinks(core, session.services, account.services, mail.services)
   const embeddedPage = createEmbeddedPage(core, session.services, mail.services, links.services)
   const notifications = createNotifications(core, notices, mail.services, links.openNotification)
   const menus = createMenus(core, links.services, updates.services)

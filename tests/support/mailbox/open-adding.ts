@@ -24,7 +24,6 @@ export const openAdding = async () => {
   const returns = new OauthReturns({
     send: mailbox.sendToRenderers,
     deviceRegistration: { register: async () => undefined },
-    calendarsMayHaveChanged() {},
     attempts: service,
   })
   service.setOauthBindSettle(outcome => returns.land(outcome))

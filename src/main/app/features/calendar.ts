@@ -12,7 +12,7 @@ import type { Core } from './core.ts'
 
 /** The user's calendars, and what was written down in meetings. */
 export const createCalendar = (
-  { auth, environment, launch, sendToAllWindows }: Core,
+  { appWindows, auth, environment, launch, sendToAllWindows }: Core,
   { emailApi, mailService }: Pick<MailServices, 'emailApi' | 'mailService'>,
 ) => {
   // The file of the user before stays open for a while after somebody else has signed in.
@@ -46,6 +46,11 @@ export const createCalendar = (
     resetImapCalendars: () => imapCalendars.reset(),
   })
   const scheduler = new CalendarSyncScheduler({ service: calendarService })
+  // A mailbox brings its calendars and takes them along, and may only now have got the permission for them.
+  appWindows.events.on('accountsChanged', () => {
+    calendarService.invalidateRosterSnapshot()
+    scheduler.notifyConnectionChanged()
+  })
   return {
     services: {
       calendarApi,
@@ -53,11 +58,6 @@ export const createCalendar = (
       meetingNotesApi: new MeetingNotesApiService({ auth, environment }),
       connectionCache: new CalendarConnectionCacheStore(environment.userDataPath),
       ...createPublicServices(launch.variables),
-    },
-    /** A mailbox was added, or an attempt to add one has ended. */
-    calendarsMayHaveChanged(): void {
-      calendarService.invalidateRosterSnapshot()
-      scheduler.notifyConnectionChanged()
     },
     mailboxOpened: [{ name: 'calendar prefetch', run: () => scheduler.start() }],
     signOut: [

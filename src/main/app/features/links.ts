@@ -15,7 +15,6 @@ export const createLinks = (
   { sessionRestored }: SessionServices,
   { deviceRegistration }: AccountServices,
   { mailService }: MailServices,
-  calendarsMayHaveChanged: () => void,
 ) => {
   const deepLinkService = new DeepLinkService({ environment, links, shell, launch })
   const inboxActions = new InboxActions({
@@ -27,7 +26,6 @@ export const createLinks = (
     send: sendToAllWindows,
     deviceRegistration,
     attempts: mailService,
-    calendarsMayHaveChanged,
   })
   const { navigate, openNotification } = createNavigation({
     oauthReturns,

@@ -23,7 +23,6 @@ const openReturns = (
   const returns = new OauthReturns({
     send: (namespace, name, payload) => void events.push([`${namespace}.${name}`, payload]),
     deviceRegistration: { register: async reason => void events.push(['device', reason]) },
-    calendarsMayHaveChanged: () => void events.push(['calendars', undefined]),
     attempts: {
       completeBindFlow: async () => {
         if (outcome instanceof Error) throw outcome
@@ -46,7 +45,7 @@ const land = async (...surroundings: Parameters<typeof openReturns>) => {
   return events
 }
 
-const AFTER = ['mail.onAccountsChanged', 'nativeAgent.onConnectorsChanged', 'device', 'calendars']
+const AFTER = ['mail.onAccountsChanged', 'nativeAgent.onConnectorsChanged', 'device']
 
 test('a mailbox that was bound is reported, registered, and shown everywhere', async () => {
   const events = await land(BOUND)

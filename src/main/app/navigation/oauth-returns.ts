@@ -31,8 +31,6 @@ type ReturnCollaborators = Readonly<{
   send: SendToAllWindows
   deviceRegistration: Pick<DeviceRegistrationService, 'register'>
   attempts: AddAccountAttempts
-  /** The mailbox may bring calendars, or no longer lack the permission for them. */
-  calendarsMayHaveChanged: () => void
 }>
 
 const log = getLogger('main')
@@ -63,7 +61,7 @@ export class OauthReturns {
   }
 
   settle(back: SettledReturn): void {
-    const { send, deviceRegistration, attempts, calendarsMayHaveChanged } = this.#collaborators
+    const { send, deviceRegistration, attempts } = this.#collaborators
     if (attempts.wasAddAccountAbandoned(back.attemptId)) {
       log.info(`[App] oauth return of a closed mailbox ignored attempt:${back.attemptId}`)
       return
@@ -79,7 +77,6 @@ export class OauthReturns {
     send('mail', 'onAccountsChanged', undefined)
     send('nativeAgent', 'onConnectorsChanged', undefined)
     void deviceRegistration.register('accounts_changed')
-    calendarsMayHaveChanged()
   }
 }
 

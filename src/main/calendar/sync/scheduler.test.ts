@@ -66,6 +66,9 @@ test('the first pass goes from this week outwards, one window at a time, and eac
   const count = (start: string | undefined) => day.filter(call => call === start).length
   expect([L0, L1, L2, L3].map(([segment]) => count(segment?.start))).toEqual([48, 24, 8, 1])
 
+  scheduler.notifyConnectionChanged()
+  expect(await after(0)).toEqual(['probe', ...FIRST_PASS])
+
   scheduler.stop()
   scheduler.stop()
   expect(await after(HOUR_MS)).toEqual([])

@@ -74,10 +74,11 @@ export class CalendarSyncScheduler {
     this.#log.info('stop')
   }
 
-  /** Looks at once whether a calendar is connected now. */
+  /** Looks at once whether a calendar is connected now. The device may know nothing yet of its next months. */
   notifyConnectionChanged(): void {
     if (!this.#run) return
     this.#run.lastProbeAt = null
+    for (const band of this.#run.bands) band.nextDueMs = 0
     void this.#cycle(this.#run)
   }
 
