@@ -132,14 +132,19 @@ test('a resting connection is kept alive for three minutes; a broken or older on
   expect(await borrow()).toEqual(loggedIn)
 })
 
-test('after a loss of the network only the connection that is in use stays', async () => {
-  const { pool, clients, start, finish } = openPool()
+test('once the network is back only the connection in use stays, and new ones are opened at once', async () => {
+  const { pool, connect, clients, start, finish, running } = openPool()
   await start('foreground', ['short', 'long'])
   await finish('short')
   pool.dropFree()
   expect(clients.map(({ usable }) => usable)).toEqual([false, true])
+
+  connect.mockRejectedValueOnce(new Error('No network'))
   await start('foreground', ['next'])
-  expect(pool.stats()).toMatchObject({ live: 2, created: 3 })
+  expect(running()).toEqual(['long'])
+  pool.dropFree()
+  await vi.advanceTimersByTimeAsync(LOGIN_MS)
+  expect(running()).toEqual(['long', 'next'])
 })
 
 test('a wait ends when it is cancelled, lasts 10 s, or finds 64 before it; the operation never runs then', async () => {

@@ -67,6 +67,7 @@ export class MailConnectionPool<Client extends PooledClient> {
   #isConnecting = false
   #isClosed = false
   #retryAtMs = -Infinity
+  #isThrottled = false
   #created = 0
   #reused = 0
 
@@ -102,8 +103,12 @@ export class MailConnectionPool<Client extends PooledClient> {
     }
   }
 
-  /** For those that may have died without a word. One that is lent goes on. */
+  /**
+   * After a loss of the network: they may have died without a word. One that is lent goes on. Only a provider that takes
+   * no more logins still holds new ones back.
+   */
   dropFree(): void {
+    if (!this.#isThrottled) this.#retryAtMs = -Infinity
     for (const connection of this.#freeConnections()) this.#drop(connection)
     this.#drain()
   }
@@ -209,8 +214,8 @@ export class MailConnectionPool<Client extends PooledClient> {
   }
 
   #holdBack(failure: Error): void {
-    const isThrottled = failure instanceof NativeMailError && failure.code === 'provider_throttled'
-    this.#retryAtMs = performance.now() + (isThrottled ? THROTTLED_RETRY_DELAY_MS : RETRY_DELAY_MS)
+    this.#isThrottled = failure instanceof NativeMailError && failure.code === 'provider_throttled'
+    this.#retryAtMs = performance.now() + (this.#isThrottled ? THROTTLED_RETRY_DELAY_MS : RETRY_DELAY_MS)
     if (this.#hasUsableConnection()) return
     for (const waiter of this.#waiters) waiter.fail(failure)
   }
