@@ -6,6 +6,7 @@ export const parkedAssistant = (prompt: string): AiWriteParkedState => ({
   editorHtml: '',
   cleanBody: '',
   scrollTop: 0,
+  waitingSignature: null,
   selection: null,
   session: { kind: 'idle', hasSelection: false, initialMode: 'ai_write', preview: null },
   panel: {

@@ -36,6 +36,9 @@ export type ComposerOperations = Readonly<{
   addPromoLine(mode: ComposerMode, body: string): string
   /** `previous` is the account that the message was sent from until now. */
   signForSender(previous: Account | null): void
+  /** The HTML of the signature that takes its place once the assistant has finished. Null when none waits. */
+  waitingSignature(): string | null
+  applyWaitingSignature(content: string): void
   /** Shows `state.body`. Only before the user has edited: it ends the editor's undo history. */
   fillEditor(): void
   /** Shows a `state.body` that was changed as HTML, and reports it as an edit. */

@@ -19,6 +19,8 @@ export type AiWriteParkedState = Readonly<{
   /** Without them. */
   cleanBody: string
   scrollTop: number
+  /** That the user has chosen meanwhile, as HTML. It comes into the message once the panel has nothing to show. */
+  waitingSignature: string | null
   selection: AiWriteAdoption['selection']
   session: Omit<AiWriteAdoption, 'selection'>
   panel: AiWritePanelState

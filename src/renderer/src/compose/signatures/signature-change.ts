@@ -20,6 +20,9 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
   const { state, editor, aiWrite, selectedAccount, actions } = composer
   const signatures = useSignatures()
 
+  /** What the user has chosen beside an answer that they have neither accepted nor discarded. */
+  let waitingContent: (() => string) | null = null
+
   const defaultContent = (account: Account | null): string =>
     signatures.getDefaultSignatureForAccount(account?.email)?.content ?? ''
 
@@ -32,6 +35,16 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     actions.showChangedBody()
   }
 
+  const replaceWhenIdle = (content: () => string): void => {
+    waitingContent = content
+    aiWrite.whenIdle(() => {
+      if (!waitingContent) return
+      const latest = waitingContent()
+      waitingContent = null
+      replaceSignature(latest)
+    })
+  }
+
   const hasSignatureOf = (account: Account | null): boolean => {
     const shown = editor.value && findSignature(editor.value)
     return describe(shown?.outerHTML ?? '') === describe(toSignatureHtml(defaultContent(account)))
@@ -41,14 +54,18 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     /** One that has been deleted meanwhile changes nothing. */
     applySignature(signatureId: string): void {
       const signature = signatures.signatures.find(({ id }) => id === signatureId)
-      if (signature) aiWrite.whenIdle(() => replaceSignature(signature.content))
+      if (signature) replaceWhenIdle(() => signature.content)
     },
+
+    waitingSignature: (): string | null => waitingContent?.() ?? null,
+    /** Takes up what waited in the composer before this one. */
+    applyWaitingSignature: (content: string): void => replaceWhenIdle(() => content),
 
     /** After a change of the account. A signature that the user has picked, changed or taken out stays so. */
     signForSender(previous: Account | null): void {
       if (!state.isBodyEdited) actions.signUntouchedBody()
-      else if (hasSignatureOf(previous))
-        aiWrite.whenIdle(() => replaceSignature(defaultContent(selectedAccount.value)))
+      else if (!waitingContent && hasSignatureOf(previous))
+        replaceWhenIdle(() => defaultContent(selectedAccount.value))
     },
   }
 }

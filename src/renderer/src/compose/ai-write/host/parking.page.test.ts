@@ -3,15 +3,21 @@ import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import type { AiDraftWriteStart, AiWriteProposalRequest, DraftOperation } from '#shared/types/ai-write.ts'
+import type { Signature } from '#shared/types/signature.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ComposerInputs } from '../../composer-context.ts'
 import InlineComposer from '../../inline-composer.vue'
+import { useSignatures } from '../../signature-store.ts'
 import type { AiWriteParkedState } from '../park-store.ts'
 
 const ACCOUNT = exampleAccount('gmail', [])
+const PERSONAL: Signature = {
+  ...{ id: 'personal', name: 'Personal', content: '<p>Warmly, Ada</p>', source: null, isDefault: false },
+  ...{ appliedAccounts: [], isDefaultFor: [], createdAt: '', updatedAt: '' },
+}
 const PICTURE = '<img src="cid:logo">'
 const LOGO = {
   ...{ id: 'a', filename: 'logo.png', mimeType: 'image/png', size: 1 },
@@ -22,6 +28,12 @@ const BODY = `<p>Hello Ida,</p><p>${'One more line.<br>'.repeat(40)}</p>${PICTUR
 const openMessage = async () => {
   const requests: AiDraftWriteStart[] = []
   const { push } = openPageBridge({
+    mail: {
+      listSignatures: () => ({
+        success: true,
+        data: { signatures: [PERSONAL], defaultSignatureId: null, defaultSignaturePerAccount: {} },
+      }),
+    },
     aiDraftWrite: {
       start(request) {
         requests.push(request)
@@ -111,6 +123,28 @@ test('an answer that waits comes back with its conversation and the place, and c
     expect(api().snapshot().body.includes('Friday is fine.')).toBe(isKept)
     expect(api().snapshot().body.replace('<p>Friday is fine.</p>', '')).toBe(before)
   }
+})
+
+test('a signature that was picked beside an answer comes into the message once that is settled', async () => {
+  const { api, show, answer, requests } = await openMessage()
+  await show(BODY)
+  await useSignatures().ensureLoaded()
+  api().openAiWrite()
+  await userEvent.fill(prompt, 'Offer Friday')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => requests.length).toBe(1)
+  answer('<p>Friday is fine.</p>')
+  const accept = panel.getByRole('button', { name: 'Accept' })
+  await expect.element(accept).toBeVisible()
+  api().applySignature(PERSONAL.id)
+  // Also past a second look at another message.
+  await show(BODY, api().captureAiWriteState())
+  await expect.element(accept).toBeVisible()
+  await show(BODY, api().captureAiWriteState())
+  await expect.element(accept).toBeVisible()
+  expect(api().snapshot().body).not.toContain('Warmly, Ada')
+  await accept.click()
+  await expect.poll(() => api().snapshot().body).toMatch(/Friday is fine.*Warmly, Ada/s)
 })
 
 test('what was selected for the assistant is still selected', async () => {

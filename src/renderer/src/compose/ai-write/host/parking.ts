@@ -12,7 +12,9 @@ import { findPreviewElement } from '../session/clean-body.ts'
 import { aiWriteBodyTextKey } from '../session/session.ts'
 
 export const createAiWriteParking = (
-  composer: ComposerContext<'bodyHasContent' | 'skipAutoReplyOpen' | 'syncBody'>,
+  composer: ComposerContext<
+    'applyWaitingSignature' | 'bodyHasContent' | 'skipAutoReplyOpen' | 'syncBody' | 'waitingSignature'
+  >,
 ) => {
   const { inputs, state, editor, bodyArea, aiSession, aiPanel, log, actions } = composer
   const { track } = useTracking()
@@ -51,6 +53,7 @@ export const createAiWriteParking = (
         editorHtml: methods.readWithAnchorAtHome(() => editorHtmlWithEmptyAnchor(body)),
         cleanBody: aiSession.serializeBody(),
         scrollTop: bodyArea.value?.scrollTop ?? 0,
+        waitingSignature: actions.waitingSignature(),
         selection: !preview && hasTextSelection && savedRange ? serializeEditorRange(savedRange, body) : null,
         session: {
           kind: preview ? 'settled' : 'idle',
@@ -81,6 +84,7 @@ export const createAiWriteParking = (
 
       await nextTick()
       aiPanel.value?.importState(isWhole ? parked.panel : promptOnlyPanelState(parked.panel))
+      if (parked.waitingSignature !== null) actions.applyWaitingSignature(parked.waitingSignature)
       if (!isWhole) return
       // The panel has its height then.
       await nextTick()
