@@ -5,6 +5,7 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, reactive, ref, shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { writeClipboardText } from '#renderer/core/clipboard.ts'
+import { getLogger } from '#renderer/core/logger.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type {
   SchedulingAssignmentMode,
@@ -40,6 +41,8 @@ type Saved = Readonly<{
   /** As it was read back. */
   eventType: SchedulingEventType | null
 }>
+
+const log = getLogger('Scheduling')
 
 const COPIED_MS = 1800
 
@@ -146,6 +149,7 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
       return { host, reread: false }
     }
     const { code } = answer.error
+    log.warn(`Cohost resend failed reason:${code ?? 'unknown'}`)
     if (code === COHOST_V2_DISABLED_CODE) {
       markGateOff()
       return { host, reread: false }
@@ -173,7 +177,8 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
       showCopied(hostKey)
       return { reread: false }
     }
-    const code = answer.success ? '' : (answer.error.code ?? '')
+    const code = answer.success ? 'clipboard' : (answer.error.code ?? 'unknown')
+    log.warn(`Cohost copy link failed reason:${code}`)
     if (code === COHOST_V2_DISABLED_CODE) {
       markGateOff()
       return { reread: false }

@@ -7,7 +7,7 @@ import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { PanelContext } from '../panel-context.ts'
 import { autoMeetingApp, type MeetingApp } from './location-options.ts'
 
-export const videoProviders = ({ user, state, editor, calendarAccounts }: PanelContext) => {
+export const videoProviders = ({ user, state, log, editor, calendarAccounts }: PanelContext) => {
   /** Once for each time that the editor opens. */
   let isLocationSettled = false
 
@@ -28,9 +28,12 @@ export const videoProviders = ({ user, state, editor, calendarAccounts }: PanelC
     const isNewest = user.fenceLatest('videoProviders')
     state.videoProviders = []
     const answer = await callMain(main => main.calendar?.listSchedulingVideoProviders(calendarId))
-    if (!isNewest() || !answer.success || answer.data.length === 0) return
-    state.videoProviders = answer.data
-    applyNewLinkLocationDefault()
+    if (!isNewest()) return
+    if (!answer.success) log.warn(`listSchedulingVideoProviders failed reason:${answer.error.message}`)
+    else if (answer.data.length > 0) {
+      state.videoProviders = answer.data
+      applyNewLinkLocationDefault()
+    }
   }
 
   watch(

@@ -7,6 +7,7 @@ import type { PanelContext } from './panel-context.ts'
 export const createReplySuggestions = ({
   inputs,
   fields,
+  log,
   track,
   loadLanguage,
   contentLanguage,
@@ -33,7 +34,11 @@ export const createReplySuggestions = ({
     if (result.success) {
       fields.dynamicSuggestions = result.data.suggestions
       track('ai_write_suggestions_fetched', { count: result.data.suggestions.length })
-    } else track('ai_write_suggestions_failed', { reason: result.error.message || 'unknown' })
+      return
+    }
+    const reason = result.error.message || 'unknown'
+    log.warn(`Failed to fetch reply suggestions reason:${reason}`)
+    track('ai_write_suggestions_failed', { reason })
   },
 })
 
