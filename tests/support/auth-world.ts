@@ -41,6 +41,8 @@ export const openAuthWorld = async () => {
     const launch = { variables: { APP_ENV: 'localhost', ...variables }, facts }
     const pages: string[] = []
     const questions: Question[] = []
+    /** Who was signed in each time. */
+    const storedDrafts: (string | null)[] = []
     const auth = new AuthService({
       environment: new EnvProvider(createLoginEndpoints(backend.port), launch),
       keychain,
@@ -56,6 +58,7 @@ export const openAuthWorld = async () => {
         }),
       config: getUserConfig(),
       launch,
+      storeDrafts: async () => void storedDrafts.push(auth.getSessionId()),
     })
     const events: Event[] = []
     auth.on('Login', (...payload) => events.push(['Login', ...payload]))
@@ -65,6 +68,7 @@ export const openAuthWorld = async () => {
       auth,
       pages,
       questions,
+      storedDrafts,
       events,
       statuses: () => events.flatMap(([name, payload]) => (name === 'LoginStatus' ? [payload.key] : [])),
     }

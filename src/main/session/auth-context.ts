@@ -56,6 +56,8 @@ export type AuthCollaborators = Readonly<{
   showMessageBox: ShowMessageBox
   config: Pick<UserConfigStore, 'getLoginEntrySelect' | 'setLoginEntrySelect'>
   launch: Pick<Launch, 'variables'> & Readonly<{ facts: Pick<AppFacts, 'isPackaged'> }>
+  /** Has the windows store what is being written: after a sign-out the mailbox takes no more changes. Never rejects. */
+  storeDrafts: () => Promise<unknown>
 }>
 
 export type AuthContext = AuthCollaborators & {

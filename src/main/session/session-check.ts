@@ -87,6 +87,7 @@ export const revalidateSession = async (context: AuthContext): Promise<void> => 
     log.warn(`[Auth] Background revalidation failed, keeping session ${outlineOfFailure(error)}`)
     return
   }
+  if (context.session === session && !context.signOut) await context.storeDrafts()
   if (context.session !== session) return
   if (context.signOut) {
     log.info('[Auth] Background revalidation rejected session, the sign-out that runs takes care of it')

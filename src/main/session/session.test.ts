@@ -72,13 +72,14 @@ test.each<[what: string, answer: Answer, isKept: boolean, event: unknown[]]>([
   ],
 ])('the check answered with %s', async (_, answer, isKept, event) => {
   const { start, backend, tracked, isStored } = await openWorldWithSession()
-  const { auth, events } = start()
+  const { auth, events, storedDrafts } = start()
   await auth.loadSession()
   backend.faults.plan('GET /api/is_login', { answer }, 9)
   await auth.revalidateAsync()
   await auth.revalidateAsync()
   expect(tracked[1]).toEqual(event)
   expect([auth.isLoggedIn(), isStored()]).toEqual([isKept, isKept])
+  expect(storedDrafts).toEqual(isKept ? [] : [stored.sessionId])
   const signedOut = ['Logout', { userId: 'u1', reason: 'session_invalid' }]
   expect(events.slice(1)).toEqual(isKept ? [] : [signedOut])
 })
@@ -184,7 +185,7 @@ test("a developer's session needs the backend's word, and in a packaged applicat
 
 test('a sign-out happens once, whatever the backend says meanwhile', async () => {
   const { start, backend, isStored } = await openWorldWithSession()
-  const { auth, events } = start()
+  const { auth, events, storedDrafts } = start()
   await auth.loadSession()
   const { answer, release } = heldAnswer(json({}, 500))
   backend.faults.plan('POST /api/logout', { answer })
@@ -197,6 +198,7 @@ test('a sign-out happens once, whatever the backend says meanwhile', async () =>
   expect([request?.headers.cookie, request?.body.toString()]).toEqual(['session_id=stored-session', '{}'])
   expect([auth.getSession(), auth.getSessionId(), isStored()]).toEqual([null, null, false])
   expect(events.slice(1)).toEqual([['Logout', { userId: 'u1', reason: 'user_initiated' }]])
+  expect(storedDrafts).toEqual([stored.sessionId])
 
   await auth.logout()
   expect(events.at(-1)).toEqual(['Logout', { reason: 'user_initiated' }])

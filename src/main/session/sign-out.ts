@@ -17,7 +17,10 @@ export const signOut = async (context: AuthContext): Promise<void> => {
   trackEvent('auth_logout', { session_duration_ms: session ? Date.now() - session.loginAt : 0 })
   // At once, because the backend may take its time: a browser that answers meanwhile must sign nobody in.
   dropAttempt(context.attempt)
-  if (session) await endOnBackend(context, session)
+  if (session) {
+    await context.storeDrafts()
+    await endOnBackend(context, session)
+  }
   nativeWaf.clear()
   context.session = undefined
   dropAttempt(context.attempt)

@@ -3,7 +3,6 @@ import { LOGIN_ENDPOINTS } from '#main/foundation/login-endpoints.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import { parseLoginRequest } from '#main/session/sign-in/sign-in-requests.ts'
 import type { LogoutReason } from '#shared/types/session.ts'
-import type { AppWindows } from '../windows/app-windows.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
 import { toPublicSession } from './session-view.ts'
@@ -13,10 +12,9 @@ export type AuthServices = Readonly<{
   environment: Pick<EnvProvider, 'loginEndpoint' | 'loginEndpointId'>
   /** Settles when the start of the application knows who is signed in. */
   sessionRestored: () => Promise<void>
-  appWindows: Pick<AppWindows, 'flushDrafts'>
 }>
 
-export const authHandlers = ({ auth, environment, sessionRestored, appWindows }: AuthServices) => {
+export const authHandlers = ({ auth, environment, sessionRestored }: AuthServices) => {
   let logoutReason: LogoutReason | null = null
   auth.on('Logout', ({ reason }) => {
     logoutReason = reason
@@ -45,12 +43,7 @@ export const authHandlers = ({ auth, environment, sessionRestored, appWindows }:
       return wanted ? auth.login(wanted) : { success: false, error: 'invalid_args' }
     },
     cancelLogin: () => answer(() => auth.cancelLogin()),
-    logout: () =>
-      answer(async () => {
-        // Afterwards the mailbox takes no more changes, and the window shows the login screen.
-        await appWindows.flushDrafts('sign_out')
-        await auth.logout()
-      }),
+    logout: () => answer(() => auth.logout()),
     consumeLogoutReason: () => {
       const reason = logoutReason
       logoutReason = null

@@ -60,16 +60,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     windows: () => windows,
     sessionRestored: () => restored.promise,
     getStrovaneUrl: async () => '',
-    appWindows: {
-      flushDrafts: async () => ({
-        windows: 0,
-        acked: 0,
-        rendererTimedOut: false,
-        mainPending: 0,
-        mainTimedOut: false,
-      }),
-      showMessageBox: async () => ({ button: 0, checked: false }),
-    },
+    appWindows: { showMessageBox: async () => ({ button: 0, checked: false }) },
     userInfo: {
       getUserCenterInfo: async () => user,
       refresh: async () => user,

@@ -42,7 +42,8 @@ export const createCore = (desktop: Desktop) => {
 
   const appWindows = new AppWindows({ config, sessionBus, lifecycle, shell, browserLaunch })
   const { showMessageBox } = appWindows
-  const auth = new AuthService({ environment, keychain, shell, config, launch, showMessageBox })
+  const storeDrafts = () => appWindows.flushDrafts('sign_out')
+  const auth = new AuthService({ environment, keychain, shell, config, launch, showMessageBox, storeDrafts })
   const pushes = createWindowPushes(() => appWindows.all(), {
     accountsChanged: () => appWindows.events.emit('accountsChanged'),
     unreadChanged: () => appWindows.events.emit('unreadChanged'),
