@@ -2,6 +2,7 @@
 // A row that lacks its id or its times gives null; nothing throws.
 
 import { calendarTimeInstant, namesZone } from '#shared/calendar/event-time.ts'
+import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,
@@ -54,6 +55,7 @@ export const parseCalendarEvent = (raw: unknown): CalendarEvent | null => {
 
   const source = parseSource(raw.platform) ?? parseSource(raw.calendar_provider) ?? 'google'
   const plainSource = textAt(raw, 'description_plain', 'description')
+  const richDescription = filledText(raw.description_html)
   const contentType = parseTextFormat(raw.description_content_type)
   const recurring = isRecurring(raw)
   return omitUndefined({
@@ -66,7 +68,7 @@ export const parseCalendarEvent = (raw: unknown): CalendarEvent | null => {
     title: textAt(raw, 'title', 'summary') ?? '(no title)',
     description: stripHtmlDescription(plainSource),
     descriptionHtml: parseDescriptionHtml({
-      html: filledText(raw.description_html),
+      html: richDescription && dropTooDeepStyles(richDescription),
       contentType,
       outlookText: source === 'outlook' ? plainSource : undefined,
     }),

@@ -1,6 +1,7 @@
 // One message of the backend's JSON as the record that the application passes around. What the server does not
 // mention stays absent, because the cache keeps what it has of such a field; what it sets to null is cleared there.
 
+import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
 import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
@@ -113,10 +114,12 @@ export const parseEmailDetail = (value: unknown, accountId?: string): EmailRow |
   const email = parseEmail(value, accountId)
   if (!email || !isRecord(value)) return null
   const invitation = parseCalendarInvitation(firstOf(value, 'calendar_invitation', 'calendarInvitation'))
+  const body = readOptionalStrings(value, BODY_FIELDS)
   return {
     ...(email.isDraft && readEmptiedRecipients(value)),
     ...email,
-    ...readOptionalStrings(value, BODY_FIELDS),
+    ...body,
+    ...(body.htmlBody && { htmlBody: dropTooDeepStyles(body.htmlBody) }),
     ...(invitation && { calendarInvitation: invitation }),
   }
 }

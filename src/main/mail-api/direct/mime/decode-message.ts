@@ -2,6 +2,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { getLogger } from '#main/foundation/logger.ts'
+import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
 import { imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
 import { cutText } from '#shared/text/cut.ts'
 import { IMAP_LOG_TAG } from '../imap/imap-connect.ts'
@@ -124,7 +125,7 @@ const buildEmail = (
     labels: [folder],
     hasAttachments: !attachments.every(isEmbeddedImage),
     attachments,
-    ...(body && { textBody: body.text, htmlBody: body.html }),
+    ...(body && { textBody: body.text, htmlBody: body.html && dropTooDeepStyles(body.html) }),
     ...(messageId && { messageId }),
     ...(inReplyTo && { inReplyTo }),
     references,

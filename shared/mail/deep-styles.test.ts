@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { dropTooDeepStyles } from './deep-styles.ts'
+
+const DEEP = 20_000
+const sheet = (unit: string) => `<p>a</p><style>${unit.repeat(DEEP)}</style><p>b</p>`
+
+test.each([
+  'a{',
+  ':not(',
+  '@media all{',
+  'a{/*}*/',
+  'a{--b:"}";',
+  'a{b:url(});',
+  ':is(}',
+  'a{\\}',
+  'a&#123;',
+])('a sheet that nests "%s" without end goes, and its mail stays', unit => {
+  expect(dropTooDeepStyles(sheet(unit)).slice(0, 100)).toBe('<p>a</p><style></style><p>b</p>')
+})
+
+test('an attribute that nests too deep goes, also a masked one, and a sheet without an end', () => {
+  const deep = 'color-mix(in srgb,red,'.repeat(DEEP)
+  const html = `<p id=x style="color:${deep}" title="y">a</p><g fill='${'calc&lpar;'.repeat(DEEP)}'/>`
+  expect(dropTooDeepStyles(`${html}<style>${'a{'.repeat(DEEP)}`)).toBe('<p id=x title="y">a</p><g><style>')
+})
+
+test('long sheets and texts stay as they are', () => {
+  const rules = '@media (width > 1px) { a:not(.b) { color: rgb(0, 0, 0) } /* ( */ }'.repeat(DEEP)
+  const html = `<style>${rules}</style><p style="color:red">${':-( '.repeat(DEEP)}</p>`
+  expect(dropTooDeepStyles(html) === html).toBe(true)
+})
