@@ -1,5 +1,6 @@
 import { describeLoginEndpoint, type EnvProvider } from '#main/foundation/env-provider.ts'
 import { LOGIN_ENDPOINTS } from '#main/foundation/login-endpoints.ts'
+import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import { parseLoginRequest } from '#main/session/sign-in/sign-in-requests.ts'
 import type { LogoutReason } from '#shared/types/session.ts'
@@ -12,9 +13,10 @@ export type AuthServices = Readonly<{
   environment: Pick<EnvProvider, 'loginEndpoint' | 'loginEndpointId'>
   /** Settles when the start of the application knows who is signed in. */
   sessionRestored: () => Promise<void>
+  mailService: Pick<MailService, 'flushHeldOps'>
 }>
 
-export const authHandlers = ({ auth, environment, sessionRestored }: AuthServices) => {
+export const authHandlers = ({ auth, environment, sessionRestored, mailService }: AuthServices) => {
   let logoutReason: LogoutReason | null = null
   auth.on('Logout', ({ reason }) => {
     logoutReason = reason
@@ -43,7 +45,12 @@ export const authHandlers = ({ auth, environment, sessionRestored }: AuthService
       return wanted ? auth.login(wanted) : { success: false, error: 'invalid_args' }
     },
     cancelLogin: () => answer(() => auth.cancelLogin()),
-    logout: () => answer(() => auth.logout()),
+    logout: () =>
+      answer(async () => {
+        // What waits for its undo would stay on this device until the same user signs in again.
+        await mailService.flushHeldOps()
+        await auth.logout()
+      }),
     consumeLogoutReason: () => {
       const reason = logoutReason
       logoutReason = null

@@ -49,6 +49,8 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
   const user = { isDogfood: true } as UserCenterInfo
   const opened: string[] = []
   const pageStats: PagePerformanceStats[] = []
+  /** Whether somebody was signed in each time that held mail was sent. */
+  const sentWhile: boolean[] = []
   const { loginEndpoint, loginEndpointId, httpDomain, deepLinkScheme } = envProvider
   const getURL = (path: string) => envProvider.getURL(path)
   const backend = { loginEndpoint, loginEndpointId, httpDomain, getURL }
@@ -90,7 +92,9 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     handleRendererLongFrame: async () => {},
     hearPong: () => {},
     // No test here asks for mail or its files.
-    ...({ mailService: {} } as AttachmentServices &
+    ...({
+      mailService: { flushHeldOps: async () => void sentWhile.push(auth.isLoggedIn()) },
+    } as unknown as AttachmentServices &
       BadgeServices &
       PrintServices &
       Omit<SemanticSearchServices, 'auth'> &
@@ -131,11 +135,11 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     await auth.handleCallback(await followPage(await waitFor('the browser to open', () => pages[0])))
     return result
   }
-  return { folder, opened, pageStats, finishRestore: restored.resolve, openPage, signIn }
+  return { folder, opened, pageStats, sentWhile, finishRestore: restored.resolve, openPage, signIn }
 }
 
 test('a sign-in and its end reach every window, and the id of the session reaches none', async () => {
-  const { openPage, finishRestore, signIn } = await openWorld()
+  const { openPage, finishRestore, signIn, sentWhile } = await openWorld()
   const [first, second] = [openPage(), openPage()]
   const heard: unknown[] = []
   second.auth.onLoginStatus(({ key }) => heard.push(key))
@@ -153,6 +157,7 @@ test('a sign-in and its end reach every window, and the id of the session reache
     error: 'already_logged_in',
   })
   expect(await first.auth.logout()).toEqual({ success: true, data: true })
+  expect(sentWhile).toEqual([true])
   expect(await second.auth.getSession()).toBeNull()
   expect(heard.slice(-2)).toEqual(['__LOGIN_SUCCESS__', 'user_initiated'])
 })
