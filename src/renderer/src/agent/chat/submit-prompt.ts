@@ -37,6 +37,7 @@ export const composePrompt = (payload: AgentSubmitPayload, surroundings: Surroun
       ...extras,
       skill: toSkillRef(skill),
       dezarudMention: toDezarudMentionRef(selection) ?? undefined,
+      dezarudDestination: selection ?? undefined,
     }),
   })
 

@@ -5,8 +5,8 @@ import { defineStore } from 'pinia'
 import { nextTick, onBeforeUnmount, onMounted } from 'vue'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
+import type { UnsentPrompt } from '../session/types.ts'
 import type { ChatContext, ChatViewProps } from './chat-context.ts'
-import type { UnsentPrompt } from './prompt/composer-state.ts'
 
 const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
   const user = useUserScope()

@@ -5,7 +5,7 @@ import { type OpenConversation, openConversations } from '#tests/support/store/o
 import { waitFor } from '#tests/support/wait-for.ts'
 import { trackDraftSave } from '../drafts/draft-saves.ts'
 import { ensureAgentPromptAnchors } from '../prompt-context.ts'
-import type { UserParts } from './types.ts'
+import type { UnsentPrompt } from './types.ts'
 
 type World = Awaited<ReturnType<typeof openConversations>>
 type Places = Readonly<{ bubbles?: readonly string[]; retry?: string; returned?: string }>
@@ -158,7 +158,7 @@ test.each(ways)('what the user has typed is kept once: %s', async (_, lose, kept
 
 test('pictures and files go back with their texts', async () => {
   const { open, relay } = await openConversations()
-  const unsent: UserParts[] = []
+  const unsent: UnsentPrompt[] = []
   const file = { privateStorageUrl: 'https://files/1', name: 'plan.pdf', ext: 'pdf', size: 9 }
   const begin = async () => {
     const conversation = open({ onUnsent: one => void unsent.push(one) })
@@ -179,6 +179,30 @@ test('pictures and files go back with their texts', async () => {
   // Nobody can send it again once its view is gone.
   failing.dispose()
   expect(unsent[2]).toEqual({ text: 'hello', images: ['first'], files: [] })
+})
+
+test('a prompt for the team chat goes back with its channel, and never takes another one along', async () => {
+  const { open, relay } = await openConversations()
+  relay.freeze()
+  const unsent: UnsentPrompt[] = []
+  const dezarudDestination = {
+    workspace: { id: 'w', slug: 'w', name: 'W' },
+    kind: 'channel',
+    channelId: 'c',
+  } as const
+  const begin = async () => {
+    const conversation = open({ onUnsent: one => void unsent.push(one) })
+    conversation.startNew('for the team', [], [], { dezarudDestination })
+    await until('the project', () => conversation.projectId.value)
+    return conversation
+  }
+  expect((await begin()).cancel()).toBe('')
+  expect(unsent).toEqual([{ text: 'for the team', images: [], files: [], destination: dezarudDestination }])
+
+  const mixed = await begin()
+  mixed.send('for the agent')
+  expect(mixed.cancel()).toBe('for the team\n\nfor the agent')
+  expect(unsent.length).toBe(1)
 })
 
 test('a message goes back to the composer when the view closes before there is a conversation', async () => {

@@ -6,7 +6,7 @@ import { omitUndefined } from '#shared/read-fields.ts'
 import type { createLiveFields } from './live-fields.ts'
 import type { Conversation, FailedSend, OpenSend } from './state.ts'
 import type { createTurnReport } from './turn-report.ts'
-import type { InjectPill, InjectQueue, SendSnapshot, UserParts } from './types.ts'
+import type { InjectPill, InjectQueue, SendSnapshot, UnsentPrompt } from './types.ts'
 import { joinMessages } from './user-parts.ts'
 
 type Neighbours = Readonly<{
@@ -15,10 +15,10 @@ type Neighbours = Readonly<{
   liveFields: ReturnType<typeof createLiveFields>
   turnReport: ReturnType<typeof createTurnReport>
   /** Puts it back into the composer. */
-  returnUnsent: (unsent: UserParts) => void
+  returnUnsent: (unsent: UnsentPrompt) => void
 }>
 
-type Message = Omit<SendSnapshot, 'extras'>
+type Message = Omit<SendSnapshot, 'extras'> & Pick<UnsentPrompt, 'destination'>
 
 export const createRecovery = (neighbours: Neighbours) => {
   const { conversation, injectQueue, liveFields, turnReport, returnUnsent } = neighbours
@@ -45,7 +45,7 @@ export const createRecovery = (neighbours: Neighbours) => {
     return [...typedIn(sends.map(({ message }) => message)), ...takeInjections(), ...typedIn(state.heldSends)]
   }
 
-  const handBack = (messages: readonly Message[]): void => returnUnsent(joinMessages(messages))
+  const handBack = (messages: readonly Message[]): void => returnUnsent(joinUnsent(messages))
 
   const reset = (): void => {
     if (state.attachingReqId === state.reqId) {
@@ -100,10 +100,10 @@ export const createRecovery = (neighbours: Neighbours) => {
     },
 
     /** Answers what goes back to the composer. */
-    stopTurn(): UserParts {
+    stopTurn(): UnsentPrompt {
       const unsent = takeBack(state.openSends, injectQueue.takeForStop)
       reset()
-      return joinMessages(unsent)
+      return joinUnsent(unsent)
     },
 
     /** The view closes. What the main process has goes on there, unless its conversation was not created yet. */
@@ -120,4 +120,16 @@ export const createRecovery = (neighbours: Neighbours) => {
 const typedIn = (messages: readonly SendSnapshot[]): readonly Message[] =>
   messages
     .filter(({ extras }) => !extras.byButton)
-    .map(({ prompt, images, files }) => ({ prompt: stripAgentPromptMetadata(prompt), images, files }))
+    .map(({ prompt, images, files, extras }) => ({
+      prompt: stripAgentPromptMetadata(prompt),
+      images,
+      files,
+      destination: extras.dezarudDestination,
+    }))
+
+/** Together they are for nobody but the agent, unless each was for the same channel. */
+const joinUnsent = (messages: readonly Message[]): UnsentPrompt => {
+  const [destination] = messages.map(message => message.destination)
+  const isShared = messages.every(message => message.destination?.channelId === destination?.channelId)
+  return { ...joinMessages(messages), ...(destination && isShared && { destination }) }
+}

@@ -3,6 +3,7 @@
 
 import type { Ref } from 'vue'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
+import type { DezarudSelection } from '#shared/types/dezarud.ts'
 
 // --- Messages
 
@@ -127,6 +128,8 @@ export type SendExtras = Readonly<{
   emailAttachment?: EmailAttachmentRef
   skill?: SkillRef
   dezarudMention?: DezarudMentionRef
+  /** The agent posts it there. */
+  dezarudDestination?: DezarudSelection
   /** For a conversation that this message begins. */
   createSessionState?: Readonly<Record<string, unknown>>
   clientMessageId?: string
@@ -141,6 +144,9 @@ export type UserParts = Readonly<{
   images: readonly string[]
   files: readonly PrivateFileRef[]
 }>
+
+/** What nobody has got yet. `destination` is in the team chat; without one it is for the agent alone. */
+export type UnsentPrompt = UserParts & Readonly<{ destination?: DezarudSelection | null }>
 
 /** A message as the user has sent it, for another attempt. Nothing in it is reactive. */
 export type SendSnapshot = Readonly<{

@@ -18,7 +18,7 @@ import { createSending } from './sending.ts'
 import { type ConversationState, createConversation } from './state.ts'
 import { useSubagentActivityStore } from './subagent-activity-store.ts'
 import { createTurnReport } from './turn-report.ts'
-import type { UserParts } from './types.ts'
+import type { UnsentPrompt } from './types.ts'
 
 export type ConversationOptions = Readonly<{
   /** More that the agent shall know of a message, and the user need not see. */
@@ -28,13 +28,13 @@ export type ConversationOptions = Readonly<{
   /** Hears once who runs the conversation; null is the user's own agent. */
   onExecutionTarget?: (target: DezarudTarget | null) => void
   /** Gets for the composer what the user has sent and nobody has got. After a stop, `cancel` answers its text. */
-  onUnsent?: (unsent: UserParts) => void
+  onUnsent?: (unsent: UnsentPrompt) => void
 }>
 
 export const useConversation = (options: ConversationOptions = {}) => {
   const conversation = createConversation()
   const { state } = conversation
-  const returnUnsent = (unsent: UserParts): void => {
+  const returnUnsent = (unsent: UnsentPrompt): void => {
     if (unsent.text || unsent.images.length + unsent.files.length > 0) options.onUnsent?.(unsent)
   }
   const onExecutionTarget = (target: DezarudTarget | null): void => options.onExecutionTarget?.(target)
@@ -236,14 +236,17 @@ export const useConversation = (options: ConversationOptions = {}) => {
       return result.success && result.data
     },
 
-    /** Stops the turn. Answers the text that nobody has got, for the composer; `onUnsent` gets what was attached to it. */
+    /**
+     * Stops the turn. Answers the text that nobody has got, for the composer. `onUnsent` gets what was attached to it, and a
+     * whole prompt for the team chat.
+     */
     cancel({ observeAfterStop = true }: Readonly<{ observeAfterStop?: boolean }> = {}): string {
       const { reqId, projectId, executionTarget } = state
       if (!observeAfterStop) state.observationPaused = true
       const stopped = callMain(main => main.nativeAgent?.cancel(reqId))
       state.interrupted = false
       const unsent = recovery.stopTurn()
-      returnUnsent({ ...unsent, text: '' })
+      returnUnsent(unsent.destination ? unsent : { ...unsent, text: '' })
       // An agent of a team goes on with what it has begun.
       if (executionTarget && projectId !== null && observeAfterStop) {
         const isCurrent = conversation.fence()
@@ -251,7 +254,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
           if (isCurrent() && !state.started && state.projectId === projectId) await history.retryConnection()
         })
       }
-      return unsent.text
+      return unsent.destination ? '' : unsent.text
     },
 
     /** When the view closes. A turn that runs goes on. */

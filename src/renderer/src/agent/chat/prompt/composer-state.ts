@@ -2,7 +2,7 @@
 
 import type { AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
-import type { EmailAttachmentRef, PrivateFileRef, UserParts, WebToolCall } from '../../session/types.ts'
+import type { EmailAttachmentRef, PrivateFileRef, UnsentPrompt, WebToolCall } from '../../session/types.ts'
 
 /** All that a prompt holds when the user sends it. */
 export type AgentSubmitPayload = Readonly<{
@@ -113,9 +113,6 @@ export type AgentPromptComposerEvents = {
   /** To `question`, whose call has the id `callId`. */
   answer: [requestId: string, answers: AgentQuestionAnswers, callId: string]
 }
-
-/** What nobody has got yet. `destination` is in the team chat; without one it is for the agent alone. */
-export type UnsentPrompt = UserParts & Readonly<{ destination?: DezarudSelection | null }>
 
 /** What a host does with its composer, through a template ref. */
 export type AgentPromptComposer = Readonly<{

@@ -7,7 +7,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
-import type { PrivateFileRef } from '../../session/types.ts'
+import type { PrivateFileRef, UnsentPrompt } from '../../session/types.ts'
 import { useVelmoraSkills } from '../../skills-store.ts'
 import { createAttachment, toAskAttachments, uploadAttachment } from './attachments.ts'
 import type {
@@ -16,7 +16,6 @@ import type {
   AttachmentChip,
   SkillCommand,
   SkillSelection,
-  UnsentPrompt,
 } from './composer-state.ts'
 
 const MAXIMUM_ATTACHMENTS = 10
