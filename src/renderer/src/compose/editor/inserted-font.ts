@@ -2,25 +2,37 @@ import { getInlineStyle, getLocalName, parseInertBody } from '#renderer/core/htm
 import { elementAt } from './element-at.ts'
 
 const FONT = ['font-family', 'font-size', 'color']
+/** With what makes a word stand out, for what becomes a part of the sentence around it. */
+export const FONT_AND_EMPHASIS = [...FONT, 'font-weight', 'font-style']
 
 /**
  * For HTML that an editing command puts there. The browser takes text without a font for text in the editor's own, and
  * writes that into a text of another font, such as a reopened draft. A font that is named and the same it leaves out.
  */
-export const nameFontAt = (place: Node, editor: HTMLElement, html: string): string => {
+export const nameFontAt = (
+  place: Node,
+  editor: HTMLElement,
+  html: string,
+  properties: readonly string[] = FONT,
+): string => {
   const body = parseInertBody(html)
-  nameFontIn(body, place, editor)
+  nameFontIn(body, place, editor, properties)
   return body.innerHTML
 }
 
 /** The same for nodes that are parsed already. A font of their own stays. */
-export const nameFontIn = (inserted: Element, place: Node, editor: HTMLElement): void => {
+export const nameFontIn = (
+  inserted: Element,
+  place: Node,
+  editor: HTMLElement,
+  properties: readonly string[] = FONT,
+): void => {
   const element = elementAt(place)
   // What follows a link is no part of it.
   const around = element?.closest('a')?.parentElement ?? element
   if (!around || !editor.contains(around)) return
   const [wanted, own] = [getComputedStyle(around), getComputedStyle(editor)]
-  const named = FONT.filter(name => wanted.getPropertyValue(name) !== own.getPropertyValue(name))
+  const named = properties.filter(name => wanted.getPropertyValue(name) !== own.getPropertyValue(name))
   if (named.length === 0) return
 
   for (const node of [...inserted.childNodes]) {

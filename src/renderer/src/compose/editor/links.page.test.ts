@@ -118,6 +118,12 @@ test.each([
     'that',
     `<p style="font-family: Arial">See&nbsp;<a href="${NEW_HREF}">that</a>&nbsp;that</p>`,
   ],
+  [
+    'a new text within bold text is bold',
+    '<p><b>See [this] now</b></p>',
+    'that',
+    `<p><b>See&nbsp;</b><a href="${NEW_HREF}" style="font-weight: 700;">that</a><b>&nbsp;now</b></p>`,
+  ],
   ['without a selection it goes to the end', '<p>One</p>', 'two', `<p>One<a href="${NEW_HREF}">two</a></p>`],
 ])('%s, and one undo takes it back', (_, html, text, expected) => {
   const editor = showEditor(html)

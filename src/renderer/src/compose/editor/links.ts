@@ -3,7 +3,7 @@
 import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { elementAt } from './element-at.ts'
-import { nameFontAt } from './inserted-font.ts'
+import { FONT_AND_EMPHASIS, nameFontAt } from './inserted-font.ts'
 
 /** The range covers the link, if there is one. */
 export type LinkEdit = Readonly<{ range: Range; anchor: HTMLAnchorElement | null }>
@@ -94,7 +94,7 @@ export const applyLinkToRange = (
   restoreSelection(editor, replaced)
   if (label || replaced.collapsed) {
     const link = `<a href="${escapeHtml(url)}">${escapeHtml(label || url)}</a>`
-    const html = nameFontAt(replaced.startContainer, editor, link)
+    const html = nameFontAt(replaced.startContainer, editor, link, FONT_AND_EMPHASIS)
     editor.ownerDocument.execCommand('insertHTML', false, html)
   } else {
     editor.ownerDocument.execCommand('createLink', false, url)
