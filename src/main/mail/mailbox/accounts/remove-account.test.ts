@@ -161,6 +161,7 @@ test('a removal that ends after a change of user touches nothing of the next one
   const answer = Promise.withResolvers<void>()
   backend.faults.plan(REMOVAL_ROUTE, { heldUntil: answer.promise })
   const removal = remove()
+  await backend.requests.waitFor(REMOVAL_ROUTE)
   await open('next')
   answer.resolve()
   await removal

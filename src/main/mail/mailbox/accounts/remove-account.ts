@@ -32,6 +32,9 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
   const { api, cache, log } = mailbox
   const { email, platform } = removal
   const isSameSession = captureSessionLease(mailbox)
+  // What waits for its undo would go with the mailbox, unsent.
+  await mailbox.opsService?.flushHeldOps()
+  if (!isSameSession()) throw new Error('Session changed')
   const registered = listKnownAccounts(mailbox).find(
     account => account.email === email && account.platform.toLowerCase() === platform.toLowerCase(),
   )

@@ -7,6 +7,7 @@ import { openSending, type Sending, WINDOW } from '#tests/support/mailbox/open-s
 import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { removeAccount } from '../accounts/remove-account.ts'
 import { drainDraftWrites } from '../drafts/draft-chains.ts'
 import { prepareDirectSend, sendEmail } from './send.ts'
 
@@ -122,6 +123,15 @@ test.for(PROVIDERS)(
     await expectSentOnce(world, 'Whole')
   },
 )
+
+test('a message that waits for its undo leaves before its mailbox is removed', async () => {
+  const { mailbox, accountId, backend, config, send } = await openSending('gmail')
+  await config.setUndoSendDelaySeconds(30)
+  await send('Whole')
+  const { email = '' } = mailbox.accounts.get(accountId) ?? {}
+  await removeAccount(mailbox, { email, platform: 'gmail' })
+  expect(backend.requests.to(SEND_ROUTE)).toHaveLength(1)
+})
 
 test.for(PROVIDERS)(
   '%s: what was written offline outlives a restart, and arrives once and in order',
