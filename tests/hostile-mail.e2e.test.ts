@@ -19,6 +19,8 @@ const COVERS = `<button popovertarget=cover>Read on</button><div id=cover popove
   <dialog open style="position:fixed;${COVER}">Sign in</dialog><div style="position:fixed;${COVER}">Sign in</div>
   <div style="position:absolute;top:-3000px;left:-3000px;width:9000px;height:9000px;background:red">Sign in</div>
   <p style="margin-top:-900px;background:red">Sign in</p>`
+/** The browser's own reading of it ends the page. */
+const CRASH = `<style>${'a{'.repeat(50_000)}</style>`
 const NAMES = ['body', 'createElement', 'querySelector', 'activeElement'].map(name => `<img name=${name}>`)
 
 /**
@@ -48,7 +50,7 @@ test('a hostile mail runs nothing and leaves the window as it was, wherever it s
   const { app, gmail } = screen
   const { page, button, editor } = composeControls(screen)
   const html = `<html><head>${SHEET}</head><body><p>Dear Mara</p>${hosts.mail}${COVERS}${NAMES.join('')}
-    ${buildScripts(RUN)}${'<div>'.repeat(5000)}</body></html>`
+    ${buildScripts(RUN)}${CRASH}${'<div>'.repeat(5000)}</body></html>`
   const message = { attachments: [], written: { html, text: '' } }
   gmail.deliver({ ...message, subject: 'A letter' })
   gmail.deliver({
