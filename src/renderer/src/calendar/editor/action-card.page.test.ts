@@ -204,6 +204,22 @@ test('a file without a readable scope asks for it, and one without an event has 
   await expect.poll(() => server.confirmed).toMatchObject([{ scope: 'all', title: 'Lunch' }])
 })
 
+test.for(['delete', 'respond'])(
+  'a file to %s shows the event that its id stands for, whatever it calls that',
+  async action => {
+    const late = Promise.withResolvers<void>()
+    const values = { action, provider: 'google', 'event-id': 'event', summary: 'Spam', response: 'declined' }
+    const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+    await openCard({ content: tags.join('\n') }, { title: 'Board meeting', background: late.promise })
+    const confirm = page.getByTestId('calendar-action-card').getByRole('button').first()
+    await expect.element(confirm).toBeDisabled()
+    late.resolve()
+    await expect.element(page.getByText('Board meeting')).toBeVisible()
+    await expect.element(confirm).toBeEnabled()
+    expect(page.getByText('Spam').elements()).toEqual([])
+  },
+)
+
 test('the file of a confirmed action says what has become of it, in the words of the user', async () => {
   const { server, results } = await openCard({
     content: [

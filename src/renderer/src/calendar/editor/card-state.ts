@@ -121,6 +121,9 @@ export type CardState = {
   /** Of the event's newest version that the card knows. It goes back with the next change. */
   etag: string | null
   isDescriptionLoading: boolean
+  /** What the calendar has under the id that a file names. The file can call it something else. */
+  namedEvent: CalendarEvent | null
+  isNamedEventLoading: boolean
   agentScopeDetail: CalendarEvent | null
   isAgentScopeDetailLoading: boolean
   /** Whether the series has a meeting; null while that is not known. */
@@ -219,6 +222,8 @@ export const createCardState = (
   isViriroroCallEnabled: false,
   etag: action?.etag ?? null,
   isDescriptionLoading: false,
+  namedEvent: null,
+  isNamedEventLoading: false,
   agentScopeDetail: null,
   isAgentScopeDetailLoading: false,
   seriesMeeting: null,

@@ -103,7 +103,8 @@ export const areTimesChanged = ({ edited, baseline }: CardState): boolean =>
 export const doTimesTravel = (state: CardState, { verb, action }: ConfirmRules): boolean => {
   if (verb === 'create') return true
   if (isEditForm(state)) return areTimesChanged(state)
-  return verb === 'modify' && (action.startTime !== null || action.endTime !== null)
+  const isStated = action.startTime !== null || action.endTime !== null
+  return verb === 'modify' && isStated && state.edited.startLocal !== ''
 }
 
 export const isRecurrenceChanged = ({ edited, baseline }: CardState): boolean =>

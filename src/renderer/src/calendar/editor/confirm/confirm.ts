@@ -47,6 +47,7 @@ export const canConfirm = (card: Card, guestInput: GuestInput | null): boolean =
   const { action, edited, response, account, targetCalendarId } = state
   const verb = verbOf(card)
   if (!action || !verb || platformOf(card) === 'ics' || state.pendingDraft) return false
+  if (state.isNamedEventLoading) return false
   if (!isTargetAvailable(card) || !isScopeSettled(card)) return false
   if (verb === 'respond') return response !== null
   if (verb === 'delete') return true

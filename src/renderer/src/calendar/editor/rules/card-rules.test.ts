@@ -1,13 +1,16 @@
 import { expect, test } from 'vitest'
-import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import type { RecurringScope } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { createCardState } from '../card-state.ts'
+import { buildConfirmPayload } from '../confirm-request.ts'
 import { calendarEventToQorcal } from '../seeds.ts'
 import type { Card } from './card-mode.ts'
+import { confirmRulesOf } from './confirm-rules.ts'
 import { hasUnreachableGuest } from './guest-rules.ts'
 import { effectiveLocation, splitLocation } from './location-field.ts'
 import { asksScope, offeredScopes } from './scopes.ts'
+import { seedCard } from './seeding.ts'
 
 const LINK = 'https://zoom.us/j/123456789'
 
@@ -31,6 +34,20 @@ test.each([
     expect(effectiveLocation(state)).toBe('Library')
   },
 )
+
+test('a proposal that names no start moves no event, and its card knows no time of it', () => {
+  const content = `<qorcal-action>modify</qorcal-action><qorcal-event-id>event</qorcal-event-id>
+    <qorcal-end-time>2024-05-06T10:00</qorcal-end-time>`
+  const card = {
+    state: createCardState(parseQorcalFile(content), { isForm: false }),
+    calendar: { referenceTz: 'UTC', calendarSources: [], outOfOfficeCapability: () => null },
+    hasNewerFeatures: () => true,
+  } as unknown as Card
+  seedCard(card)
+  const rules = confirmRulesOf(card)
+  expect(card.state.edited).toMatchObject({ startLocal: '', endLocal: '' })
+  expect(rules && buildConfirmPayload(card.state, rules)).toMatchObject({ startTime: null, endTime: null })
+})
 
 const ALL = ['single', 'following', 'all'] as const
 const SERIES = calendarEventToQorcal(exampleEvent({ recurring: true }), 'modify', 'UTC')

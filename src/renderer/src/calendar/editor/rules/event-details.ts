@@ -44,6 +44,7 @@ export const readBackground = async (card: Card): Promise<void> => {
     { immediate: true, once: true },
   )
   const accountLookup = resolveAccount(card)
+  void readNamedEvent(card, accountLookup)
   if (!state.action?.skipDetailEnrichment) {
     void readDetails(card, accountLookup)
     // The backend may say only later that it knows how events repeat.
@@ -179,6 +180,17 @@ const readReminderDefault = async (card: Card): Promise<void> => {
   if (!settings.success) return
   reminder.serverDefault = settings.data.defaultReminderMinutes
   if (isCreate(card) && !reminder.isTouched) reminder.choice = reminder.serverDefault
+}
+
+/** Nothing is confirmed before the user can see which event it concerns. */
+const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise<void> => {
+  const { state } = card
+  const { eventId, calendarId, confirmedAt } = state.action ?? {}
+  if (state.isForm || isCreate(card) || !eventId || confirmedAt) return
+  state.isNamedEventLoading = true
+  await accountLookup
+  state.namedEvent = await readEvent(card, { eventId, ...(calendarId && { calendarId }) })
+  state.isNamedEventLoading = false
 }
 
 /** Only the calendar knows which dates of a subscribed series can be changed. */

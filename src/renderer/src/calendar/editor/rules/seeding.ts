@@ -132,6 +132,9 @@ const timesOf = (
   action: QorcalAction,
   zone: string,
 ): Pick<EditedEvent, 'startLocal' | 'endLocal' | 'allDay'> => {
+  // A proposal that names no start leaves the event where it is.
+  if (!isCreate(card) && !action.startTime)
+    return { startLocal: '', endLocal: '', allDay: action.allDay === true }
   const { isForm } = card.state
   const isAwayAllDay = isForm && action.eventType === 'out_of_office' && action.outOfOffice?.allDay === true
   const fresh = emptyQorcalEventForCreate(card.calendar.referenceTz, null)
