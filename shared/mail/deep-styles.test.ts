@@ -24,6 +24,17 @@ test('an attribute that nests too deep goes, also a masked one, and a sheet with
   expect(dropTooDeepStyles(`${html}<style>${'a{'.repeat(DEEP)}`)).toBe('<p id=x title="y">a</p><g><style>')
 })
 
+test('a drawing whose sheet nests too deep goes, and another one stays', () => {
+  const draw = (style: string) => `<svg xmlns="http://www.w3.org/2000/svg"><style>${style}</style></svg>`
+  const [deep, plain] = [draw('a{'.repeat(DEEP)), draw('a{color:red}')]
+  const show = (svg: string) =>
+    `<img src="data:image/svg+xml;base64,${btoa(svg)}"><p style="background:url(data:image/svg+xml,${encodeURIComponent(svg)})">`
+  expect(dropTooDeepStyles(show(deep)).slice(0, 100)).toBe(
+    '<img src="data:,"><p style="background:url(data:,)">',
+  )
+  expect(dropTooDeepStyles(show(plain))).toBe(show(plain))
+})
+
 test('long sheets and texts stay as they are', () => {
   const rules = '@media (width > 1px) { a:not(.b) { color: rgb(0, 0, 0) } /* ( */ }'.repeat(DEEP)
   const html = `<style>${rules}</style><p style="color:red">${':-( '.repeat(DEEP)}</p>`

@@ -8,6 +8,8 @@ const MAX_OPEN = 500
 
 /** Inside SVG a sheet can hold entities too. */
 const OPENING = /[({[]|&(?:#0*(?:40|91|123)\b|#x0*(?:28|5b|7b)\b|lpar|lbrack|lsqb|lbrace|lcub)/gi
+/** A picture of this kind has styles of its own. */
+const DRAWING = /data:image\/svg\+xml([^,"'\s]{0,99}),([^"'\s)>]*)/gi
 const STYLE_START = /<style[\t\n\f\r />]/gi
 const STYLE_END = /<\/style/gi
 
@@ -20,7 +22,24 @@ const CLOSING_OF: ReadonlyMap<string, string> = new Map([
 ])
 
 export const dropTooDeepStyles = (html: string): string =>
+  dropStyles(
+    html.replace(DRAWING, (address, encoding: string, data: string) => {
+      const drawing = decodeDrawing(encoding, data)
+      return dropStyles(drawing) === drawing ? address : 'data:,'
+    }),
+  )
+
+const dropStyles = (html: string): string =>
   countsAtMost(html, MAX_OPEN) ? html : dropFromTags(dropSheets(html))
+
+/** Empty when it cannot be read. */
+const decodeDrawing = (encoding: string, data: string): string => {
+  try {
+    return /;\s*base64$/i.test(encoding) ? atob(decodeURIComponent(data)) : decodeURIComponent(data)
+  } catch {
+    return ''
+  }
+}
 
 const countsAtMost = (text: string, most: number): boolean =>
   text.matchAll(OPENING).drop(most).next().done === true
@@ -80,7 +99,10 @@ const dropFromTags = (html: string): string =>
   replaceTags(html, tag => {
     if (countsAtMost(tag.attributeText, MAX_OPEN)) return undefined
     const kept = findAttributes(tag)
-      .filter(({ name, value }) => /(?:href|src)$/.test(name) || countsAtMost(value, MAX_OPEN))
+      .filter(({ name, value }) => isAddress(name, value) || countsAtMost(value, MAX_OPEN))
       .map(({ start, end }) => ` ${tag.attributeText.slice(start, end)}`)
     return tag.opening + [...kept].join('') + tag.ending
   })
+
+const isAddress = (name: string, value: string): boolean =>
+  /(?:href|src)$/.test(name) && !/^\s*data:/i.test(value)

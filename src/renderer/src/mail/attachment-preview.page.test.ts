@@ -148,6 +148,14 @@ test('HTML that calls itself a PDF is shown as one, and a page shows as its sour
   await expect.poll(() => types).toEqual(['application/pdf'])
 })
 
+test('a drawing whose styles nest without end shows without them, and leaves the window standing', async () => {
+  const sheet = `<style>${'a{'.repeat(50_000)}</style>`
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20">${sheet}</svg>`
+  openPreview([file('plan.svg')], () => new TextEncoder().encode(drawing))
+  const readWidth = () => document.querySelector<HTMLImageElement>('img[src^="blob:"]')?.naturalWidth
+  await expect.poll(readWidth).toBe(30)
+})
+
 test('Escape closes the menu of applications first and the window second', async () => {
   const apps = [{ path: '/apps/viewer', name: 'Viewer', preferred: true }]
   const asked = openPreview([file('a.txt')], undefined, apps)

@@ -7,6 +7,7 @@ import { getPreviewFileType, type PreviewKind } from '#renderer/core/formats/pre
 import { getLogger } from '#renderer/core/logger.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { buildPreviewAttachmentUrl, UNNAMED_ATTACHMENT } from '#shared/mail/attachment-url.ts'
+import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
 import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
 import type { PreviewedAttachment } from '#shared/types/window-start.ts'
 
@@ -183,6 +184,13 @@ const toCacheEntry = (entry: PreviewedAttachment, bytes: Uint8Array): PreviewCac
   if (TEXT_PREVIEW_TYPES.has(kind)) return { content: new TextDecoder().decode(bytes) }
   // A frame shows the blob under the application's own origin: as HTML it would reach everything that we do.
   const type = kind === 'pdf' ? 'application/pdf' : resolveEffectiveMimeType(entry.mimeType, nameOf(entry))
-  const blob = new Blob([bytes as Uint8Array<ArrayBuffer>], { type })
+  const shown = type === 'image/svg+xml' ? withoutTooDeepStyles(bytes) : bytes
+  const blob = new Blob([shown as Uint8Array<ArrayBuffer>], { type })
   return { blobUrl: URL.createObjectURL(blob), blob }
+}
+
+const withoutTooDeepStyles = (drawing: Uint8Array): Uint8Array => {
+  const text = new TextDecoder().decode(drawing)
+  const shown = dropTooDeepStyles(text)
+  return shown === text ? drawing : new TextEncoder().encode(shown)
 }
