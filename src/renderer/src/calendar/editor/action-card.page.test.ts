@@ -220,6 +220,26 @@ test.for(['delete', 'respond'])(
   },
 )
 
+test.each<[stated: string, times: readonly (string | null)[]]>([
+  ['', [null, null]],
+  ['<qorcal-start-time>2024-05-06T15:00</qorcal-start-time>', ['2024-05-06T15:00', '2024-05-06T16:30']],
+  ['<qorcal-end-time>2024-05-06T12:00</qorcal-end-time>', ['2024-05-06T10:00', '2024-05-06T12:00']],
+])('a change that states the times "%s" leaves the others as they are', async (stated, times) => {
+  const tags = ['action>modify', 'event-id>event', 'provider>google', `time-zone-name>${ZONE}`]
+  const named = tags.map(tag => `<qorcal-${tag}</qorcal-${tag.split('>')[0]}>`)
+  const { server, results } = await openCard(
+    { content: [...named, stated].join('\n'), projectId: 'project', path: 'move.qorcal' },
+    { startTime: '2024-05-06T10:00:00', endTime: '2024-05-06T11:30:00' },
+  )
+  await save.click()
+  await expect.poll(() => results).toHaveLength(1)
+  const sent = times.map(time => time && `${time}:00`)
+  expect(server.confirmed).toMatchObject([{ startTime: sent[0], endTime: sent[1] }])
+  await expect.poll(() => server.files.size).toBe(1)
+  const { startTime, endTime } = parseQorcalFile(server.files.get('move.qorcal') ?? '') ?? {}
+  expect([startTime, endTime]).toEqual(times)
+})
+
 test('the file of a confirmed action says what has become of it, in the words of the user', async () => {
   const { server, results } = await openCard({
     content: [

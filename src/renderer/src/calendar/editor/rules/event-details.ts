@@ -21,6 +21,7 @@ import { hostsProviderMeeting } from '../seeds.ts'
 import { actionOf, type Card, isCreate, platformOf } from './card-mode.ts'
 import { refreshCreationTargets } from './create-targets.ts'
 import { useSavedPermissions } from './guest-rules.ts'
+import { completeTimes } from './seeding.ts'
 
 const log = getLogger('QorcalCard')
 
@@ -190,6 +191,7 @@ const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise
   state.isNamedEventLoading = true
   await accountLookup
   state.namedEvent = await readEvent(card, { eventId, ...(calendarId && { calendarId }) })
+  if (state.namedEvent) completeTimes(card, state.namedEvent)
   state.isNamedEventLoading = false
 }
 

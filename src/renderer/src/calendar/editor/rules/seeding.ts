@@ -9,15 +9,15 @@ import { normalizeRule } from '#shared/calendar/recurrence.ts'
 import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { wordOf } from '#shared/read-fields.ts'
-import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, InvitationAnswer } from '#shared/types/calendar-event.ts'
 import { addDays } from '../../days.ts'
 import type { CardState, EditedEvent } from '../card-state.ts'
-import { isEditForm } from '../confirm-request.ts'
+import { areTimesChanged, isEditForm } from '../confirm-request.ts'
 import { calendarDescriptionEditorHtml } from '../description-html.ts'
 import { normalizeAttendeeEmail } from '../guests.ts'
 import { emptyQorcalEventForCreate } from '../seeds.ts'
 import { qorcalWallClockInput } from '../time-input.ts'
-import { addMinutes, endAfterStart, laterOf } from '../time-range.ts'
+import { addMinutes, endAfterStart, laterOf, minutesBetween } from '../time-range.ts'
 import { type Card, isCreate } from './card-mode.ts'
 import { splitLocation } from './location-field.ts'
 
@@ -61,6 +61,22 @@ export const seedRecurrence = (card: Card): void => {
   const recurrence = recurrenceOf(card, state.action)
   state.baseline = { ...state.baseline, recurrence: recurrence && normalizeRule(recurrence) }
   state.edited.recurrence = recurrence
+}
+
+/** A proposal can name the new start alone, or the new end. Otherwise the event stays as it is and as long as it is. */
+export const completeTimes = ({ state }: Card, event: CalendarEvent): void => {
+  const { action, edited } = state
+  if (action?.action !== 'modify' || action.allDay || event.allDay || areTimesChanged(state)) return
+  const { startTime, endTime } = action
+  if (Boolean(startTime) === Boolean(endTime)) return
+  const [from, to] = [event.startTime, event.endTime].map(time => toClockTime(time, edited.timeZone))
+  if (!from || !to) return
+  const startLocal = edited.startLocal || from
+  const endLocal = endTime
+    ? endAfterStart(startLocal, toClockTime(endTime, edited.timeZone))
+    : addMinutes(startLocal, minutesBetween(from, to))
+  Object.assign(edited, { startLocal, endLocal })
+  state.baseline = { ...state.baseline, startLocal, endLocal }
 }
 
 /** The card as it was before the user changed anything, with what was read since. */
