@@ -3,7 +3,7 @@
 
 import { type Ref, shallowReadonly, shallowRef, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
-import { hydrateTemplateImages } from './template-html.ts'
+import { hydrateTemplateImages, templateBodyFromComposerHtml } from './template-html.ts'
 
 const loadPicture = async (storageUrl: string, filename: string) => {
   const answer = await callMain(main =>
@@ -37,4 +37,18 @@ export const useStoredPictures = (getHtml: () => string): Readonly<Ref<string>> 
     { immediate: true },
   )
   return shallowReadonly(shownHtml)
+}
+
+/** Loads them into an editor, whose HTML is `content`. */
+export const showStoredPictures = (content: Ref<string>): void => {
+  // An editor that opens again has the addresses that the pictures had in the last one.
+  if (content.value.includes('blob:')) content.value = templateBodyFromComposerHtml(content.value).html
+  const { value: storedHtml } = content
+  watch(
+    useStoredPictures(() => storedHtml),
+    html => {
+      // What has been typed meanwhile stays.
+      if (content.value === storedHtml) content.value = html
+    },
+  )
 }

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { defineComponent } from 'vue'
 import MainShell from '#renderer/app/shell/main-shell.vue'
 import { SCREENS, type Screens } from '#renderer/app/shell/screens.ts'
@@ -93,6 +93,26 @@ test('a question about a mailbox goes with the settings', async () => {
     requestSettings('accounts')
     await expect.element(dialog).toBeVisible()
     await expect.element(question).not.toBeInTheDocument()
+  }
+})
+
+test('what is half written in a form is there again after a notification has closed the settings', async () => {
+  const { openNotification } = showSettings()
+  const forms = [
+    ['signatures', 'New signature', 'Name', 'At home'],
+    ['ai', 'Add a prompt', 'Name', 'Friendlier'],
+  ] as const
+  for (const [tab, opener, label, text] of forms) {
+    requestSettings(tab)
+    await button(opener).click()
+    const field = page.getByRole('textbox', { name: label, exact: true })
+    await userEvent.fill(field, text)
+    openNotification()
+    await expect.element(dialog).not.toBeInTheDocument()
+    requestSettings(tab)
+    await expect.element(field).toHaveValue(text)
+    await page.getByRole('button', { name: 'Cancel', exact: true }).click()
+    await expect.element(field).not.toBeInTheDocument()
   }
 })
 
