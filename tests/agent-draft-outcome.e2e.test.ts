@@ -26,6 +26,17 @@ test('a quoted mail attaches nothing, and a delivery that nobody can confirm is 
     await cards.dialog().waitFor({ state: 'detached' })
     await expect.poll(() => cards.textOf(PATH)).toContain(text)
   }
+  const forward = {
+    account: gmail.owner.address,
+    html: '<p>Look.</p>',
+    'forward-from-message-id': 'unreadable',
+  }
+  cards.deliver('Forward.vedovud', forward)
+  await cards.open('Forward.vedovud')
+  await cards.page().getByText('It is added below your text when you send.').waitFor()
+  await cards.button('Close').click()
+  await cards.dialog().waitFor({ state: 'detached' })
+
   cards.deliver(PATH, {
     to: letter.from.address,
     account: gmail.owner.address,
