@@ -51,6 +51,7 @@ export const createMail = (
     onBootTransportStall: BootTelemetry.transportStall,
     isSendByDraftRevisionEnabled: () => userInfo.isSendByDraftRevisionEnabled(),
     notifySendFailed: notice => notificationService.notifySendFailed(notice),
+    storeDrafts: () => appWindows.flushDrafts('account_removal'),
     fakesInvitationAnswers: !launch.facts.isPackaged && process.env.VEDOVUD_DEV_FAKE_RSVP === '1',
   })
   let isQuitting = false

@@ -119,8 +119,10 @@ export class AppWindows {
     await syncWindowBackground(this.all(), { config, displays })
   }
 
-  /** Before the quit, before the main window closes, and before a sign-out. Never rejects. */
-  async flushDrafts(reason: 'before_quit' | 'sign_out' = 'before_quit'): Promise<FlushResult> {
+  /** Before the quit, before the main window closes, and before a sign-out or the removal of a mailbox. Never rejects. */
+  async flushDrafts(
+    reason: 'before_quit' | 'sign_out' | 'account_removal' = 'before_quit',
+  ): Promise<FlushResult> {
     return flushDraftsForQuit(() => this.all(), await this.#draftDrain.promise, reason)
   }
   /** From now on a window that is asked to close does so. */

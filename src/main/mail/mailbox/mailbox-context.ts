@@ -57,6 +57,8 @@ export type MailboxSurroundings = Readonly<{
   notifySendFailed?: (
     notice: Readonly<Record<'subject' | 'emailId' | 'accountId' | 'folderId', string>>,
   ) => void
+  /** Has every window store what is being typed. Never rejects. */
+  storeDrafts?: () => Promise<unknown>
   /** Puts the service's tag in front of each line. */
   log: Log
   now: () => number

@@ -63,6 +63,10 @@ export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<nu
   }
 }
 
+/** Sends what waits only for its turn: the account is about to leave, and its queue with it. */
+export const drainAccount = async ({ fibers }: OpsContext, accountId: string): Promise<void> =>
+  fibers.get(accountId)?.drainNow()
+
 /**
  * The last step before the mailbox closes for a quit: nothing more leaves, and what is on its way ends. A closed mailbox
  * could not learn the new id of an uploaded draft, nor take the draft of a message away that has left.

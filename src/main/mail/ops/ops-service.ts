@@ -23,7 +23,7 @@ import * as messages from './actions/message-actions.ts'
 import * as threads from './actions/thread-actions.ts'
 import { sweepExpiredConfirmed } from './commit/confirmed-sweep.ts'
 import { MovedIds } from './commit/moved-ids.ts'
-import { finishDispatches, flushHeldOps, startQueue, stopQueue } from './lifecycle.ts'
+import { drainAccount, finishDispatches, flushHeldOps, startQueue, stopQueue } from './lifecycle.ts'
 import type { NetworkSignal } from './network/network-gate.ts'
 import type { OpSettledListener, OpsContext, OpsStartOptions } from './ops-context.ts'
 import { _assertStarted, _wakeAccount } from './queue-access.ts'
@@ -87,6 +87,10 @@ export class OpsService {
 
   flushHeldOps(): Promise<number> {
     return flushHeldOps(this.#context)
+  }
+
+  drainAccount(accountId: string): Promise<void> {
+    return drainAccount(this.#context, accountId)
   }
 
   finishDispatches(): Promise<void> {

@@ -32,12 +32,16 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
   const { api, cache, log } = mailbox
   const { email, platform } = removal
   const isSameSession = captureSessionLease(mailbox)
-  // What waits for its undo would go with the mailbox, unsent.
+  const findRegistered = () =>
+    listKnownAccounts(mailbox).find(
+      account => account.email === email && account.platform.toLowerCase() === platform.toLowerCase(),
+    )
+  // What is being written, and what waits for its undo or its turn, would go with the mailbox.
+  await mailbox.storeDrafts?.()
   await mailbox.opsService?.flushHeldOps()
+  await mailbox.opsService?.drainAccount(findRegistered()?.id ?? '')
   if (!isSameSession()) throw new Error('Session changed')
-  const registered = listKnownAccounts(mailbox).find(
-    account => account.email === email && account.platform.toLowerCase() === platform.toLowerCase(),
-  )
+  const registered = findRegistered()
   const removeLogin = api.prepareAccountRemovalCleanup(removal)
   if (registered) {
     mailbox.unreadCountRefreshGeneration++

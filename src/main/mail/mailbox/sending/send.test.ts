@@ -133,6 +133,14 @@ test('a message that waits for its undo leaves before its mailbox is removed', a
   expect(backend.requests.to(SEND_ROUTE)).toHaveLength(1)
 })
 
+test('what a window still writes is among the drafts on the server before its mailbox is removed', async () => {
+  const { mailbox, accountId, backend, save } = await openSending('gmail')
+  Object.assign(mailbox, { storeDrafts: () => save('Last words') })
+  const { email = '' } = mailbox.accounts.get(accountId) ?? {}
+  await removeAccount(mailbox, { email, platform: 'gmail' })
+  expect(backend.requests.to(SAVE_ROUTE)).toHaveLength(1)
+})
+
 test.for(PROVIDERS)(
   '%s: what was written offline outlives a restart, and arrives once and in order',
   async provider => {
