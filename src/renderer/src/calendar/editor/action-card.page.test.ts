@@ -315,6 +315,17 @@ test("guests join somebody else's meeting, also one whose address is only half a
   expect(server.confirmed).toMatchObject([{ attendees: ['zoe@example.com'] }])
 })
 
+test('a forward of the assistant has no field but that of the guests, and leads to its event once it is done', async () => {
+  const values = { action: 'forward', provider: 'google', 'event-id': 'event', attendees: 'zoe@example.com' }
+  const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  const { server } = await openCard({ content: tags.join('\n') }, { title: 'Board meeting' })
+  await save.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ attendees: ['zoe@example.com'] }])
+  await expect.element(page.getByRole('button', { name: 'Open in the calendar' })).toBeVisible()
+  await expect.element(page.getByText('Board meeting')).toBeVisible()
+  expect(title.or(page.getByRole('combobox', { name: 'Location' })).elements()).toEqual([])
+})
+
 test('a file that was attached is no conflict with what is saved after it', async () => {
   const event = exampleEvent({
     source: 'outlook',

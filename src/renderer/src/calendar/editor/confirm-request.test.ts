@@ -143,6 +143,10 @@ test('a proposal sends what it states and can only add guests to those that it d
     attendeeChanges: { add: ['ann@example.com', 'ben@example.com'], remove: [] },
   })
   expect(Object.keys(request)).not.toContain('attendees')
+  state.edited.description = '<div><br></div>'
+  expect(build().description).toBeNull()
+  state.edited.description = '<div>Bring boots</div>'
+  expect(build()).toMatchObject({ description: '<div>Bring boots</div>', descriptionContentType: 'html' })
   expect(proposal({ action: 'modify', attendees: '' }).build()).toMatchObject({ attendees: [] })
   expect(proposal({ action: 'modify', 'start-time': '2024-05-06T19:00' }).build()).toMatchObject(AT_SEVEN)
 })

@@ -129,8 +129,12 @@ export const doesDescriptionTravel = (state: CardState, { verb, action }: Confir
   const { edited, baseline } = state
   if (verb === 'create') return edited.description !== ''
   if (isEditForm(state)) return edited.description !== baseline.description
-  return verb === 'modify' && Boolean(action.description?.trim())
+  // What a proposal leaves out stays as it is, unless the user writes something there.
+  return verb === 'modify' && (Boolean(action.description?.trim()) || hasText(edited.description))
 }
+
+/** An editor that was emptied can keep the elements of a line. */
+const hasText = (html: string): boolean => html.replace(/<[^>]*>|&nbsp;/g, '').trim() !== ''
 
 const locationField = (state: CardState, { action, location }: ConfirmRules): string | null => {
   if (isSeriesForm(state) && location === (action.location ?? '')) return null

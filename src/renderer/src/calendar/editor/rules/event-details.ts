@@ -183,11 +183,11 @@ const readReminderDefault = async (card: Card): Promise<void> => {
   if (isCreate(card) && !reminder.isTouched) reminder.choice = reminder.serverDefault
 }
 
-/** Nothing is confirmed before the user can see which event it concerns. */
+/** Nothing is confirmed before the user can see which event it concerns. Afterwards it says when that is. */
 const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise<void> => {
   const { state } = card
-  const { eventId, calendarId, confirmedAt } = state.action ?? {}
-  if (state.isForm || isCreate(card) || !eventId || confirmedAt) return
+  const { eventId, calendarId, confirmedAt, startTime } = state.action ?? {}
+  if (state.isForm || isCreate(card) || !eventId || (confirmedAt && startTime)) return
   state.isNamedEventLoading = true
   await accountLookup
   state.namedEvent = await readEvent(card, { eventId, ...(calendarId && { calendarId }) })
