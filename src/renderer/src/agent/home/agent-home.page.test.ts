@@ -9,10 +9,13 @@ import { exampleStatus } from '#tests/support/example-campaign.ts'
 import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import AgentHome from './agent-home.vue'
 
 const success = <Data>(data: Data) => ({ success: true, data }) as const
 const failure = (code: string) => ({ success: false, error: { message: 'No', code } }) as const
+
+const CATEGORY = { id: 'fyi', name: 'Good to know', description: '', collapseView: false }
 
 /** Older ones have left the list. */
 const newTodo = (fields: Partial<Omit<AgentTodo, 'meta'>> = {}, ageMs = 0) =>
@@ -27,6 +30,10 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
     auth: { getSession: () => ({ dorovId: 'ada' }) as PublicSession },
     userCenter: { getInfo: () => null, openMembership: () => false },
     promotion: { getVedovudAugustStatus: () => success(exampleStatus()) },
+    emailBrain: {
+      getCategories: () =>
+        success({ categories: [CATEGORY], isDefault: false, defaultCategories: [CATEGORY] }),
+    },
     nativeAgent: {
       homeIdentity: () => identity.promise,
       homeTodosCached: () =>
@@ -77,6 +84,24 @@ test('of many to-dos those in view are drawn, and the keyboard reaches all', asy
   for (let press = 0; press < 30; press++) await userEvent.keyboard('{ArrowDown}')
   await expect.element(page.getByRole('heading', { name: 'Task 30' })).toBeVisible()
   await expect.element(page.getByRole('button', { name: /^Task 30 / })).toHaveFocus()
+})
+
+test('a skill that another screen shows takes the place of unsaved categories only when the user agrees', async () => {
+  await openHome()
+  const shell = useNativeAgentShellStore()
+  await page.getByRole('button', { name: 'Manage your to-dos' }).click()
+  const name = page.getByRole('textbox', { name: 'Name' })
+  await name.fill('Reading')
+  const question = page.getByRole('alertdialog')
+  for (const [answer, isKept] of [
+    ['Keep editing', true],
+    ['Discard', false],
+  ] as const) {
+    shell.openSkillsManagerAfterInstall('sandbox:tides')
+    await question.getByRole('button', { name: answer }).click()
+    await expect.poll(() => name.elements().length).toBe(isKept ? 1 : 0)
+  }
+  await expect.element(page.getByRole('dialog', { name: 'Skills and automations' })).toBeVisible()
 })
 
 test('the screen says that the page of the campaign has not opened', async () => {

@@ -4,7 +4,11 @@ import { nextTick, ref, type ShallowRef, watch } from 'vue'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 
-type SettingsDialog = Readonly<{ revealSkill: (rowKey: string) => void }>
+type SettingsDialog = Readonly<{
+  /** Runs the step once nothing unsaved would be lost by it. */
+  leave: (step: () => void) => void
+  revealSkill: (rowKey: string) => void
+}>
 
 export const useSettingsEntry = ({
   dialog,
@@ -13,12 +17,19 @@ export const useSettingsEntry = ({
   const shell = useNativeAgentShellStore()
   const settingsMode = ref<'categories' | 'skills' | null>(null)
 
-  const takeUpRequest = async (rowKey: string): Promise<void> => {
-    shell.pendingSkillsManager = null
+  const showSkill = async (rowKey: string): Promise<void> => {
     settingsMode.value = 'skills'
     sendEvent('agent_skills_settings_opened', { source: 'skill_install' })
     await nextTick()
     dialog.value?.revealSkill(rowKey)
+  }
+
+  const takeUpRequest = async (rowKey: string): Promise<void> => {
+    shell.pendingSkillsManager = null
+    // A dialog that shows again withdraws its earlier questions first.
+    await nextTick()
+    if (settingsMode.value === 'categories') dialog.value?.leave(() => void showSkill(rowKey))
+    else await showSkill(rowKey)
   }
   watch(
     () => (isActive() ? shell.pendingSkillsManager : null),
