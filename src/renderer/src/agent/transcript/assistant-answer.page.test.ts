@@ -39,7 +39,8 @@ test('a table grows by its rows, and what is selected in one stays selected', as
   const answer = openAnswer('| a | b |\n| - | - |\n| first | 1 |\n| sec')
   const first = page.getByText('first').element()
   getSelection()?.selectAllChildren(first)
-  const rows = () => [...document.querySelectorAll('tr')].map(({ innerText }) => innerText.split('\t'))
+  const rows = () =>
+    [...document.querySelectorAll('tr')].map(({ cells }) => [...cells].map(cell => cell.textContent))
   for (const [piece, last] of [
     ['ond', ['second', '']],
     [' | 2 |\n| third | 3 |\n| 4', ['4', '']],
