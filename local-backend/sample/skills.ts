@@ -51,7 +51,7 @@ export const SKILL_CATALOGUE: readonly PublishedSkill[] = [
     names: { 'en-US': 'Open questions', 'de-DE': 'Offene Fragen' },
     descriptions: {
       'en-US': 'Lists the questions that still wait for your answer',
-      'de-DE': 'Listet Fragen auf, die noch auf Ihre Antwort warten',
+      'de-DE': 'Listet Fragen auf, die noch auf deine Antwort warten',
     },
     triggerCondition: 'question',
     icon: 'help',
@@ -62,7 +62,7 @@ export const SKILL_CATALOGUE: readonly PublishedSkill[] = [
     names: { 'en-US': 'Find it for me', 'de-DE': 'Finde es für mich' },
     descriptions: {
       'en-US': 'Looks for a message or a file that you only half remember',
-      'de-DE': 'Sucht eine Nachricht oder Datei, an die Sie sich nur halb erinnern',
+      'de-DE': 'Sucht eine Nachricht oder Datei, an die du dich nur halb erinnerst',
     },
     triggerCondition: 'find',
     icon: 'search',
@@ -70,7 +70,7 @@ export const SKILL_CATALOGUE: readonly PublishedSkill[] = [
       order: 1,
       subtitles: {
         'en-US': 'Messages and files, by what you remember',
-        'de-DE': 'Nachrichten und Dateien nach Ihrer Erinnerung',
+        'de-DE': 'Nachrichten und Dateien nach deiner Erinnerung',
       },
       starterPrompt: 'Slow: look through my mail for something that I only half remember.',
     },
