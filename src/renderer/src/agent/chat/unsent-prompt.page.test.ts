@@ -49,6 +49,15 @@ test('what nobody has got is in the next view of the same conversation, once', a
   expect([await open(), await open({ projectId: 'past' })]).toEqual(['', ''])
 })
 
+test('words that still wait are not lost to those of a view that has not shown them', async () => {
+  const { open } = await openChats()
+  await open()
+  await box.fill('Plan my trip')
+  await open({ seed: 'Sum it up', seedDisplay: 'Summary' })
+  await box.fill('Only last week')
+  expect(await open()).toBe('Plan my trip\n\nOnly last week')
+})
+
 test('words about an e-mail are those of the user, though their bubble shows no more than they have typed', async () => {
   const { open } = await openChats()
   const seed = 'Thank her\n\nAbout this email thread:\nSubject: Lamps'

@@ -10,8 +10,8 @@ import type { ChatContext, ChatViewProps } from './chat-context.ts'
 
 const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
   const user = useUserScope()
-  /** By project. Those without one belong to the next new conversation. */
-  const prompts = new Map<string | null, UnsentPrompt>()
+  /** By project, each list in the order in which the views closed. Those without one belong to the next new conversation. */
+  const prompts = new Map<string | null, readonly UnsentPrompt[]>()
   user.onSignOut(() => prompts.clear())
   return { fence: user.fence, prompts }
 })
@@ -28,10 +28,11 @@ export const useUnsentPrompt = ({ inputs, composer, conversation, projectId }: V
   onMounted(async () => {
     if (inputs.prefill || (!inputs.projectId && hasSeed(inputs))) return
     const project = inputs.projectId ?? null
-    const unsent = prompts.get(project)
+    const waiting = prompts.get(project) ?? []
     prompts.delete(project)
     await nextTick()
-    if (unsent) composer.value?.takeBack(unsent)
+    // Each is put before the later ones.
+    for (const unsent of waiting.toReversed()) composer.value?.takeBack(unsent)
   })
 
   onBeforeUnmount(() => {
@@ -42,7 +43,7 @@ export const useUnsentPrompt = ({ inputs, composer, conversation, projectId }: V
     const unsent = isOfUser ? composer.value?.readUnsent() : typed
     if (!unsent || !isSameUser()) return
     if (unsent.text.trim() || unsent.images.length + unsent.files.length > 0)
-      prompts.set(projectId.value, unsent)
+      prompts.set(projectId.value, [...(prompts.get(projectId.value) ?? []), unsent])
   })
 }
 
