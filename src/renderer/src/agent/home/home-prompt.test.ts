@@ -88,6 +88,16 @@ test.for([
   expect(send('And now?')).toEqual({ ...EMPTY, text: 'And now?', attachContext: undefined })
 })
 
+test('a question about a to-do stands behind what the user had written, and gives way to the next one', async () => {
+  const { prompt, box, boxText } = openHome()
+  box.setText('In German, please')
+  await prompt.seedFromTodo(TODO, { boxText: 'Reply' })
+  await prompt.seedFromTodo(TODO, { boxText: 'Thank them' })
+  expect(boxText()).toBe('In German, please\n\nThank them')
+  await prompt.seedFromTodo(TODO, { boxText: '', skill: SKILL })
+  expect(boxText()).toBe('In German, please')
+})
+
 test('an action on a to-do is sent at once, and what the user had written stays with what it is about', async () => {
   const { prompt, box, boxText } = openHome()
   prompt.attachEvent(EVENT)
@@ -97,9 +107,9 @@ test('an action on a to-do is sent at once, and what the user had written stays 
 
   prompt.leaveContext()
   const next = openHome()
-  next.box.setText('Half a thought')
+  next.box.setText('An older one\n\nHalf a thought')
   next.prompt.resumeContext()
-  expect(next.send()?.text).toMatch(/^Half a thought\n\nAbout this calendar event:/)
+  expect(next.send()?.text).toMatch(/^An older one\n\nHalf a thought\n\nAbout this calendar event:/)
   next.prompt.resumeContext()
   expect(next.send('Hello')?.text).toBe('Hello')
 

@@ -67,16 +67,22 @@ export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
   // The home of the last user closes after their sign-out.
   const isSameUser = fence()
   let prepared: PreparedContext | null = null
+  /** Behind the user's own words, with the gap between them. */
   let proposedText = ''
 
+  const hasProposedText = (): boolean =>
+    proposedText !== '' && composer.value?.readUnsent().text.endsWith(proposedText) === true
+
+  /** In the place of what was proposed before. The user's own words stay, and are about what comes next. */
   const propose = (text: string): void => {
-    proposedText = text
-    composer.value?.setText(text)
+    const written = composer.value?.readUnsent().text ?? ''
+    const own = hasProposedText() ? written.slice(0, -proposedText.length) : written
+    proposedText = own && text ? `\n\n${text}` : text
+    composer.value?.setText(own + proposedText)
   }
 
-  /** The user's own words stay, and are about what comes next. */
   const clearProposedText = (): void => {
-    if (composer.value?.readUnsent().text === proposedText) propose('')
+    if (hasProposedText()) propose('')
   }
 
   const prepare = (context: PreparedContext | null): void => {
@@ -169,9 +175,13 @@ export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
       const context = currentContext()
       if (context && isSameUser()) Object.assign(left, { context, text: composer.value?.readUnsent().text })
     },
-    /** Once the box has its words again. If a new conversation has taken them, they are about nothing here. */
+    /**
+     * Once the box has its words again, perhaps behind older ones. If a new conversation has taken them, they are about
+     * nothing here.
+     */
     resumeContext(): void {
-      if (left.context && composer.value?.readUnsent().text === left.text) prepare(left.context)
+      const text = composer.value?.readUnsent().text
+      if (left.context && `\n\n${text}`.endsWith(`\n\n${left.text}`)) prepare(left.context)
       left.context = null
     },
 
