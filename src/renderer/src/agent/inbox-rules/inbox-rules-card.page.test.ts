@@ -2,7 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { type Locator, page, userEvent } from 'vitest/browser'
 import { h, shallowRef } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import type { InboxRulesCreateParams } from '#shared/types/email-rules.ts'
+import type {
+  InboxRuleResult,
+  InboxRulesCreateOutcome,
+  InboxRulesCreateParams,
+} from '#shared/types/email-rules.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import InboxRulesCard from './inbox-rules-card.vue'
 import InboxRulesReceipt from './inbox-rules-receipt.vue'
@@ -56,14 +60,16 @@ const show = (rules: readonly object[]) => {
   const messages = shallowRef([
     { role: 'assistant', content: `\`\`\`inbox_rules\n${JSON.stringify(proposal)}\n\`\`\`` },
   ])
-  const create = vi.fn(async (request: InboxRulesCreateParams) => ({
-    kind: 'done' as const,
-    results: request.rules.map(({ id }) => ({ id, status: 'created' as const })),
-  }))
+  const create = vi.fn(
+    async (request: InboxRulesCreateParams): Promise<InboxRulesCreateOutcome> => ({
+      kind: 'done',
+      results: request.rules.map(({ id }) => ({ id, status: 'created' })),
+    }),
+  )
   const events: unknown[] = []
   showComponent({
     setup() {
-      const state = useInboxRules({ scope: 'p1', messages, streaming: false, create })
+      const state = useInboxRules({ scope: crypto.randomUUID(), messages, streaming: false, create })
       return () =>
         h(InboxRulesCard, {
           inline: true,
@@ -116,6 +122,23 @@ test('the keyboard alone chooses rules, opens a sample, and creates what is tick
   // The button has gone with its rules.
   await expect.element(card).toHaveFocus()
   await tabTo(card.getByRole('button', { name: 'Create', exact: true }))
+})
+
+test('whoever does not see the receipt hears the same, also of what went wrong', async () => {
+  const { create, card } = show([{ id: 'a', conditions: { from: ['a@x.test'] }, actions: { archive: true } }])
+  const answer = (result: Pick<InboxRuleResult, 'status' | 'backfill'>): void =>
+    void create.mockImplementationOnce(async ({ rules }) => ({
+      kind: 'done',
+      results: rules.map(({ id }) => ({ id, ...result })),
+    }))
+  answer({ status: 'already_exists' })
+  await card.getByRole('button', { name: 'Create 1 rule' }).click()
+  await expect.element(card.getByRole('status')).toHaveTextContent('1 rule was in Gmail already')
+  answer({ status: 'already_exists', backfill: { ok: false } })
+  await card.getByRole('button', { name: 'Apply it to the mail that is there already' }).click()
+  await expect
+    .element(card.getByRole('status'))
+    .toHaveTextContent('Not every rule could be applied to the mail that was there already')
 })
 
 test('a receipt says what became of each rule, and of the mail that was there', async () => {
