@@ -13,6 +13,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ComposerInputs } from './composer-context.ts'
 import InlineComposer from './inline-composer.vue'
 import { useSignatures } from './signature-store.ts'
+import { composerIsUnedited } from './unedited-rule.ts'
 
 const GMAIL = { ...exampleAccount('gmail', []), promoSignatureEnabled: true }
 const OUTLOOK = exampleAccount('outlook', [])
@@ -253,10 +254,13 @@ test("a newsletter's styles stay in its quote, and its addresses reach the wire"
     const before = readStyles()
     empty.close()
     await nextTick()
-    const { api, close } = await showComposer({ mode, originMail: { ...ORIGIN, htmlBody: newsletter } })
+    const originMail = { ...ORIGIN, htmlBody: newsletter }
+    const { api, close } = await showComposer({ mode, originMail })
     expect(readStyles()).toEqual(before)
     expect(editor.element().checkVisibility()).toBe(true)
-    const { body } = api().snapshot()
+    const snapshot = api().snapshot()
+    expect(composerIsUnedited({ ...snapshot, mode, originMail })).toBe(true)
+    const { body } = snapshot
     for (const file of ['a.png', 'back.png', 'paper.png', 'f.woff2'])
       expect(body).toContain(`news.test/${file}`)
     close()

@@ -122,6 +122,16 @@ test.for(Object.entries(UNTOUCHED))('%s: only what the user adds makes a draft',
     expect(composerIsUnedited({ ...message, ...change }), JSON.stringify(change)).toBe(false)
 })
 
+test.for(['reply', 'replyAll', 'forward'] as const)(
+  '%s: an answer between the quoted lines makes a draft, and a quote that is taken out does not',
+  mode => {
+    const message = UNTOUCHED[mode]
+    const body = message.body.replace('Look', 'Look<div>Yes</div>')
+    expect(composerIsUnedited({ ...message, body })).toBe(false)
+    expect(composerIsUnedited({ ...message, attachments: undefined, body: sign('new', '') })).toBe(true)
+  },
+)
+
 test('a file that is too large for a forward is not missed in it, and one that the user has removed is', () => {
   const size = 12 * 2 ** 20
   const attachments = [file({ size }), file({ id: '2', filename: 'film.mp4', size })]

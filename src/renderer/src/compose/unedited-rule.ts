@@ -11,6 +11,7 @@ import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.t
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { createSizeLimit } from './attachments/size-limit.ts'
 import { isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
+import { buildQuoteContent } from './quote-block.ts'
 import { buildReplyRecipients, type RecipientSet } from './reply-recipients.ts'
 import { stripPromoSignature, stripSignature } from './signatures/signature-placement.ts'
 
@@ -57,7 +58,8 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
     (['to', 'cc', 'bcc'] as const).every(field => addrArraysEqual(message[field], initial[field])) &&
     message.subject.trim() === initial.subject.trim() &&
     hasInitialFiles() &&
-    !bodyHasUserContent(body)
+    !bodyHasUserContent(body) &&
+    !isQuoteEdited(message)
   )
 }
 
@@ -127,4 +129,23 @@ const bodyHasUserContent = (body: string): boolean => {
   const [separator] = selectAll(root, OWN_SEPARATOR_SELECTOR)
   while (separator?.nextSibling) separator.nextSibling.remove()
   return root.textContent.trim() !== ''
+}
+
+/** Some people answer between the lines of the quote. In one that they have taken out there is nothing to keep. */
+const isQuoteEdited = ({ mode, originMail, body }: ComposedMessage): boolean => {
+  if (!body || !originMail || mode === 'new' || mode === 'draft') return false
+  const text = textOf(findQuote(body))
+  // The rows above it may be written otherwise by now, in another language or with other files.
+  const quoted = findQuote(buildQuoteContent(originMail, { mode }))?.lastElementChild
+  return text !== '' && !text.endsWith(textOf(quoted))
+}
+
+const findQuote = (html: string): Element | undefined =>
+  selectAll(parseCanonicalInert(html), OWN_CONTAINER_SELECTOR)[0]
+
+/** Without blanks and unseen characters, of which the editor rewrites some. */
+const textOf = (element: Element | null | undefined): string => {
+  if (!element) return ''
+  selectAll(element, 'style').forEach(removeElement)
+  return element.textContent.replace(/[\s\p{Cf}]+/gu, '')
 }
