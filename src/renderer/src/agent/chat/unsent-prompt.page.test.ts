@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import { defineComponent, h, nextTick, shallowReactive, shallowRef } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { buildEmailRuleCreatorSeed } from '../rules/rule-seeds.ts'
 import type { ChatViewProps } from './chat-context.ts'
 import type { AgentPromptComposer } from './prompt/composer-state.ts'
 import PromptComposer from './prompt/prompt-composer.vue'
@@ -58,12 +59,17 @@ test('words that still wait are not lost to those of a view that has not shown t
   expect(await open()).toBe('Plan my trip\n\nOnly last week')
 })
 
-test('words about an e-mail are those of the user, though their bubble shows no more than they have typed', async () => {
-  const { open } = await openChats()
-  const seed = 'Thank her\n\nAbout this email thread:\nSubject: Lamps'
-  await open({ seed, seedDisplay: 'Thank her', sent: 'Thank her' })
-  expect(await open()).toBe('Thank her')
-})
+test.each([
+  ['about an e-mail', 'Thank her', 'Thank her\n\nAbout this email thread:\nSubject: Lamps'],
+  ['for a new rule', 'File bills', buildEmailRuleCreatorSeed('File bills')],
+])(
+  'words %s are those of the user, though their bubble shows no more than they have typed',
+  async (_, typed, seed) => {
+    const { open } = await openChats()
+    await open({ seed, seedDisplay: typed, sent: typed })
+    expect(await open()).toBe(typed)
+  },
+)
 
 test('the next user finds nothing of it', async () => {
   const { open, signOut } = await openChats()

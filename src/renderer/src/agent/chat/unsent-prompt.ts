@@ -51,6 +51,8 @@ export const useUnsentPrompt = ({ inputs, composer, conversation, projectId }: V
 export const hasSeed = ({ seed, seedImages = [], seedFiles = [] }: ChatViewProps): boolean =>
   Boolean(seed?.trim()) || seedImages.length + seedFiles.length > 0
 
-/** What the application has written shows as something else than its words. */
+/** What the application has written shows as something else than its words. For a new rule it quotes those of the user. */
 const isSeedOfUser = ({ seed = '', seedDisplay }: ChatViewProps): boolean =>
-  !seedDisplay || stripAgentPromptMetadata(seed) === seedDisplay.trim()
+  !seedDisplay ||
+  stripAgentPromptMetadata(seed) === seedDisplay.trim() ||
+  seed.includes(`\n“${seedDisplay}”\n`)

@@ -42,6 +42,16 @@ const ways: readonly (readonly [
     { returned: 'hello' },
   ],
   [
+    'stopped before the agent has got it with instructions of the application',
+    async ({ relay }, conversation) => {
+      relay.freeze()
+      conversation.startNew('Work out a rule:\n“File bills”', [], [], { displayText: 'File bills' })
+      await until('the project', () => conversation.projectId.value)
+      return conversation.cancel()
+    },
+    { returned: 'File bills' },
+  ],
+  [
     'stopped before the agent has got what a button has written after it',
     async ({ relay }, conversation) => {
       conversation.startNew('hello')

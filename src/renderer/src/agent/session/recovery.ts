@@ -116,16 +116,19 @@ export const createRecovery = (neighbours: Neighbours) => {
   }
 }
 
-/** Without what the application has added for the agent. */
+/** As their bubbles show them, without what the application has added for the agent. */
 const typedIn = (messages: readonly SendSnapshot[]): readonly Message[] =>
   messages
     .filter(({ extras }) => !extras.byButton)
-    .map(({ prompt, images, files, extras }) => ({
-      prompt: stripAgentPromptMetadata(prompt),
-      images,
-      files,
-      destination: extras.dezarudDestination,
-    }))
+    .map(({ prompt, images, files, extras }) => {
+      const words = stripAgentPromptMetadata(prompt)
+      return {
+        prompt: words && (extras.displayText || words),
+        images,
+        files,
+        destination: extras.dezarudDestination,
+      }
+    })
 
 /** Together they are for nobody but the agent, unless each was for the same channel. */
 const joinUnsent = (messages: readonly Message[]): UnsentPrompt => {
