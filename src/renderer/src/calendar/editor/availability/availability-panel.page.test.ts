@@ -19,6 +19,7 @@ const busy = (start: string, end: string, day = DAY): FreeBusyBlock => ({
 type Options = Readonly<{
   start?: string
   end?: string
+  lastDay?: string
   people?: readonly string[]
   booked?: BookedSlot
   throttled?: boolean
@@ -29,6 +30,7 @@ const openPanel = async (
   {
     start = '10:00',
     end = '11:00',
+    lastDay = DAY,
     people = Object.keys(busyTimes),
     booked,
     throttled = false,
@@ -62,7 +64,7 @@ const openPanel = async (
       },
     },
   })
-  const when = ref({ startLocal: at(start), endLocal: at(end), allDay: false })
+  const when = ref({ startLocal: at(start), endLocal: at(end, lastDay), allDay: false })
   showComponent({
     render: () =>
       h(AvailabilityPanel, {
@@ -145,6 +147,28 @@ test('an evening is shown whole, and the working hours take it in', async () => 
   await expect.element(workingHours).toHaveAttribute('aria-pressed', 'false')
   await workingHours.click()
   expect(times()).toEqual([at('17:30'), at('19:00')])
+})
+
+test('nobody is called free for an event that lasts until another day', async () => {
+  const { asked, axis, verdict } = await openPanel(
+    { 'ben@example.com': [busy('11:00', '13:00')] },
+    { start: '20:00', end: '09:00', lastDay: '2031-03-05' },
+  )
+  await expect.poll(() => asked.length).toBeGreaterThan(0)
+  await expect.poll(() => page.getByRole('status').elements()).toEqual([])
+  // Moved, it lies within one day.
+  await axis.click({ position: { x: 5, y: 10 } })
+  await expect.poll(verdict).toBe('Busy from 00:00 to 13:00: ben')
+  await expect.element(page.getByText('Everybody is free:')).toBeVisible()
+})
+
+test('an event of several days is offered no time of one day', async () => {
+  const { verdict } = await openPanel(
+    { 'ben@example.com': [busy('11:00', '13:00')] },
+    { lastDay: '2031-03-06' },
+  )
+  await expect.poll(verdict).toBe('Busy from 10:00 to 11:00: ben')
+  await expect.element(page.getByText('Everybody is free:')).not.toBeInTheDocument()
 })
 
 test('nobody is kept from a meeting by that meeting, only by another one', async () => {
