@@ -27,7 +27,7 @@ test('another zone is found by typing, and a form that scrolls away closes the l
   await userEvent.keyboard('kolk{Enter}')
   await expect.element(picker).not.toBeInTheDocument()
   expect(zone.value).toBe('Asia/Kolkata')
-  await expect.element(trigger).toHaveTextContent('KolkataUTC+05:30')
+  await expect.element(trigger).toHaveTextContent('Kolkata UTC+05:30')
 
   await trigger.click()
   await expect.element(page.getByRole('option', { selected: true })).toHaveTextContent('KolkataISTUTC+05:30')
