@@ -10,7 +10,7 @@ import { speak } from '#tests/support/page/speak.ts'
 import AgentRoot from './agent-root.vue'
 import { useNativeAgentShellStore } from './agent-shell-store.ts'
 
-const TODO = exampleTodo({ updatedAt: new Date().toISOString() })
+const EXAMPLE = exampleTodo({ updatedAt: new Date().toISOString() })
 const FILE = { name: 'Plans.pdf', path: 'Plans.pdf', kind: 'file', downloadUrl: '' }
 
 const success = <Data>(data: Data) => ({ success: true, data }) as const
@@ -30,7 +30,7 @@ const openRoot = async (width: number) => {
         }),
       homeTodosCached: () =>
         success({
-          todos: [TODO],
+          todos: [EXAMPLE],
           source: 'server',
           snapshotVersion: '1',
           todoCount: 1,
@@ -74,7 +74,7 @@ for (const locale of ['en-US', 'ar-EG'] as const)
     await speak(locale)
     const { shell, history, button } = await openRoot(1000)
     await expect.element(history).toBeVisible()
-    await page.getByText(TODO.text).first().click()
+    await page.getByText(EXAMPLE.text).first().click()
     await expect.element(history).not.toBeInTheDocument()
     await button('agentSidebar.conversationHistory').click()
     await expect.element(history).toBeVisible()
@@ -90,7 +90,7 @@ for (const locale of ['en-US', 'ar-EG'] as const)
     await expect.element(history).toBeVisible()
 
     await button('agent.recents.collapse').click()
-    await page.getByText(TODO.text).first().click()
+    await page.getByText(EXAMPLE.text).first().click()
     shell.openProject('bridge')
     await expect.element(button('agent.header.backToHome')).toBeVisible()
     await expect.element(history).not.toBeInTheDocument()

@@ -17,7 +17,7 @@ const EMPTY: AgentSubmitPayload = {
   dezarudDestination: null,
 }
 const SKILL = { slug: 'brief', displayName: 'Brief me', bodyMd: 'Be brief.' }
-const TODO = {
+const EXAMPLE = {
   meta: { subject: 'Railing', messageId: 'm1', threadId: 't1', accountEmail: 'me@x.example' },
   brief: { intro: 'Two versions.', sections: [], agentCanDo: [] },
 } as unknown as AgentTodo
@@ -76,7 +76,7 @@ test.for([
   ['without a word', '', ''],
 ] as const)('a to-do is sent %s, with what is known of it, and only once', async ([, typed, shown]) => {
   const { prompt, send } = openHome()
-  await prompt.seedFromTodo(TODO, { boxText: 'Reply' })
+  await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply' })
   const sent = send(typed)
   expect(sent?.text).toBe(`${shown}\n\n${ANCHORS}\n\nAbout this to-do:\nTwo versions.`)
   expect(stripAgentPromptMetadata(`${sent?.text}`)).toBe(shown)
@@ -91,10 +91,10 @@ test.for([
 test('a question about a to-do stands behind what the user had written, and gives way to the next one', async () => {
   const { prompt, box, boxText } = openHome()
   box.setText('In German, please')
-  await prompt.seedFromTodo(TODO, { boxText: 'Reply' })
-  await prompt.seedFromTodo(TODO, { boxText: 'Thank them' })
+  await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply' })
+  await prompt.seedFromTodo(EXAMPLE, { boxText: 'Thank them' })
   expect(boxText()).toBe('In German, please\n\nThank them')
-  await prompt.seedFromTodo(TODO, { boxText: '', skill: SKILL })
+  await prompt.seedFromTodo(EXAMPLE, { boxText: '', skill: SKILL })
   expect(boxText()).toBe('In German, please')
 })
 
@@ -102,7 +102,7 @@ test('an action on a to-do is sent at once, and what the user had written stays 
   const { prompt, box, boxText } = openHome()
   prompt.attachEvent(EVENT)
   box.setText('Half a thought')
-  await prompt.seedFromTodo(TODO, { boxText: 'Reply', autoSubmit: true })
+  await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply', autoSubmit: true })
   expect(boxText()).toBe('Half a thought')
 
   prompt.leaveContext()
@@ -138,7 +138,7 @@ test('an e-mail from another screen goes along, with its thread if that is known
 
 test('an e-mail from another screen takes the place of a proposed text, never of what the user has written', async () => {
   const { prompt, shell, box, boxText } = openHome()
-  await prompt.seedFromTodo(TODO, { boxText: 'Reply' })
+  await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply' })
   for (const [before, after] of [
     ['Reply', ''],
     ['Half a thought', 'Half a thought'],
@@ -169,7 +169,7 @@ test('what the user has taken out of the box, or replaced by another request, is
   prompt.attachEvent(EVENT)
   box.setAttachContext(null)
   expect(send('Hello')?.text).toBe('Hello')
-  await prompt.seedFromTodo(TODO, { boxText: 'Reply' })
+  await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply' })
   shell.pendingHomeSeed = 'Plan my day'
   prompt.takeUpRequests()
   expect(send()?.text).toBe('Plan my day')
