@@ -40,7 +40,7 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           maxWorkers: 5,
           include: ['{src,shared}/**/*.page.test.ts'],
-          setupFiles: './tests/support/page/empty-storage.ts',
+          setupFiles: ['./tests/support/page/empty-storage.ts', './tests/support/page/resized-window.ts'],
           browser: {
             enabled: true,
             headless: true,

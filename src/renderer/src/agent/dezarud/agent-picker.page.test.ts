@@ -62,8 +62,6 @@ const showPicker = async (more: { selected?: DezarudChatAgent; top?: number } = 
 
 test('an agent is found and chosen with the keyboard alone, and the picker never seems to lose the focus', async () => {
   const { choices, focusLosses } = await showPicker()
-  // A Tab can be lost before the frame of the test has the focus.
-  await expect.element(toggle).toBeVisible()
   toggle.element().focus()
   await press('{Enter}')
   await expect.element(menu.getByRole('textbox')).toHaveFocus()
