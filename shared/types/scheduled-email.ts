@@ -5,6 +5,8 @@ export type ScheduledEmail = Readonly<{
   scheduledActionId: string
   accountId: string | null
   accountEmail: string | null
+  /** Another address of the user as the sender; null for the account's own. */
+  fromAddress: string | null
   platform: string | null
   /** ISO text in UTC; empty when the server tells no time. */
   scheduledAt: string

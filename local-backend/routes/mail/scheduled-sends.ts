@@ -49,6 +49,7 @@ const scheduledRecord = (
   scheduled_action_id: id,
   account_id: account.accountId,
   account_email: account.address,
+  from_address: asked.from_address,
   platform: account.provider,
   scheduled_at: new Date(dueAt),
   status,

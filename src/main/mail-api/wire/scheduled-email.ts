@@ -25,6 +25,7 @@ export const parseScheduledEmail = (value: unknown): ScheduledEmail | null => {
     scheduledActionId,
     accountId: textOrNull(read('account_id', 'accountId')),
     accountEmail: textOrNull(read('account_email', 'accountEmail', 'from_account')),
+    fromAddress: filledText(read('from_address', 'fromAddress')) ?? null,
     platform: textOrNull(read('platform', 'provider')),
     scheduledAt: asAbsoluteIso(wireText(read('scheduled_at', 'scheduledAt', 'send_at', 'next_run_at'))) ?? '',
     status: filledText(record.status)?.toLowerCase() ?? null,

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { json, refusal } from '#local-backend/answers.ts'
+import { SAMPLE_ALIAS } from '#local-backend/sample/identities.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
 import { openSending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 
@@ -9,11 +11,11 @@ const CANCEL_ROUTE = 'POST /api/vu-zodar/emails/scheduled/cancel'
 const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString()
 
 /** With one message that waits on the server. */
-const openScheduled = async () => {
+const openScheduled = async (given?: Partial<ComposeEmailData>) => {
   const world = await openSending('gmail')
   const { handlers, accountId } = world
   const emailId = await world.upload('Draft')
-  const message = world.message('Later', { emailId, scheduledTime: inHours(1) })
+  const message = world.message('Later', { emailId, scheduledTime: inHours(1), ...given })
   const { scheduledActionId } = await dataOf(handlers.scheduleSend(WINDOW, message))
   const [listed] = await dataOf(handlers.listScheduled(WINDOW, { accountId }))
   if (!listed) throw new Error('Nothing is scheduled')
@@ -35,6 +37,12 @@ test('a scheduled message leaves Drafts, and comes back once however often it is
   await world.untilSettled()
   expect([await world.shown('drafts'), world.onServer('drafts')]).toEqual([['Later'], ['Later']])
   expect(world.mail.of('gmail').messages[0]?.written?.html).toBe('<p>Later</p>')
+})
+
+test('a message that was to leave from another address of the user comes back with that sender', async () => {
+  const world = await openScheduled({ fromAddress: SAMPLE_ALIAS.address })
+  await world.cancel()
+  expect((await world.list('drafts'))[0]?.from).toContain(SAMPLE_ALIAS.address)
 })
 
 test('a cancel that comes while the message is being sent makes no draft', async () => {

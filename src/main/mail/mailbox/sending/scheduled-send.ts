@@ -116,9 +116,10 @@ const _retreatScheduledToDrafts = async (
 
 /** The conversation of a new message was that of its draft, and has gone with it. */
 const draftContentOf = (email: ScheduledEmail) => {
-  const { to, cc, bcc, subject, body, contentType, threadId, conversationId } = email
+  const { fromAddress, to, cc, bcc, subject, body, contentType, threadId, conversationId } = email
   const { replyToMessageId, inReplyTo, references, forwardFromMessageId, isReplyAll } = email
   return {
+    fromAddress: fromAddress ?? undefined,
     to,
     cc,
     bcc,
