@@ -20,6 +20,6 @@ test.each([
 })
 
 test('what the user writes stays, also when it looks similar', () => {
-  const prompt = `[anchors: a]\nWrite "${CALENDAR_CONTEXT_OPENING}" above it.\nUse <skill> and [anchors: b] twice.\n<skill name="x"></skill>`
+  const prompt = `${EMAIL_CONTEXT_OPENING} who is late?\n[anchors: a]\nWrite "${CALENDAR_CONTEXT_OPENING}" above it.\nUse <skill> and [anchors: b] twice.\n<skill name="x"></skill>`
   expect(stripAgentPromptMetadata(prompt)).toBe(prompt)
 })

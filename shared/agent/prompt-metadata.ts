@@ -12,14 +12,9 @@ export const SKILL_TAGS = ['<skill name=', '</skill>'] as const
 /** Follows a skill that is sent without a word. */
 export const SKILL_REQUEST_OPENING = 'Run this skill now, and answer in'
 
-const CONTEXT_OPENINGS = [
-  EMAIL_CONTEXT_OPENING,
-  CALENDAR_CONTEXT_OPENING,
-  TODO_CONTEXT_OPENING,
-  AI_WRITE_CONTEXT_OPENING,
-  SEND_CHECK_CONTEXT_OPENING,
-  CANONICAL_DRAFT_OPENING,
-]
+/** Nothing follows these on their line. Users begin sentences with the same words. */
+const OPENING_LINES = [EMAIL_CONTEXT_OPENING, CALENDAR_CONTEXT_OPENING, TODO_CONTEXT_OPENING]
+const CONTEXT_OPENINGS = [AI_WRITE_CONTEXT_OPENING, SEND_CHECK_CONTEXT_OPENING, CANONICAL_DRAFT_OPENING]
 const LAST_ANCHORS_LINE = /(?:^|\n)\[anchors: [^\n]*\]\s*$/
 
 const SKILL_REQUEST_LINE = new RegExp(`^${SKILL_REQUEST_OPENING}.*`)
@@ -45,6 +40,8 @@ const afterFirstElement = (
 
 const withoutContext = (prompt: string): string => {
   const lines = prompt.split('\n')
-  const first = lines.findIndex(line => CONTEXT_OPENINGS.some(opening => line.startsWith(opening)))
+  const first = lines.findIndex(
+    line => OPENING_LINES.includes(line) || CONTEXT_OPENINGS.some(opening => line.startsWith(opening)),
+  )
   return first < 0 ? prompt : lines.slice(0, first).join('\n')
 }
