@@ -15,6 +15,7 @@ import { SILENT_REFRESH_SETTLE_MS } from './silent-refresh.ts'
 import { _stampResurfaceListSortTs } from './snooze-guards.ts'
 import { getLocalEmailById, getLocalThreadMembers, listThreadMessages } from './thread-members.ts'
 
+const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
 const OLD_BODY = { htmlBody: '<p>cached</p>' }
 const idsOf = (rows: readonly { id: string }[] | null) => rows?.map(({ id }) => id).sort()
 
@@ -160,6 +161,8 @@ test.each<[string, (reading: Reading) => unknown]>([
   const held = Promise.withResolvers<void>()
   for (const endpoint of [OPEN, READ, THREAD] as const)
     backend.faults.plan(endpoint, { heldUntil: held.promise }, 2)
+  // The next sign-in compares the inbox with the server, and would store what it finds.
+  backend.faults.plan(LIST, { answer: { status: 500 } }, Infinity)
 
   const answers = Promise.allSettled([
     reading.listThread(message),
