@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
@@ -113,15 +113,26 @@ test('sign-out and quit do not wait for a pull that hangs, and leave a sound fil
   expect(query('PRAGMA integrity_check')).toEqual(['ok'])
 })
 
-test('the window stays up when the database cannot be opened, and the log names the cause', async () => {
+test('a database that cannot be opened is tried again when the user says so, and the log names the cause', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment })
   const button = (name: string) => app.page().getByRole('button', { name, exact: true })
-  mkdirSync(getDatabaseFile(app), { recursive: true })
+  const blockedFile = getDatabaseFile(app)
+  mkdirSync(blockedFile, { recursive: true })
   await button('Sign in').click()
   await browser.signIn(app, SAMPLE)
-  const readLog = () => readFileSync(join(app.userDataFolder, 'logs/app.log'), 'utf8')
-  await waitFor('the failure in the log', () => /openMailbox failed.*unable to open/s.test(readLog()))
+  const question = app
+    .page()
+    .getByRole('alertdialog', { name: 'Your mail on this computer cannot be opened' })
+  await question.waitFor()
+  expect(readFileSync(join(app.userDataFolder, 'logs/app.log'), 'utf8')).toMatch(/unable to open/)
+
+  await question.getByRole('button', { name: 'Try again' }).click()
+  await question.waitFor({ state: 'detached' })
+  await question.waitFor()
+  rmSync(blockedFile, { recursive: true })
+  await question.getByRole('button', { name: 'Try again' }).click()
+  await app.page().locator('[data-line-key]').first().waitFor()
   await button(SAMPLE).click()
   await button('Sign out').click()
   await button('Sign in').waitFor()

@@ -8,9 +8,11 @@ import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
 import { createCloudFilesService } from '#main/mail-api/cloud-files/cloud-files-service.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { NotificationService } from '#main/notifications/notification-service.ts'
+import { userIdOf } from '#main/session/auth-context.ts'
 import type { Power } from '#platform/system/power.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { launchIncrementalOauth } from '../account/incremental-oauth.ts'
+import { wantsToReopen } from '../lifecycle/lost-mailbox-question.ts'
 import type { Step } from '../lifecycle/steps.ts'
 import { installBodyContextMenu } from '../menus/body-menu.ts'
 import { installInlineAttachmentHandler } from '../schemes/attachment-scheme.ts'
@@ -52,6 +54,7 @@ export const createMail = (
     isSendByDraftRevisionEnabled: () => userInfo.isSendByDraftRevisionEnabled(),
     notifySendFailed: notice => notificationService.notifySendFailed(notice),
     storeDrafts: () => appWindows.flushDrafts('account_removal'),
+    onDatabaseLost: userId => void reopen(userId).catch(reportLostDatabase),
     fakesInvitationAnswers: !launch.facts.isPackaged && process.env.VEDOVUD_DEV_FAKE_RSVP === '1',
   })
   let isQuitting = false
@@ -61,7 +64,24 @@ export const createMail = (
     if (isQuitting) return log.info('[App] openMailbox skipped reason:quitting')
     attachmentCache.openForUser(userId)
     emailApi.startNativeMail(userId, launch.facts.userDataFolder)
-    await mailService.openForUser(userId)
+    await mailService.openForUser(userId).catch(error => {
+      reportLostDatabase(error)
+      return reopen(userId)
+    })
+  }
+
+  /** Settles when the mail is there again. Rejects when the user has no wish for a further try. */
+  const reopen = async (userId: string): Promise<void> => {
+    while (await wantsToReopen(appWindows.showMessageBox)) {
+      const session = auth.getSession()
+      if (isQuitting || !session || userIdOf(session) !== userId) return
+      try {
+        return await mailService.reopenForUser(userId)
+      } catch (error) {
+        reportLostDatabase(error)
+      }
+    }
+    throw new Error('The mailbox stays closed')
   }
 
   // The direct path ends its connections at once, but then waits for a request that can hang. A mailbox that stayed
@@ -127,6 +147,8 @@ export const createMail = (
     ],
   }
 }
+
+const reportLostDatabase = (error: unknown): void => log.error('[App] The mailbox could not be opened', error)
 
 const readGauges = (mailService: MailService) => {
   const sizeBytes = mailService.getDbSizeBytes()

@@ -110,10 +110,13 @@ test('the fourth crash within a minute is the last', async () => {
     // Counts as a failed try, like an opening that fails.
     throw new Error('The listener has failed')
   })
+  const onLost = vi.fn()
+  client.onLost(onLost)
   // The thread may die before its answer is out.
   await reasonOf(notes.crash())
   await waitFor('the client to give up', () => logged('DB unavailable until re-login') === 1, 40_000)
   expect(logged('re-init after restart failed reason:The listener has failed')).toBe(3)
+  expect(onLost).toHaveBeenCalledOnce()
   expect(String(await reasonOf(client.call('sqlite', 'count', [])))).toContain('db-worker is terminated')
   expect(String(await reasonOf(client.init('a')))).toContain('db-worker is terminated')
   expect(await start().notes.open('a')).toBeUndefined()

@@ -54,6 +54,7 @@ export class DbWorkerClient {
   #restartTimes: readonly number[] = []
   #restartTimer: NodeJS.Timeout | undefined
   #reopened: (() => unknown) | undefined
+  #lost: (() => void) | undefined
 
   constructor(options: DbWorkerClientOptions) {
     this.#options = options
@@ -123,6 +124,11 @@ export class DbWorkerClient {
   /** Called after a crash, once the file is open again; never after the first opening. */
   onReopened(listener: () => unknown): void {
     this.#reopened = listener
+  }
+
+  /** Called when the thread has died too often: from then on every call fails, and only a new client helps. */
+  onLost(listener: () => void): void {
+    this.#lost = listener
   }
 
   onEmailsWritten(listener: () => void): () => void {
@@ -239,6 +245,7 @@ export class DbWorkerClient {
       this.#log.error(
         `[DbClient] worker crashed ${RESTART_LIMIT}x within ${RESTART_WINDOW_MS / 1_000}s — not restarting; DB unavailable until re-login`,
       )
+      this.#lost?.()
       return
     }
     this.#restartTimes = [...recent, now]

@@ -57,7 +57,7 @@ import {
   getNotificationMode,
   isEnhancedNotificationsEnabled,
 } from './notifications/settings.ts'
-import { openMailbox } from './open-mailbox.ts'
+import { openMailbox, reopenMailbox } from './open-mailbox.ts'
 import { getLocalEmailById } from './reading/thread-members.ts'
 import { listActiveFolderReadOps } from './unread/folder-read.ts'
 import { _refreshUnreadCountsNow, UNREAD_COUNTS_MIN_INTERVAL_MS } from './unread/refresh-counts.ts'
@@ -142,6 +142,10 @@ export class MailService implements MailboxNotifications {
 
   openForUser(userId: string): Promise<void> {
     return this.#inTurn(() => openMailbox(this.context, userId))
+  }
+
+  reopenForUser(userId: string): Promise<void> {
+    return this.#inTurn(() => reopenMailbox(this.context, userId))
   }
 
   close(options?: CloseOptions): Promise<void> {

@@ -59,6 +59,8 @@ export type MailboxSurroundings = Readonly<{
   ) => void
   /** Has every window store what is being typed. Never rejects. */
   storeDrafts?: () => Promise<unknown>
+  /** This user's mail cannot be read or changed until the mailbox is opened anew. */
+  onDatabaseLost?: (userId: string) => void
   /** Puts the service's tag in front of each line. */
   log: Log
   now: () => number

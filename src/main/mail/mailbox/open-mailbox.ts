@@ -57,6 +57,17 @@ export const openMailbox = async (mailbox: MailboxContext, userId: string): Prom
   mailbox.log.info(`opened user_id:${userId} accounts:${mailbox.accounts.size}`)
 }
 
+/** After the database was lost, or could not be opened. The user is still signed in. */
+export const reopenMailbox = async (mailbox: MailboxContext, userId: string): Promise<void> => {
+  if (mailbox.userId !== null) await closeMailbox(mailbox)
+  try {
+    await openMailbox(mailbox, userId)
+  } finally {
+    // Last: the windows answer it by listing the accounts, which needs the new mailbox.
+    mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
+  }
+}
+
 const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<void> => {
   const hydration = Promise.withResolvers<void>()
   mailbox.userId = userId
@@ -120,6 +131,7 @@ const openDatabase = async (mailbox: MailboxContext, userId: string) => {
     void passSnoozeGateOn(mailbox, stores.storage)
     return mailbox.opsService?.recoverAfterRestart()
   })
+  dbWorker.onLost(() => mailbox.onDatabaseLost?.(userId))
   await stores.storage.open(userId)
   void passSnoozeGateOn(mailbox, stores.storage)
   return stores
