@@ -55,10 +55,11 @@ export const flatEntryKey = (entry: ListEntry): string =>
 export const displayMembers = (row: ThreadRow, conversations: Conversations): readonly EmailRow[] =>
   sortNewestFirst(cachedMembers(row, conversations))
 
-/** The messages that a line stands for. */
+/** The messages that a line stands for. Of a conversation that was never opened, those that the list has loaded. */
 export const resolveEntryIds = (entry: ListEntry, conversations: Conversations): readonly string[] => {
-  const members = entry.showBadge ? cachedMembers(entry.row, conversations) : []
-  return members.length > 0 ? members.map(member => member.id).filter(Boolean) : [entry.id]
+  if (!entry.showBadge) return [entry.id]
+  const cached = cachedMembers(entry.row, conversations)
+  return (cached.length > 0 ? cached : entry.row.members).map(({ id }) => id).filter(Boolean)
 }
 
 /** Whether the line shows the open message. Of an open conversation that is the message's own line. */

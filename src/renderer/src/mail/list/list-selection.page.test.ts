@@ -65,6 +65,18 @@ test('a range starts at the open message, and takes a closed conversation whole 
   expect(selected()).toBe('a2 a3')
 })
 
+test('a range also takes conversations whole that were never opened', async () => {
+  const { store, click, selected, checkbox, api } = await showList([...conversation('a', 20), ...singles(2)])
+  await click('m0')
+  await click('a', 'Shift')
+  expect([selected(), store.threadMessagesCache.size]).toEqual(['a1 a2 a3 m0', 0])
+
+  api.clearSelection()
+  api.toggleBulkSelectById('a3')
+  await frames()
+  expect([selected(), checkbox('row:a').indeterminate]).toEqual(['a3', true])
+})
+
 test('of two checked conversations whose members load slowly only the second counts', async () => {
   const threads = { a: conversation('a', 20), b: conversation('b', 10) }
   const { store, server, settle, check, checkbox, selected } = await showList(Object.values(threads).flat())
