@@ -79,6 +79,17 @@ test.each(MOVES)('a message that was %s lies where the server says', (_, patch, 
   expect(opened.mail.calibrateFolderCounters('a', 'INBOX').drifted).toBe(false)
 })
 
+test('of two accounts with one mailbox, only that moves whose server told of it', () => {
+  put('m1')
+  put('m1', { accountId: 'b' })
+  const foldersAfter = (accountId: string) => {
+    opened.mail.patchEmail('m1', { removed_folder_ids: ['INBOX'], added_folder_ids: ['TRASH'] }, accountId)
+    return ['a', 'b'].map(holder => opened.mail.getFoldersForEmails(holder, ['m1']).get('m1'))
+  }
+  expect(foldersAfter('a')).toEqual([['TRASH'], ['INBOX']])
+  expect(foldersAfter('b')).toEqual([['TRASH'], ['TRASH']])
+})
+
 test('a conversation that was put off is not archived, and an undo outweighs the news of a server', () => {
   put('m1')
   const snooze = { snoozedUntil: 'x', snoozedAt: null, version: 1, resurfacedAt: null, effectiveSortAt: null }

@@ -82,8 +82,11 @@ export const emailPatches = (store: StoreContext) => ({
       .map(row => row.folder_id)
   },
 
-  /** Takes the server's names. Whatever has no column of its own is kept beside them. */
-  patchEmail(emailId: string, patch: IncomingEmail): void {
+  /**
+   * Takes the server's names. Whatever has no column of its own is kept beside them. `accountId` tells whose folders the
+   * patch is about: the row names only one of the accounts that share the message.
+   */
+  patchEmail(emailId: string, patch: IncomingEmail, accountId?: string): void {
     const keys = Object.keys(patch ?? {})
     if (!emailId || keys.length === 0) return
     if (_patchTouchesContent(patch) && _hasPendingDraft(store, emailId)) {
@@ -92,6 +95,7 @@ export const emailPatches = (store: StoreContext) => ({
     }
     const row = storedEmailRow(store, emailId)
     if (!row) return
+    const holderId = accountId ?? row.account_id
     const columns = columnsIn(patch)
     const extras = Object.entries(patch).filter(([key]) => !COLUMNS.has(key) && !NOT_STORED.has(key))
     const move = folderMoveIn(patch)
@@ -105,11 +109,11 @@ export const emailPatches = (store: StoreContext) => ({
         store.run('UPDATE emails SET extras_json = ? WHERE id = ?', JSON.stringify(merged), emailId)
       }
       const patched = storedEmailRow(store, emailId) ?? row
-      const folders = foldersAfter(store, patched, move)
+      const folders = foldersAfter(store, patched, holderId, move)
       if (folders) {
-        const places = _withRestorePins(store, emailId, row.account_id, folders)
+        const places = _withRestorePins(store, emailId, holderId, folders)
         const date = patched.date ?? new Date(store.now()).toISOString()
-        _writeFolderMembership(store, emailId, row.account_id, places, date)
+        _writeFolderMembership(store, emailId, holderId, places, date)
       }
       if (SEARCHED_KEYS.some(key => key in patch)) reindexEmail(store, patched)
     })
@@ -151,18 +155,19 @@ const folderMoveIn = (patch: IncomingEmail): FolderMove => {
 /** Null leaves the message where it is. */
 const foldersAfter = (
   store: StoreContext,
-  { id, account_id, platform, thread_id }: EmailTableRow,
+  { id, platform, thread_id }: EmailTableRow,
+  accountId: string,
   { target, added, removed, isDelta }: FolderMove,
 ): readonly string[] | null => {
   if (target !== undefined) return [target]
   if (!isDelta) return null
-  const present = readFoldersByEmail(store, account_id, [id]).get(id) ?? []
+  const present = readFoldersByEmail(store, accountId, [id]).get(id) ?? []
   const folders = new Set([...present.filter(folder => !removed.includes(folder)), ...added])
   if (platform?.toLowerCase() !== 'gmail') return [...folders]
 
   // Gmail has no archive: mail lies there when no label places it elsewhere, unless the user has only put it off.
   folders.delete(GMAIL_SYNTHETIC_ARCHIVE_ID)
-  const isHidden = thread_id !== null && _isThreadSnoozed(store, account_id, thread_id)
+  const isHidden = thread_id !== null && _isThreadSnoozed(store, accountId, thread_id)
   const isArchived = isGmailArchivedFolderSet(folders) && !isHidden
   return isArchived ? [...folders, GMAIL_SYNTHETIC_ARCHIVE_ID] : [...folders]
 }

@@ -114,7 +114,7 @@ const applyUpdates = async (sync: SyncContext, run: ChangeRun, updates: ChangesP
     _clearMessageGoneFor(run.accountId, [update])
     run.added.patch(update.emailId, update.patch)
     reviseOpenPages(sync, update.emailId, email => patchRecord(email, update.patch))
-    await sync.storage.patchEmail(update.emailId, update.patch)
+    await sync.storage.patchEmail(update.emailId, update.patch, run.accountId)
   }
   if (updates.length > 0) await _sweepSendConfirms(sync)
 }
