@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { nextTick } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ConnectorsBrowser from './connectors-browser.vue'
@@ -120,10 +121,14 @@ test('nothing but an error and a way out shows when the first lists fail', async
 })
 
 test('a service that nobody allows in the browser can be tried again after two minutes', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const { events } = openPanel()
-  await button('Connect Notion').click()
-  await button('Connecting… Notion').click({ force: true })
+  await expect.element(button('Connect Notion')).toBeVisible()
+  const connect = button('Connect Notion').element() as HTMLElement
+  // The tool's own clicks move a faked clock, by as much as the machine is slow.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  connect.click()
+  await nextTick()
+  connect.click()
   vi.advanceTimersByTime(119_000)
   await expect.element(button('Connecting… Notion')).toHaveAttribute('aria-disabled', 'true')
   vi.advanceTimersByTime(1000)
