@@ -1,6 +1,7 @@
 // Fields of a message that the backend names in several ways, or hands on as the mail provider has them.
 
 import { filledText, firstOf, readNumber, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
+import { withZone } from './absolute-time.ts'
 
 /** The first name that the record has decides, even when it says null. */
 export const readUnread = (message: WireRecord): boolean => {
@@ -10,7 +11,7 @@ export const readUnread = (message: WireRecord): boolean => {
   return key.endsWith('unread') ? isSet : !isSet
 }
 
-/** ISO text of epoch milliseconds, also when they come as text. Other texts stay as they are. */
+/** ISO text of epoch milliseconds, also when they come as text. */
 const momentText = (value: unknown): string | undefined => {
   const ms = readNumber(value)
   if (ms === undefined) return filledText(value)
@@ -20,10 +21,12 @@ const momentText = (value: unknown): string | undefined => {
 
 /** Empty when the message tells no time. */
 export const readDate = (message: WireRecord): string =>
-  momentText(message.timestamp) ??
-  momentText(message.receivedDateTime) ??
-  filledText(message.date) ??
-  wireText(message.received_at)
+  withZone(
+    momentText(message.timestamp) ??
+      momentText(message.receivedDateTime) ??
+      filledText(message.date) ??
+      wireText(message.received_at),
+  )
 
 export const readDraft = (message: WireRecord): boolean =>
   firstOf(message, 'is_draft', 'isDraft', 'draft') === true ||

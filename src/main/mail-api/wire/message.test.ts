@@ -86,10 +86,22 @@ test('fields are found under the names and forms of every provider', () => {
   ).toEqual([true, false, false, false])
   const iso = '2026-05-20T08:00:00Z'
   expect(
-    [{ timestamp: 0 }, { timestamp: '1000' }, { receivedDateTime: iso }, { received_at: 'x' }, {}].map(
-      readDate,
-    ),
-  ).toEqual(['1970-01-01T00:00:00.000Z', '1970-01-01T00:00:01.000Z', iso, 'x', ''])
+    [
+      { timestamp: 0 },
+      { timestamp: '1000' },
+      { receivedDateTime: iso },
+      { date: '2026-05-20T08:00:00' },
+      { received_at: 'x' },
+      {},
+    ].map(readDate),
+  ).toEqual([
+    '1970-01-01T00:00:00.000Z',
+    '1970-01-01T00:00:01.000Z',
+    iso,
+    '2026-05-20T08:00:00.000Z',
+    'x',
+    '',
+  ])
   expect(
     [{ labels: ['Drafts'] }, { labelIds: ['draft'] }, { label_ids: ['DRAFT'] }, { is_draft: 1 }].map(
       readDraft,
