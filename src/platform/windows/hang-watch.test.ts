@@ -100,3 +100,26 @@ test('a page that needs long to go on after a pause is not paused again at once'
   await vi.advanceTimersByTimeAsync(5000)
   expect(pauseCount).toBeGreaterThan(1)
 })
+
+test('a page that calls by itself is rarely asked whether it is well', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  afterUse(() => void vi.useRealTimers())
+  let callFromPage = (): void => undefined
+  const questions: string[] = []
+  const session = {
+    ended: new Promise(() => undefined),
+    on(event: string, listener: () => void) {
+      if (event === 'Runtime.bindingCalled') callFromPage = listener
+    },
+    send: async (method: string) => void questions.push(method),
+  } as unknown as ProtocolSession
+  await watchForHangs(session, { unresponsive() {}, responsive() {} })
+  questions.length = 0
+  for (let second = 0; second < 10; second++) {
+    callFromPage()
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  expect(questions).toHaveLength(2)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(questions).toHaveLength(7)
+})

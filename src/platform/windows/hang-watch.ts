@@ -15,6 +15,8 @@ export type HangWatch = Readonly<{
 export type HangReports = Readonly<{ unresponsive(): void; responsive(): void }>
 
 const ASK_INTERVAL_MS = 1000
+/** A page that calls by itself is nearly always well, so it is asked only each time that it has called so often. */
+const QUESTION_EVERY = 5
 /** A page that works hard may owe this many answers. One that owes more is paused, so that the close button works. */
 const ANSWERS_UNTIL_PAUSE = 3
 /** On a busy machine a pause takes seconds, in which the page gets no further. So it runs this much longer than it stood. */
@@ -26,6 +28,8 @@ const LEAVE_LIMIT_MS = 1000
 export const watchForHangs = async (page: ProtocolSession, reports: HangReports): Promise<HangWatch> => {
   let hasProcess = true
   let isAsked = false
+  let hasCalled = false
+  let sparedQuestions = 0
   let missedAnswers = 0
   let nextPauseAt = 0
   let stackQuestion: PromiseWithResolvers<string | undefined> | undefined
@@ -65,7 +69,12 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
     if (!hasProcess) return
     // A pause is lost when it reaches a page that is still leaving the last one.
     if (stackQuestion) page.send('Debugger.pause').catch(ignore)
-    if (!isAsked) return void ask()
+    if (!isAsked) {
+      sparedQuestions = hasCalled ? (sparedQuestions + 1) % QUESTION_EVERY : 0
+      hasCalled = false
+      if (sparedQuestions === 0) void ask()
+      return
+    }
     missedAnswers += 1
     if (missedAnswers === ANSWERS_UNTIL_REPORT) reports.unresponsive()
     if (missedAnswers >= ANSWERS_UNTIL_PAUSE && performance.now() >= nextPauseAt) void readCallStack()
@@ -77,6 +86,9 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
     nextPauseAt = now + (now - pausedAt) * RUN_PER_PAUSE
   }
 
+  page.on('Runtime.bindingCalled', () => {
+    hasCalled = true
+  })
   page.on('Debugger.paused', ({ callFrames }) => {
     const pausedAt = performance.now()
     nextPauseAt = Number.POSITIVE_INFINITY
