@@ -12,6 +12,11 @@ const copyLikeJson = (value: unknown): unknown => {
   return text === undefined ? undefined : JSON.parse(text)
 }
 
+/** Its copy shares the texts, which can be long. */
+const isFlatRecord = (value: object): boolean =>
+  Object.getPrototypeOf(value) === Object.prototype &&
+  Object.values(value).every(member => typeof member === 'string')
+
 /**
  * The copy of an argument that leaves the page. Reactive records of the UI refuse a structured copy, and
  * they carry the bytes of attachments; what no copy can take goes as it is and fails at the border.
@@ -19,7 +24,7 @@ const copyLikeJson = (value: unknown): unknown => {
 export const copyArgument = (argument: unknown): unknown => {
   if (argument === null || (typeof argument !== 'object' && typeof argument !== 'function')) return argument
   try {
-    return structuredClone(argument)
+    return isFlatRecord(argument) ? { ...argument } : structuredClone(argument)
   } catch {
     try {
       return copyLikeJson(argument) ?? argument

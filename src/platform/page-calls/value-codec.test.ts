@@ -19,6 +19,11 @@ test('values arrive as they were', () => {
     bytes: [new Uint8Array([1, 2, 255]), new Uint8Array(), new Float32Array([1.5, -2]), new ArrayBuffer(3)],
     marks: { $: 'undefined', of: { $: new Date(5) } },
     texts: ['\ud800 half a character', '"quotes"\0', 'ü漢字🙂'],
+    longTexts: [
+      `\ufeff${'ü漢字🙂'.repeat(40_000)}`,
+      '\ud800'.padEnd(200_000, '.'),
+      { $: 'a'.repeat(200_000) },
+    ],
     error: new Error('too far'),
     same: (shared => [shared, shared])({ twice: true }),
   }

@@ -24,6 +24,8 @@ export const createValueCodec = (): ValueCodec => {
     Float32Array,
     Float64Array,
   }
+  /** Escaping a long text for JSON takes several times as long as turning it into bytes. */
+  const LONG_TEXT = 128 * 1024
   const mark = ($: string, of?: unknown): Marked => ({ $, of })
 
   const pack: ValueCodec['pack'] = whole => {
@@ -31,7 +33,13 @@ export const createValueCodec = (): ValueCodec => {
     const around = new Set<object>()
 
     const toTree = (value: unknown): unknown => {
-      if (typeof value === 'string' || typeof value === 'boolean' || value === null) return value
+      if (typeof value === 'string') {
+        // Half of a character would not survive as bytes.
+        return value.length > LONG_TEXT && value.isWellFormed()
+          ? mark('string', parts.push(new TextEncoder().encode(value)) - 1)
+          : value
+      }
+      if (typeof value === 'boolean' || value === null) return value
       if (typeof value === 'number') {
         return Number.isFinite(value) && !Object.is(value, -0)
           ? value
@@ -92,6 +100,7 @@ export const createValueCodec = (): ValueCodec => {
         const [name, message] = of as [string, string]
         return Object.defineProperty(new Error(message), 'name', { value: name, configurable: true })
       }
+      if (kind === 'string') return new TextDecoder('utf-8', { ignoreBOM: true }).decode(parts[of as number])
       const bytes = parts[of as number]?.buffer as ArrayBuffer
       const NumberArray = NUMBER_ARRAYS[kind as keyof typeof NUMBER_ARRAYS]
       return NumberArray && bytes ? new NumberArray(bytes) : bytes
