@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type BrowserLaunch, launchBrowser } from './browser/launch-browser.ts'
 import { openWebSession } from './browser/web-session.ts'
@@ -47,7 +48,11 @@ export const openWindowRuntime = async (
     browser.session.send('Browser.setDownloadBehavior', { behavior: 'default' }),
   ])
   const load = createPrintableLoader(Object.keys(options.schemes))
-  const pdfRenderer = createPdfRenderer({ load, serve: content.start })
+  const pdfRenderer = createPdfRenderer({
+    load,
+    serve: content.start,
+    folder: join(options.userDataFolder, 'printing'),
+  })
 
   return {
     hasSystemFrame: true,

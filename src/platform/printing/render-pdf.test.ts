@@ -1,10 +1,10 @@
-import { readdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import sharp from 'sharp'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { createContent } from '../content/attach-content.ts'
@@ -16,8 +16,8 @@ const PAGE_OBJECT = /\/Type\s*\/Page(?!\w)/g
 const PICTURE_WIDTH = /\/Width ([2-9]\d)/g
 
 let renderer: PdfRenderer
-const temporary = temporaryFolder()
-const listProfiles = () => readdirSync(temporary).filter(name => name.startsWith('vedovud-print-'))
+const folder = temporaryFolder()
+const listProfiles = () => readdirSync(folder)
 
 const drawPicture = (width: number) =>
   sharp({ create: { width, height: 20, channels: 3, background: '#123456' } })
@@ -25,8 +25,7 @@ const drawPicture = (width: number) =>
     .toBuffer()
 
 beforeAll(async () => {
-  vi.stubEnv('TMPDIR', temporary)
-  afterUse(() => vi.unstubAllEnvs())
+  mkdirSync(join(folder, 'pdf-of-a-killed-run/browser'), { recursive: true })
   const attachment = { status: 200, headers: {}, body: await drawPicture(31) }
   const content = await createContent({
     uiFolder: temporaryFolder(),
@@ -35,7 +34,8 @@ beforeAll(async () => {
     log: console,
   })
   afterUse(content.close)
-  renderer = createPdfRenderer({ load: createPrintableLoader(['vedovud-attachment']), serve: content.start })
+  const load = createPrintableLoader(['vedovud-attachment'])
+  renderer = createPdfRenderer({ load, serve: content.start, folder })
   afterUse(renderer.close)
 })
 

@@ -1,8 +1,7 @@
 // The browser makes a PDF only of a page that has a window, unless it runs without any. So a second one starts for each
 // PDF, with a profile that ends with it.
 
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { startBrowser } from '../browser/start-browser.ts'
@@ -20,15 +19,19 @@ type PdfNeeds = Readonly<{
   load: LoadPrintable
   /** Joins a browser to what answers our own addresses. */
   serve: (browser: ProtocolSession) => Promise<void>
+  /** For nobody else. The profiles lie there, and hold what is printed. */
+  folder: string
 }>
 
 type Order = Readonly<{ document: PrintableDocument; loadForbidden: LoadPicture; ending: AbortSignal }>
 
-export const createPdfRenderer = ({ load, serve }: PdfNeeds): PdfRenderer => {
+export const createPdfRenderer = ({ load, serve, folder }: PdfNeeds): PdfRenderer => {
   const running = new Map<Promise<unknown>, AbortController>()
+  // An application that was killed has left its profiles there.
+  const emptied = removeFolder(folder).catch(() => undefined)
 
-  const renderIn = async (folder: string, { document, loadForbidden, ending }: Order) => {
-    const browser = await startBrowser(folder, { isForPaper: true })
+  const renderIn = async (profile: string, { document, loadForbidden, ending }: Order) => {
+    const browser = await startBrowser(profile, { isForPaper: true })
     const end = () => void browser.close()
     try {
       ending.throwIfAborted()
@@ -49,11 +52,13 @@ export const createPdfRenderer = ({ load, serve }: PdfNeeds): PdfRenderer => {
   }
 
   const render = async (order: Order) => {
-    const folder = await mkdtemp(join(tmpdir(), 'vedovud-print-source-'))
+    await emptied
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    const profile = await mkdtemp(join(folder, 'pdf-'))
     try {
-      return await renderIn(folder, order)
+      return await renderIn(profile, order)
     } finally {
-      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+      await removeFolder(profile)
     }
   }
 
@@ -74,3 +79,6 @@ export const createPdfRenderer = ({ load, serve }: PdfNeeds): PdfRenderer => {
     },
   }
 }
+
+const removeFolder = (folder: string): Promise<void> =>
+  rm(folder, { recursive: true, force: true, maxRetries: 5 })
