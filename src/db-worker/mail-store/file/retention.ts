@@ -1,4 +1,4 @@
-// Mail that nobody has written for a while goes. The next synchronisation of its folder brings it back, so what no server
+// Mail that nobody has written for a while goes. Its server brings it back when the user scrolls to it, so what no server
 // has must stay.
 
 import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
@@ -16,14 +16,31 @@ const IS_SNOOZED = `EXISTS (
   SELECT 1 FROM thread_snooze s WHERE s.thread_id = emails.thread_id
     AND (s.account_id = emails.account_id OR lower(emails.platform) = 'outlook'))`
 
+/** A message that is dated after its arrival stays: the lists would have to end above it. */
 const EXPIRED_SQL = `
   SELECT id, rowid FROM emails
   WHERE expires_at <= :cutoff AND draft_state IS NULL AND NOT ${IS_LOCAL_IMAP_ROW}
+    AND (date > cached_at) IS NOT TRUE
     AND NOT EXISTS (SELECT 1 FROM draft_pending WHERE email_id = emails.id)
     AND id NOT IN (
       SELECT email_id FROM op_queue WHERE status IN (${OVERLAY_ACTIVE_STATUSES}) AND email_id IS NOT NULL)
     AND NOT (:keepsSnoozed AND ${IS_SNOOZED})
   LIMIT :limit`
+
+/** A list is complete down to its cursor's floor. Where a row goes, it ends above that, and the server has more. */
+const endAboveExpiredSql = (cursors: string, isListed: string): string => `
+  UPDATE ${cursors} AS cursor SET synced_oldest_date_ts = gap.newest + 1, has_more = 1
+  FROM (
+    SELECT ef.account_id, ef.folder_id, max(ef.date_ts) AS newest FROM json_each(:expired) expired
+    CROSS JOIN emails e ON e.id = expired.value CROSS JOIN email_folders ef ON ef.email_id = e.id
+    WHERE ${isListed} GROUP BY ef.account_id, ef.folder_id) gap
+  WHERE cursor.account_id = gap.account_id AND cursor.folder_id = gap.folder_id`
+
+const END_LISTS_SQL = [
+  `${endAboveExpiredSql('folder_cursors', 'true')} AND (cursor.synced_oldest_date_ts > gap.newest) IS NOT TRUE`,
+  `${endAboveExpiredSql('unread_folder_cursors', 'e.unread = 1')} AND cursor.synced_oldest_date_ts <= gap.newest`,
+  `${endAboveExpiredSql('flagged_folder_cursors', 'e.is_starred = 1')} AND cursor.synced_oldest_date_ts <= gap.newest`,
+]
 
 const CLEARED_TABLES = [
   'email_fts',
@@ -47,6 +64,8 @@ export const retention = (store: StoreContext) => ({
         keepsSnoozed: isSnoozeEnabledSync() ? 1 : 0,
         limit,
       })
+      const ids = JSON.stringify(expired.map(({ id }) => id))
+      if (expired.length > 0) for (const sql of END_LISTS_SQL) store.run(sql, { expired: ids })
       for (const { id, rowid } of expired) {
         store.run('DELETE FROM email_fts WHERE rowid = ?', rowid)
         store.run('DELETE FROM emails WHERE id = ?', id)

@@ -54,6 +54,7 @@ export class ReconcileService {
     this.#now = collaborators.nowProvider ?? Date.now
     this.#concurrency = collaborators.maxConcurrentSegments ?? DEFAULT_MAX_CONCURRENT_SEGMENTS
     collaborators.syncManager.on('reconcileRequested', this.#onReconcileRequested)
+    collaborators.syncManager.on('cleanup', this.#onCleanup)
     this.started = seedLadders(collaborators, this.#now, this.#disposal.signal)
       .then(() => this.#runBootBurst())
       .catch(error => this.#warn('seed from cache failed', error))
@@ -113,6 +114,7 @@ export class ReconcileService {
   dispose(): void {
     this.#disposal.abort()
     this.#collaborators.syncManager.off('reconcileRequested', this.#onReconcileRequested)
+    this.#collaborators.syncManager.off('cleanup', this.#onCleanup)
   }
 
   get #isDisposed(): boolean {
@@ -124,6 +126,10 @@ export class ReconcileService {
     this.runImmediate(accountId, reason).catch(error =>
       this.#warn(`immediate from event failed account_id:${accountId}`, error),
     )
+  }
+
+  readonly #onCleanup = ({ deleted }: SyncEvents['cleanup']): void => {
+    if (deleted > 0) this.#reconciler.forgetAll()
   }
 
   /** New bands are due at once: a page of a list has compared no whole band. */

@@ -89,6 +89,11 @@ export class SegmentReconciler {
     this.#listedBands.delete(accountId)
   }
 
+  /** After old mail was swept away, bands that were complete may lack some. */
+  forgetAll(): void {
+    this.#listedBands.clear()
+  }
+
   #listedBandsOf({ accountId, folderId }: FolderRef): Set<number> {
     return this.#listedBands.getOrInsert(accountId, new Map()).getOrInsert(folderId, new Set())
   }

@@ -58,7 +58,8 @@ type List = {
   listFillPending: boolean
   listAwaitingFirstSync: boolean
   listError: string | null
-  loadMoreCursor: Readonly<{ pageToken: string | null; beforeDate: string | null }>
+  /** `floorMs`: how far down the list was complete after the last page, in epoch milliseconds. */
+  loadMoreCursor: Readonly<{ pageToken: string | null; beforeDate: string | null; floorMs: number | null }>
   /** Below the window, in the cache or on the server. */
   listHasMore: boolean
   listLoadingMore: boolean
@@ -83,7 +84,7 @@ const createList = (): List => ({
   listFillPending: false,
   listAwaitingFirstSync: false,
   listError: null,
-  loadMoreCursor: { pageToken: null, beforeDate: null },
+  loadMoreCursor: { pageToken: null, beforeDate: null, floorMs: null },
   listHasMore: false,
   listLoadingMore: false,
   loadMoreFailed: false,
@@ -222,8 +223,6 @@ export type EmailState = ReturnType<typeof createEmailState>
 /** What several files of the store share and no screen sees. What one file alone needs stays in that file. */
 export type InternalState = {
   listErrorSource: ListErrorSource | null
-  /** Epoch milliseconds down to which the viewed folder's cache is complete. */
-  cacheSyncedOldestDateTs: number | null
   /** How many syncs of the viewed folder have ended, and whether the last one went well. */
   viewSyncSettledCount: number
   viewSyncLastOk: boolean
@@ -240,7 +239,6 @@ export type InternalState = {
 
 export const createInternalState = (): InternalState => ({
   listErrorSource: null,
-  cacheSyncedOldestDateTs: null,
   viewSyncSettledCount: 0,
   viewSyncLastOk: false,
   syncingFolders: new Map(),

@@ -30,7 +30,7 @@ type LoadOptions = Readonly<{
 
 type Load = Required<LoadOptions> & Readonly<{ filters: ListFilters; isCurrent: () => boolean }>
 
-type Page = Pick<CachedListPage, 'emails' | 'threads' | 'hasMore' | 'syncedOldestDateTs'>
+type Page = Pick<CachedListPage, 'emails' | 'threads' | 'hasMore'>
 
 export const listLoad = (store: Store) => {
   const { state, generations, actions } = store
@@ -113,7 +113,6 @@ const showCachedPage = async (store: Store, folder: AccountFolder, load: Load): 
   try {
     const page = await mail.listFromCache({ ...folder, ...load.filters, limit: LIST_PAGE_SIZE })
     if (!load.isCurrent()) return null
-    internal.cacheSyncedOldestDateTs = page.syncedOldestDateTs ?? null
     if (page.emails.length > 0) showPage(store, page)
     else if (!page.initialSyncDone && !load.filters.searchTerm) {
       state.listAwaitingFirstSync = true
@@ -212,20 +211,19 @@ const settleFirstSync = async (store: Store, ok: boolean): Promise<void> => {
 }
 
 /** The reload that follows brings the window's geometry, which a page lacks. */
-const showPage = ({ state, internal, generations, actions }: Store, page: Page): void => {
+const showPage = ({ state, generations, actions }: Store, page: Page): void => {
   generations.windowEpoch++
   state.emails = page.emails
   state.windowHeadGap = 0
   state.listHasMore = page.hasMore === true
   state.lastSyncTime = new Date().toISOString()
   if (page.threads) state.threadsMetadata = new Map(Object.entries(page.threads))
-  if (page.syncedOldestDateTs !== undefined) internal.cacheSyncedOldestDateTs = page.syncedOldestDateTs
   void actions.reloadListFromCache()
 }
 
 /** Ends all work on the list so far. `listLoading` is the caller's. */
 const clearListState = (store: Store): void => {
-  const { state, internal, generations, actions } = store
+  const { state, generations, actions } = store
   generations.listLoad++
   generations.windowEpoch++
   store.clearListError()
@@ -236,7 +234,6 @@ const clearListState = (store: Store): void => {
   state.listHasMore = false
   state.listFillPending = false
   state.listAwaitingFirstSync = false
-  internal.cacheSyncedOldestDateTs = null
   actions.resetWindowLane()
   actions.resetOlderPages()
   actions.clearSelection()

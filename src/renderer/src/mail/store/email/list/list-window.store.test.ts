@@ -106,7 +106,7 @@ test('waiting reloads fold into one, which a jump drops unless it finds nothing'
 })
 
 test.each(['gmail', 'imap', 'all accounts'] as const)(
-  'older pages of %s reach the oldest message without a gap, through a day of several pages',
+  'older pages of %s reach the oldest message without a gap, through a busy day and where old mail was swept away',
   async scope => {
     const world = await createImapMailbox({ messagesPerMailbox: 5 })
     const times = Array.from({ length: 190 }, (_, n) => NEWEST_MS - n * (n < 160 ? 60_000 : 3_600_000))
@@ -137,11 +137,23 @@ test.each(['gmail', 'imap', 'all accounts'] as const)(
 
     const shownTimes = () => store.emails.map(({ date }) => Date.parse(date))
     expect(store.emails.length).toBeLessThanOrEqual(100)
+    const sweep = async () => {
+      const { storage } = world.stores()
+      const swept = await storage.getStoredEmails(store.emails.slice(100, 120).map(({ id }) => id))
+      await storage.setEmails(swept.map(email => ({ ...email, expiresAt: '2020-01-01T00:00:00.000Z' })))
+      expect(await storage.deleteExpiredEmails('2020-01-01T00:00:00.000Z')).toMatchObject({ deleted: 20 })
+      await store.reloadListFromCache()
+    }
+    let isSwept = false
     while (store.listHasMore) {
-      await store.loadMoreEmails('scroll')
+      if (isSwept || store.emails.length <= 120) await store.loadMoreEmails('scroll')
+      else {
+        await sweep()
+        isSwept = true
+      }
       expect([shownTimes(), store.loadMoreFailed]).toEqual([times.slice(0, store.emails.length), false])
     }
-    expect(shownTimes()).toEqual(times)
+    expect([isSwept, shownTimes()]).toEqual([true, times])
   },
 )
 

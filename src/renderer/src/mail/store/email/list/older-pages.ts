@@ -14,7 +14,7 @@ const STARVED_RETRY_DELAY_MS = 1500
 /** How many pages of mail that is cached already one load may read through. */
 const MAX_PAGES_TO_PASS_FLOOR = 40
 
-const NO_CURSOR = { pageToken: null, beforeDate: null }
+const NO_CURSOR = { pageToken: null, beforeDate: null, floorMs: null }
 
 export const olderPages = (store: Store) => {
   const { state, generations, user } = store
@@ -80,9 +80,13 @@ const pullBelowFloor = async (store: Store, folder: AccountFolder, isSameList: (
   const { state, mail } = store
   const floorMs = await readFloor(store, folder)
   if (!isSameList()) return
-  // One millisecond above: the last page may have ended among the messages of that time.
-  const floorDate = floorMs === null ? null : new Date(floorMs + 1).toISOString()
-  if (!state.loadMoreCursor.pageToken) state.loadMoreCursor = { pageToken: null, beforeDate: floorDate }
+  // Old mail may have been swept away since the last page. The one after that would leave a gap.
+  const hasRisen = floorMs !== null && floorMs > (state.loadMoreCursor.floorMs ?? Number.POSITIVE_INFINITY)
+  if (!state.loadMoreCursor.pageToken || hasRisen) {
+    // One millisecond above: the last page may have ended among the messages of that time.
+    const beforeDate = floorMs === null ? null : new Date(floorMs + 1).toISOString()
+    state.loadMoreCursor = { ...NO_CURSOR, beforeDate }
+  }
 
   for (let pages = 0; pages < MAX_PAGES_TO_PASS_FLOOR; pages++) {
     const { pageToken, beforeDate } = state.loadMoreCursor
@@ -94,20 +98,19 @@ const pullBelowFloor = async (store: Store, folder: AccountFolder, isSameList: (
       limit: LIST_PAGE_SIZE,
       includeBody: false,
     })
+    const reachedMs = await readFloor(store, folder)
     if (!isSameList()) return
-    state.loadMoreCursor = { pageToken: page.pageToken, beforeDate }
+    state.loadMoreCursor = { pageToken: page.pageToken, beforeDate, floorMs: reachedMs }
     if (!page.pageToken || floorMs === null || page.emails.some(({ date }) => Date.parse(date) < floorMs))
       return
   }
 }
 
 /** Down to where the viewed list is known to be complete. Null when nothing is: any start but the top leaves a gap. */
-const readFloor = async ({ state, internal, mail }: Store, folder: AccountFolder): Promise<number | null> => {
+const readFloor = async ({ state, mail }: Store, folder: AccountFolder): Promise<number | null> => {
+  const { syncedOldestDateTs } = await mail.listFromCache({ ...folder, limit: 1 })
   const lastRowMs = cursorOf(state.emails.at(-1))?.ts ?? Number.POSITIVE_INFINITY
-  // A list that was loaded before the folder's first sync has not heard of a floor.
-  const syncedMs =
-    internal.cacheSyncedOldestDateTs ?? (await mail.listFromCache({ ...folder, limit: 1 })).syncedOldestDateTs
-  return typeof syncedMs === 'number' ? Math.min(syncedMs, lastRowMs) : null
+  return typeof syncedOldestDateTs === 'number' ? Math.min(syncedOldestDateTs, lastRowMs) : null
 }
 
 /** Never both: a page of mail that is unread and flagged lowers the floor of no list. */
