@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { computed, effectScope } from 'vue'
+import { computed, effectScope, ref } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { smartRules } from '#local-backend/assistant/rules/smart-rules.ts'
 import { ownSkills } from '#local-backend/assistant/skills/own-skills.ts'
@@ -38,8 +38,7 @@ const openWorld = async () => {
   }
 
   /** A view of a conversation, from its first message or as it was left. */
-  const openView = async (inputs: Pick<ChatViewProps, 'seed' | 'projectId'>) => {
-    const conversation = world.open()
+  const openView = async (inputs: Pick<ChatViewProps, 'seed' | 'projectId'>, conversation = world.open()) => {
     const scope = effectScope()
     afterUse(() => scope.stop())
     const rule = scope.run(() =>
@@ -238,6 +237,26 @@ test('whoever leaves an unsaved rule is asked first', async () => {
   await choose('save')
   rule.returnToRules()
   expect([rule.leaving, shell.pendingSkillsManager]).toEqual([false, ''])
+})
+
+test('a conversation whose beginning the server has summed up still knows its rule', async () => {
+  const { open, openView } = await openWorld()
+  const first = await openView({ seed: SEED })
+  first.close()
+  const whole = open()
+  const isWhole = ref(false)
+  const { choose } = await openView(
+    { projectId: first.project },
+    {
+      ...whole,
+      messages: computed(() => whole.messages.value.slice(isWhole.value ? 0 : 1)),
+      hasOlderMessages: computed(() => !isWhole.value),
+      async loadOlderMessages() {
+        isWhole.value = true
+      },
+    },
+  )
+  expect(await choose('save')).toBe('saved_on_demand')
 })
 
 test('the agent gets the draft for another version, and nothing is saved by that', async () => {

@@ -23,7 +23,13 @@ type RuleChatContext = Pick<ChatContext, 'inputs' | 'projectId' | 'firstPrompt' 
   Readonly<{
     conversation: Pick<
       ChatContext['conversation'],
-      'messages' | 'busy' | 'loadingHistory' | 'executionBlocked' | 'send'
+      | 'messages'
+      | 'busy'
+      | 'loadingHistory'
+      | 'executionBlocked'
+      | 'hasOlderMessages'
+      | 'loadOlderMessages'
+      | 'send'
     >
   }>
 
@@ -32,8 +38,12 @@ export type RuleChat = ReturnType<typeof useRuleChat>
 const REVISION_REQUEST =
   'Please help me revise this draft. Ask what I want to change. The app saves the rule only when I confirm it again, updating the same automation — do not save, install or enable anything yourself.'
 
-const draftOf = deriveOnce(({ role, content }: AgentMessage, isEdit: boolean) =>
-  role === 'assistant' && content.includes(EMAIL_RULE_FENCE) ? parseEmailRuleDraft(content, isEdit) : null,
+const hasDraft = deriveOnce(
+  ({ role, content }: AgentMessage) => role === 'assistant' && content.includes(EMAIL_RULE_FENCE),
+)
+
+const draftOf = deriveOnce((message: AgentMessage, isEdit: boolean) =>
+  hasDraft(message) ? parseEmailRuleDraft(message.content, isEdit) : null,
 )
 
 export const useRuleChat = ({
@@ -43,7 +53,7 @@ export const useRuleChat = ({
   firstPrompt,
   scrollToEnd,
 }: RuleChatContext) => {
-  const { messages, busy, loadingHistory, executionBlocked } = conversation
+  const { messages, busy, loadingHistory, executionBlocked, hasOlderMessages } = conversation
   const shell = useNativeAgentShellStore()
   const { automationsEnabled } = useEmailAutomations()
   const scope = (): string => projectId.value ?? ''
@@ -61,6 +71,13 @@ export const useRuleChat = ({
     return proposal ? draftOf(proposal, isEdit) : null
   })
   const isOffered = computed(() => automationsEnabled.value && isRuleChat.value)
+
+  // Of a long conversation the server shows the beginning as a summary, which does not tell what it is about.
+  const firstKnownId = computed(() => {
+    if (isRuleChat.value || loadingHistory.value || !hasOlderMessages.value) return null
+    return messages.value.some(message => hasDraft(message)) ? messages.value[0]?.id : null
+  })
+  watch(firstKnownId, id => id && void conversation.loadOlderMessages(), { immediate: true })
 
   // --- Saving it
   const canSave = (): boolean => automationsEnabled.value && !busy.value
