@@ -215,7 +215,10 @@ test('in a low window the choice of who else opens it stands above its button', 
   openSharing().open('a')
   await privacy().click()
   const menu = page.getByRole('menu').element()
-  const rect = () => menu.getBoundingClientRect()
-  await expect.poll(() => rect().bottom).toBeLessThan(privacy().element().getBoundingClientRect().top)
-  expect([rect().width, rect().left - privacy().element().getBoundingClientRect().left]).toEqual([198, 44])
+  const place = () => {
+    const { bottom, width, left } = menu.getBoundingClientRect()
+    const button = privacy().element().getBoundingClientRect()
+    return { isAbove: bottom < button.top, width, indent: left - button.left }
+  }
+  await expect.poll(place).toEqual({ isAbove: true, width: 198, indent: 44 })
 })

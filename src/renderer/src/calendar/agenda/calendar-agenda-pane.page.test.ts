@@ -59,7 +59,7 @@ const openAgenda = async (events: readonly CalendarEvent[]) => {
 }
 
 const entry = (title: string) => page.getByTitle(title, { exact: true })
-const topOf = (title: string): number => entry(title).element().getBoundingClientRect().top
+const topOf = async (title: string): Promise<number> => (await boxAtRest(() => entry(title).element())).top
 const focusedTitle = () => document.activeElement?.getAttribute('title')
 /** What lies over the agenda. */
 const layer = (): string => {
@@ -155,13 +155,13 @@ test('the end of the list brings the next days, and when they fail, the user can
   ;(retry.element() as HTMLButtonElement).click()
   await expect.poll(() => server.ends.at(-1)).toBe('2024-08-05')
   await expect.element(retry).toBeVisible()
-  const before = topOf('Event 29')
+  const before = await topOf('Event 29')
   server.isDown = false
   ;(retry.element() as HTMLButtonElement).click()
   await expect.element(retry).not.toBeInTheDocument()
   await expect.poll(() => calendar.errorMessage).toBeNull()
   expect(calendar.agendaDaysLoaded).toBeGreaterThanOrEqual(120)
-  expect(topOf('Event 29')).toBeCloseTo(before, 0)
+  expect(await topOf('Event 29')).toBeCloseTo(before, 0)
   expect(reports('calendar_agenda_scrolled')[0]).toMatchObject({ days_loaded: 60, crossed_today: false })
 
   const openMonth = page.getByRole('button', { name: 'Go to the month' })
@@ -224,13 +224,13 @@ test('the agenda opens at the present moment, and what the user reads stays in i
   await expect.element(page.getByLabelText('Now: 12:00')).toBeInViewport()
 
   entry('Next').element().focus()
-  const before = topOf('Next')
+  const before = await topOf('Next')
   const heightOfList = () => page.getByRole('list', { name: 'Events by day' }).element().clientHeight
   const height = heightOfList()
   calendar.events = [inDays(0, 'New'), ...calendar.events]
   await expect.poll(heightOfList).toBeGreaterThan(height)
   await expect.element(entry('Next')).toHaveFocus()
-  expect(topOf('Next')).toBeCloseTo(before, 0)
+  expect(await topOf('Next')).toBeCloseTo(before, 0)
 
   await userEvent.keyboard('{ArrowRight>5/}')
   await expect.element(page.getByLabelText('Now: 12:00')).not.toBeInTheDocument()
