@@ -234,8 +234,10 @@ const updateFolderOnSchedule = async (
   await syncManager?.updateFolder(accountId, folderId, options)
 }
 
+/** Not while there is no network, over which the user could have the old mail back. */
 const cleanUpCache = async (mailbox: MailboxContext): Promise<void> => {
-  const { syncManager } = mailbox
+  const { syncManager, opsService } = mailbox
+  if (opsService?.isOffline()) return
   const outcome = await syncManager?.cleanup()
   if (!outcome?.deleted || mailbox.syncManager !== syncManager) return
   for (const accountId of mailbox.accounts.keys()) _emitAccountEmails(mailbox, accountId, null)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { folderOf, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { filedEmail, folderOf, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { loadMoreAggregate } from './all-accounts.ts'
 import { listFromRemote } from './remote-page.ts'
 import { listWindowRead } from './window-read.ts'
@@ -41,3 +41,22 @@ test.each([
     expect(await listToTheEnd()).toBe(120)
   },
 )
+
+test('old mail stays while there is no network to bring it back', async () => {
+  const { mailbox, mail, stores, service } = await openQuietMailbox()
+  const { storage, opsService } = stores()
+  const folder = folderOf(mailbox, mail.of('gmail').accountId, 'trash')
+  await storage.setEmails([filedEmail(folder, 'old', 0, { expiresAt: '2025-01-01T00:00:00.000Z' })])
+  const sweep = () => mailbox.scheduler?.fireTaskNow('cache-cleanup')
+
+  opsService.reportNavigator(false)
+  expect(service.isOnline()).toBe(false)
+  sweep()
+  // A sweep would need fewer turns of the database.
+  for (let turn = 0; turn < 20; turn++) expect(await storage.getEmail('old')).not.toBeNull()
+
+  opsService.reportNavigator(true)
+  await expect.poll(() => service.isOnline()).toBe(true)
+  sweep()
+  await expect.poll(() => storage.getEmail('old')).toBeNull()
+})
