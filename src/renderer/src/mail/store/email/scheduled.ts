@@ -191,7 +191,7 @@ const toRow = (email: ScheduledEmail): EmailRow => {
     conversationId: email.conversationId,
     subject: email.subject,
     snippet: email.snippet,
-    from: email.accountEmail ?? '',
+    from: email.fromAddress ?? email.accountEmail ?? '',
     to: email.to,
     cc: email.cc,
     bcc: email.bcc,
