@@ -50,6 +50,20 @@ test.each([
   expect([announced, completed]).toEqual([[], [{ accountId, folderId: inboxId, oldestEmailDateMs }]])
 })
 
+test('mail that comes back after it was swept away is no new mail', async () => {
+  const { update, deliver, record, storage, accountId, inboxId, storedIds } = await openLiveInbox('gmail')
+  const { emails: listed } = await storage.getEmailsForFolder(accountId, inboxId)
+  const expiresAt = new Date(0).toISOString()
+  await storage.setEmails(listed.map(email => ({ ...email, expiresAt })))
+  expect(await storage.deleteExpiredEmails(expiresAt)).toMatchObject({ deleted: listed.length })
+
+  const announced = record('newEmails')
+  deliver(1)
+  expect(await update({ force: true })).toMatchObject({ ok: true, kind: 'refresh' })
+  expect(storedIds(accountId, inboxId)).toHaveLength(listed.length + 1)
+  expect(announced.map(({ emails }) => emails.length)).toEqual([1])
+})
+
 test('a folder that was empty at first lists all its mail, also after a pull of the newest alone', async () => {
   const { mailbox, accountId, update, storage } = await openLiveInbox('gmail', { messagesPerMailbox: 0 })
   const folderId = mailbox.folderId('sent')

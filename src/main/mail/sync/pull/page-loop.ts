@@ -53,6 +53,8 @@ type PagePlan = Readonly<{
   mode: 'bootstrap' | 'refresh'
   limits: readonly number[]
   request: Pick<ListEmailsParams, 'includeBody' | 'timeoutMs' | 'afterDate' | 'fillsGaps'>
+  /** Epoch milliseconds. What is older has been in the folder before, until the cache was tidied. */
+  newsFromMs?: number | null
 }>
 
 /** Fails when the first page does, or a write. A later page that fails only ends the loop. */
@@ -116,7 +118,8 @@ const planPages = async (
     // Left out without a date: the server would take a null for a filter.
     const afterDate = (await sync.storage.getNewestSyncAnchorDate(accountId, folderId)) ?? undefined
     const limits = isGroupFolderId(folderId) ? [config.headerBatchSize] : config.refreshPageSizes
-    return { mode: 'refresh', limits, request: { includeBody: false, afterDate } }
+    const newsFromMs = afterDate ? null : await readFloorMs(sync, { accountId, folderId })
+    return { mode: 'refresh', limits, request: { includeBody: false, afterDate }, newsFromMs }
   }
   if (_isOutlookAccount(accountId, progress)) {
     const request = { includeBody: true, timeoutMs: config.outlookBootstrapTimeoutMs }
@@ -208,7 +211,7 @@ const findNewThreadKeys = async (
 const writePage = async (
   sync: SyncContext,
   pull: FolderPull,
-  { mode, request }: PagePlan,
+  { mode, request, newsFromMs }: PagePlan,
   page: EmailListPage,
   feed: FeedWatch,
 ): Promise<void> => {
@@ -230,7 +233,10 @@ const writePage = async (
 
   assertLease(lease)
   const written = items.map(({ email }) => email)
-  if (mode === 'refresh') announcePage(sync, pull, written, insertedIds)
+  const newIds = written
+    .filter(({ id, date }) => insertedIds.includes(id) && !(Date.parse(date) < (newsFromMs ?? -Infinity)))
+    .map(({ id }) => id)
+  if (mode === 'refresh') announcePage(sync, pull, written, newIds)
   // An IMAP server picks new mail by its arrival, and its sender may have given it any date.
   if (mode === 'refresh' && _isImapAccount(accountId, progress)) return
   const oldestMs = findPageFloorMs(page)
@@ -239,34 +245,34 @@ const writePage = async (
     await _unmapStaleFolderRows(sync, accountId, folderId, new Set(emails.map(({ id }) => id)), oldestMs)
   }
   // Without a floor the list goes all the way down, and a page of newer mail alone must not cut it off.
-  if (request.afterDate && (await isWithoutFloor(sync, pull))) return
+  if (request.afterDate && (await readFloorMs(sync, pull)) === null) return
   assertWritable(sync, lease)
   await sync.storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
 }
 
-const isWithoutFloor = async ({ storage }: SyncContext, { accountId, folderId }: FolderRef) =>
-  ((await storage.getFolderCursor(accountId, folderId))?.syncedOldestDateTs ?? null) === null
+const readFloorMs = async ({ storage }: SyncContext, { accountId, folderId }: FolderRef) =>
+  (await storage.getFolderCursor(accountId, folderId))?.syncedOldestDateTs ?? null
 
 const announcePage = (
   sync: SyncContext,
   { accountId, folderId, lease }: FolderPull,
   pageEmails: readonly ParsedEmail[],
-  insertedIds: readonly string[],
+  newIds: readonly string[],
 ): void => {
   _emit(sync, 'topNPageWritten', { accountId, folderId })
-  const emails = pageEmails.filter(({ id }) => insertedIds.includes(id))
+  const emails = pageEmails.filter(({ id }) => newIds.includes(id))
   if (emails.length === 0) return
   _log(
     sync,
     'info',
-    `📣 Emitting newEmails account_id:${accountId} count:${emails.length} new_count:${insertedIds.length} folders:1 source:topn_refresh`,
+    `📣 Emitting newEmails account_id:${accountId} count:${emails.length} new_count:${newIds.length} folders:1 source:topn_refresh`,
   )
   assertLease(lease)
   _emit(sync, 'newEmails', {
     accountId,
     emails,
-    byFolder: { [folderId]: insertedIds },
-    newlyAddedIds: insertedIds,
+    byFolder: { [folderId]: newIds },
+    newlyAddedIds: newIds,
   })
 }
 
