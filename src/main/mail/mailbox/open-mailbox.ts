@@ -234,11 +234,9 @@ const updateFolderOnSchedule = async (
   await syncManager?.updateFolder(accountId, folderId, options)
 }
 
-/** Not while there is no network, over which the user could have the old mail back. */
 const cleanUpCache = async (mailbox: MailboxContext): Promise<void> => {
   const { syncManager, opsService } = mailbox
-  if (opsService?.isOffline()) return
-  const outcome = await syncManager?.cleanup()
+  const outcome = await syncManager?.cleanup({ isOffline: opsService?.isOffline() === true })
   if (!outcome?.deleted || mailbox.syncManager !== syncManager) return
   for (const accountId of mailbox.accounts.keys()) _emitAccountEmails(mailbox, accountId, null)
 }

@@ -8,12 +8,18 @@ const CLEANUP_MAX_CHUNKS_PER_RUN = 40
 /** The database thread serves the user's lists in between. */
 const CLEANUP_INTER_CHUNK_MS = 200
 
-/** Deletes expired mail, except what only this device has. The reconcile service pauses while the phase says so. */
-export const cleanup = async (sync: SyncContext): Promise<Readonly<{ deleted: number }>> => {
+/**
+ * Deletes expired mail, except what only this device has, and none without a network, over which the user could have it
+ * back. The reconcile service pauses while the phase says so.
+ */
+export const cleanup = async (
+  sync: SyncContext,
+  { isOffline = false } = {},
+): Promise<Readonly<{ deleted: number }>> => {
   if (!_isStorageValid(sync)) return { deleted: 0 }
   try {
     await enterPhase(sync, 'cleanup')
-    const deleted = await deleteExpiredChunks(sync)
+    const deleted = isOffline ? 0 : await deleteExpiredChunks(sync)
     _emit(sync, 'cleanup', { deleted })
     _log(sync, 'info', `Cleanup finished deleted:${deleted}`)
     return { deleted }

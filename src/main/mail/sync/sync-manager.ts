@@ -58,8 +58,8 @@ export class SyncManager {
     removeAccount(this.context, accountId)
   }
 
-  cleanup(): Promise<Readonly<{ deleted: number }>> {
-    return cleanup(this.context)
+  cleanup(options?: Readonly<{ isOffline?: boolean }>): Promise<Readonly<{ deleted: number }>> {
+    return cleanup(this.context, options)
   }
 
   hardDeleteEmail(emailId: string, accountId: string | null): Promise<void> {
