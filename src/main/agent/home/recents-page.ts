@@ -10,12 +10,17 @@ type Item = Omit<AgentRecent, 'unread'>
 export type RecentsPage = Readonly<{
   agentItems: readonly Item[]
   pinnedItems: readonly Item[]
+  /** The server knows no title of these. */
+  untitledIds: ReadonlySet<string>
   /** These were deleted, or never belonged into the list. */
   deletedAgentIds: readonly string[]
   /** Both also count projects of other kinds. */
   rawUnpinnedCount: number
   rawCount: number
 }>
+
+export const UNTITLED = 'Untitled'
+const AGENT_PROJECT_TYPE = 'vedovud_agent'
 
 const log = taggedLog('[AgentHome]')
 
@@ -38,16 +43,19 @@ export const readRecentsPage = async (
 const pageOf = (projects: readonly WireRecord[], offset: number): RecentsPage => {
   const agentItems: Item[] = []
   const pinnedItems: Item[] = []
+  const untitledIds = new Set<string>()
   const deletedAgentIds: string[] = []
   let automationRuns = 0
   for (const project of projects) {
     const id = filledText(project.id)
-    if (!id || project.type !== 'vedovud_agent') continue
+    if (!id || project.type !== AGENT_PROJECT_TYPE) continue
     const isAutomationRun = project.origin === 'scheduled_run'
     if (project.is_delete === true || isAutomationRun) deletedAgentIds.push(id)
     else {
-      const item = { id, name: filledText(project.name) ?? 'Untitled', updateTime: changeTimeOf(project) }
+      const title = titleOf(project)
+      const item = { id, name: title ?? UNTITLED, updateTime: changeTimeOf(project) }
       agentItems.push(item)
+      if (!title) untitledIds.add(id)
       if (project.is_pinned === true) pinnedItems.push(item)
     }
     if (isAutomationRun) automationRuns++
@@ -56,11 +64,16 @@ const pageOf = (projects: readonly WireRecord[], offset: number): RecentsPage =>
   return {
     agentItems,
     pinnedItems,
+    untitledIds,
     deletedAgentIds,
     rawUnpinnedCount: projects.filter(project => project.is_pinned !== true).length,
     rawCount: projects.length,
   }
 }
+
+/** A project that was made before its first prompt is named after its type until it gets the prompt's title. */
+const titleOf = ({ name }: WireRecord): string | undefined =>
+  name === AGENT_PROJECT_TYPE ? undefined : filledText(name)
 
 const changeTimeOf = ({ mtime, ctime, update_time, create_time }: WireRecord): string | null =>
   [mtime, ctime, update_time, create_time].map(filledText).find(Boolean) ?? null

@@ -65,6 +65,18 @@ test('scrolling through a long history lists each conversation once, also when s
   expect(await home.syncRecentsMore()).toEqual({ serverHasMore: false, fetched: 0 })
 })
 
+test('a conversation keeps its name when the application was killed before the server had it', async () => {
+  const { backend, home, projects, create, list } = await openRecents()
+  // As a project is named whose sandbox boots while the user still writes.
+  const id = create('vedovud_agent')
+  await home.addRecent(id, 'Lunch on Friday')
+  backend.faults.plan(UPDATE, { answer: json({}, 500) })
+  for (const known of ['vedovud_agent', 'Lunch on Friday']) {
+    await home.syncRecentsHead()
+    expect([projects.get(id)?.name, (await list())[0]?.name]).toEqual([known, 'Lunch on Friday'])
+  }
+})
+
 test('the list holds neither other projects nor runs of automations, and forgets what was deleted elsewhere', async () => {
   const { backend, home, projects, create, list, pushes } = await openRecents()
   const [kept, deleted] = [create(''), create('Deleted')]

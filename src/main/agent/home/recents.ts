@@ -8,12 +8,13 @@ import { filledText, finiteNumber } from '#shared/read-fields.ts'
 import {
   type AgentRecentsPage,
   RECENTS_PAGE_SIZE,
+  RECENTS_RENDER_LIMIT,
   RECENTS_SERVER_CAP,
   type RecentsSyncResult,
 } from '#shared/types/agent-home.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { AgentRecentsStore, HomeContext, HomeUser } from './home-context.ts'
-import { type RecentsPage, readRecentsPage } from './recents-page.ts'
+import { type RecentsPage, readRecentsPage, UNTITLED } from './recents-page.ts'
 
 /** How far down the server's list the device has read. Pinned conversations do not count. */
 type Frontier = Readonly<{ serverOffset: number; serverHasMore: boolean }>
@@ -50,12 +51,36 @@ export const recentOperations = (home: HomeContext) => {
 
   const tellWindows = (): void => sendToAllWindows('nativeAgent', 'onRecentsUpdated', undefined)
 
-  const keepPage = async (user: HomeUser, { agentItems, deletedAgentIds }: RecentsPage): Promise<void> => {
+  const saveName = async (id: string, name: string): Promise<void> =>
+    void checkAgentEnvelope(await requests.postRecord('/api/project/update', { id, name }))
+
+  /** Where this application has ended, or lost its connection, before the server had the name that it gave. */
+  const restoreNames = async (
+    store: AgentRecentsStore,
+    { agentItems, untitledIds }: Pick<RecentsPage, 'agentItems' | 'untitledIds'>,
+  ): Promise<RecentsPage['agentItems']> => {
+    if (untitledIds.size === 0) return agentItems
+    const { items: cached } = await store.getAgentRecents(0, RECENTS_RENDER_LIMIT)
+    const names = new Map(cached.map(({ id, name }) => [id, name]))
+    const restored = agentItems.flatMap(({ id }) => {
+      const name = untitledIds.has(id) && names.get(id)
+      return name && name !== UNTITLED ? [{ id, name }] : []
+    })
+    for (const { id, name } of restored)
+      await saveName(id, name).catch((error: unknown) => {
+        log.warn(`recent not named again id:${id} err:${messageOf(error)}`)
+      })
+    return agentItems.map(item => ({ ...item, ...restored.find(({ id }) => id === item.id) }))
+  }
+
+  const keepPage = async (user: HomeUser, page: RecentsPage): Promise<void> => {
     refuseEnded(user)
     const store = agentRecentsStore(user.id)
     if (!store) throw new Error('The list of conversations is not open')
-    await store.upsertAgentRecents(agentItems, clock.now())
-    await store.deleteAgentRecents(deletedAgentIds)
+    const items = await restoreNames(store, page)
+    refuseEnded(user)
+    await store.upsertAgentRecents(items, clock.now())
+    await store.deleteAgentRecents(page.deletedAgentIds)
     refuseEnded(user)
   }
 
@@ -157,7 +182,7 @@ export const recentOperations = (home: HomeContext) => {
       const name = givenName.trim()
       if (!id || !name) return
       await takeTurn(async user => {
-        checkAgentEnvelope(await requests.postRecord('/api/project/update', { id, name }))
+        await saveName(id, name)
         await agentRecentsStore(user.id)?.renameAgentRecent(id, name)
         tellWindows()
         log.info(`recent renamed id:${id}`)
