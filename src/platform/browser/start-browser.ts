@@ -3,7 +3,7 @@ import { WINDOW_CLASS } from '../process/app-facts.ts'
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts'
 import { findBrowser } from './find-browser.ts'
 import { handOver } from './hand-over.ts'
-import { type ProfileOptions, prepareProfile } from './profile.ts'
+import { type ProfileOptions, prepareProfile, removeVisits } from './profile.ts'
 import type { ProtocolSession } from './protocol.ts'
 
 export type Browser = Readonly<{
@@ -38,6 +38,8 @@ const FLAGS = [
   '--disable-renderer-backgrounding',
   '--disable-sync',
   `--disable-features=${UNWANTED_FEATURES.join()}`,
+  // Local storage reaches the disk after one second, not five: what the UI has noted there must outlast a crash.
+  '--enable-aggressive-domstorage-flushing',
   // A page of another origin in a frame would take the focus, and with it what the user types beside it.
   '--enable-features=BlockingFocusWithoutUserActivation',
   '--hide-crash-restore-bubble',
@@ -114,6 +116,7 @@ export const startBrowser = async (
     async close() {
       await session.send('Browser.close').catch(() => undefined)
       await end()
+      removeVisits(profile)
     },
   }
 }
