@@ -3,7 +3,7 @@ import { WINDOW_CLASS } from '../process/app-facts.ts'
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts'
 import { findBrowser } from './find-browser.ts'
 import { handOver } from './hand-over.ts'
-import { type ProfileOptions, prepareProfile, removeVisits } from './profile.ts'
+import { type ProfileOptions, prepareProfile } from './profile.ts'
 import type { ProtocolSession } from './protocol.ts'
 
 export type Browser = Readonly<{
@@ -116,7 +116,6 @@ export const startBrowser = async (
     async close() {
       await session.send('Browser.close').catch(() => undefined)
       await end()
-      removeVisits(profile)
     },
   }
 }
