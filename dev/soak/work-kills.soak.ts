@@ -1,20 +1,27 @@
-// Somebody sorts, writes and sends in all three mailboxes, while the application is killed and its servers fail it.
-// Afterwards the servers must have all that it has promised, and nothing twice.
+// Somebody sorts, writes and sends in all three mailboxes, plans in two calendars and gives the agent work, while the
+// application is killed and its servers fail it. Every file must stay readable. Afterwards the servers must have all that
+// it has promised, and nothing twice, the device must list the same, and a start without a network must show it.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { seededRandom } from '#tests/support/seeded-random.ts'
+import { checkFiles } from './readable-files.ts'
+import { startOffline } from './start-offline.ts'
+import { checkAssignments } from './work/agent/check-assignments.ts'
+import { instructAgent, openInstructor } from './work/agent/instructor.ts'
+import { checkCalendar } from './work/calendar/check-calendar.ts'
+import { changeElsewhere, openPlanner, workInCalendar } from './work/calendar/planner.ts'
 import { checkWork } from './work/check-work.ts'
 import { openDesks } from './work/desks.ts'
 import { killSomething } from './work/kills.ts'
 import { Promises } from './work/promises.ts'
 import { startTroubles } from './work/troubles.ts'
-import { workUntil } from './work/work-until.ts'
+import { workInMail } from './work/work-in-mail.ts'
 import { runScenario } from './world.ts'
 
 const KILLS = Number(process.env.SOAK_KILLS ?? 100)
 const CHECK_EVERY = 5
 const MAIL_AT_FIRST = 15
-const MAX_CALLS = 40
+const MAX_CALLS = 60
 const MAX_DELAY_MS = 300
 const LOOK_PAUSE_MS = 10
 const UNDO_SECONDS = [0, 0, 5] as const
@@ -26,16 +33,32 @@ await runScenario({ messagesPerMailbox: 20 }, async world => {
   for (const desk of desks)
     for (let count = 0; count < MAIL_AT_FIRST; count++) promises.noteDelivery(desk, await desk.deliver())
   // Their calls take turns as the machine likes, so each has choices of its own.
-  const people = desks.map(desk => ({ world, desk, promises, random: seededRandom(random.below(2 ** 30)) }))
+  const chooseAlone = () => seededRandom(random.below(2 ** 30))
+  const people = desks.map(desk => ({ world, desk, promises, random: chooseAlone() }))
+  const planner = await openPlanner(world, chooseAlone())
+  const instructor = openInstructor(world, desks, chooseAlone())
+  const jobs = [
+    ...people.map(person => () => workInMail(person)),
+    () => workInCalendar(planner),
+    () => instructAgent(instructor),
+  ]
 
+  let answeredCalls = 0
   for (let kill = 1; kill <= KILLS; kill++) {
     await app.page().evaluate(`vedovudBridge.config.setUndoSendDelaySeconds(${random.pick(UNDO_SECONDS)})`)
     const troubles = startTroubles(world, random)
-    const dueAt = promises.answeredCalls + random.below(MAX_CALLS)
+    const dueAt = answeredCalls + random.below(MAX_CALLS)
     let isOver = false
-    const work = Promise.all(people.map(person => workUntil(person, () => isOver)))
+    const work = Promise.all(
+      jobs.map(async job => {
+        while (!isOver) {
+          await job()
+          answeredCalls++
+        }
+      }),
+    )
     const untilDue = async () => {
-      while (promises.answeredCalls < dueAt) await pause(LOOK_PAUSE_MS)
+      while (answeredCalls < dueAt) await pause(LOOK_PAUSE_MS)
       await pause(random.below(MAX_DELAY_MS))
     }
     // The work ends first only when it has found a fault.
@@ -46,8 +69,12 @@ await runScenario({ messagesPerMailbox: 20 }, async world => {
     promises.closeComposers()
     troubles.end()
     console.log(`Kill ${kill}, of ${victim}, with ${troubles.names}`)
+    checkFiles(app.userDataFolder)
+    changeElsewhere(planner)
     await app.startAgain()
-    if (kill % CHECK_EVERY === 0 || kill === KILLS)
-      console.log(`    ${await checkWork(world, desks, promises)}`)
+    if (kill % CHECK_EVERY !== 0 && kill !== KILLS) continue
+    console.log(`    ${await checkWork(world, desks, promises)}`)
+    console.log(`    ${await checkCalendar(planner)}; ${await checkAssignments(instructor)}`)
+    await startOffline(world)
   }
 })

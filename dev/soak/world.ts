@@ -10,7 +10,7 @@ import { imapLogins } from '#local-backend/mail/imap/imap-logins.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
-import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import type { BridgeNamespaces } from '#shared/bridge/tables.ts'
 import { afterUse, closeAll } from '#tests/support/after-use.ts'
 import { keepEvidence } from '#tests/support/app/failure-evidence.ts'
 import { startApp } from '#tests/support/app/start-app.ts'
@@ -24,7 +24,17 @@ import { openServerLine } from './server-line.ts'
 
 export type World = Awaited<ReturnType<typeof openWorld>>
 
-type MailCalls = VedovudBridge['mail']
+type Namespace = keyof BridgeNamespaces
+type Asynchronous = (...args: never[]) => Promise<unknown>
+/** Those operations that answer. */
+type OperationOf<Space extends Namespace> = {
+  [Name in keyof BridgeNamespaces[Space]]: BridgeNamespaces[Space][Name] extends Asynchronous ? Name : never
+}[keyof BridgeNamespaces[Space]] &
+  string
+type CallOf<Space extends Namespace, Name extends OperationOf<Space>> = Extract<
+  BridgeNamespaces[Space][Name],
+  Asynchronous
+>
 
 /** A scenario fails by throwing, which leaves pictures and logs in `build/failures/`. Whatever it has started ends with it. */
 export const runScenario = async (sample: SampleOptions, scenario: (world: World) => Promise<void>) => {
@@ -92,9 +102,28 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
   }
 
   const loadedPages = new WeakSet<object>()
+  /** As the window does it. */
+  const call = async <Space extends Namespace, Name extends OperationOf<Space>>(
+    space: Space,
+    name: Name,
+    ...args: Parameters<CallOf<Space, Name>>
+  ): Promise<Awaited<ReturnType<CallOf<Space, Name>>>> => {
+    const page = app.page()
+    // A window that has just opened may still be blank. One that loads for too long is loaded anew.
+    if (!loadedPages.has(page)) {
+      await page.waitForLoadState()
+      await page.locator('#app > *').first().waitFor({ state: 'attached' })
+    }
+    loadedPages.add(page)
+    return page.evaluate<Awaited<ReturnType<CallOf<Space, Name>>>>(
+      `vedovudBridge.${space}.${name}(...${JSON.stringify(args)})`,
+    )
+  }
   const databaseFile = join(userCacheDir(app.userDataFolder, store.user.id), 'offline-mail.db')
   return {
     app,
+    /** In which the user signs in. */
+    browser,
     clients,
     /** Beside the other mail programs, for what only the servers themselves can tell. */
     servers: { gmail: mail.of('gmail'), outlook: mail.of('outlook'), imap, smtp: smtpServer, receivedMails },
@@ -109,19 +138,9 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
       await app.page().locator('.mail-row').first().waitFor()
     },
 
-    /** As the window does it. */
-    async callMail<Name extends keyof MailCalls>(
-      name: Name,
-      ...args: Parameters<MailCalls[Name]>
-    ): Promise<Awaited<ReturnType<MailCalls[Name]>>> {
-      const page = app.page()
-      // A window that has just opened may still be blank.
-      if (!loadedPages.has(page)) await page.locator('#app > *').first().waitFor({ state: 'attached' })
-      loadedPages.add(page)
-      return page.evaluate<Awaited<ReturnType<MailCalls[Name]>>>(
-        `vedovudBridge.mail.${name}(...${JSON.stringify(args)})`,
-      )
-    },
+    call,
+    callMail: <Name extends OperationOf<'mail'>>(name: Name, ...args: Parameters<CallOf<'mail', Name>>) =>
+      call('mail', name, ...args),
 
     query<Row>(sql: string, ...values: readonly SQLInputValue[]): readonly Row[] {
       using connection = new DatabaseSync(databaseFile, { timeout: 5000, readOnly: true })

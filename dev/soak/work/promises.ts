@@ -1,14 +1,12 @@
-// What the application has promised so far. A call that it has answered is a promise; one that a kill has cut off may or
-// may not have had its effect, so both outcomes are right.
+// What the application has promised of mail so far.
 
 import type { Desk, Place } from './desks.ts'
+import { type Answer, afterChange, certainly, type Possible } from './possible.ts'
 
 /** A deleted message has no place. */
 export type MessageState = Readonly<{ place: Place | null; unread: boolean; starred: boolean }>
 
-type PossibleStates = { [Field in keyof MessageState]: ReadonlySet<MessageState[Field]> }
-
-export type SortedMessage = Readonly<{ desk: Desk; subject: string; possible: PossibleStates }>
+export type SortedMessage = Readonly<{ desk: Desk; subject: string }> & { possible: Possible<MessageState> }
 
 export type WrittenMessage = Readonly<{ desk: Desk; subject: string }> & {
   /** Those of the last save that was answered. */
@@ -20,35 +18,18 @@ export type WrittenMessage = Readonly<{ desk: Desk; subject: string }> & {
   state: 'draft' | 'sent' | 'draft or sent' | 'left' | 'discarded' | 'draft or discarded'
 }
 
-export type Answer = 'given' | 'cut off'
-
 export class Promises {
   readonly sorted = new Map<string, SortedMessage>()
   readonly written = new Map<string, WrittenMessage>()
-  answeredCalls = 0
 
   noteDelivery(desk: Desk, subject: string): void {
-    const possible = {
-      place: new Set(['inbox'] as const),
-      unread: new Set([true]),
-      starred: new Set([false]),
-    }
+    const possible = certainly<MessageState>({ place: 'inbox', unread: true, starred: false })
     this.sorted.set(subject, { desk, subject, possible })
   }
 
   noteChange(subject: string, change: Partial<MessageState>, answer: Answer): void {
     const message = this.sorted.get(subject)
-    if (!message) return
-    const merge = <Value>(before: ReadonlySet<Value>, value: Value | undefined): ReadonlySet<Value> => {
-      if (value === undefined) return before
-      return new Set(answer === 'given' ? [value] : [...before, value])
-    }
-    const { place, unread, starred } = message.possible
-    Object.assign(message.possible, {
-      place: merge(place, change.place),
-      unread: merge(unread, change.unread),
-      starred: merge(starred, change.starred),
-    })
+    if (message) message.possible = afterChange(message.possible, change, answer)
   }
 
   startWriting(desk: Desk, subject: string): WrittenMessage {

@@ -1,5 +1,6 @@
 // What goes wrong between the application and its servers while somebody works. Each trouble ends by itself or with `end`.
 
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { json, refusal } from '#local-backend/answers.ts'
 import type { Endpoint } from '#local-backend/http/endpoints.ts'
 import type { Fault } from '#local-backend/http/faults.ts'
@@ -9,8 +10,21 @@ import type { World } from '../world.ts'
 
 type Trouble = Readonly<{ name: string; end?: () => void }>
 
-const CHANGES: Endpoint = 'POST /api/vu-zodar/{...path}'
-const EVERYTHING: readonly Endpoint[] = ['GET /{...path}', 'POST /{...path}']
+const CHANGES: readonly Endpoint[] = [
+  'POST /api/vu-zodar/{...path}',
+  'POST /api/ai-calendar/{...path}',
+  'PUT /api/ai-calendar/{...path}',
+  'DELETE /api/ai-calendar/{...path}',
+  'POST /api/project/{...path}',
+  'POST /api/velmora-agent/{...path}',
+]
+const EVERYTHING: readonly Endpoint[] = [
+  'GET /{...path}',
+  'POST /{...path}',
+  'PUT /{...path}',
+  'PATCH /{...path}',
+  'DELETE /{...path}',
+]
 const SMTP_STAGES: readonly SmtpStage[] = ['greeting', 'login', 'recipient', 'data', 'message', 'receipt']
 
 const BACKEND_FAULTS: Readonly<Record<string, Fault>> = {
@@ -21,17 +35,38 @@ const BACKEND_FAULTS: Readonly<Record<string, Fault>> = {
   'a lost answer': { drop: 'after-effect' },
 }
 
+const failChanges = ({ app }: World, fault: Fault, times: number): (() => void) => {
+  const removers = CHANGES.map(route => app.backend.faults.plan(route, fault, times))
+  return () => {
+    for (const remove of removers) remove()
+  }
+}
+
+/** Answers how to mend it. */
+export const cutNetwork = ({ app, imapLine, smtpLine }: World): (() => void) => {
+  const removers = EVERYTHING.map(route =>
+    app.backend.faults.plan(route, { drop: 'before-effect' }, Infinity),
+  )
+  for (const line of [imapLine, smtpLine]) line.cutAfter(0)
+  return () => {
+    for (const remove of removers) remove()
+    for (const line of [imapLine, smtpLine]) line.cutAfter(Infinity)
+  }
+}
+
 const TROUBLES: readonly ((world: World, random: SeededRandom) => Trouble)[] = [
-  ({ app }, random) => {
+  (world, random) => {
     const delayMs = 200 + random.below(2500)
-    return {
-      name: `answers ${delayMs} ms late`,
-      end: app.backend.faults.plan(CHANGES, { delayMs }, Infinity),
-    }
+    return { name: `answers ${delayMs} ms late`, end: failChanges(world, { delayMs }, Infinity) }
+  },
+  (world, random) => {
+    const name = random.pick(Object.keys(BACKEND_FAULTS))
+    return { name, end: failChanges(world, BACKEND_FAULTS[name] ?? {}, 1 + random.below(2)) }
   },
   ({ app }, random) => {
-    const name = random.pick(Object.keys(BACKEND_FAULTS))
-    return { name, end: app.backend.faults.plan(CHANGES, BACKEND_FAULTS[name] ?? {}, 1 + random.below(2)) }
+    const { conduct } = app.backend.store.of(scriptedAgent)
+    conduct.breaksWith = () => random.chance(0.1)
+    return { name: "breaks in the agent's line", end: () => delete conduct.breaksWith }
   },
   ({ imapLine }, random) => {
     const bytes = random.below(20_000)
@@ -44,17 +79,7 @@ const TROUBLES: readonly ((world: World, random: SeededRandom) => Trouble)[] = [
     servers.smtp.fail(stage, fault, 1)
     return { name: `SMTP ${typeof fault === 'string' ? fault : Object.values(fault)[0]} at ${stage}` }
   },
-  ({ app, imapLine, smtpLine }) => {
-    const removers = EVERYTHING.map(route =>
-      app.backend.faults.plan(route, { drop: 'before-effect' }, Infinity),
-    )
-    for (const line of [imapLine, smtpLine]) line.cutAfter(0)
-    const end = () => {
-      for (const remove of removers) remove()
-      for (const line of [imapLine, smtpLine]) line.cutAfter(Infinity)
-    }
-    return { name: 'no network', end }
-  },
+  world => ({ name: 'no network', end: cutNetwork(world) }),
 ]
 
 /** None, one or two of them. */

@@ -47,8 +47,7 @@ const limitScripts = (page: Page): void => {
   Object.assign(page, { evaluate: evaluateInTime })
 }
 
-/** Starts the application without a visible window and waits for its first page. */
-export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Promise<RunningApp> => {
+const startProcess = async (environment: NodeJS.ProcessEnv, entry: string) => {
   const port = await freePort()
   const browserAddress = `http://127.0.0.1:${port}`
   const child = spawn(process.execPath, [entry], {
@@ -75,6 +74,23 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
     await exitCode
     await browserGone()
   }
+  return { child, browserAddress, exitCode, output: () => output, browserGone, kill }
+}
+
+/** Ends it in the middle of its start, when `due` settles. */
+export const killStartingApp = async (
+  environment: NodeJS.ProcessEnv,
+  due: () => Promise<unknown>,
+): Promise<void> => {
+  const { kill } = await startProcess(environment, ENTRY)
+  await due()
+  await kill()
+}
+
+/** Starts the application without a visible window and waits for its first page. */
+export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Promise<RunningApp> => {
+  const started = await startProcess(environment, entry)
+  const { child, browserAddress, exitCode, output, browserGone, kill } = started
   const quit = async () => {
     child.kill()
     const hasEnded = exitCode.then(() => true)
@@ -109,7 +125,7 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
     await waitFor('the page to be back', connectAnew, START_LIMIT_MS)
   }
   const endedEarly = exitCode.then(code => {
-    throw new Error(`The application ended at its start with code ${code}:\n${output}`)
+    throw new Error(`The application ended at its start with code ${code}:\n${output()}`)
   })
   try {
     await Promise.race([connect(), endedEarly])
@@ -117,5 +133,5 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
     await kill()
     throw error
   }
-  return { processId: child.pid as number, windows, reconnect, output: () => output, exitCode, quit, kill }
+  return { processId: child.pid as number, windows, reconnect, output, exitCode, quit, kill }
 }

@@ -15,11 +15,8 @@ const WORK = [
   discardDraft,
 ]
 
-export const workUntil = async (person: Person, isOver: () => boolean): Promise<void> => {
+export const workInMail = async (person: Person): Promise<void> => {
   const { desk, promises, random } = person
-  while (!isOver()) {
-    if (random.chance(0.15)) promises.noteDelivery(desk, await desk.deliver())
-    await random.pick(WORK)(person)
-    promises.answeredCalls++
-  }
+  if (random.chance(0.15)) promises.noteDelivery(desk, await desk.deliver())
+  await random.pick(WORK)(person)
 }
