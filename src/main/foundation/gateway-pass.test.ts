@@ -32,7 +32,7 @@ beforeEach(async () => {
 })
 afterEach(() => vi.useRealTimers())
 
-test('ten requests at once share one pass, which holds for four minutes and one session', async () => {
+test('ten requests at once share one pass, which holds for four minutes by an unchanged clock, and for one session', async () => {
   const prepared = await Promise.all(Array.from({ length: 10 }, () => prepare()))
   const [pass, ...others] = new Set(prepared.map(passOf))
   expect([pass, others]).toEqual([expect.stringMatching(/^\d{10}-[\w-]{43}$/), []])
@@ -43,10 +43,13 @@ test('ten requests at once share one pass, which holds for four minutes and one 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 239_000 })
   expect(passOf(await prepare())).toBe(pass)
   vi.setSystemTime(Date.now() + 2000)
-  expect(passOf(await prepare())).not.toBe(pass)
+  const second = passOf(await prepare())
+  expect(second).not.toBe(pass)
+  vi.setSystemTime(Date.now() - 3_600_000)
+  expect(passOf(await prepare())).not.toBe(second)
   session = `session_id=${server.store.of(sessions).open()}`
   expect(passOf(await prepare())).toBeDefined()
-  expect(passRequests()).toHaveLength(3)
+  expect(passRequests()).toHaveLength(4)
 })
 
 test('a sign-out while the pass is on its way leaves everybody without one', async () => {

@@ -44,7 +44,9 @@ export class NativeWaf {
     settings.signal?.throwIfAborted()
     this.#useSubject(`${applicant.origin}|${applicant.sessionCookie}`)
     const generation = this.#generation
-    if (this.#validUntilMs <= Date.now()) {
+    const leftMs = this.#validUntilMs - Date.now()
+    // More than a whole life is left when the clock has been set back. The gateway's has not.
+    if (leftMs <= 0 || leftMs > PASS_LIFE_MS) {
       this.#pending ??= this.#renew(applicant, headers, send)
       await unlessAborted(this.#pending, settings.signal)
     }
