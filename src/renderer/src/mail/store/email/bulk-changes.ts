@@ -15,6 +15,7 @@ type Store = EmailContext<
   | 'reloadListFromCache'
   | 'reportListError'
   | 'scheduleUnreadCountsRefresh'
+  | 'withoutMailElsewhere'
 >
 
 export const bulkChanges = (store: Store) => {
@@ -26,7 +27,7 @@ export const bulkChanges = (store: Store) => {
     operation: ListChange,
     remove: (items: readonly BulkMailItem[]) => Promise<Outcome>,
   ): Promise<Outcome | null> => {
-    const items = actions.buildBulkItems(ids)
+    const items = actions.buildBulkItems(actions.withoutMailElsewhere(ids))
     if (items.length === 0) return null
     const threadIds = new Set(store.findEmailRows(ids).flatMap(({ threadId }) => threadId ?? []))
     const outcome = await actions.attemptListChange(operation, () => remove(items))
@@ -71,8 +72,9 @@ export const bulkChanges = (store: Store) => {
     },
 
     /** The rows leave the list before the call. */
-    async bulkDelete(ids: readonly string[], source = 'unknown'): Promise<BulkRemovalReceipt | false> {
+    async bulkDelete(chosenIds: readonly string[], source = 'unknown'): Promise<BulkRemovalReceipt | false> {
       const isSameUser = user.fence()
+      const ids = actions.withoutMailElsewhere(chosenIds)
       const folderWellKnownName = state.activeFolderKey && FOLDER_KEY_WELL_KNOWN[state.activeFolderKey]
       let restoreRows = () => {}
       const outcome = await removeBatch(ids, 'deleteBatch', async items => {

@@ -1,5 +1,7 @@
 // From the ids that a screen names to the messages, accounts and folders that a change needs.
 
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { BulkMailItem, ChangeTarget } from './change-types.ts'
 import type { EmailContext } from './context.ts'
@@ -21,12 +23,31 @@ export const changeTarget = (store: EmailContext) => {
     return account ? { row, account } : abort(`account_not_registered account_id:${row.accountId}`)
   }
 
-  const toBulkItem = ({ id: emailId, accountId, draftId, messageId }: EmailRow): BulkMailItem | null => {
+  /** Known to lie outside the viewed folder, which shows it with its conversation: an answer in Sent, or a draft. */
+  const liesElsewhere = ({ id, accountId, folders }: EmailRow): boolean => {
+    const viewedFolderId = store.sourceFolderIdOf(accountId)
+    return Boolean(
+      viewedFolderId &&
+        !isVirtualFolderId(viewedFolderId) &&
+        folders?.length &&
+        !folders.includes(viewedFolderId) &&
+        !state.emails.some(listed => listed.id === id),
+    )
+  }
+
+  /** Where a message is, and an undo brings it back to. Gmail's labels are no such places. */
+  const findSourceFolderId = (row: EmailRow): string | undefined =>
+    liesElsewhere(row) && providerKindFromAccountId(row.accountId) !== 'gmail'
+      ? row.folders?.[0]
+      : store.sourceFolderIdOf(row.accountId)
+
+  const toBulkItem = (row: EmailRow): BulkMailItem | null => {
+    const { id: emailId, accountId, draftId, messageId } = row
     if (!accountId) {
       log.error(`[EmailStore] buildBulkItems dropped item reason:row_missing_account_id email_id:${emailId}`)
       return null
     }
-    const folderId = store.sourceFolderIdOf(accountId)
+    const folderId = findSourceFolderId(row)
     return {
       emailId,
       accountId,
@@ -38,6 +59,20 @@ export const changeTarget = (store: EmailContext) => {
 
   return {
     resolveAccountForEmail,
+    findSourceFolderId,
+
+    /**
+     * Whoever removes a conversation from a folder keeps what it has in others: the answers in Sent, and the draft. Such
+     * a message goes only when it was chosen without the others.
+     */
+    withoutMailElsewhere(emailIds: readonly string[]): readonly string[] {
+      const rows = store.findEmailRows(emailIds)
+      const elsewhere = new Set(rows.filter(liesElsewhere))
+      const threadIds = new Set(rows.filter(row => !elsewhere.has(row)).map(({ threadId }) => threadId))
+      const keptIds = new Set([...elsewhere].filter(row => threadIds.has(row.threadId)).map(({ id }) => id))
+      return emailIds.filter(id => !keptIds.has(id))
+    },
+
     resolveSelected: () => (state.selectedEmailId ? resolveAccountForEmail(state.selectedEmailId) : null),
 
     /** Leaves out what is neither listed nor in a cached conversation. */

@@ -9,7 +9,7 @@ export type ActionSource = 'toolbar' | 'shortcut' | 'context_menu' | 'drag'
 
 export type ChangeTarget = Readonly<{ row: EmailRow; account: Account }>
 
-/** `folderId` is the viewed folder as the message's account calls it. Without one a removal has no undo. */
+/** `folderId` is the folder that a removal takes the message from. Without one it has no undo. */
 export type BulkMailItem = MessageRef & Readonly<{ draftId?: string; messageId?: string; folderId?: string }>
 
 export type RemovalUndoItem = MessageRef & Readonly<{ restoreFolderId?: string }>

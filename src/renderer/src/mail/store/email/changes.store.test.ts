@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { folderOf } from '#tests/support/mailbox/listed-mail.ts'
-import { failureOf, numberedIds, openList } from '#tests/support/store/open-list.ts'
+import { filedEmail, folderOf } from '#tests/support/mailbox/listed-mail.ts'
+import { failureOf, NEWEST_MS, numberedIds, openList } from '#tests/support/store/open-list.ts'
 import { isDeleting, startSave } from '../../draft-saves.ts'
 
 /** m0 to m5 are listed. */
@@ -123,6 +123,45 @@ test("in the list of all accounts each item names its own account's folder", asy
   expect(items).toMatchObject(
     store.emails.map(({ accountId }) => folderOf(world.mailbox, accountId, 'inbox')),
   )
+})
+
+test('a removed conversation leaves its answer in Sent, and one that is moved by itself comes back there', async () => {
+  const { store, main, world, load } = await openList()
+  const { accountId } = world.mail.of('outlook')
+  const [inbox, sent] = [
+    folderOf(world.mailbox, accountId, 'inbox'),
+    folderOf(world.mailbox, accountId, 'sent'),
+  ]
+  await world
+    .stores()
+    .storage.setEmails([
+      filedEmail(inbox, 'question', NEWEST_MS, { threadId: 't' }),
+      filedEmail(sent, 'answer', NEWEST_MS + 1, { threadId: 't' }),
+    ])
+  store.activeAccountId = accountId
+  store.activeFolderKey = 'inbox'
+  await load()
+  await store.loadLocalThreadMembers('t', accountId)
+  const ids = ['answer', 'question']
+
+  for (const operation of ['archiveBatch', 'deleteBatch', 'moveToFolderBatch'] as const)
+    main.intercept(operation, () => partlyFailed(['question'], []))
+  main.intercept('markSpam', () => ({ success: true, data: true }))
+  expect(store.buildRemovalUndoItems(ids)).toMatchObject([{ emailId: 'question' }])
+  for (const remove of [store.bulkArchive, store.bulkDelete, store.bulkMarkSpam]) {
+    await load()
+    await store.loadLocalThreadMembers('t', accountId)
+    await remove(ids)
+  }
+  expect(main.callsOf('archiveBatch')).toMatchObject([{ items: [{ emailId: 'question' }] }])
+  expect(main.callsOf('deleteBatch')).toMatchObject([{ items: [{ emailId: 'question' }] }])
+  expect(main.callsOf('markSpam')).toMatchObject([{ emailId: 'question' }])
+
+  await load()
+  await store.loadLocalThreadMembers('t', accountId)
+  expect(store.buildRemovalUndoItems(['answer'])).toMatchObject([{ restoreFolderId: sent.folderId }])
+  await store.bulkMove(['answer'], 'harbour')
+  expect(main.callsOf('moveToFolderBatch')).toMatchObject([{ items: [{ emailId: 'answer', ...sent }] }])
 })
 
 test('a move is undone in one batch when all go to one folder, and only counts when all went', async () => {

@@ -13,6 +13,7 @@ type Store = EmailContext<
   | 'attemptChange'
   | 'attemptListChange'
   | 'clearSelection'
+  | 'findSourceFolderId'
   | 'invalidateThread'
   | 'resolveSelected'
   | 'scheduleUnreadCountsRefresh'
@@ -29,7 +30,7 @@ export const changes = (store: Store) => {
     const target = actions.resolveSelected()
     if (!target) return null
     const { row, account } = target
-    const folderId = store.activeFolderIdFor(account) ?? undefined
+    const folderId = actions.findSourceFolderId(row)
     const answer = await actions.attemptChange(operation, () =>
       change({ emailId: row.id, accountId: account.id, folderId }, row),
     )

@@ -65,6 +65,8 @@ export type SharedActions = Readonly<{
   noteFlaggedStickyUnflag(emailId: string, threadId: string | null): void
   resolveSelected(): ChangeTarget | null
   buildBulkItems(emailIds: readonly string[]): readonly BulkMailItem[]
+  findSourceFolderId(row: EmailRow): string | undefined
+  withoutMailElsewhere(emailIds: readonly string[]): readonly string[]
   /**
    * Null when it has failed, which the user has been told, or when the user has signed out meanwhile. A refusal is
    * explained in a toast.

@@ -6,23 +6,28 @@ import type { ListChange, SpamActionItem } from './change-types.ts'
 import type { EmailContext } from './context.ts'
 
 type Store = EmailContext<
-  'attemptChange' | 'attemptListChange' | 'buildBulkItems' | 'clearSelection' | 'invalidateThread'
+  | 'attemptChange'
+  | 'attemptListChange'
+  | 'buildBulkItems'
+  | 'clearSelection'
+  | 'invalidateThread'
+  | 'withoutMailElsewhere'
 >
 
 export const spamChanges = (store: Store) => {
   const { state, user, mail, actions, log } = store
 
   const reportEach = async (
-    messages: readonly MessageRef[],
+    messages: readonly SpamActionItem[],
     operation: ListChange,
     report: (message: MessageRemoval) => Promise<true>,
   ): Promise<readonly SpamActionItem[]> => {
     const isSameUser = user.fence()
     // The user may open another folder while the loop runs, so every source folder is fixed first.
-    const items = messages.map(({ emailId, accountId }) => ({
+    const items = messages.map(({ emailId, accountId, folderId }) => ({
       emailId,
       accountId,
-      folderId: store.sourceFolderIdOf(accountId),
+      folderId: folderId ?? store.sourceFolderIdOf(accountId),
     }))
     const rows = store.findEmailRows(items.map(({ emailId }) => emailId))
     const reported: SpamActionItem[] = []
@@ -65,10 +70,17 @@ export const spamChanges = (store: Store) => {
 
     /** These two answer the messages that have been reported. */
     bulkMarkSpam: (ids: readonly string[], source = 'unknown') =>
-      reportEach(actions.buildBulkItems(ids), 'markSpam', item => mail.markSpam({ ...item, source })),
+      reportEach(actions.buildBulkItems(actions.withoutMailElsewhere(ids)), 'markSpam', item =>
+        mail.markSpam({ ...item, source }),
+      ),
 
     /** `knownRows` are those of a menu that has stayed open while its row left the list. */
-    bulkReportPhishing(ids: readonly string[], source = 'unknown', knownRows: readonly MessageRef[] = []) {
+    bulkReportPhishing(
+      chosenIds: readonly string[],
+      source = 'unknown',
+      knownRows: readonly MessageRef[] = [],
+    ) {
+      const ids = actions.withoutMailElsewhere(chosenIds)
       const listed = actions.buildBulkItems(ids)
       const isUnlisted = ({ emailId, accountId }: MessageRef) =>
         accountId && ids.includes(emailId) && !listed.some(item => item.emailId === emailId)

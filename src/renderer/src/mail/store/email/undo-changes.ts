@@ -5,7 +5,9 @@ import type { UndoRemovalRequest } from '#shared/types/op-queue.ts'
 import type { RemovalUndoItem } from './change-types.ts'
 import type { EmailContext } from './context.ts'
 
-export const undoChanges = (store: EmailContext<'attemptChange' | 'buildBulkItems'>) => {
+export const undoChanges = (
+  store: EmailContext<'attemptChange' | 'buildBulkItems' | 'withoutMailElsewhere'>,
+) => {
   const { user, mail, actions, log } = store
 
   return {
@@ -14,12 +16,14 @@ export const undoChanges = (store: EmailContext<'attemptChange' | 'buildBulkItem
       ids: readonly string[],
       { includeDrafts = false } = {},
     ): readonly RemovalUndoItem[] {
-      const rows = store.findEmailRows(ids).filter(({ isDraft }) => includeDrafts || !isDraft)
-      return actions.buildBulkItems(rows.map(({ id }) => id)).map(({ emailId, accountId }) => {
-        const account = store.findAccount(accountId)
-        const restoreFolderId = account && store.activeFolderIdFor(account)
-        return { emailId, accountId, ...(restoreFolderId && { restoreFolderId }) }
-      })
+      const rows = store
+        .findEmailRows(actions.withoutMailElsewhere(ids))
+        .filter(({ isDraft }) => includeDrafts || !isDraft)
+      return actions.buildBulkItems(rows.map(({ id }) => id)).map(({ emailId, accountId, folderId }) => ({
+        emailId,
+        accountId,
+        ...(folderId && store.findAccount(accountId) && { restoreFolderId: folderId }),
+      }))
     },
 
     async undoRemoval(request: UndoRemovalRequest): Promise<boolean> {

@@ -79,15 +79,11 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
       source,
     )
 
-  const moveSelected = async (
-    { id: emailId, accountId }: EmailRow,
-    targetFolderId: string,
-    source: ActionSource,
-  ) => {
-    const restoreFolderId = actions.moveCurrentFolderId.value
-    const isMoved = await actions.runRemoval([emailId], () => store.moveSelected(targetFolderId, source))
-    if (!isMoved || !restoreFolderId) return
-    const undo = () => undoMove([{ emailId, accountId, restoreFolderId }], targetFolderId, source)
+  const moveSelected = async ({ id, accountId }: EmailRow, targetFolderId: string, source: ActionSource) => {
+    const undoItems = store.buildRemovalUndoItems([id], { includeDrafts: true })
+    const isMoved = await actions.runRemoval([id], () => store.moveSelected(targetFolderId, source))
+    if (!isMoved || !undoItems[0]?.restoreFolderId) return
+    const undo = () => undoMove(undoItems, targetFolderId, source)
     showMoveToast({ count: 1, targetFolderId, ownerAccountId: accountId, undo })
   }
 
