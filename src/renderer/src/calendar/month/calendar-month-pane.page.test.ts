@@ -126,7 +126,7 @@ test('the list of a full day leads to each of its events, by keyboard too', asyn
   await userEvent.keyboard('{Enter}')
   const list = page.getByRole('dialog', { name: 'May 31' })
   expect(list.getByRole('button').elements()).toHaveLength(31)
-  const { left, right, top, bottom } = list.element().getBoundingClientRect()
+  const { left, right, top, bottom } = await boxAtRest(() => list.element())
   expect(Math.min(left, top, 1100 - right, 700 - bottom)).toBeGreaterThanOrEqual(0)
   await expect.element(list.getByRole('button', { name: 'all day Fair' })).toHaveFocus()
   await userEvent.keyboard('{Escape}')

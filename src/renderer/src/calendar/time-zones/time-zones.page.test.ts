@@ -99,8 +99,12 @@ test('a time picked in the planner becomes an event with a click on it in the gr
   await mouse('release', ...inPlanner(15.1))
   await expect.poll(() => textsOf('.planned')).toEqual(['Meeting 3 PM – 4:30 PM'])
   // It has come into view.
-  const [box, view] = [boxOf('.planned'), boxOf('.week-scroll')]
-  expect([box.top >= view.top - 1, box.bottom <= view.bottom + 1]).toEqual([true, true])
+  await expect
+    .poll(() => {
+      const [box, view] = [boxOf('.planned'), boxOf('.week-scroll')]
+      return [box.top >= view.top - 1, box.bottom <= view.bottom + 1]
+    })
+    .toEqual([true, true])
   // Many people double-click whatever they want to open.
   await click(inGrid(3, 15.5))
   await mouse('press', ...inGrid(3, 15.5), { clickCount: 2 })
@@ -180,7 +184,8 @@ test.each([
     await mouse('move', left + 20, top + 30)
     await mouse('move', ...end)
     await expect.poll(() => textsOf('.lens-row')[1]).toMatch(RegExp(`2:30 – 3:30 AM\\s?${dayInTokyo}`))
-    const [card, view] = [boxOf('.lens-card'), boxOf('.week-scroll')]
+    const card = await boxAtRest(() => document.querySelector('.lens-card'))
+    const view = boxOf('.week-scroll')
     expect(view.left <= card.left && card.right <= view.right).toBe(true)
     expect(view.top <= card.top && card.bottom <= view.bottom).toBe(true)
     await mouse('release', ...end)
