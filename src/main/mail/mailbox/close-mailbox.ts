@@ -37,16 +37,18 @@ export const closeMailbox = async (
 /** The first half of closing. The database stays open. */
 export const stopMailboxWork = async (mailbox: MailboxContext): Promise<void> => {
   endSession(mailbox)
-
-  await mailbox.bodyPrefetchWorker?.stop()
-  mailbox.bodyPrefetchWorker = null
   mailbox.storage?.setOnEmailsWritten(undefined)
-  await mailbox.longPollService?.stop()
-  mailbox.longPollService = null
   stopObservingNetwork()
-  await mailbox.opsService?.stop()
-  mailbox.opsService = null
   mailbox.scheduler?.stop()
+  // At once: whatever waited for another one to end would go on asking the server, soon with the next user's session.
+  await Promise.all([
+    mailbox.bodyPrefetchWorker?.stop(),
+    mailbox.longPollService?.stop(),
+    mailbox.opsService?.stop(),
+  ])
+  mailbox.bodyPrefetchWorker = null
+  mailbox.longPollService = null
+  mailbox.opsService = null
   mailbox.scheduler = null
   mailbox.reconcileService?.dispose()
   mailbox.reconcileService = null

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { createImapMailbox, openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
+const THREAD_ROUTE = 'POST /api/vu-zodar/mailbox/thread/messages'
+
 type Opened = Awaited<ReturnType<typeof openMailbox>>
 
 const drainUntil = ({ prefetchClock }: Opened, isDone: () => boolean) =>
@@ -31,6 +33,28 @@ test('mail that is stored without its body gets it, is found by its words, and i
   opened.mailbox.bodyPrefetchWorker?.wake()
   await opened.service.close()
   expect(opened.prefetchClock.armedDelays()).toEqual([])
+})
+
+test('a mailbox that waits for a body while it closes asks for nothing with the session of the next user', async () => {
+  const opened = await openMailbox({ messagesPerMailbox: 0 })
+  const { auth, backend, prefetchClock, service } = opened
+  const { accountId } = opened.mail.of('gmail')
+  const { id, threadId } = opened.mail.of('gmail').deliver()
+  backend.faults.plan(THREAD_ROUTE, { heldUntil: new Promise(() => undefined) }, 99)
+  const row = { id, threadId, accountId, date: new Date().toISOString(), folderId: 'none' }
+  await opened.stores().storage.setEmails([row])
+  await drainUntil(opened, () => backend.requests.to(THREAD_ROUTE).length > 0)
+
+  const closing = service.close()
+  auth.getSessionId = () => 'next'
+  for (let round = 0; round < 20; round++) {
+    // It ends a request of the stream, which another one would follow.
+    opened.mail.of('gmail').deliver()
+    await fetch(`${backend.origins.default}/robots.txt`)
+  }
+  await drainUntil(opened, () => prefetchClock.armedDelays().length === 0)
+  await closing
+  expect(backend.requests.all.filter(({ headers }) => headers.cookie?.includes('next'))).toEqual([])
 })
 
 test('bodies come from an IMAP server too, and their messages stay unread there', async () => {
