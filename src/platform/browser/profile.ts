@@ -10,6 +10,8 @@ const PREFERENCES = {
   browser: { custom_chrome_frame: false },
   credentials_enable_autosignin: false,
   credentials_enable_service: false,
+  // A window's title can be the subject of a message.
+  history: { saving_disabled: true },
   // 2 is "never". Else a message connects to its sender's host in spite of the frame's policy: for a `preconnect`, a
   // frame, and a press on a link.
   net: { network_prediction_options: 2 },
@@ -20,6 +22,9 @@ const PREFERENCES = {
 
 /** The print preview keeps its choices as one text. On paper our own addresses mean nothing, and colours do. */
 const PRINT_CHOICES = { version: 2, isHeaderFooterEnabled: false, isCssBackgroundEnabled: true }
+
+/** Titles and addresses of windows, for a browser that would open them again. No preference keeps it from the second. */
+const VISITS = ['History', 'Sessions', 'Sessions_Encrypted']
 
 type Preferences = Readonly<Record<string, unknown>>
 
@@ -39,6 +44,7 @@ export const prepareProfile = (
 ): string => {
   const profile = join(userDataFolder, 'browser')
   removeForeignLock(profile)
+  removeVisits(profile)
   try {
     writePreferences(join(profile, 'Default'), {
       ...PREFERENCES,
@@ -49,6 +55,17 @@ export const prepareProfile = (
     log?.warn('[Browser] Preferences not written, those of the last start hold', error)
   }
   return profile
+}
+
+/** While no browser uses the profile. What stays is gone after the next start. */
+export const removeVisits = (profile: string): void => {
+  for (const name of VISITS) {
+    try {
+      rmSync(join(profile, 'Default', name), { recursive: true, force: true })
+    } catch {
+      // Another program reads it.
+    }
+  }
 }
 
 /** The browser reads them when it starts, and only then. */

@@ -3,7 +3,7 @@ import { WINDOW_CLASS } from '../process/app-facts.ts'
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts'
 import { findBrowser } from './find-browser.ts'
 import { handOver } from './hand-over.ts'
-import { type ProfileOptions, prepareProfile } from './profile.ts'
+import { type ProfileOptions, prepareProfile, removeVisits } from './profile.ts'
 import type { ProtocolSession } from './protocol.ts'
 
 export type Browser = Readonly<{
@@ -56,6 +56,7 @@ const FLAGS = [
 const PROFILE_IN_USE_CODES = [0, 21]
 
 const START_LIMIT_MS = 30_000
+const LOOK_MS = 1000
 
 export type BrowserOptions = ProfileOptions &
   Readonly<{
@@ -116,6 +117,7 @@ export const startBrowser = async (
     async close() {
       await session.send('Browser.close').catch(() => undefined)
       await end()
+      removeVisits(profile)
     },
   }
 }
@@ -125,10 +127,7 @@ const startWithProfile = async (start: () => BrowserProcess) => {
   const limit = AbortSignal.timeout(START_LIMIT_MS)
   for (;;) {
     const browserProcess = start()
-    const answer = await Promise.race([
-      browserProcess.session.send('Browser.getVersion').catch(() => undefined),
-      delay(START_LIMIT_MS, undefined, { ref: false }),
-    ])
+    const answer = await waitForVersion(browserProcess)
     if (answer) return { browserProcess, version: answer.product }
     const [{ code, lastWords }] = await Promise.all([browserProcess.exit, browserProcess.end()])
     if (limit.aborted || !PROFILE_IN_USE_CODES.includes(code ?? -1)) {
@@ -136,4 +135,17 @@ const startWithProfile = async (start: () => BrowserProcess) => {
     }
     await delay(200)
   }
+}
+
+/**
+ * Null when none comes. On a busy machine the main process loads its own code for longer than the limit, and hears
+ * nothing meanwhile: that counts as one look.
+ */
+const waitForVersion = async ({ session }: BrowserProcess) => {
+  const answer = session.send('Browser.getVersion').catch(() => null)
+  for (let waitedMs = 0; waitedMs < START_LIMIT_MS; waitedMs += LOOK_MS) {
+    const heard = await Promise.race([answer, delay(LOOK_MS, undefined, { ref: false })])
+    if (heard !== undefined) return heard
+  }
+  return null
 }
