@@ -20,3 +20,18 @@ test('a log line tells what went wrong, and nothing of the mail or of a signed a
   const line = 'at https://host/app.js:12:5 {"is":"JSON"} path:/api/a?b=c'
   expect(withoutPrivateWords(line)).toBe(line)
 })
+
+test('a refusal that repeats the request tells its reason, and nothing of what the user has written', () => {
+  const request = { subject: 'Ann "A" Lee', count: 2, to: ['Ann <ann@host>'], password: 'Ann', mode: 'reply' }
+  const told = '{"subject":"…","count":2,"to":[…],"password":"…","mode":"reply"}'
+  expect(withoutPrivateWords(`reason:No: /api/send ${JSON.stringify(request)}`)).toBe(
+    `reason:No: /api/send ${told}`,
+  )
+  let [quoted, safe] = [JSON.stringify(request), told]
+  for (let depth = 0; depth < 3; depth++) {
+    quoted = JSON.stringify({ code: 400, message: quoted })
+    safe = JSON.stringify({ code: 400, message: safe })
+    expect(withoutPrivateWords(quoted)).toBe(safe)
+  }
+  expect(withoutPrivateWords('body:{"user_prompt":"Dear Ann, se')).toBe('body:{"user_prompt":"…')
+})

@@ -4,7 +4,7 @@ import { redactText, redactUrlForLog } from './redact-url.ts'
 test.each([
   ['{"error_code":"provider_error","code":503}', '{"error_code":"provider_error","code":503}'],
   ['{"code":"4/0AX4XfWh","access_token": "abc"}', '{"code":…,"access_token": …}'],
-  [String.raw`{"body":"{\"token\":\"abc\"}"}`, String.raw`{"body":"{\"token\":…}"}`],
+  [String.raw`{"message":"{\"token\":\"abc\"}"}`, String.raw`{"message":"{\"token\":…}"}`],
   [String.raw`{"url":"https:\/\/host\/a?sig=x\u0026se=1"}`, '{"url":"https://host/a?sig=…"}'],
   ['Authorization: Bearer abc.def', 'Authorization: …'],
   ['Your code 123456 or ABC123XYZ, anna@viriroro.example', 'Your code … or …, …'],
