@@ -2,6 +2,7 @@
 
 import type { QueryParameters } from '#main/foundation/http/client-options.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { fileExtension } from '#main/foundation/safe-file-name.ts'
 import { filledText, recordOf, type WireRecord } from '#shared/read-fields.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
@@ -84,5 +85,6 @@ const requireUrl = (target: WireRecord, key: string, action: string): string => 
   throw new MailApiError({ message: `${action}: server did not return ${key}` })
 }
 
+/** A file's name can tell as much as the message that it is attached to: only its kind goes into the log. */
 const describeSuccess = (action: string, method: string, { filename, fileBytes }: UploadParams): string =>
-  `[MailApi] ${action} ok method:${method} filename:${filename} size:${fileBytes.byteLength}`
+  `[MailApi] ${action} ok method:${method} filename:*.${fileExtension(filename)} size:${fileBytes.byteLength}`

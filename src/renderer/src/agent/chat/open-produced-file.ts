@@ -3,6 +3,7 @@
 
 import { shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
+import { getFileExtension } from '#renderer/core/formats/file-types.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
@@ -98,7 +99,7 @@ export const createFileActions = (
   }
 }
 
-/** Its name and path may tell of the user, so they stay in the log. */
+/** Its name and path may tell of the user, and the log can leave the machine. */
 const reportFailure = (file: ProducedFile, reason: Failure): void => {
   const { name, path } = file
   const logKey = 'agent.qev.openFailed'
@@ -107,6 +108,6 @@ const reportFailure = (file: ProducedFile, reason: Failure): void => {
   const has_snapshot = Boolean(file.content)
   sendEvent('agent_file_open_failed', { kind, reason, nested: Boolean(path) && path !== name, has_snapshot })
   log.warn(
-    `[AgentChat] produced file open failed reason:${reason} name:${name} path:${path || '-'} kind:${kind} has_snapshot:${has_snapshot}`,
+    `[AgentChat] produced file open failed reason:${reason} name:*.${getFileExtension(name)} path:${path ? 'yes' : '-'} kind:${kind} has_snapshot:${has_snapshot}`,
   )
 }

@@ -1,6 +1,7 @@
 // Opens the files of the message in the preview window, before the message is sent.
 
 import { callMain } from '#renderer/core/bridge.ts'
+import { getFileExtension } from '#renderer/core/formats/file-types.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -23,7 +24,9 @@ export const createAttachmentPreview = (
         const file = { path, fileId, filename, mimeType, size: size || 0 }
         const answer = await callMain(main => main.cloudFiles?.resolveOrvisto(file))
         if (!answer.success)
-          log.warn(`orvisto_preview_refresh_failed filename:${filename} error:${answer.error.message}`)
+          log.warn(
+            `orvisto_preview_refresh_failed filename:*.${getFileExtension(filename)} error:${answer.error.message}`,
+          )
         else if (answer.data?.storageUrl)
           actions.changeAttachment(clientId, { storageUrl: answer.data.storageUrl })
       }),
