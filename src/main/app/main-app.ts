@@ -206,7 +206,7 @@ export class MainApp {
 
   #signOut(userId: string | undefined): void {
     const { links, notifications, sideWindows, agent, ai, tidy } = this.#features
-    const { session, printing, gates, mail, calendar, account, embeddedPage } = this.#features
+    const { session, printing, gates, mail, calendar, account, embeddedPage, updates } = this.#features
     this.#userSwitches.close({
       userId,
       atOnce: [
@@ -221,6 +221,7 @@ export class MainApp {
         ...session.signOut,
         ...printing.signOut,
         ...gates.signOut,
+        ...updates.signOut,
       ],
       inTurn: [...mail.signOut, ...account.signOut],
     })

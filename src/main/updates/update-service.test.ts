@@ -211,14 +211,16 @@ test('where nothing can be written no retry follows, and the user hears why', as
 
 test('the server hears of the session and the channel of its own people only', async () => {
   let isDogfood = async () => true
-  const sessions = ['session-1', null]
+  let session: string | null = 'session-1'
   const { service, updater } = openUpdates({
-    needs: { isDogfood: () => isDogfood(), auth: { getSessionId: () => sessions.shift() ?? null } },
+    needs: { isDogfood: () => isDogfood(), auth: { getSessionId: () => session } },
   })
   expect(updater.requestHeaders).toMatchObject({ Cookie: 'session_id=session-1', 'VX-Channel': 'linux-x64' })
+  session = null
+  service.forgetSession()
+  expect(updater.requestHeaders).not.toHaveProperty('Cookie')
   await service.checkForUpdates()
   expect(updater.requestHeaders).toMatchObject({ 'VX-Channel': 'beta', 'VX-Client-Id': 'client' })
-  expect(updater.requestHeaders).not.toHaveProperty('Cookie')
   isDogfood = () => Promise.reject(new Error('no answer'))
   expect(await service.resolveEffectiveChannel()).toBe('linux-x64')
 })

@@ -110,6 +110,11 @@ export class UpdateService implements UpdateControls {
     return this.getEffectiveChannel()
   }
 
+  /** A download that the next user starts must not carry the session of the last one. */
+  forgetSession(): void {
+    refreshFeed(this.#updates)
+  }
+
   /** The last step of the quit. What is staged is installed after it. */
   shutdown(): void {
     this.#startupTimer.cancel()

@@ -46,6 +46,7 @@ export const createUpdates = (core: Core, power: Pick<Power, 'readIdleMs'>) => {
   return {
     services: { updateService },
     start: [{ name: 'updates', run: () => updateService.initialize() }],
+    signOut: [{ name: 'updates', run: () => updateService.forgetSession() }],
     quit: [{ name: 'updates', run: () => updateService.shutdown() }],
   }
 }

@@ -12,6 +12,9 @@ export type RequestSettings = Readonly<{
 
 export type SendRequest = (url: string, settings: RequestSettings) => Promise<Response>
 
+// Node would keep the addresses of the first 250 requests for somebody who measures them, also after a sign-out.
+performance.setResourceTimingBufferSize(0)
+
 /** The only cookies that travel are those in the settings. */
 export const sendRequest: SendRequest = async (url, { body = null, signal = null, ...settings }) => {
   // The library comes with the first request. It is large, and the first window needs none.
