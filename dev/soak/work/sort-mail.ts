@@ -29,6 +29,8 @@ export const readList = ({ callMail }: World, { accountId, folderIds }: Person['
 export const sortMail = async (person: Person): Promise<void> => {
   const { world, desk, promises, random } = person
   const place = random.pick(VISITED)
+  // As a window does that opens it. Messages that another change has moved have new ids on an IMAP server.
+  await ask(world.callMail('updateFolder', { accountId: desk.accountId, folderId: desk.folderIds[place] }))
   const list = await readList(world, desk, place)
   const rows = list.answer === 'given' ? list.data.emails.filter(isOfScenario) : []
   if (rows.length === 0) return
