@@ -1,6 +1,6 @@
 import { unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
-import { refusal } from '#local-backend/answers.ts'
+import { json, refusal } from '#local-backend/answers.ts'
 import type { ReceivedRequest } from '#local-backend/http/request.ts'
 import { findStoredFile, readFileBytes } from '#local-backend/mail/files.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
@@ -74,6 +74,10 @@ test('no password, token, signed address or mail text stands in a log, a report 
 
   await line(MAIL.subject).click()
   await screen.body().getByText(MAIL.body).waitFor()
+  // Its title is the subject, which a browser would write down.
+  await line(MAIL.subject).dblclick()
+  const reader = await waitFor('the window', () => app.process().windows()[1])
+  await expect.poll(() => reader.title()).toBe(MAIL.subject)
   await readingPane().getByRole('button', { name: 'Reply', exact: true }).first().click()
   await editor().focus()
   await page().keyboard.type(MAIL.answer)
@@ -104,6 +108,19 @@ test('no password, token, signed address or mail text stands in a log, a report 
   }, MAIL.subject)
   await waitFor('the reports of both errors', () => crashes.reports.length >= 2)
   for (const end of endFaults) end()
+
+  // A server that repeats what it refuses.
+  const refused = {
+    status: 1,
+    message: `Refused: ${JSON.stringify({ name: MAIL.term, bodyHtml: MAIL.body })}`,
+  }
+  backend.faults.plan('POST /api/vu-zodar/settings/mail-templates', { answer: json(refused) })
+  const template = { name: MAIL.term, subject: '', bodyHtml: MAIL.body }
+  expect(
+    await page().evaluate(asked => vedovudBridge.mail.createMailTemplate(asked), template),
+  ).toMatchObject({
+    success: false,
+  })
 
   const report = { content: 'It is slow.', images: [], feedbackType: 'support', includeLogs: true } as const
   const sent = await page().evaluate(asked => vedovudBridge.feedback.submit(asked as never), report)

@@ -12,8 +12,10 @@ export const readFiles = (folder: string): readonly WrittenText[] =>
     .map(({ parentPath, name }) => join(parentPath, name))
     .map(path => ({ place: relative(folder, path), text: readFileSync(path, 'latin1') }))
 
-/** Such as "hunter2 in logs/app.log". */
+/** Such as "hunter2 in logs/app.log". The browser also writes two bytes for each character. */
 export const findSecrets = (texts: readonly WrittenText[], secrets: readonly string[]): readonly string[] =>
   texts.flatMap(({ place, text }) =>
-    secrets.filter(secret => text.includes(secret)).map(secret => `${secret} in ${place}`),
+    secrets
+      .filter(secret => text.includes(secret) || text.includes([...secret].join('\0')))
+      .map(secret => `${secret} in ${place}`),
   )
