@@ -196,6 +196,13 @@ test('a held window reports the press of its close button, and no other way out 
   await Promise.all([window.focus(), window.reload(), window.close()])
 })
 
+test('a window whose page has gone to a blank one shows its own again', async () => {
+  const { events, hear, run } = await openWindow()
+  await run('void (location.href = "about:blank")')
+  await hear('loaded')
+  expect([await run('location.href'), events]).toEqual([ADDRESS, []])
+})
+
 test('a page in a frame may ask the user, but not for ever', async () => {
   const { page, run } = await openWindow()
   const attached = Promise.withResolvers<string>()

@@ -158,8 +158,12 @@ export const openApplicationWindow = async (
   })
   page.on('Page.windowOpen', ({ url }) => events.emit('windowRequested', url))
   page.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id !== targetId) return
+    const hasShownPage = showsPage
     // Not so the blank first page and the browser's own page of errors.
-    if (frame.id === targetId) showsPage = frame.url.startsWith('https:')
+    showsPage = frame.url.startsWith('https:')
+    // The browser asks nobody before a page goes to "about:blank".
+    if (hasShownPage && !showsPage && !isReplacingPage) void attempt(reload())
   })
   page.on('Page.loadEventFired', () => {
     if (!showsPage) return
