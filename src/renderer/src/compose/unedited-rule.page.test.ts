@@ -132,6 +132,16 @@ test.for(['reply', 'replyAll', 'forward'] as const)(
   },
 )
 
+test('words that begin in the signature make a draft, and another signature of the user does not', () => {
+  const body = `${EMPTY_LINE}${wrapSignature('<div>Kind regards</div><div>Me</div>')}`
+  const message = { ...UNTOUCHED.new, attachments: undefined, body }
+  const signatures = ['<p>Best</p>', '<div>Kind regards</div> <div>Me</div>']
+  expect(composerIsUnedited({ ...message, signatures })).toBe(true)
+  expect(
+    composerIsUnedited({ ...message, signatures, body: body.replace('Kind', 'Sunday works. Kind') }),
+  ).toBe(false)
+})
+
 test('a file that is too large for a forward is not missed in it, and one that the user has removed is', () => {
   const size = 12 * 2 ** 20
   const attachments = [file({ size }), file({ id: '2', filename: 'film.mp4', size })]

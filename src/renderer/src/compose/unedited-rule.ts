@@ -13,7 +13,7 @@ import { createSizeLimit } from './attachments/size-limit.ts'
 import { isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
 import { buildQuoteContent } from './quote-block.ts'
 import { buildReplyRecipients, type RecipientSet } from './reply-recipients.ts'
-import { stripPromoSignature, stripSignature } from './signatures/signature-placement.ts'
+import { findSignature, stripPromoSignature, stripSignature } from './signatures/signature-placement.ts'
 
 type Message = RecipientSet & Readonly<{ subject: string }>
 
@@ -31,6 +31,8 @@ type ComposedMessage = Message &
     /** With what a new message was opened. */
     prefillTo?: readonly string[] | undefined
     prefillSubject?: string | undefined
+    /** The HTML of all that the user has. Absent while they are not known. */
+    signatures?: readonly string[] | undefined
   }>
 
 type FileKey = Partial<Pick<ComposeAttachmentRef, 'storageUrl' | 'id' | 'originAttachmentId' | 'filename'>>
@@ -59,6 +61,7 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
     message.subject.trim() === initial.subject.trim() &&
     hasInitialFiles() &&
     !bodyHasUserContent(body) &&
+    !isSignatureEdited(message) &&
     !isQuoteEdited(message)
   )
 }
@@ -138,6 +141,12 @@ const isQuoteEdited = ({ mode, originMail, body }: ComposedMessage): boolean => 
   // The rows above it may be written otherwise by now, in another language or with other files.
   const quoted = findQuote(buildQuoteContent(originMail, { mode }))?.lastElementChild
   return text !== '' && !text.endsWith(textOf(quoted))
+}
+
+/** Who clicks at the signature and begins to write there has written a message. */
+const isSignatureEdited = ({ body, signatures }: ComposedMessage): boolean => {
+  const shown = signatures && textOf(findSignature(parseCanonicalInert(body)))
+  return Boolean(shown && !signatures.some(html => textOf(parseCanonicalInert(html)) === shown))
 }
 
 const findQuote = (html: string): Element | undefined =>

@@ -1,6 +1,7 @@
 // A draft as the mail screen compares it and hands it to the main process.
 
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
+import { useSignatures } from '#renderer/compose/signature-store.ts'
 import { addrArraysEqual, composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type {
@@ -82,7 +83,18 @@ export const contentIsUnedited = (
   { mode, originMail }: DraftSession,
   { prefillTo, prefillSubject }: ComposerSlotState,
   selfAddrs: readonly string[],
-): boolean => composerIsUnedited({ ...content, mode, originMail, selfAddrs, prefillTo, prefillSubject })
+): boolean => {
+  const { loaded, signatures } = useSignatures()
+  return composerIsUnedited({
+    ...content,
+    mode,
+    originMail,
+    selfAddrs,
+    prefillTo,
+    prefillSubject,
+    signatures: loaded ? signatures.map(signature => signature.content) : undefined,
+  })
+}
 
 export const buildDraftPayload = (
   accountId: string,
