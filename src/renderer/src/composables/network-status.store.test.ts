@@ -11,7 +11,11 @@ const openWindow = async () => {
 }
 
 test('every window follows what the main process knows of the network', async () => {
-  const { holdNext, callsOf, push } = openStores(await openQuietMailbox(0))
+  const world = await openQuietMailbox(0)
+  // Each answer of the server would tell of a network.
+  for (const endpoint of ['GET /{...path}', 'POST /{...path}'] as const)
+    world.backend.faults.plan(endpoint, { heldUntil: new Promise(() => {}) }, Infinity)
+  const { holdNext, callsOf, push } = openStores(world)
   const tellMain = (isOnline: boolean) => callMain(main => main.mail?.sendOpsNavigatorStatus(isOnline))
   await tellMain(false)
   const windows = [await openWindow(), await openWindow()]
