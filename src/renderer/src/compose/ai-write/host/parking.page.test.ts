@@ -116,7 +116,7 @@ test('an answer that waits comes back with its conversation and the place, and c
   ] as const) {
     await show(BODY, parked)
     await expect.element(panel.getByText('Offer Friday')).toBeVisible()
-    expect(editor.element().parentElement?.scrollTop).toBe(90)
+    await expect.poll(() => editor.element().parentElement?.scrollTop).toBe(90)
     expect([api().snapshot().body, pictureSource()]).toEqual([before, source])
     await panel.getByRole('button', { name }).click()
     await expect.element(panel).not.toBeInTheDocument()
