@@ -1,12 +1,30 @@
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
-import { startMailScreen } from './support/app/mail-screen.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
+const MEETING = 'Partners’ dinner'
+
 const openHome = async () => {
-  const screen = await startMailScreen({ isLifelike: true })
+  const screen = await createMailScreen({ isLifelike: true })
   const { app } = screen
+  // The home lists the next few meetings. Which of the sample's these are changes with the hour.
+  const [start_time, end_time] = [10, 70].map(minutes =>
+    Temporal.Now.plainDateTimeISO('UTC').add({ minutes }).toString({ smallestUnit: 'second' }),
+  )
+  const calendar = await openCalendar(app.backend.store)
+  const attendees = ['priya@example.com']
+  calendar.createEvent({
+    platform: 'google',
+    title: MEETING,
+    timezone: 'UTC',
+    start_time,
+    end_time,
+    attendees,
+  })
+  await screen.signIn()
   const { projects } = app.backend.store.of(scriptedAgent)
   const agent = agentScreen(screen)
   const press = (name: string) => app.page().getByRole('button', { name, exact: true }).click()
@@ -65,11 +83,13 @@ test('the agent gets what a request is about, and the next one says nothing of i
   await write('Is it too much?')
   expect(await takeArrived()).toMatch(/^Is it too much\?\n\n\[anchors: .*\]\n\nAbout this to-do:\nDaniel/)
 
-  await openTodo('Partners’ lunch')
+  await openTodo(MEETING)
   await press('Ask the assistant about this event')
-  await isInPrompt('Partners’ lunch')
+  await isInPrompt(MEETING)
   await write('Who pays?')
-  expect(await takeArrived()).toMatch(/^Who pays\?\n\nAbout this calendar event:\n- Title: Partners’ lunch\n/)
+  expect(await takeArrived()).toMatch(
+    /^Who pays\?\n\nAbout this calendar event:\n- Title: Partners’ dinner\n/,
+  )
 
   await press('Use the skill “Travel plan”')
   expect(await takeArrived()).toMatch(/^<skill name="travel-plan">\n.*\n<\/skill>\n\nRun this skill now/s)
