@@ -19,6 +19,21 @@ export type AgentPrompt = Readonly<{
 export type AgentAsk = AgentPrompt & Readonly<{ sessionState?: unknown }>
 export type AgentInjection = AgentPrompt & Readonly<{ injectId: string }>
 
+/** It goes out again after each broken connection. */
+export type UnconfirmedFrame = Readonly<{ frame: string; timesSent: number }>
+
+/** What the user has said, and the agent may not have heard. */
+export type Unheard = Readonly<{
+  /** By the id of the question or request. */
+  answers: ReadonlyMap<string, UnconfirmedFrame>
+  ask?: Readonly<{
+    id: string
+    frame: UnconfirmedFrame
+    /** What has happened since then shows whether the agent has heard it after all. */
+    resumeCursor: string | undefined
+  }>
+}>
+
 /** The connection that runs one conversation with an agent. */
 export type AgentSession = Readonly<{
   /** The ask of the running turn. */
@@ -37,6 +52,9 @@ export type AgentSession = Readonly<{
   abort(): void
   /** Asks for one slide deck on the live canvas. False: it was not written. */
   deckWatch(deck: string): boolean
+  /** For the session that comes after this one, which gets it before it attaches. */
+  takeUnheard?(): Unheard
+  resend?(unheard: Unheard): void
   /** At once: what was not written yet is lost. */
   close(reason?: string): void
   /**

@@ -8,7 +8,7 @@ import { classifySocketFailure, type ProxyStatus } from '#main/foundation/system
 import { TransportTelemetry } from '#main/foundation/transport-telemetry.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { AgentSessionState } from '#shared/types/agent-event.ts'
-import type { AttachIntent } from '../agent-session.ts'
+import type { AttachIntent, UnconfirmedFrame } from '../agent-session.ts'
 import type { QevErrorFrame } from './frame.ts'
 import { openSocket, type SocketError } from './open-socket.ts'
 import { QevError } from './qev-error.ts'
@@ -94,7 +94,7 @@ export class SandboxConnection {
   /** A host that shuts down says how long its successor needs. */
   #drainMs = 0
   /** In order, by what they are about. */
-  readonly #unconfirmed = new Map<string, { readonly frame: string; timesSent: number }>()
+  readonly #unconfirmed = new Map<string, UnconfirmedFrame>()
 
   constructor(access: SandboxAccess, events: ConnectionEvents, timings: Partial<ConnectionTimings> = {}) {
     this.#access = access
@@ -136,8 +136,13 @@ export class SandboxConnection {
    * until it is confirmed.
    */
   sendUntilConfirmed(subject: string, frame: string): void {
+    this.takeOver(subject, { frame, timesSent: 0 })
+  }
+
+  /** From a connection that could not send it, or has not heard that it came through. */
+  takeOver(subject: string, unconfirmed: UnconfirmedFrame): void {
     if (this.#isClosed) return
-    this.#unconfirmed.set(subject, { frame, timesSent: 0 })
+    this.#unconfirmed.set(subject, unconfirmed)
     if (this.isReady) this.#repeat(subject)
   }
 
@@ -150,6 +155,13 @@ export class SandboxConnection {
 
   isUnconfirmed(subject: string): boolean {
     return this.#unconfirmed.has(subject)
+  }
+
+  /** By their subjects. Another connection sends them from now on. */
+  takeUnconfirmed(): ReadonlyMap<string, UnconfirmedFrame> {
+    const frames = new Map(this.#unconfirmed)
+    this.#unconfirmed.clear()
+    return frames
   }
 
   /** Somebody may wait for the stop: `onLimit` acts when it takes too long. */
@@ -222,7 +234,7 @@ export class SandboxConnection {
   #repeat(subject: string): void {
     const waiting = this.#unconfirmed.get(subject)
     if (!waiting) return
-    waiting.timesSent += 1
+    this.#unconfirmed.set(subject, { ...waiting, timesSent: waiting.timesSent + 1 })
     this.send(waiting.frame)
   }
 
@@ -341,7 +353,6 @@ export class SandboxConnection {
     const delayMs = this.place.projectId ? this.#ladder.climb(leastDelayMs, attempt) : undefined
     if (delayMs === undefined) {
       logSession('warn', 'reconnect giving up', { attempts: this.#ladder.attempts })
-      this.#unconfirmed.clear()
       this.#events.onLost('reconnect_exhausted')
       this.#events.onState('error')
       return

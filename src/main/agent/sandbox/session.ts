@@ -11,6 +11,7 @@ import type {
   AgentSession,
   AgentSessionEvents,
   AttachIntent,
+  Unheard,
 } from '../agent-session.ts'
 import { type ConnectionTimings, type Place, SandboxConnection } from './connection.ts'
 import type { QevAck, QevAskEnded, QevErrorFrame, QevFrame, QevInjectAck } from './frame.ts'
@@ -111,6 +112,26 @@ export class QevSession implements AgentSession {
     this.#connection.send(encodeDeckWatch(deck))
     logSession('info', 'deck_watch', { deck })
     return true
+  }
+
+  /** No stop of a turn: whoever opens the conversation next sees the turn run, and can stop it. */
+  takeUnheard(): Unheard {
+    const { resumeCursor } = this.#connection.place
+    const unconfirmed = [...this.#connection.takeUnconfirmed()]
+    const asked = unconfirmed.find(([subject]) => subject.startsWith(ASK))
+    return {
+      answers: new Map(unconfirmed.filter(([subject]) => !/^(?:ask|stop) /.test(subject))),
+      ...(asked && { ask: { id: asked[0].slice(ASK.length), frame: asked[1], resumeCursor } }),
+    }
+  }
+
+  resend({ answers, ask }: Unheard): void {
+    const connection = this.#connection
+    for (const [subject, frame] of answers) connection.takeOver(subject, frame)
+    if (!ask) return
+    this.#activeAskId = ask.id
+    connection.place.resumeCursor = ask.resumeCursor
+    connection.takeOver(askSubject(ask.id), ask.frame)
   }
 
   async abortAndClose(reason: string): Promise<void> {
@@ -281,7 +302,8 @@ export class QevSession implements AgentSession {
   }
 }
 
-const askSubject = (askId: unknown): string => `ask ${askId}`
+const ASK = 'ask '
+const askSubject = (askId: unknown): string => `${ASK}${askId}`
 const stopSubject = (askId: unknown): string => `stop ${askId}`
 
 const countAttachments = ({ images = [], files = [] }: AgentPrompt) => ({

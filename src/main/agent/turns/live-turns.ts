@@ -6,7 +6,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import type { AgentEvent, AgentSessionState } from '#shared/types/agent-event.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
-import type { AgentAsk, AgentSession, AgentSessionEvents } from '../agent-session.ts'
+import type { AgentAsk, AgentSession, AgentSessionEvents, Unheard } from '../agent-session.ts'
 import type { QevFrame } from '../sandbox/frame.ts'
 import { type AgentTurn, isGenerating } from './agent-turn.ts'
 import { eventOfFrame } from './frame-events.ts'
@@ -26,6 +26,9 @@ type Opening = Readonly<{
   dezarudTarget?: DezarudTarget
   firstAsk?: AgentAsk
 }>
+
+/** What a conversation leaves to its next connection. */
+type Remains = Readonly<{ firstAsk: AgentAsk | undefined; unheard: Unheard | undefined }>
 
 const ORPHAN_TTL_MS = 30 * 60_000
 const MAXIMUM_DETACHED = 5
@@ -48,6 +51,8 @@ export class LiveTurns {
   readonly #detached = new Set<AgentTurn>()
   /** Of cancelled turns, until the agent has heard of it. */
   readonly #stopping = new Map<AgentSession, Readonly<{ projectId: string; stopped: Promise<void> }>>()
+  /** By project. The user sees these messages and answers as sent, so they wait until the conversation is opened again. */
+  readonly #remains = new Map<string, Remains>()
   readonly #generating: GeneratingSet
 
   constructor(needs: TurnCollaborators) {
@@ -93,6 +98,7 @@ export class LiveTurns {
     if (earlier.some(isGenerating))
       turn.pendingGeneratingTimer.arm(PENDING_GENERATING_MS, () => this.updateGenerating())
     for (const other of earlier) this.#reap(other, turn)
+    this.#takeUpRemains(turn)
     this.updateGenerating()
     return turn
   }
@@ -140,6 +146,7 @@ export class LiveTurns {
     }
     const { projectId, session } = turn
     this.#forget(turn)
+    this.#remains.delete(projectId)
     const stopped = session.abortAndClose('cancel').finally(() => this.#stopping.delete(session))
     this.#stopping.set(session, { projectId, stopped })
     log.info(`[NativeAgent] cancelled reqId:${turn.reqId}`)
@@ -148,6 +155,7 @@ export class LiveTurns {
   cancelAll(): void {
     const turns = [...this.#turns.values()]
     this.#turns.clear()
+    this.#remains.clear()
     for (const turn of turns) {
       this.#forget(turn)
       turn.session.close('cancel_all')
@@ -157,6 +165,7 @@ export class LiveTurns {
   }
 
   tearDown(turn: AgentTurn): void {
+    this.#keepRemains(turn)
     this.#forget(turn)
     turn.session.close('teardown')
   }
@@ -181,6 +190,24 @@ export class LiveTurns {
     const isShown = !this.#detached.has(turn)
     this.tearDown(turn)
     if (isShown) this.push({ reqId: turn.reqId, kind: 'done' })
+  }
+
+  /** A window that shows the conversation offers itself to send its message again, but no answer. */
+  #keepRemains(turn: AgentTurn): void {
+    const isShown = !this.#detached.has(turn)
+    const { answers, ask } = turn.session.takeUnheard?.() ?? { answers: new Map() }
+    const firstAsk = isShown ? undefined : turn.firstAsk
+    const unheard = { answers, ...(ask && !isShown && { ask }) }
+    if (firstAsk || answers.size > 0 || unheard.ask) this.#remains.set(turn.projectId, { firstAsk, unheard })
+  }
+
+  #takeUpRemains(turn: AgentTurn): void {
+    const { firstAsk, unheard } = this.#remains.get(turn.projectId) ?? {}
+    this.#remains.delete(turn.projectId)
+    if (unheard) turn.session.resend?.(unheard)
+    if (turn.firstAsk) return
+    turn.firstAsk = firstAsk
+    turn.hasUnknownAsk = Boolean(firstAsk ?? unheard?.ask)
   }
 
   /** The agent refuses a prompt while it still works on the one before. */

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import { type OpenConversation, openConversations } from '#tests/support/store/open-conversations.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+type World = Awaited<ReturnType<typeof openConversations>>
+
+const saysLast = (conversation: OpenConversation, words: string): Promise<unknown> =>
+  waitFor(words, () => conversation.lines().at(-1)?.includes(words))
+
+const untilAsked = async (conversation: OpenConversation): Promise<string> => {
+  const { args } = await waitFor(
+    'the question',
+    () =>
+      conversation.canInteract.value && conversation.messages.value.flatMap(({ toolCalls }) => toolCalls)[0],
+  )
+  return JSON.parse(args).request_id
+}
+
+/** Closes the view while nothing gets through, and opens the conversation again on a line that works. */
+const comeBack = async ({ open, relay }: World, left: OpenConversation, thaw: () => void) => {
+  const projectId = left.projectId.value ?? ''
+  left.dispose()
+  relay.cut()
+  const conversation = open()
+  const known = relay.connections
+  await conversation.resumeProject(projectId)
+  await waitFor('the next connection', () => relay.connections > known)
+  thaw()
+  return conversation
+}
+
+test('an answer reaches the agent, though its connection was given up', async () => {
+  const { open, relay } = await openConversations()
+  const conversation = open()
+  conversation.startNew('question')
+  const requestId = await untilAsked(conversation)
+  const bringBack = relay.takeDown()
+  conversation.answerQuestion(requestId, [['Short']])
+  await waitFor('the loss', () => conversation.showConnLost.value)
+  bringBack()
+  await conversation.retryConnection()
+  await saysLast(conversation, 'You answered: Short.')
+  expect(conversation.error.value).toBe('')
+})
+
+test('an answer and a message reach the agent, though their view closed on a dead line', async () => {
+  const world = await openConversations()
+  const asked = world.open()
+  asked.startNew('question')
+  const requestId = await untilAsked(asked)
+  let thaw = world.relay.freeze()
+  asked.answerQuestion(requestId, [['Short']])
+  const answered = await comeBack(world, asked, thaw)
+  await saysLast(answered, 'You answered: Short.')
+  await answered.untilIdle()
+
+  thaw = world.relay.freeze()
+  answered.send('hello')
+  const conversation = await comeBack(world, answered, thaw)
+  await waitFor('the message', () => conversation.lines().includes('user: hello'))
+})
+
+test('a message whose receipt was lost with its view is not sent again', async () => {
+  const { agent, open, relay } = await openConversations()
+  const left = open()
+  left.startNew('hello')
+  await left.untilIdle()
+  const projectId = left.projectId.value ?? ''
+  const countStored = () => agent.projects.messagesOf(projectId).filter(({ role }) => role === 'user').length
+  agent.conduct.isSilent = true
+  left.send('hello')
+  await waitFor('the second message', () => countStored() === 2)
+  left.dispose()
+  agent.conduct.isSilent = false
+
+  const conversation = open()
+  await conversation.resumeProject(projectId)
+  await waitFor('the connection', () => conversation.status.value === 'ready')
+  conversation.send('slow')
+  await waitFor('what comes after it', () => countStored() === 3)
+  expect(relay.connections).toBe(2)
+  expect(conversation.lines().filter(line => line === 'user: hello')).toHaveLength(2)
+})
