@@ -129,6 +129,7 @@ test('a stop before the socket is there tells so at once, and the same id can be
   voice.stop('one')
   expect(typesOf()).toEqual(['closed'])
   voice.start('one')
+  expect(() => voice.sendAudioChunk('one', undefined as never)).toThrow(TypeError)
   await hear('session_started')
   // The old socket closes only after the new one has begun.
   voice.stop('one')

@@ -24,10 +24,11 @@ export type VoiceAccess = Readonly<{
 type ClientMessage = Readonly<{ type: string; [field: string]: unknown }>
 type Headers = Readonly<Record<string, string>>
 /** Before there is a socket: the gateway must let it through first. */
-type Admission = Readonly<{ abort: AbortController; audio: Uint8Array[] }>
+/** Sound is held in base64. */
+type Admission = Readonly<{ abort: AbortController; audio: string[] }>
 type Session = {
   readonly socket: WebSocket
-  /** In base64, until the socket takes it. */
+  /** Until the socket takes it. */
   readonly audio: string[]
   isReady: boolean
   pings?: NodeJS.Timeout
@@ -66,14 +67,18 @@ export class VoiceRealtimeService {
   }
 
   sendAudioChunk(sessionId: string, pcm: Uint8Array): void {
+    // Before any wait: what is no sound then fails for its caller, and not for the whole application.
+    this.#sendAudio(sessionId, Buffer.from(pcm.buffer, pcm.byteOffset, pcm.byteLength).toString('base64'))
+  }
+
+  #sendAudio(sessionId: string, audio: string): void {
     const admission = this.#admissions.get(sessionId)
     if (admission) {
-      hold(admission.audio, pcm)
+      hold(admission.audio, audio)
       return
     }
     const session = this.#sessions.get(sessionId)
     if (!session) return
-    const audio = Buffer.from(pcm.buffer, pcm.byteOffset, pcm.byteLength).toString('base64')
     if (session.isReady && isOpen(session)) send(session, { type: 'audio', audio })
     else hold(session.audio, audio)
   }
@@ -138,7 +143,7 @@ export class VoiceRealtimeService {
     this.#admissions.delete(sessionId)
     if (!admitted) return
     this.#open(sessionId, admitted.headers)
-    for (const pcm of admission.audio) this.sendAudioChunk(sessionId, pcm)
+    for (const audio of admission.audio) this.#sendAudio(sessionId, audio)
   }
 
   #address(): string {
@@ -210,7 +215,7 @@ const send = ({ socket }: Session, message: ClientMessage): void =>
   })
 
 /** Of what has to wait, the latest counts. */
-const hold = <Chunk>(held: Chunk[], chunk: Chunk): void => {
+const hold = (held: string[], chunk: string): void => {
   held.push(chunk)
   if (held.length > MAX_HELD_CHUNKS) held.shift()
 }
