@@ -88,7 +88,8 @@ await runScenario({ messagesPerMailbox: 400 }, async world => {
   const { app, clients, random, callMail } = world
   // The only one that has it is this device.
   const draft = { subject: 'Nowhere else', body: '<p>Kept</p>', to: [], contentType: 'html' } as const
-  const { emailId } = await dataOf(callMail('upsertDraft', { ...draft, accountId: clients.imap.accountId }))
+  const { accountId } = clients.imap
+  const { emailId } = await dataOf(callMail('upsertDraft', { ...draft, accountId }))
   await waitForEqualCache(world)
   let startMs = 3000
   for (let kill = 1; kill <= KILLS; kill++) {
@@ -103,8 +104,8 @@ await runScenario({ messagesPerMailbox: 400 }, async world => {
     await check?.()
     const outcome = await waitForEqualCache(world)
     deepStrictEqual(await readLists(world), before)
-    const pending = await dataOf(callMail('getPendingDraft', emailId))
-    deepStrictEqual(pending?.payload.body, draft.body)
+    const opened = await dataOf(callMail('openEmail', { accountId, emailId }))
+    deepStrictEqual(opened.email.htmlBody, draft.body)
     console.log(`Kill ${kill}, in ${where}: ${outcome}`)
   }
 })

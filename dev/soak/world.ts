@@ -5,12 +5,14 @@ import { randomInt } from 'node:crypto'
 import { join } from 'node:path'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
 import { ImapFlow } from 'imapflow'
+import type { Page } from 'playwright'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { imapLogins } from '#local-backend/mail/imap/imap-logins.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import type { BridgeNamespaces } from '#shared/bridge/tables.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import { afterUse, closeAll } from '#tests/support/after-use.ts'
 import { keepEvidence } from '#tests/support/app/failure-evidence.ts'
 import { startApp } from '#tests/support/app/start-app.ts'
@@ -102,19 +104,27 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
   }
 
   const loadedPages = new WeakSet<object>()
+  /** One that has just opened is blank. On a busy machine the application gives it up and loads it in a new process. */
+  const waitForWindow = async (): Promise<Page> => {
+    const page = app.page()
+    try {
+      await page.waitForLoadState()
+      await page.locator('#app > *').first().waitFor({ state: 'attached' })
+    } catch (error) {
+      if (!messageOf(error).includes('crashed')) throw error
+      await app.process().reconnect()
+      return waitForWindow()
+    }
+    loadedPages.add(page)
+    return page
+  }
   /** As the window does it. */
   const call = async <Space extends Namespace, Name extends OperationOf<Space>>(
     space: Space,
     name: Name,
     ...args: Parameters<CallOf<Space, Name>>
   ): Promise<Awaited<ReturnType<CallOf<Space, Name>>>> => {
-    const page = app.page()
-    // A window that has just opened may still be blank. One that loads for too long is loaded anew.
-    if (!loadedPages.has(page)) {
-      await page.waitForLoadState()
-      await page.locator('#app > *').first().waitFor({ state: 'attached' })
-    }
-    loadedPages.add(page)
+    const page = loadedPages.has(app.page()) ? app.page() : await waitForWindow()
     return page.evaluate<Awaited<ReturnType<CallOf<Space, Name>>>>(
       `vedovudBridge.${space}.${name}(...${JSON.stringify(args)})`,
     )
@@ -133,7 +143,8 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
     random: seededRandom(seed),
 
     async signIn(): Promise<void> {
-      await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
+      const page = await waitForWindow()
+      await page.getByRole('button', { name: 'Sign in', exact: true }).click()
       await browser.signIn(app, store.user.name)
       await app.page().locator('.mail-row').first().waitFor()
     },
