@@ -6,12 +6,12 @@ import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { messageOf, recordOf } from '#shared/outside-values.ts'
+import { messageOf, parseJson, recordOf } from '#shared/outside-values.ts'
 import { filledText, type WireRecord } from '#shared/read-fields.ts'
 import type { AgentSessionState } from '#shared/types/agent-event.ts'
 import type { AgentPermissionReply, AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
-import type { AgentAsk, AgentSession, AgentSessionEvents } from '../agent-session.ts'
+import type { AgentAsk, AgentSession, AgentSessionEvents, Unheard } from '../agent-session.ts'
 import type { QevFrame } from '../sandbox/frame.ts'
 import { QevError, type QevErrorReason } from '../sandbox/qev-error.ts'
 import { buildParts } from '../sandbox/write-frames.ts'
@@ -73,6 +73,8 @@ export class DezarudMailSession implements AgentSession {
   /** The last one whose history is complete. */
   #completedInboxId: string | undefined
   #isHistoryPending = false
+  /** By the id of their question or request. */
+  readonly #unheardAnswers = new Map<string, WireRecord>()
   /** Of the running turn. */
   #workState: 'asking' | 'queued' | undefined
   #hasLastRunFailed = false
@@ -98,6 +100,8 @@ export class DezarudMailSession implements AgentSession {
     this.#channelId = channelId
     this.#isThreaded = threaded
     await this.#read()
+    if (this.#isClosed) return
+    await this.#repeatAnswers()
     if (this.#isClosed) return
     this.#report('ready')
     this.#tell({ type: 'sys.ready' })
@@ -129,11 +133,22 @@ export class DezarudMailSession implements AgentSession {
   }
 
   answerQuestion(requestId: string, answers: AgentQuestionAnswers): void {
-    void this.#act({ action: 'question', request_id: requestId, answers })
+    void this.#answer(requestId, { action: 'question', request_id: requestId, answers })
   }
 
   answerPermission(requestId: string, reply: AgentPermissionReply, message?: string): void {
-    void this.#act({ action: 'permission', request_id: requestId, reply, message })
+    void this.#answer(requestId, { action: 'permission', request_id: requestId, reply, message })
+  }
+
+  takeUnheard(): Unheard {
+    const answers = [...this.#unheardAnswers]
+    return {
+      answers: new Map(answers.map(([id, answer]) => [id, { frame: JSON.stringify(answer), timesSent: 1 }])),
+    }
+  }
+
+  resend({ answers }: Unheard): void {
+    for (const [id, { frame }] of answers) this.#unheardAnswers.set(id, recordOf(parseJson(frame)))
   }
 
   abort(): void {
@@ -211,13 +226,33 @@ export class DezarudMailSession implements AgentSession {
     await Promise.all([sending?.arrived, ...all.map(inboxId => this.#act({ action: 'stop' }, inboxId))])
   }
 
-  async #act(action: WireRecord, inboxId = this.#inboxId): Promise<void> {
-    if (!inboxId || this.#isClosed) return
+  async #answer(requestId: string, answer: WireRecord): Promise<void> {
+    this.#unheardAnswers.set(requestId, answer)
+    if (await this.#act(answer)) this.#unheardAnswers.delete(requestId)
+  }
+
+  /** Once: an answer that is refused now came through the first time, or nobody waits for it any more. */
+  async #repeatAnswers(): Promise<void> {
+    const answers = [...this.#unheardAnswers.values()]
+    this.#unheardAnswers.clear()
+    for (const answer of this.#inboxId ? answers : []) {
+      const action = { inbox_id: this.#inboxId, ...answer }
+      await this.#service.workspaceAction(this.#target, this.#projectId, action).catch((error: unknown) => {
+        log.info(`repeated answer refused project_id:${this.#projectId} err:${messageOf(error)}`)
+      })
+    }
+  }
+
+  /** Answers whether the agent has heard of it. */
+  async #act(action: WireRecord, inboxId = this.#inboxId): Promise<boolean> {
+    if (!inboxId || this.#isClosed) return false
     const generation = this.#generation
     try {
       await this.#service.workspaceAction(this.#target, this.#projectId, { inbox_id: inboxId, ...action })
+      return true
     } catch (error) {
       this.#fail(generation, error)
+      return false
     }
   }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
 import { type OpenConversation, openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
@@ -80,4 +81,24 @@ test('a message whose receipt was lost with its view is not sent again', async (
   await waitFor('what comes after it', () => countStored() === 3)
   expect(relay.connections).toBe(2)
   expect(conversation.lines().filter(line => line === 'user: hello')).toHaveLength(2)
+})
+
+test('an answer that did not get to a team agent reaches it with the next connection', async () => {
+  const { backend, open } = await openConversations()
+  const dezarudTarget = {
+    ownerId: 'ada',
+    agentId: 'agent_studio_computer',
+    serverId: 'srv_ellison',
+    serverSlug: 'ellison-partner',
+  }
+  const conversation = open({ dezarudTarget: () => dezarudTarget })
+  conversation.startNew('question')
+  const requestId = await untilAsked(conversation)
+  backend.faults.plan('POST /api/digital-employee/vedovud/projects/{project}/agents/{agent}/actions', {
+    answer: json({}, 503),
+  })
+  conversation.answerQuestion(requestId, [['Short']])
+  await waitFor('the failure', () => conversation.error.value !== '' && !conversation.busy.value)
+  await conversation.retryConnection()
+  await saysLast(conversation, 'You answered: Short.')
 })
