@@ -204,6 +204,32 @@ test('a slide that objects to its own end neither stays nor closes the window', 
   await button('Close').click()
 })
 
+test('a slide whose script never ends does not keep the others from showing', async () => {
+  const { agent, ask, page, slide, button } = world
+  const slides = ['Low water', 'High water'].map((title, index) => ({
+    path: `Tides.slides/slides/0${index + 1}.html`,
+    content: `<h1>${title}</h1>`,
+  }))
+  // What a page posts leaves it only when its script pauses.
+  const endless = `<script>parent.postMessage('endless', '*'); setTimeout(() => { for (;;); }, 50)</script>`
+  agent.scenes.push({
+    name: 'tides',
+    async play({ callTool, save, projectId }) {
+      save(slides.map((file, index) => (index === 0 ? { ...file, content: file.content + endless } : file)))
+      const deck = { project_id: projectId, deck: 'Tides', slides: slides.map(({ path }) => path), rev: '1' }
+      await callTool('render_slides', {}, () => JSON.stringify({ ...deck, title: 'Tides' }))
+    },
+  })
+  await page.evaluate(`window.isEndless = false
+    addEventListener('message', ({ data }) => { isEndless ||= data === 'endless' })`)
+  await ask('tides')
+  await page.getByRole('article').getByRole('button', { name: 'Tides' }).click()
+  await expect.poll(() => page.evaluate('isEndless')).toBe(true)
+  await button('2 / 2').click()
+  await slide().contentFrame().getByRole('heading', { name: 'High water' }).waitFor()
+  await button('Close').click()
+})
+
 test('beside the mail a deck opens in a dialog, which one Escape closes, also from inside a slide', async () => {
   const { agent, page, button } = world
   const deck: SampleDeck = { name: 'Piers', slides: [1, 2, 3].map(pier => [`Pier ${pier}`, 'Oak']) }

@@ -12,6 +12,14 @@ test('an address of our own has one web form, and comes back from it', () => {
   }
 })
 
+test('the same content lies on further sites, which no other address is taken for', () => {
+  const own = 'vedovud-agent-file://widget/a'
+  const web = toWebAddress(own, 2)
+  expect([web, fromWebAddress(web)]).toEqual(['https://widget.vedovud-agent-file-2.localhost/a', own])
+  const other = 'https://widget.vedovud-agent-file-9.localhost/a'
+  expect(fromWebAddress(other)).toBe(other)
+})
+
 test('any other address stays as it is, also one that only looks like ours', () => {
   for (const address of [
     'https://preview.vedovud-attachment.localhost.example/a',

@@ -2,7 +2,7 @@
 // pauses each request for them, and it goes on to the loopback server, whose address the page never sees.
 
 import { hash } from 'node:crypto'
-import { fromWebAddress, toWebAddress } from '#shared/bridge/own-schemes.ts'
+import { fromWebAddress, toWebAddress, webOriginsOf } from '#shared/bridge/own-schemes.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import type { EmbeddedPageOptions } from '../embedded/embedded-page.ts'
@@ -111,7 +111,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
           { urlPattern: `${UI_ORIGIN}/*` },
           ...ownSchemes.flatMap(scheme => [
             { urlPattern: `${scheme}:*` },
-            { urlPattern: `https://*.${scheme}.localhost/*` },
+            ...webOriginsOf(scheme).map(origin => ({ urlPattern: `${origin}/*` })),
           ]),
           ...embeddedPages.origins.map(origin => ({ urlPattern: `${origin}/*` })),
           // The browser's own pages (print preview, PDF viewer) are none of our business.

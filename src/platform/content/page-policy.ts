@@ -1,3 +1,5 @@
+import { webOriginsOf } from '#shared/bridge/own-schemes.ts'
+
 type PolicyNeeds = Readonly<{ schemes: readonly string[]; loopbackOrigin: string }>
 
 /**
@@ -20,7 +22,7 @@ export const completePolicy = (policy: string, { schemes, loopbackOrigin }: Poli
     directives.set('connect-src', [...connections.filter(source => source !== "'none'"), loopbackOrigin])
   }
   const withWebForm = (source: string) =>
-    schemes.includes(source.slice(0, -1)) ? [source, `https://*.${source.slice(0, -1)}.localhost`] : [source]
+    schemes.includes(source.slice(0, -1)) ? [source, ...webOriginsOf(source.slice(0, -1))] : [source]
   return [...directives]
     .map(([name, sources]) => [name, ...sources.flatMap(withWebForm)].join(' '))
     .join('; ')
