@@ -38,8 +38,9 @@ it.each([
   expect(formatMailRowTime(iso, locale, options)).toBe(text)
 })
 
-it('writes the full time with a 24-hour clock', () => {
+it('writes the full time with a 24-hour clock, in one kind of digits', () => {
   expect(formatMailFullTime('2026-03-15T21:05', 'en-US')).toBe('Sun, Mar 15, 2026 21:05')
+  expect(formatMailFullTime('2026-03-15T21:05', 'ar-EG')).toMatch(/^\P{Nd}*١٥\P{Nd}+٢٠٢٦ ٢١:٠٥$/u)
   expect(formatMailFullTime('', 'en-US')).toBe('')
 })
 

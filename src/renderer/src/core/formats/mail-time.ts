@@ -1,6 +1,6 @@
 // The time of a message, in the zone of this device. A time that cannot be read gives the empty text.
 
-import { getDateTimeFormat } from '../i18n/i18n.ts'
+import { getDateTimeFormat, getNumberFormat } from '../i18n/i18n.ts'
 
 type RowTimeOptions = Readonly<{ now?: Date; numericMonth?: boolean }>
 
@@ -14,7 +14,7 @@ export const formatMailRowTime = (
   if (!time) return ''
   const { now = new Date(), numericMonth = false }: RowTimeOptions =
     options instanceof Date ? { now: options } : options
-  if (time.toDateString() === now.toDateString()) return formatClock(time)
+  if (time.toDateString() === now.toDateString()) return formatClock(time, locale)
   const year = time.getFullYear() === now.getFullYear() ? undefined : 'numeric'
   return getDateTimeFormat(locale, {
     year,
@@ -32,7 +32,7 @@ export const formatMailFullTime = (iso: string | null | undefined, locale: strin
     month: 'short',
     day: 'numeric',
   })
-  return `${date.format(time)} ${formatClock(time)}`
+  return `${date.format(time)} ${formatClock(time, locale)}`
 }
 
 const parseTime = (iso: string | null | undefined): Date | null => {
@@ -40,6 +40,8 @@ const parseTime = (iso: string | null | undefined): Date | null => {
   return Number.isNaN(time.getTime()) ? null : time
 }
 
-/** 24 hours in every locale. */
-const formatClock = (time: Date): string =>
-  [time.getHours(), time.getMinutes()].map(part => String(part).padStart(2, '0')).join(':')
+/** 24 hours in every locale, in the digits of the date beside it. */
+const formatClock = (time: Date, locale: string): string => {
+  const digits = getNumberFormat(locale, { minimumIntegerDigits: 2 })
+  return [time.getHours(), time.getMinutes()].map(part => digits.format(part)).join(':')
+}
