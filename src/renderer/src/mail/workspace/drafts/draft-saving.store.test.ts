@@ -46,6 +46,23 @@ test.each(Object.keys(WAYS_OUT).flatMap(way => [[way, 'first'] as const, [way, '
   },
 )
 
+test('the last words of an answer become a draft elsewhere when another device has removed its mailbox', async () => {
+  const { world, main, workspace, store, gmail, outlook, receive, compose, write } = await openComposing()
+  store.activeAccountId = gmail.accountId
+  const origin = await receive('Plan')
+  await compose('reply', { origin })
+  write('Re: Plan', { body: '<p>One</p>' })
+  await workspace.triggerSave()
+  write('Re: Plan', { body: '<p>One, two</p>' })
+  world.mail.disconnect(gmail.accountId)
+  await world.service.refreshAccountsFromServer({ force: true })
+  await waitFor('the composer to go', () => workspace.state.composer === null)
+  const drafts = () =>
+    outlook.messages.filter(({ folderIds }) => folderIds.includes(outlook.folderId('drafts')))
+  await expect.poll(() => drafts().map(({ written }) => written?.html)).toEqual(['<p>One, two</p>'])
+  await expect.poll(main.toastTexts).toEqual([expect.stringContaining(outlook.owner.address)])
+})
+
 test('what is written during a save is saved once after it, and what is taken back again is too', async () => {
   const { main, workspace, held, saved, write, untilQueueRests, onServer } = await writeDuringSave('later')
   expect([await workspace.triggerSave(), await workspace.triggerSave()]).toEqual([false, false])

@@ -6,6 +6,7 @@ import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
 import { isDeleting, startSave } from '../../draft-saves.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
@@ -28,7 +29,13 @@ type Context = WorkspaceContext<
   | 'triggerSave'
 >
 
-type UnsavedDraft = Readonly<{ session: DraftSession; content: DraftContent; payload: ComposeEmailData }>
+type UnsavedDraft = Readonly<{
+  session: DraftSession
+  content: DraftContent
+  payload: ComposeEmailData
+  /** Its own mailbox is no longer connected. */
+  isInOtherMailbox?: boolean
+}>
 
 /** Without a draft there is nothing that could be saved again. */
 type LastSave = Readonly<{ isSaved: boolean; draft?: UnsavedDraft | null }>
@@ -74,6 +81,28 @@ export const createDraftSaving = (context: Context) => {
     }
     if (!isForced && isUnchanged()) return null
     return { session, content, payload: buildDraftPayload(account.id, content, session) }
+  }
+
+  /** Another device has removed the mailbox. The last words become a new draft in one that is still there. */
+  const readOrphanedDraft = (open: OpenDraft | null): UnsavedDraft | null => {
+    if (!open || open.session.discarding) return null
+    const { slot, composer } = open
+    const snapshot = composer.snapshot()
+    const { accounts, activeAccountId } = store
+    const account = findAccount(activeAccountId) ?? accounts.find(({ isDefault }) => isDefault) ?? accounts[0]
+    if (!snapshot.accountId || findAccount(snapshot.accountId) || !account) return null
+    const written = contentOfSnapshot(snapshot)
+    const isUnchanged = open.session.emailId
+      ? contentEqualsBaseline(written, open.session.baseline)
+      : contentIsUnedited(written, open.session, slot, snapshot.selfAddrs)
+    if (isUnchanged) return null
+
+    const session = createOrphanSession(open.session, account)
+    // Files of a message in the lost mailbox can no longer be read.
+    const attachments = written.attachments?.filter(({ storageUrl }) => storageUrl)
+    const content = { ...written, fromAddress: undefined, attachments }
+    const payload = buildDraftPayload(account.id, content, session)
+    return { session, content, payload, isInOtherMailbox: true }
   }
 
   const showNewDraft = async ({ mode, originMail }: DraftSession, saved: SavedDraft): Promise<void> => {
@@ -137,7 +166,7 @@ export const createDraftSaving = (context: Context) => {
   /** Reads the composer before the first wait. */
   const saveLastWords = async (open: OpenDraft | null): Promise<LastSave> => {
     open?.composer.flushPendingForClose()
-    const draft = readUnsavedDraft(open)
+    const draft = readUnsavedDraft(open) ?? readOrphanedDraft(open)
     const hasLeft = state.composerSending && (await actions.followSend())
     return { draft, isSaved: hasLeft || draft === null || (await saveBesideOthers(draft)) }
   }
@@ -167,6 +196,11 @@ export const createDraftSaving = (context: Context) => {
     clearTimeout(timer)
   }
   listenToMain(main => main.app?.registerQuitDraftFlush(saveBeforeQuit))
+
+  const tellOfOtherMailbox = ({ session: { senderAccountEmail: email } }: UnsavedDraft): void => {
+    const logKey = 'mail.toast.draftInOtherMailbox'
+    user.showToast({ tone: 'warn', duration: 0, text: i18n.global.t(logKey, { email }), logKey })
+  }
 
   // A save behind a send would make the draft anew. When the send has failed, the composer is still there.
   watch(() => state.composerSending, runFoldedSave)
@@ -203,7 +237,11 @@ export const createDraftSaving = (context: Context) => {
       const isSameUser = user.fence()
       const { t } = i18n.global
       const report = ({ isSaved, draft }: LastSave): void => {
-        if (isSaved || !isSameUser()) return
+        if (!isSameUser()) return
+        if (isSaved) {
+          if (draft?.isInOtherMailbox) tellOfOtherMailbox(draft)
+          return
+        }
         const retry = async (lost: UnsavedDraft) => report({ draft, isSaved: await saveAgain(lost) })
         user.showToast({
           tone: 'error',
@@ -227,3 +265,17 @@ export const createDraftSaving = (context: Context) => {
     },
   }
 }
+
+/** Nothing of the lost mailbox means anything in another one. */
+const createOrphanSession = (session: DraftSession, { id, email }: Account): DraftSession => ({
+  ...session,
+  mode: 'new',
+  originMail: null,
+  replyToMessageId: null,
+  forwardFromMessageId: null,
+  emailId: null,
+  draftId: null,
+  firstSavePromise: null,
+  senderAccountId: id,
+  senderAccountEmail: email,
+})
