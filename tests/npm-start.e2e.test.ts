@@ -45,7 +45,7 @@ test('without a display, npm start syncs three mailboxes into an empty home, sav
   expect(output).toMatch(/synced [1-9]\d+ messages of 3 sample mailboxes/)
   expect(exitCode).toBe(0)
   const pictures = output.match(/\/.+\.png$/gm) ?? []
-  expect(pictures.filter(path => statSync(path).mtimeMs > startMs)).toHaveLength(4)
+  expect(pictures.filter(path => statSync(path).mtimeMs > startMs)).toHaveLength(6)
   expect(existsSync(/The log is in (.+)/.exec(output)?.[1] ?? '')).toBe(true)
   expect(output).not.toContain('[Boot]')
   expect(readdirSync(join(home, '.config'))).toEqual(['Vedovud-sample'])

@@ -68,3 +68,18 @@ export const takeCalendarPictures = async (page: Page) => {
   const dark = await takePicture(page, 'calendar-dark', 'dark')
   return { light, dark }
 }
+
+/** What the agent has for the user today, in light and dark. */
+export const takeAgentPictures = async (page: Page) => {
+  await page.getByRole('button', { name: 'Vedovud Agent', exact: true }).click()
+  await page.getByRole('region', { name: 'To-dos', exact: true }).getByRole('article').first().waitFor()
+  // The skills below the list come with an answer of their own, and make it shorter.
+  await page
+    .getByRole('button', { name: /^Use the skill/ })
+    .first()
+    .waitFor()
+  const light = await takePicture(page, 'agent-home', 'light')
+  const dark = await takePicture(page, 'agent-home-dark', 'dark')
+  await page.emulateMedia({ colorScheme: null })
+  return { light, dark }
+}

@@ -23,7 +23,7 @@ import {
   launchApplication,
   withMainWindow,
 } from '../sample/application.ts'
-import { takeMailPictures } from '../sample/pictures.ts'
+import { takeAgentPictures, takeMailPictures } from '../sample/pictures.ts'
 import { countSyncedMail, emptyFolder, findFolders, forgetUser } from '../sample/profiles.ts'
 import { startSampleServers } from '../sample/servers.ts'
 import { prepareSignIn } from '../sample/sign-in.ts'
@@ -126,7 +126,9 @@ const showWithoutDisplay = async (page: Page, profile: string, store: UserStore)
     () => countMail().mailboxes === allAccounts(store).length,
     START_LIMIT_MS,
   )
-  const pictures = Object.values(await takeMailPictures(page))
+  const mail = await takeMailPictures(page)
+  const agent = await takeAgentPictures(page)
+  const pictures = [...Object.values(mail), ...Object.values(agent)]
   const { messages, mailboxes } = countMail()
   console.log(
     `There is no display, so Vedovud runs without a window. It has synced ${messages} messages of ${mailboxes} sample mailboxes.`,

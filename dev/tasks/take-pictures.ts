@@ -8,6 +8,7 @@ import type { Page } from 'playwright'
 import { freePort } from '#tests/support/free-port.ts'
 import { headlessVariables, launchApplication, withMainWindow } from '../sample/application.ts'
 import {
+  takeAgentPictures,
   takeCalendarPictures,
   takeMailPictures,
   takePicture,
@@ -36,12 +37,13 @@ const takeScreenPictures = async (page: Page): Promise<string[]> => {
   const mail = await takeMailPictures(page)
   const writing = await takeWritingPicture(page)
   const calendar = await takeCalendarPictures(page)
+  const agent = await takeAgentPictures(page)
   if (values.readme) {
     mkdirSync(README_PICTURES, { recursive: true })
-    for (const path of [mail.newsletter, writing, calendar.light])
+    for (const path of [mail.newsletter, writing, calendar.light, agent.light])
       copyFileSync(path, join(README_PICTURES, basename(path)))
   }
-  return [...Object.values(mail), writing, ...Object.values(calendar)]
+  return [...Object.values(mail), writing, ...Object.values(calendar), ...Object.values(agent)]
 }
 
 using folder = mkdtempDisposableSync(join(tmpdir(), 'vedovud-pictures-'))
