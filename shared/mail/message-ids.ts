@@ -27,6 +27,18 @@ export const normalizeMessageId = (messageId: string | null | undefined): string
   return id.slice(id.startsWith('<') ? 1 : 0, id.endsWith('>') ? -1 : undefined).trim()
 }
 
+const FIRST_REFERENCES = 10
+const LAST_REFERENCES = 20
+
+/**
+ * Each answer names all messages before it, so a long conversation would carry hundreds of ids with each of its messages.
+ * The first ones tell the conversation, the last ones the place in it.
+ */
+export const shortenReferences = (ids: readonly string[]): readonly string[] =>
+  ids.length > FIRST_REFERENCES + LAST_REFERENCES
+    ? [...ids.slice(0, FIRST_REFERENCES), ...ids.slice(-LAST_REFERENCES)]
+    : ids
+
 const PLACEHOLDERS: ReadonlySet<string> = new Set(['', 'null', 'undefined', 'none', 'unknown'])
 
 /** Some mailers write a word where they have no id. Conversations must not grow together at it. */

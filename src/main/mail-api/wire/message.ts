@@ -2,6 +2,7 @@
 // mention stays absent, because the cache keeps what it has of such a field; what it sets to null is cleared there.
 
 import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
+import { shortenReferences } from '#shared/mail/message-ids.ts'
 import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
@@ -82,6 +83,7 @@ export const parseEmail = (value: unknown, accountId?: string): EmailRow | null 
   const attachments = Array.isArray(value.attachments)
     ? value.attachments.flatMap(attachment => parseAttachment(attachment) ?? [])
     : undefined
+  const references = toStringList(value.references)
   return omitUndefined({
     id: wireText(value.id),
     accountId: accountId ?? wireText(read('account_id', 'accountId')),
@@ -101,7 +103,7 @@ export const parseEmail = (value: unknown, accountId?: string): EmailRow | null 
     attachments,
     labelIds: stringsIn(read('labelIds', 'label_ids')),
     labels: stringsIn(value.labels),
-    references: toStringList(value.references),
+    references: references && shortenReferences(references),
     providerCategory: filledText(read('provider_category', 'providerCategory')),
     unifiedCategory: filledText(read('unified_category', 'unifiedCategory')),
     unsubscribe: isRecord(value.unsubscribe) || value.unsubscribe === true || undefined,

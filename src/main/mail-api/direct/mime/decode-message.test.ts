@@ -218,6 +218,14 @@ test('a header alone gives the same record as the whole message, but for the bod
   })
 })
 
+test('a late message of a long conversation names its beginning and its place, not all between', async () => {
+  const ids = Array.from({ length: 400 }, (_, index) => `<${index}@mail.test>`)
+  const decoded = await decode({ headers: rawMail(`References: ${ids.join('\r\n ')}`, '', '') })
+  const first = await decode({ headers: rawMail(`Message-ID: ${ids[0]}`, '', '') })
+  expect([decoded.threadId, decoded.references?.length]).toEqual([first.threadId, 30])
+  expect(decoded.references?.slice(-20)).toEqual(ids.slice(-20))
+})
+
 test('a row with nothing in it is an unread conversation of its own, marked for a rewriting relay', async () => {
   PROVIDER_QUIRKS.set('rewriting', { rewritesMessageId: true })
   onTestFinished(() => void PROVIDER_QUIRKS.delete('rewriting'))

@@ -4,6 +4,7 @@
 import type { MessageEnvelopeObject } from 'imapflow'
 import libmime from 'libmime'
 import addressparser from 'nodemailer/lib/addressparser'
+import { shortenReferences } from '#shared/mail/message-ids.ts'
 import { formatRecipient } from '#shared/mail/recipients.ts'
 import { type CodecHints, decodeBytes } from './choose-codec.ts'
 import { parseDate } from './parse-date.ts'
@@ -89,5 +90,5 @@ const addresses = (mailboxes: readonly Mailbox[] = []): string[] =>
 const inAngleBrackets = (id: string): string | undefined =>
   id ? `${id.startsWith('<') ? '' : '<'}${id}${id.endsWith('>') ? '' : '>'}` : undefined
 
-const parseReferences = (value: string): string[] =>
-  value.split(/\s+/).flatMap(id => inAngleBrackets(id) ?? [])
+const parseReferences = (value: string): readonly string[] =>
+  shortenReferences(value.split(/\s+/).flatMap(id => inAngleBrackets(id) ?? []))
