@@ -23,7 +23,8 @@ const ANSWERS_UNTIL_PAUSE = 3
 const RUN_PER_PAUSE = 9
 /** Later than a watch that the application keeps by itself, so that one hang is not told twice. */
 const ANSWERS_UNTIL_REPORT = 15
-const LEAVE_LIMIT_MS = 1000
+/** On a busy machine a page that is well can take seconds, and its process would end for nothing. */
+const LEAVE_LIMIT_MS = 5000
 
 export const watchForHangs = async (page: ProtocolSession, reports: HangReports): Promise<HangWatch> => {
   let hasProcess = true
