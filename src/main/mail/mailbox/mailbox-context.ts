@@ -2,6 +2,7 @@
 
 import { EventEmitter } from 'node:events'
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
+import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
@@ -143,6 +144,9 @@ export const createSessionState = () => ({
   notificationStreamInitialized: false,
   /** Settles when the latest write of the notification settings has ended. Never rejects. */
   lastNotificationWrite: Promise.resolve() as Promise<unknown>,
+
+  /** Runs the changes of the user's signatures. */
+  inSignatureTurn: oneAtATime(),
 
   /** -1 until it is measured. */
   dbSizeBytesCached: -1,

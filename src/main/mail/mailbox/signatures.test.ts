@@ -2,9 +2,10 @@ import { expect, test } from 'vitest'
 import { flushDeferredJsonWritesSync } from '#main/foundation/deferred-json.ts'
 import { createMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { listSignatures } from './signatures.ts'
+import { changeSignatures, listSignatures } from './signatures.ts'
 
 const ROUTE = 'GET /api/vu-zodar/settings/signatures'
+const CREATION = 'POST /api/vu-zodar/settings/signatures'
 const DOWN = { answer: { status: 400, headers: {}, body: 'down' } }
 
 test('without the server a user has the signatures that it last confirmed, and no other user has them', async () => {
@@ -35,4 +36,28 @@ test('a listing that outlasts its user neither saves nor loads a copy', async ()
   expect((await listings).map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
   flushDeferredJsonWritesSync()
   expect(mailbox.signatureCache.load(USER)?.fetchedAt).toBe(fetchedAt)
+})
+
+test('changes wait for each other, and those that still wait at a sign-out are not made', async () => {
+  const { api, backend, mailbox, service, open } = await createMailbox({ messagesPerMailbox: 0 })
+  await open()
+  const steps: string[] = []
+  const create = (name: string) =>
+    changeSignatures(mailbox, async () => {
+      steps.push(`${name} begins`)
+      const payload = await api.createSignature({ name, content: '' })
+      steps.push(`${name} ends`)
+      return payload
+    })
+  await Promise.all(['A', 'B'].map(create))
+  expect(steps).toEqual(['A begins', 'A ends', 'B begins', 'B ends'])
+
+  const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()
+  backend.faults.plan(CREATION, { heldUntil })
+  const changes = Promise.allSettled(['C', 'D'].map(create))
+  await backend.requests.waitFor(CREATION, 3)
+  await service.close()
+  release()
+  expect((await changes)[1]?.status).toBe('rejected')
+  expect(steps).not.toContain('D begins')
 })

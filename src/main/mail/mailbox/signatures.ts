@@ -18,15 +18,21 @@ export const listSignatures = async (mailbox: MailboxContext): Promise<Signature
   }
 }
 
-/** Every accepted change answers with all signatures, which renews the copy that serves without a network. */
-export const changeSignatures = async (
+/**
+ * Every accepted change answers with all signatures, which renews the copy that serves without a network. One change at a
+ * time: the older of two lists must not arrive last.
+ */
+export const changeSignatures = (
   mailbox: MailboxContext,
   change: () => Promise<SignaturesPayload>,
 ): Promise<SignaturesPayload> => {
-  const { userId } = mailbox
-  const payload = await change()
-  if (userId !== null && userId === mailbox.userId) mailbox.signatureCache.save(userId, payload)
-  return payload
+  const { userId, inSignatureTurn } = mailbox
+  return inSignatureTurn(async () => {
+    if (userId !== mailbox.userId) throw new Error('session_changed')
+    const payload = await change()
+    if (userId !== null && userId === mailbox.userId) mailbox.signatureCache.save(userId, payload)
+    return payload
+  })
 }
 
 /** The network may be gone by the time the user first writes a mail. */
