@@ -192,12 +192,12 @@ export class LiveTurns {
     if (isShown) this.push({ reqId: turn.reqId, kind: 'done' })
   }
 
-  /** A window that shows the conversation offers itself to send its message again, but no answer. */
+  /** A window that shows a message offers itself to send it again, but no answer. */
   #keepRemains(turn: AgentTurn): void {
-    const isShown = !this.#detached.has(turn)
+    const isMessageShown = !this.#detached.has(turn) && !turn.hasUnknownAsk
     const { answers, ask } = turn.session.takeUnheard?.() ?? { answers: new Map() }
-    const firstAsk = isShown ? undefined : turn.firstAsk
-    const unheard = { answers, ...(ask && !isShown && { ask }) }
+    const firstAsk = isMessageShown ? undefined : turn.firstAsk
+    const unheard = { answers, ...(ask && !isMessageShown && { ask }) }
     if (firstAsk || answers.size > 0 || unheard.ask) this.#remains.set(turn.projectId, { firstAsk, unheard })
   }
 

@@ -219,6 +219,23 @@ test('a first prompt that still waits for the agent is not lost when the user co
   ])
 })
 
+test('a first prompt whose agent could not be had goes out when the conversation is opened again', async () => {
+  const { agent, heard, sessions } = await openAgent()
+  agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })
+  const fail = async (reqId: string, session: PlayedSession | undefined) => {
+    session?.attached.reject(new QevError('network', 'offline'))
+    await waitFor('the failure', () => heard().includes(`${reqId} done`))
+  }
+  const first = await waitFor('the session', () => sessions[0])
+  agent.detach('one')
+  await fail('one', first)
+  agent.resume({ reqId: 'two', projectId: 'p' })
+  await fail('two', sessions[1])
+  agent.resume({ reqId: 'three', projectId: 'p' })
+  sessions[2]?.attached.resolve()
+  await waitFor('the prompt to be sent', () => sessions[2]?.told.includes('ask Go'))
+})
+
 test('a prompt after a stop waits until the agent has stopped', async () => {
   const { agent, open, sessions } = await openAgent()
   const first = await open('one', 'p')
