@@ -6,7 +6,6 @@ import { createEvent } from '#local-backend/calendar/new-event.ts'
 import type { SeededRandom } from '#tests/support/seeded-random.ts'
 import type { World } from '../../world.ts'
 import { Agenda, type PlannedEvent, timesAt } from './agenda.ts'
-import { changeEvent, planEvent } from './plan-events.ts'
 
 export type Planner = Readonly<{
   world: World
@@ -16,7 +15,6 @@ export type Planner = Readonly<{
   server: Calendar
 }>
 
-const WORK = [planEvent, changeEvent, changeEvent, changeEvent]
 const COLLEAGUE = { name: 'Ada', address: 'ada@outside.example' }
 
 export const openPlanner = async (world: World, random: SeededRandom): Promise<Planner> => {
@@ -30,12 +28,7 @@ export const openPlanner = async (world: World, random: SeededRandom): Promise<P
   }
 }
 
-export const workInCalendar = async (planner: Planner): Promise<void> => {
-  if (planner.random.chance(0.15)) receiveInvitation(planner)
-  await planner.random.pick(WORK)(planner)
-}
-
-const receiveInvitation = ({ world, random, agenda, server }: Planner): void => {
+export const receiveInvitation = ({ world, random, agenda, server }: Planner): void => {
   const platform = random.pick(['google', 'outlook'] as const)
   const { planned, first, state } = agenda.plan({ kind: 'invitation', platform }, random.below)
   const mailbox = world.servers[platform === 'google' ? 'gmail' : 'outlook']
