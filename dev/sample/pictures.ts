@@ -78,6 +78,8 @@ export const takeAgentPictures = async (page: Page) => {
     .getByRole('button', { name: /^Use the skill/ })
     .first()
     .waitFor()
+  // The box suggests the first to-do too, letter by letter.
+  await page.locator('[data-text="Tell Priya whether you bring the larch samples to the review"]').waitFor()
   const light = await takePicture(page, 'agent-home', 'light')
   const dark = await takePicture(page, 'agent-home-dark', 'dark')
   await page.emulateMedia({ colorScheme: null })
