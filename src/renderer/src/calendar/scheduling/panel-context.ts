@@ -207,11 +207,13 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
   const failureText = (error: IpcError, fallbackKey: string): string =>
     localizedFailure(error, t(schedulingErrorKey(error.code, fallbackKey)), '[Scheduling]', fallbackKey)
 
-  /** The answer's data. A failure ends the action that waits for it. */
-  const demand = async <Data>(call: MainCall<IpcResult<Data>>, fallbackKey: string): Promise<Data> => {
+  const askMain = async <Data>(
+    call: MainCall<IpcResult<Data>>,
+    explain: (error: IpcError) => string,
+  ): Promise<Data> => {
     const answer = await callMain(call)
     if (answer.success) return answer.data
-    throw new ActionFailure(failureText(answer.error, fallbackKey), answer.error.code)
+    throw new ActionFailure(explain(answer.error), answer.error.code)
   }
 
   return {
@@ -226,7 +228,12 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
     problems,
     readEventType,
     failureText,
-    demand,
+    /** The answer's data. A failure ends the action that waits for it. */
+    demand: <Data>(call: MainCall<IpcResult<Data>>, failedKey: string): Promise<Data> =>
+      askMain(call, error => localizedFailure(error, t(failedKey), '[Scheduling]', failedKey)),
+    /** The same about a link, of which the code of a refusal can say more. */
+    demandLink: <Data>(call: MainCall<IpcResult<Data>>, failedKey: string): Promise<Data> =>
+      askMain(call, error => failureText(error, failedKey)),
     fail(key: string, code?: string): never {
       throw new ActionFailure(t(key), code)
     },

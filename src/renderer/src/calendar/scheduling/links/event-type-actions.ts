@@ -95,7 +95,7 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
   }
 
   const create = async (input: SchedulingEventTypeInput, hasOwnSlug: boolean): Promise<Saved> => {
-    const link = await panel.demand(
+    const link = await panel.demandLink(
       main => main.calendar?.createSchedulingEventType(input),
       `${KEYS}.createFailed`,
     )
@@ -142,7 +142,7 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
     const cohostV2 = panel.cohostV2.value
     if (hasHosts && cohostV2 === undefined) return
 
-    await panel.run('savingType', async tell => {
+    const { failure } = await panel.run('savingType', async tell => {
       bindCalendar()
       const id = editor.editingTypeId
       const input = fromEventTypeDraft(editor.draft, cohostV2)
@@ -163,7 +163,16 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
       }
       await actions.refresh()
     })
+    if (failure !== 'scheduling_conflict') return
+    const refusal = state.error
+    // The link that is in the way may be new: from elsewhere, or from a save whose answer was lost.
+    await actions.refresh({ quiet: true })
+    if (!state.savingType) state.error = isAddressTaken() ? t(`${KEYS}.validation.slugTaken`) : refusal
   }
+
+  /** Two links of one name would have the same address. */
+  const isAddressTaken = (): boolean =>
+    state.eventTypes.some(({ id, slug }) => id !== editor.editingTypeId && slug === editor.draft.slug)
 
   return { editedType, editedHosts, showHostsEditor, openEditor, closeEditor, dismissEditor, saveType }
 }

@@ -39,7 +39,7 @@ export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'
     async confirmDeleteType(id: string): Promise<void> {
       if (state.savingType || state.hostMutationBusy) return
       await panel.run('savingType', async () => {
-        await panel.demand(main => main.calendar?.deleteSchedulingEventType(id), `${KEYS}.deleteFailed`)
+        await panel.demandLink(main => main.calendar?.deleteSchedulingEventType(id), `${KEYS}.deleteFailed`)
         sendEvent('calendar_booking_event_type_deleted')
         state.pendingTypeDelete = null
         state.eventTypes = state.eventTypes.filter(other => other.id !== id)

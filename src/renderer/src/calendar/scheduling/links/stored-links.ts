@@ -6,16 +6,16 @@ import { collectiveGateErrors } from './link-states.ts'
 
 const KEYS = 'calendar.scheduling'
 
-export const storedLinks = ({ demand, fail, actions }: PanelContext<'applyHostUpdate'>) => ({
+export const storedLinks = ({ demandLink, fail, actions }: PanelContext<'applyHostUpdate'>) => ({
   async read(id: string): Promise<SchedulingEventType> {
-    const stored = await demand(main => main.calendar?.getSchedulingEventType(id), `${KEYS}.loadFailed`)
+    const stored = await demandLink(main => main.calendar?.getSchedulingEventType(id), `${KEYS}.loadFailed`)
     if (stored.id !== id) fail(`${KEYS}.hostErrors.scheduling_invalid_response`)
     actions.applyHostUpdate(stored)
     return stored
   },
 
   async update(id: string, changes: SchedulingEventTypeInput): Promise<SchedulingEventType> {
-    const saved = await demand(
+    const saved = await demandLink(
       main => main.calendar?.updateSchedulingEventType(id, changes),
       `${KEYS}.createFailed`,
     )
