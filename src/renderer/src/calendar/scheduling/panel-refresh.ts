@@ -4,7 +4,12 @@
 import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
-import type { SchedulingBooking, SchedulingEventType, SchedulingHost } from '#shared/types/scheduling.ts'
+import type {
+  SchedulingBooking,
+  SchedulingEventType,
+  SchedulingHost,
+  SchedulingSchedule,
+} from '#shared/types/scheduling.ts'
 import { hostEmailOf, hostKeyOf } from './hosts/host-identity.ts'
 import type { PanelContext } from './panel-context.ts'
 
@@ -17,6 +22,8 @@ export const panelRefresh = ({
   user,
   state,
   editor,
+  hours,
+  activeSchedule,
   problems,
   failureText,
   actions,
@@ -38,6 +45,14 @@ export const panelRefresh = ({
     appliedBookingsRequest = request
     state.bookings = answer.data
     state.bookingsLoaded = true
+  }
+
+  /** Unsaved hours stay with their schedule, also when another one has become the default or theirs is gone. */
+  const applySchedules = (schedules: readonly SchedulingSchedule[]): void => {
+    const edited = hours.isDirty.value && !state.creatingSchedule ? activeSchedule.value : undefined
+    state.schedules = edited ? withEdited(schedules, edited) : schedules
+    state.schedulesLoaded = true
+    if (edited) state.selectedScheduleId = edited.id
   }
 
   const refresh = async (options: Refresh = {}): Promise<void> => {
@@ -62,10 +77,7 @@ export const panelRefresh = ({
       state.typesLoaded = true
       problems.probe(eventTypes.data)
     } else if (eventTypes.success) owe(options)
-    if (schedules.success) {
-      state.schedules = schedules.data
-      state.schedulesLoaded = true
-    }
+    if (schedules.success) applySchedules(schedules.data)
     applyBookings(bookingsRequest, bookings)
     if (linkInfo.success) state.linkInfo = linkInfo.data
     actions.syncScheduleDraft()
@@ -136,4 +148,13 @@ export const panelRefresh = ({
 const withKnownHosts = (eventType: SchedulingEventType, known: SchedulingEventType): SchedulingEventType => {
   const saysLess = !eventType.hosts || (known.hosts?.[0]?.cohost && !eventType.hosts[0]?.cohost)
   return saysLess && known.hosts ? { ...eventType, hosts: known.hosts } : eventType
+}
+
+const withEdited = (
+  schedules: readonly SchedulingSchedule[],
+  edited: SchedulingSchedule,
+): readonly SchedulingSchedule[] => {
+  if (schedules.some(({ id }) => id === edited.id)) return schedules
+  const hasDefault = schedules.some(({ isDefault }) => isDefault)
+  return [...schedules, { ...edited, isDefault: edited.isDefault && !hasDefault }]
 }

@@ -81,6 +81,13 @@ test('a link is written, renamed and deleted, and a refusal keeps what was typed
   ])
   await panel.confirmDeleteType(link('Talk').id)
   expect(state.eventTypes).toEqual([])
+
+  // The list does not have it yet, as after a save whose answer was lost.
+  await api.createSchedulingEventType({ name: 'Talk' })
+  panel.openEditor()
+  editor.draft.name = 'Talk'
+  await panel.saveType()
+  expect(state.error).toContain('Another of your links has this address')
 })
 
 test('a link keeps its own hours when the schedules cannot be read', async () => {
@@ -117,6 +124,32 @@ test('saved hours stay on screen when the list cannot be read afterwards', async
   expect([isSaturdayOpen(), hours.isDirty.value]).toEqual([true, false])
   await panel.refresh()
   expect(isSaturdayOpen()).toBe(true)
+})
+
+test('unsaved hours stay those of their schedule, whatever becomes of the schedules elsewhere', async () => {
+  const { panel, api, openSaturday, isSaturdayOpen } = await openPanel()
+  const listOpenOnSaturday = async () =>
+    (await api.listSchedulingSchedules())
+      .filter(({ weeklyHours }) => weeklyHours.saturday?.enabled)
+      .map(({ name }) => name)
+  const [first] = await api.listSchedulingSchedules()
+  openSaturday()
+  const { id } = await api.createSchedulingSchedule({ name: 'Evenings', isDefault: true })
+  await panel.refresh()
+  await panel.saveSchedule()
+  expect(await listOpenOnSaturday()).toEqual([first?.name])
+
+  panel.selectSchedule(id)
+  openSaturday()
+  await api.updateSchedulingSchedule(first?.id ?? '', { isDefault: true })
+  await api.deleteSchedulingSchedule(id)
+  await panel.refresh()
+  panel.state.error = ''
+  await panel.saveSchedule()
+  expect([panel.state.error, isSaturdayOpen()]).toEqual([
+    i18n.global.t('calendar.scheduling.saveScheduleFailed'),
+    true,
+  ])
 })
 
 test('closing asks about a changed link, a host who was only added, and changed hours', async () => {
