@@ -1,6 +1,7 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { EMAIL_BRAIN_AGENT_NOT_READY_CODE, SkillsApiError } from '#shared/agent/skill-errors.ts'
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
+import type { WireRecord } from '#shared/read-fields.ts'
 
 /** An answer of any status. */
 export type BrainAnswer = Readonly<{ ok: boolean; status: number; data: unknown }>
@@ -46,6 +47,12 @@ export const notReadyOr =
     NOT_READY_STATUSES.includes(answer.status)
       ? new EmailBrainAgentNotReadyError(new Error(`${request} HTTP ${answer.status}`))
       : otherwise(answer)
+
+/** For answers that take the place of what the user has: a gateway's page, or nothing at all, must not. */
+export const requireContent = (answer: WireRecord, failure: string): WireRecord => {
+  if (Object.keys(answer).length === 0) throw new Error(failure)
+  return answer
+}
 
 /** What the server says of its refusal, empty where it says nothing. A malformed request gets a list of issues. */
 export const _extractErrorDetail = (body: unknown): ErrorDetail => {

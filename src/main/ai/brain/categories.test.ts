@@ -39,6 +39,23 @@ test('a saved list is sent whole and trimmed, and comes back with the ids of the
   expect({ categories, isDefault }).toEqual({ categories: defaultCategories, isDefault: true })
 })
 
+test("a gateway's page passes for no list, whether it is read or saved", async () => {
+  const { backend, start } = await openBrain()
+  const brain = start()
+  const answer = {
+    status: 200,
+    headers: { 'Content-Type': 'text/html' },
+    body: '<p>Sign in to the hotel</p>',
+  }
+  for (const method of ['GET', 'PUT'] as const) backend.faults.plan(`${method} ${PATH}`, { answer })
+  backend.faults.plan('GET /api/inbox-brain/email-skill', { answer })
+  await expect(brain.getCategories()).rejects.toThrow('answered no categories')
+  await expect(brain.saveCategories({ categories: [newCategory('Travel')] })).rejects.toThrow(
+    'answered no categories',
+  )
+  await expect(brain.getSkills()).rejects.toThrow('email-skill list failed')
+})
+
 test('a category that an instruction rewrites is stored at once, on the device too', async () => {
   const { backend, start } = await openBrain()
   const brain = start()

@@ -9,15 +9,16 @@ import type {
   InboxCategory,
   PersonaFixResult,
 } from '#shared/types/email-brain.ts'
-import { EmailBrainAgentNotReadyError } from './api-errors.ts'
+import { EmailBrainAgentNotReadyError, requireContent } from './api-errors.ts'
 import type { BrainContext } from './context.ts'
 import { fixPersonaItem } from './corrections.ts'
 
 const CATEGORIES_SECTION = 'todo-classification'
+const NO_CATEGORIES = 'classification-categories answered no categories'
 
 export const categoryOperations = (context: BrainContext) => ({
   async getCategories(): Promise<CategorySnapshot> {
-    const answer = await context.requireUser().api.getCategories()
+    const answer = requireContent(await context.requireUser().api.getCategories(), NO_CATEGORIES)
     return {
       categories: _normalizeCategories(answer.categories),
       isDefault: answer.is_default === true,
@@ -30,7 +31,7 @@ export const categoryOperations = (context: BrainContext) => ({
     categories,
   }: Readonly<{ categories: readonly InboxCategory[] }>): Promise<readonly InboxCategory[]> {
     const entries = categories.map(toWireCategory).filter(({ name }) => name !== '')
-    const answer = await context.requireUser().api.putCategories(entries)
+    const answer = requireContent(await context.requireUser().api.putCategories(entries), NO_CATEGORIES)
     return _normalizeCategories(answer.categories)
   },
 

@@ -2,6 +2,7 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { BrainRefreshState, CachedPersona, PersonaEnvelope } from '#shared/types/email-brain.ts'
+import { requireContent } from './api-errors.ts'
 import type { BrainContext, BrainUser } from './context.ts'
 import { failedPersona, readPersona } from './persona-answer.ts'
 
@@ -37,9 +38,7 @@ export const refreshOperations = (context: BrainContext) => {
     let persona: PersonaEnvelope
     try {
       const answer = await user.api.getPersona()
-      // A gateway's page, or nothing at all: what is known must not be replaced with it.
-      if (Object.keys(answer).length === 0) throw new Error('persona GET answered no persona')
-      persona = readPersona(answer)
+      persona = readPersona(requireContent(answer, 'persona GET answered no persona'))
     } catch (error) {
       return user.over.aborted ? null : keepCached(user, source, error, startMs)
     }
