@@ -39,12 +39,17 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
     await nextTick()
     promptInput.value?.focus({ preventScroll: true })
   }
+  /** For what comes later than the user's press: they may write on in the message by now. */
+  const focusPromptIfFree = async (): Promise<void> => {
+    const { activeElement, body } = document
+    if (activeElement === body || inputs.session.anchorEl?.contains(activeElement)) await focusPrompt()
+  }
   const dictation = useVoiceInput({
     logTag: '[AiWrite]',
     insertText(text) {
       fields.prompt = [fields.prompt.trimEnd(), text].filter(part => part !== '').join(' ')
-      // Enter sends it, unless the user writes on in the message by now.
-      if (inputs.session.anchorEl?.contains(document.activeElement)) void focusPrompt()
+      // Enter sends it.
+      void focusPromptIfFree()
     },
   })
 
@@ -76,6 +81,7 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
       findPreviewElement(inputs.editorElement, fields.generatedContentContainerId),
 
     focusPrompt,
+    focusPromptIfFree,
 
     setV2InteractionStatus(interactionId: string, status: InteractionStatus): void {
       fields.v2InteractionHistory = fields.v2InteractionHistory.map(entry =>

@@ -81,7 +81,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
     if (fields.prompt.trim() || last?.type !== 'user' || last.content !== prompt) return
     fields.chatHistory = fields.chatHistory.slice(0, -1)
     fields.prompt = prompt
-    void panel.focusPrompt()
+    void panel.focusPromptIfFree()
   }
 
   const startGeneration = async (

@@ -164,7 +164,7 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
       fields.clarifyQuestion = applied.clarification
       addTurn(`<clarify>${escapeHtml(applied.clarification)}</clarify>`, { kind: 'clarify' })
       track('ai_write_v2_clarify_received', { duration_ms: Date.now() - fields.turnStartedAt })
-      void panel.focusPrompt()
+      void panel.focusPromptIfFree()
       return 'clarified'
     }
     propose(turn.reqId, mutation, applied, live)

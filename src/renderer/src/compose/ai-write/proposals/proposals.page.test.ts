@@ -182,13 +182,35 @@ test('a send takes a proposal that shows, but none that the user has just asked 
   expect(editor.innerHTML).toBe(BODY.replace(TEXT, '<p>Short</p>'))
 })
 
+test('a save while the assistant thinks is no change of the message, but another file is', async () => {
+  const { ask, propose, inputs } = await openPanel()
+  const describe = (id: string) =>
+    ({ id, filename: `${id}.txt`, mime_type: 'text/plain', source: 'draft', status: 'ready' }) as const
+  const [plan, list] = [describe('plan'), describe('list')]
+  const stored = { platform: 'gmail', account_id: 'gmail-a', message_id: 'm', attachment_id: '1' } as const
+  const shorter = { type: 'replace_body', target_id: 'text', html: '<p>Short</p>' } as const
+  inputs.attachmentContextSources = [plan, list]
+  await ask('Shorter')
+  inputs.attachmentContextSources = [{ ...list, ...stored }, plan]
+  propose(shorter)
+  await expect.element(page.getByText('Done as you wished')).toBeVisible()
+  await ask('Even shorter')
+  inputs.attachmentContextSources = [plan]
+  propose(shorter)
+  await expect.element(page.getByRole('alert')).toMatchTextContent('has changed in the meantime')
+})
+
 test('a proposal for a text that has changed is refused, and the wish can be sent again', async () => {
-  const { ask, propose, editor, session, requests, tracked } = await openPanel()
+  const { ask, propose, editor, session, prompt, requests, tracked } = await openPanel()
   const shorter = { type: 'replace_body', target_id: 'text', html: '<p>Short</p>' } as const
   await ask('Shorter')
+  editor.focus()
   editor.lastElementChild?.append('!')
   propose(shorter)
   await expect.element(page.getByRole('alert')).toMatchTextContent('has changed in the meantime')
+  await expect.element(prompt).toHaveValue('Shorter')
+  // The user is still writing in the message.
+  expect(document.activeElement).toBe(editor)
   expect(session.serializeBody()).toBe(BODY.replace('book', 'book!'))
   await button('Try again').click()
   await expect.poll(() => requests.length).toBe(2)

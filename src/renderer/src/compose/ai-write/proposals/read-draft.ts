@@ -1,6 +1,7 @@
 // Reads the draft in the composer as the assistant gets it, with what is selected there.
 
 import type { PanelContext } from '../panel/panel-context.ts'
+import type { AiWriteAttachmentSource } from '../panel-contract.ts'
 import type { AiWriteSession } from '../session/session-state.ts'
 import { countCodePoints } from './code-points.ts'
 import type { BuiltSnapshot } from './contract.ts'
@@ -15,8 +16,14 @@ export const readDraft = ({ inputs }: PanelContext, textBeforeCursor: string | n
   return buildEditorSnapshot({
     ...readBody(session),
     ...{ subject, to, cc, bcc, textBeforeCursor },
-    attachmentKeys: attachmentContextSources.map(source => JSON.stringify(source)),
+    attachmentKeys: attachmentContextSources.map(identifyFile).sort(),
   })
+}
+
+/** Without what a save changes: the server names the files of a draft anew, and in an order of its own. */
+const identifyFile = (file: AiWriteAttachmentSource): string => {
+  const { id, status, storage_url, orvisto_file_id, orvisto_path } = file
+  return JSON.stringify([id, status, storage_url, orvisto_file_id, orvisto_path])
 }
 
 const readBody = ({ savedRange, hasTextSelection, serializeBody }: AiWriteSession): MarkedBody => {
