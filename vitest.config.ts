@@ -1,10 +1,26 @@
+import { createReadStream } from 'node:fs'
+import { fileURLToPath } from 'node:url'
 import { playwright } from '@vitest/browser-playwright'
+import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from './src/platform/browser/find-browser.ts'
 import { uiPlugins } from './vite.config.ts'
 
 // For a busy machine: a test that passes waits for none of them.
 const shared = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 40_000 } } }
+
+const PDF_WORKER = '/pdfjs-dist/build/pdf.worker.min.mjs'
+
+/** Rewritten by the server, it would first load and connect a client for updates: ten seconds on a busy machine. */
+const servePdfWorkerAsItIs: Plugin = {
+  name: 'serve-pdf-worker-as-it-is',
+  configureServer: ({ middlewares }) =>
+    void middlewares.use((request, response, next) => {
+      if (!request.url?.endsWith(PDF_WORKER)) return next()
+      response.setHeader('content-type', 'text/javascript')
+      createReadStream(fileURLToPath(import.meta.resolve(PDF_WORKER.slice(1)))).pipe(response)
+    }),
+}
 
 export default defineConfig({
   test: {
@@ -22,7 +38,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: uiPlugins(),
+        plugins: [...uiPlugins(), servePdfWorkerAsItIs],
         // Loaded on first use. Found only then, they would make the server reload the page in the middle of a test.
         optimizeDeps: {
           include: [

@@ -1,4 +1,3 @@
-import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
@@ -58,10 +57,8 @@ const canvases = () => [...document.querySelectorAll('canvas')]
 const isDrawn = ({ width }: HTMLCanvasElement) => width >= 400
 const drawnPages = () => canvases().flatMap((canvas, index) => (isDrawn(canvas) ? [index + 1] : []))
 
-// The server of the page tests prepares these large files only once, and may take long for it.
-beforeAll(async () => {
-  await Promise.all([import('pdfjs-dist'), fetch(workerAddress).then(answer => answer.text())])
-})
+// The server of the page tests prepares this large file only once, and may take long for it.
+beforeAll(() => import('pdfjs-dist'))
 beforeEach(() => setActivePinia(createPinia()))
 afterEach(() => vi.unstubAllGlobals())
 
