@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { z } from 'zod'
 import { isRouteScopedPath } from '#shared/agent/file-url.ts'
 import { agentRoute } from '../../agent/agent-route.ts'
@@ -39,6 +40,9 @@ export default [
     const files = store.of(projectFiles)
     const file = files.find(projectId, path)
     if (!file) return refusal(404, 'file_not_found', 'There is no such file')
+    const expected = request.headers['if-match']
+    if (expected && expected !== JSON.stringify(hash('sha256', file.content.text ?? '')))
+      return refusal(412, 'file_changed', 'The file has changed')
     files.put(projectId, { ...file, content: Buffer.from(content, 'base64').toString() })
     return ok({ produced_at: files.find(projectId, path)?.modifiedAt })
   }),

@@ -33,9 +33,12 @@ export const conversationOperations = {
   homeDeckSlides: operation<[deck: Project & Readonly<{ deckName?: string }>], DeckSlideManifest | null>(),
   /** Fails once the address has expired; the project's files have a new one then. */
   homeFetchFileText: operation<[file: Readonly<{ url: string }>], string>(),
-  /** Replaces the text of a delivered file, once the user has changed what the agent proposes. */
+  /**
+   * Replaces the text of a delivered file, once the user has changed what the agent proposes. With `replaces`, the SHA-256
+   * of a text in hexadecimal digits, it fails when the file has another text by now and the server can tell.
+   */
   projectFileSave: operation<
-    [file: Project & Readonly<{ path: string; content: string }>],
+    [file: Project & Readonly<{ path: string; content: string; replaces?: string }>],
     SavedProjectFile
   >(),
   getProjectShareState: operation<[project: Project], ProjectShareState>(),

@@ -47,9 +47,15 @@ export const projectFileOperations = ({ requests }: Pick<HomeContext, 'requests'
   fetchFileText,
 
   /** Replaces the text of a file that the agent has delivered. The server takes no new ones. */
-  async saveProjectFile(projectId: string, path: string, text: string): Promise<SavedProjectFile> {
+  async saveProjectFile(
+    projectId: string,
+    path: string,
+    text: string,
+    replaces?: string,
+  ): Promise<SavedProjectFile> {
     if (!projectId || !path) throw new Error('saveProjectFile: missing projectId/path')
-    const client = requests.clientWith()
+    // The agent can write the file at any moment, also after the last look at it.
+    const client = requests.clientWith(replaces ? { headers: { 'If-Match': JSON.stringify(replaces) } } : {})
     const endpoint = `/api/v1/skills/me/projects/${encodeURIComponent(projectId)}/file_save`
     await client.post(requests.addressOf(endpoint), { path, content: Buffer.from(text).toString('base64') })
     const answer = recordOf(client.data)

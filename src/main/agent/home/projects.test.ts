@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { projectFiles } from '#local-backend/agent/project-files.ts'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -77,6 +78,10 @@ test('the user changes a delivered file, and no other', async () => {
   const { producedAt } = await home.saveProjectFile(id, 'out/lunch.qorcal', text)
   const [file] = files.all(id)
   expect([file?.content.text, file?.modifiedAt]).toEqual([text, producedAt])
+  const replaces = hash('sha256', text)
+  await home.saveProjectFile(id, 'out/lunch.qorcal', 'newer', replaces)
+  await expect(home.saveProjectFile(id, 'out/lunch.qorcal', text, replaces)).rejects.toThrow('has changed')
+  expect(files.all(id)[0]?.content.text).toBe('newer')
   await expect(home.saveProjectFile(id, 'out/new.qorcal', text)).rejects.toThrow('There is no such file')
   backend.faults.plan('POST /api/v1/skills/me/projects/{id}/file_save', { answer: json({ status: 3 }) })
   await expect(home.saveProjectFile(id, 'out/lunch.qorcal', text)).rejects.toThrow(/http 200/)

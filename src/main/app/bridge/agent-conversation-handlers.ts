@@ -50,7 +50,12 @@ export const agentConversationHandlers = (services: AgentConversationServices) =
     homeFetchFileText: (_window, file) => answer(() => home.fetchFileText(textOf(file?.url))),
     projectFileSave: (_window, file) =>
       answer(() =>
-        home.saveProjectFile(textOf(file?.projectId), textOf(file?.path), requireText(file?.content)),
+        home.saveProjectFile(
+          textOf(file?.projectId),
+          textOf(file?.path),
+          requireText(file?.content),
+          textOf(file?.replaces),
+        ),
       ),
     getProjectShareState: (_window, project) =>
       answer(() => home.getProjectShareState(textOf(project?.projectId))),

@@ -44,12 +44,14 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   }
 
   /** Answers why it has failed, or null. */
-  const saveFile = async (content: string): Promise<string | null> => {
+  const saveFile = async (content: string, replaces?: string): Promise<string | null> => {
     lastTried = content
     ownTexts.add(digestText(content))
     // Newer words that wait for their own save replace this text too.
     if (newest !== null && newest !== content) keepText(newest)
-    const answer = await callMain(main => main.nativeAgent?.projectFileSave({ ...scope, content }))
+    const answer = await callMain(main =>
+      main.nativeAgent?.projectFileSave({ ...scope, content, ...(replaces && { replaces }) }),
+    )
     if (!answer.success) {
       log.warn(`[AgentComposerHost] projectFileSave failed: ${answer.error.message || 'unknown'}`)
       return answer.error.message
@@ -58,13 +60,27 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
     return null
   }
 
+  /** Of the text that the file has now. Null when it cannot be read. */
+  const readPresentDigest = async (): Promise<string | null> => {
+    const present = await readPresentText()
+    if (present === null) return null
+    const digest = digestText(present)
+    state.superseded = !ownTexts.has(digest)
+    return digest
+  }
+
   const saveUnlessNewer = async (content: string): Promise<string | null> => {
     if (state.superseded) return null
-    const present = await readPresentText()
+    const present = await readPresentDigest()
     // It may be a newer one.
     if (present === null) return 'The present text of the file cannot be read'
-    state.superseded = !ownTexts.has(digestText(present))
-    return state.superseded ? null : saveFile(content)
+    if (state.superseded) return null
+    const failure = await saveFile(content, present)
+    if (failure === null) return null
+    // The agent may have written it since.
+    const later = await readPresentDigest()
+    if (state.superseded) return null
+    return later === present ? saveFile(content) : failure
   }
 
   return {
