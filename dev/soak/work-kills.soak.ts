@@ -2,7 +2,7 @@
 // application is killed and its servers fail it. Every file must stay readable. Afterwards the servers must have all that
 // it has promised, and nothing twice, the device must list the same, and a start without a network must show it.
 
-import { setTimeout as pause } from 'node:timers/promises'
+import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import { checkFiles } from './readable-files.ts'
 import { startOffline } from './start-offline.ts'
@@ -55,16 +55,24 @@ await runScenario({ messagesPerMailbox: 20 }, async world => {
         while (!isOver) {
           await job()
           answeredCalls++
+          // Calls into a window that is gone fail at once, and would let nothing else happen.
+          await nextRound()
         }
       }),
     )
     const untilDue = async () => {
-      while (answeredCalls < dueAt) await pause(LOOK_PAUSE_MS)
+      while (!isOver && answeredCalls < dueAt) await pause(LOOK_PAUSE_MS)
       await pause(random.below(MAX_DELAY_MS))
     }
-    // The work ends first only when it has found a fault.
-    await Promise.race([untilDue(), work])
-    isOver = true
+    const endUnasked = app.process().exitCode.then(code => {
+      if (!isOver) throw new Error(`The application has ended by itself, with code ${code}`)
+    })
+    try {
+      // The work ends first only when it has found a fault.
+      await Promise.race([untilDue(), work, endUnasked])
+    } finally {
+      isOver = true
+    }
     const victim = await killSomething(world, random)
     await work
     promises.closeComposers()
