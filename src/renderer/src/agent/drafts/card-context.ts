@@ -182,8 +182,8 @@ export type DraftCardOperations = Readonly<{
   /** With `requireCurrentCheck` only the text that was reviewed. */
   sendNow(requireCurrentCheck: boolean): Promise<void>
   scheduleSend(targetIso: string): Promise<void>
-  /** To the user, who has to look whether the message has left. */
-  tellOfCutOffSend(): void
+  /** To the user, who may have to look whether the message has left. */
+  tellOfCutOffSend(): Promise<void>
   /** On this device, until the file has them. */
   keepWords(params: AgentDraftParams): void
   /** Rejects only with `throwOnError`. */

@@ -4,7 +4,7 @@
 
 import { digestOf } from '#shared/digest.ts'
 import { parseJson, recordOf } from '#shared/outside-values.ts'
-import { stringsIn, textOrNull } from '#shared/read-fields.ts'
+import { stringsIn, textOrNull, wireText } from '#shared/read-fields.ts'
 
 /** Without both nothing is kept. */
 export type VedovudFileScope = Readonly<{ projectId: string; path: string }>
@@ -68,16 +68,32 @@ export const writeVedovudTerminalContent = (
 /** Another one after each start. */
 const run = performance.timeOrigin
 
-/** While the server has the message and its answer is not there. Fails when the device's storage is full. */
-export const markBeingSent = (scope: VedovudFileScope, isBeingSent: boolean): void =>
-  writeRecord(SEND_PREFIX, scope, isBeingSent ? { run } : null)
+export type BegunSend = Readonly<{
+  subject: string
+  accountId: string
+  /** Of all three fields. */
+  recipients: readonly string[]
+  /** For a message that is to leave later. */
+  scheduledAt?: string
+}>
 
-/** Whether the application ended in the middle of a send, whose outcome nobody knows. True once. */
-export const takeCutOffSend = (scope: VedovudFileScope): boolean => {
-  const begun = readRecord(SEND_PREFIX, scope).run
-  if (begun === undefined || begun === run) return false
-  markBeingSent(scope, false)
-  return true
+/**
+ * While the server has the message and its answer is not there. Null once the outcome is known. Fails when the device's
+ * storage is full.
+ */
+export const markBeingSent = (scope: VedovudFileScope, send: BegunSend | null): void =>
+  writeRecord(SEND_PREFIX, scope, send && { ...send, run })
+
+/** The send in the middle of which the application has ended. */
+export const readCutOffSend = (scope: VedovudFileScope): BegunSend | null => {
+  const { run: begun, subject, accountId, recipients, scheduledAt } = readRecord(SEND_PREFIX, scope)
+  if (begun === undefined || begun === run) return null
+  return {
+    subject: wireText(subject),
+    accountId: wireText(accountId),
+    recipients: stringsIn(recipients),
+    ...(typeof scheduledAt === 'string' && { scheduledAt }),
+  }
 }
 
 /** The id under which the event of this text was to be created, when nobody knows whether it was. */

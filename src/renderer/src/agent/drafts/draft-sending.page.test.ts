@@ -8,8 +8,10 @@ import type { Account } from '#shared/types/account.ts'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
 import type { ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compose.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
+import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { createDraftCard } from './create-draft-card.ts'
+import { digestText } from './draft-binding.ts'
 import { draftSaveGateForTurn } from './draft-saves.ts'
 import { draftTerminalState } from './end-states.ts'
 
@@ -40,6 +42,12 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
   const errors: { save?: IpcError; send?: IpcError; file?: IpcError; read?: IpcError } = {}
   /** What the project has. */
   const project = { text: file }
+  /** `waiting` is null while it cannot be asked. */
+  const server = {
+    isSilent: false,
+    beforeSave() {},
+    waiting: [] as readonly Partial<ScheduledEmail>[] | null,
+  }
   const failing = <Data>(error: IpcError | undefined, data: Data): IpcResult<Data> =>
     error ? { success: false, error } : ok(data)
   const account = {
@@ -50,8 +58,13 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
   openPageBridge({
     mail: {
       listAccounts: () => ok([account]),
+      listScheduled: () =>
+        server.waiting
+          ? ok(server.waiting as ScheduledEmail[])
+          : { success: false, error: { message: 'offline' } },
       scheduleSend(message) {
         calls.scheduled.push(message)
+        if (server.isSilent) return new Promise(() => {})
         return ok({
           scheduledActionId: 'action<1>',
           scheduledAt: message.scheduledTime ?? '',
@@ -75,7 +88,10 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
         calls.sent.push(message)
         return failing(errors.send, { messageId: 'm9' })
       },
-      projectFileSave({ content }) {
+      projectFileSave({ content, replaces }) {
+        if (replaces) server.beforeSave()
+        if (replaces && replaces !== digestText(project.text))
+          return { success: false, error: { message: 'The file has changed' } }
         calls.files.push(content)
         if (!errors.file) project.text = content
         return failing(errors.file, {})
@@ -126,7 +142,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
     written.body = body
     card.state.isEdited = true
   }
-  return { card, written, type, project, errors, openAgain, close: () => scope.stop(), ...calls }
+  return { card, written, type, project, server, errors, openAgain, close: () => scope.stop(), ...calls }
 }
 
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
@@ -219,6 +235,64 @@ test('a draft is scheduled from the earliest time on', async () => {
   expect(parseVedovudFile(files[0] ?? '')).toMatchObject({ scheduledActionId: 'action<1>' })
 })
 
+/** What the page remembers is that of an earlier start from then on. */
+const endApplication = (): void => {
+  for (const [key, record] of Object.entries(localStorage))
+    if (key.startsWith('vedovud.agentDraftSend:'))
+      localStorage.setItem(key, JSON.stringify({ ...JSON.parse(record), run: 0 }))
+}
+
+test('a draft tells what has become of it when the application ended while it was scheduled', async () => {
+  const { card, server, project, scheduled, openAgain } = await openCard()
+  const at = scheduleSendSlots.earliest(new Date()).toISOString()
+  server.isSilent = true
+  void card.scheduleSend(at)
+  await expect.poll(() => scheduled).toHaveLength(1)
+  endApplication()
+
+  const outcomes: unknown[] = []
+  const openNext = async () => {
+    const next = openAgain()
+    await next.setUp()
+    outcomes.push([next.end?.kind, toasts()[0]])
+  }
+  server.waiting = null
+  await openNext()
+  const waiting = {
+    scheduledActionId: 'action 7',
+    scheduledAt: at,
+    subject: 'Samples',
+    body: '<p>Ready.</p>',
+  }
+  const people = { to: ['bo@x.example'], cc: [], bcc: [], attachments: [], accountEmail: 'ada@x.example' }
+  const email = { ...waiting, ...people, fromAddress: null, contentType: 'html' } as const
+  const toAnother = { ...email, scheduledActionId: 'action 6', to: ['eve@x.example'] }
+  server.waiting = [toAnother, email]
+  await openNext()
+  const unclear = '“Samples” may be scheduled already. Look into Scheduled before you send it again.'
+  expect(outcomes).toEqual([
+    [undefined, unclear],
+    ['scheduled', unclear],
+  ])
+  await expect
+    .poll(() => parseVedovudFile(project.text))
+    .toMatchObject({ scheduledAt: at, scheduledActionId: 'action 7', html: '<p>Ready.</p>' })
+})
+
+test('a draft that the server has never got can be scheduled again after a crash', async () => {
+  const { card, server, scheduled, openAgain } = await openCard()
+  server.isSilent = true
+  void card.scheduleSend(scheduleSendSlots.earliest(new Date()).toISOString())
+  await expect.poll(() => scheduled).toHaveLength(1)
+  endApplication()
+  for (const _ of ['told', 'told once']) {
+    const next = openAgain()
+    await next.setUp()
+    expect(next.end).toBeNull()
+  }
+  expect(toasts()).toEqual(['The message was not sent. Try again.'])
+})
+
 test('the agent gets a draft that the user has not changed, but none that changes on the way', async () => {
   const { card, written, saved } = await openCard()
   const { signal } = new AbortController()
@@ -248,6 +322,17 @@ test('a newer text of the file stays until the draft has left', async () => {
   await expect
     .poll(() => parseVedovudFile(project.text))
     .toMatchObject({ sentMessageId: 'm9', html: '<p>Not yet.</p>' })
+})
+
+test('what the agent writes between the last look at the file and its save stays', async () => {
+  const { card, project, server, saved, files } = await openCard()
+  const newer = `${FILE}<vedovud-cc>eve@x.example</vedovud-cc>`
+  server.beforeSave = () => {
+    project.text = newer
+  }
+  await card.saveDraft()
+  expect([project.text, saved.length, files.length]).toEqual([newer, 1, 0])
+  expect([card.state.superseded, card.state.saveState]).toEqual([true, 'saved'])
 })
 
 test('who throws away the old text of a draft keeps the newer one', async () => {

@@ -4,6 +4,7 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
 import { scheduleSendSlots } from '#renderer/compose/schedule-slots.ts'
+import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -11,8 +12,9 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { MailIpcError, unwrap } from '#renderer/mail/mail-error.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
-import { markBeingSent, takeCutOffSend } from './draft-binding.ts'
+import { type BegunSend, markBeingSent, readCutOffSend } from './draft-binding.ts'
 import { trackDraftSave } from './draft-saves.ts'
 import { markDraftTerminal } from './end-states.ts'
 import { useOpenDrafts } from './open-drafts.ts'
@@ -29,6 +31,9 @@ type Needed =
 
 type ErrorKey =
   'compose.errNoAccount' | 'compose.errNoRecipient' | 'compose.scheduleTimePassed' | 'sendCheck.stale'
+
+type OutcomeKey =
+  'agent.vedovud.scheduleOutcomeUnknown' | 'compose.errSendFailed' | 'mail.toast.sendOutcomeUnknown'
 
 const REFUSAL_MS = 6000
 const SUCCESS_MS = 4000
@@ -129,18 +134,18 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     let messageId: string | undefined
     try {
       const message = await prepareDraftForTransport(params)
-      await runLogged(() => markBeingSent(scope, true))
+      await runLogged(() => markBeingSent(scope, describeBegun(message)))
       const answer = await callMain(main => main.nativeAgent?.vedovudSend(message))
       messageId = unwrap(answer, 'vedovudSend').messageId
     } catch (error) {
       state.sendState = 'error'
-      markBeingSent(scope, false)
+      markBeingSent(scope, null)
       return reportFailure(error, params, error instanceof MailIpcError ? 'send' : 'send_threw')
     }
     state.sendState = 'sent'
     const finishing = isSameUser() && runLogged(() => finishSend(params, messageId || null))
     // By now this device remembers that it was sent.
-    markBeingSent(scope, false)
+    markBeingSent(scope, null)
     await finishing
   }
 
@@ -176,13 +181,18 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     }
   }
 
-  const finishSchedule = async (
+  const recordSchedule = (
     params: AgentDraftParams,
-    { scheduledAt, scheduledActionId }: Readonly<{ scheduledAt: string; scheduledActionId: string }>,
+    { scheduledAt, scheduledActionId }: Pick<ScheduleResult, 'scheduledAt' | 'scheduledActionId'>,
   ): Promise<void> => {
     card.finish({ kind: 'scheduled', at: scheduledAt })
     const writing = actions.writeBackFile(params, { sent: false, scheduledAt, scheduledActionId })
     markDraftTerminal(scope.projectId, scope.path, 'scheduled')
+    return writing
+  }
+
+  const finishSchedule = async (params: AgentDraftParams, scheduled: ScheduleResult): Promise<void> => {
+    const writing = recordSchedule(params, scheduled)
     actions.recordCommittedAgentDraftEdit(params, 'send')
     await writing
   }
@@ -191,23 +201,52 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     state.sendState = 'sending'
     try {
       const message = await prepareDraftForTransport(params)
+      const scheduledAt = target.toISOString()
+      await runLogged(() => markBeingSent(scope, { ...describeBegun(message), scheduledAt }))
       const scheduled = await mail.scheduleSend(describeScheduled(message, target))
-      if (isSameUser()) await runLogged(() => finishSchedule(params, scheduled))
+      const finishing = isSameUser() && runLogged(() => finishSchedule(params, scheduled))
+      markBeingSent(scope, null)
+      await finishing
     } catch (error) {
       state.sendState = 'idle'
+      markBeingSent(scope, null)
       return reportFailure(error, params, 'draft_schedule')
     }
     state.sendState = 'idle'
+  }
+
+  const tellOutcome = (logKey: OutcomeKey, { subject }: BegunSend): void =>
+    void openDrafts.showToast({ tone: 'error', text: t(logKey, named(subject)), logKey })
+
+  /** The server's list says whether it has got the message. */
+  const findCutOffSchedule = async (begun: BegunSend, scheduledAt: string): Promise<void> => {
+    const { accountId, subject, recipients } = begun
+    const waiting = await mail.listScheduled({ accountId }).catch(() => null)
+    if (!isSameUser()) return
+    // The next card asks again.
+    if (!waiting) return tellOutcome('agent.vedovud.scheduleOutcomeUnknown', begun)
+    const dueAt = Date.parse(scheduledAt)
+    const found = waiting.find(
+      email =>
+        email.subject === subject &&
+        Date.parse(email.scheduledAt) === dueAt &&
+        addrArraysEqual(recipientsOf(email), recipients),
+    )
+    if (found) void runLogged(() => recordSchedule(describeWaiting(found, accountId), found))
+    else tellOutcome(dueAt > Date.now() ? 'compose.errSendFailed' : 'mail.toast.sendOutcomeUnknown', begun)
+    markBeingSent(scope, null)
   }
 
   return {
     sendNow,
 
     /** When the application has ended in the middle of a send, the draft looks as if nothing had been sent. */
-    tellOfCutOffSend(): void {
-      if (!takeCutOffSend(scope)) return
-      const logKey = 'mail.toast.sendOutcomeUnknown'
-      openDrafts.showToast({ tone: 'error', text: t(logKey, named(parsed?.subject)), logKey })
+    async tellOfCutOffSend(): Promise<void> {
+      const begun = readCutOffSend(scope)
+      if (!begun) return
+      if (begun.scheduledAt) return findCutOffSchedule(begun, begun.scheduledAt)
+      markBeingSent(scope, null)
+      tellOutcome('mail.toast.sendOutcomeUnknown', begun)
     },
 
     async send(): Promise<void> {
@@ -229,4 +268,21 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       if (params && state.canSend) await openDrafts.finishBeforeQuit(schedule(params, target))
     },
   }
+}
+
+const recipientsOf = ({
+  to,
+  cc = [],
+  bcc = [],
+}: Pick<AgentDraftParams, 'to' | 'cc' | 'bcc'>): readonly string[] => [...to, ...cc, ...bcc]
+
+const describeBegun = (params: AgentDraftParams): BegunSend => {
+  const { subject, accountId } = params
+  return { subject, accountId, recipients: recipientsOf(params) }
+}
+
+const describeWaiting = (email: ScheduledEmail, accountId: string): AgentDraftParams => {
+  const { accountEmail, fromAddress, to, cc, bcc, subject, body, contentType, attachments } = email
+  const content = { to, cc, bcc, subject, body, contentType, attachments }
+  return { ...content, accountId, email: accountEmail ?? '', fromAddress }
 }

@@ -114,7 +114,8 @@ export const createDraftSetup = (card: DraftCardContext<'draftPersistence' | 'te
 
   const prepare = async (): Promise<void> => {
     if (card.isClosed.value) return findSender()
-    actions.tellOfCutOffSend()
+    await actions.tellOfCutOffSend()
+    if (card.isClosed.value) return
     // An earlier card of the same file may be saving its last words.
     await awaitWriteBack(scope.projectId, { name: scope.path, path: scope.path })
     stored = readVedovudDraftBinding(scope)
