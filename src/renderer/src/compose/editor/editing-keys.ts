@@ -5,9 +5,11 @@ import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { isOnEmptyLine } from '../ai-write/host/empty-line-hint.ts'
 import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../ai-write/marks.ts'
+import { isTextDisplaced } from '../ai-write/session/join-halves.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { autolinkBeforeCaret } from './autolink.ts'
 import { captureRangeIn } from './links.ts'
+import { dropReturnedNodes } from './removed-nodes.ts'
 import { SeparatorHistory } from './separator-history.ts'
 import { findSeparatorAtCaret, removeSeparator, separatorDirectionForInputType } from './separators.ts'
 
@@ -89,7 +91,9 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
         const isAtPanel =
           captureRangeIn(editor.value)?.collapsed &&
           event.getTargetRanges().some(range => reachesIntoAiWrite(range, event.currentTarget as Element))
-        if (isAtPanel) event.preventDefault()
+        // Also an undo that is pressed in the panel reaches the message.
+        const isHistoryWrong = event.inputType in HISTORY_INPUTS && isTextDisplaced(editor.value)
+        if (isAtPanel || isHistoryWrong) event.preventDefault()
         return
       }
       const step = HISTORY_INPUTS[event.inputType]
@@ -98,7 +102,9 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
     },
 
     noteBodyEdit(event?: Event): void {
-      if (event instanceof InputEvent && !(event.inputType in HISTORY_INPUTS)) separators.noteEdit()
+      if (!(event instanceof InputEvent)) return
+      if (!(event.inputType in HISTORY_INPUTS)) separators.noteEdit()
+      else if (editor.value) dropReturnedNodes(editor.value)
     },
   }
 }

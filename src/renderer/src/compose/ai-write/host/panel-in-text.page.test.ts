@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import type { AiDraftWriteStart } from '#shared/types/ai-write.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -35,13 +36,29 @@ const openMessage = async (prefillBody: string) => {
     return composer.value
   }
   await expect.poll(() => api().snapshot().body).toContain('Hello')
+  const ask = async (wish: string) => {
+    await userEvent.fill(prompt, wish)
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => requests.at(-1)?.body.user_prompt).toBe(wish)
+    const request = requests.at(-1)
+    if (!request) throw new Error('No request')
+    return request
+  }
   return {
     api,
+    async propose(wish: string, html: string) {
+      const { reqId, body } = await ask(wish)
+      const mutation = {
+        ...{ contract_version: 'ai-write-2', request_id: 'r', summary: 'Done' },
+        base_revision: String(body.editor_revision),
+        operations: [{ type: 'replace_body', target_id: 'body', html } as const],
+      }
+      push('aiDraftWrite', 'onEvent', { reqId, type: 'v2-mutation', mutation })
+      push('aiDraftWrite', 'onEvent', { reqId, type: 'done' })
+      await expect.element(panel.getByRole('button', { name: 'Accept' })).toBeVisible()
+    },
     async answer(wish: string, html: string) {
-      await userEvent.fill(prompt, wish)
-      await userEvent.keyboard('{Enter}')
-      await expect.poll(() => requests.at(-1)?.body.user_prompt).toBe(wish)
-      const { reqId = '' } = requests.at(-1) ?? {}
+      const { reqId } = await ask(wish)
       push('aiDraftWrite', 'onEvent', { reqId, type: 'chunk', data: html })
       push('aiDraftWrite', 'onEvent', { reqId, type: 'done' })
       await expect.element(panel.getByRole('button', { name: 'Accept' })).toBeVisible()
@@ -113,4 +130,30 @@ test('what was copied beside the panel is pasted without it, and stays when the 
   await expect.element(panel).not.toBeInTheDocument()
   expect(editor.element().textContent).toBe('HelloWorldHeFridaylloWorld')
   expect(api().snapshot().body).not.toMatch(/data-ai|ai-generated/)
+})
+
+test.for(['Discard', 'Accept'])('an undo beside a proposal and a redo after "%s" mix no texts', async end => {
+  applyConfirmed({ aiWriteV2Effective: true })
+  onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))
+  const { api, propose } = await openMessage('<p>Hello</p>')
+  getSelection()?.collapse(editor.element().firstElementChild?.firstChild ?? null, 5)
+  editor.element().focus()
+  await userEvent.keyboard(' Ida{Enter}See you{ArrowLeft}')
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toHaveFocus()
+  const typed = api().snapshot().body
+  await userEvent.keyboard('{Control>}zz{Shift>}z{/Shift}{/Control}')
+  expect(api().snapshot().body).toBe(typed)
+  await propose('Shorter', '<p>Hi</p>')
+  // The browser has one history for the panel and the message.
+  await userEvent.keyboard('{Control>}zz{/Control}')
+  editor.element().focus()
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await panel.getByRole('button', { name: end }).click()
+  await expect.element(panel).not.toBeInTheDocument()
+  const text = editor.element().textContent
+  expect(text).toContain(end === 'Accept' ? 'Hi' : 'Hello IdaSee you')
+  editor.element().focus()
+  await userEvent.keyboard('{Control>}zzz{Shift>}zzz{/Shift}{/Control}')
+  expect(editor.element().textContent).toBe(text)
 })

@@ -3,6 +3,7 @@
 
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import type { DraftMutation, DraftOperation, EditorSnapshot } from '#shared/types/ai-write.ts'
+import { removeForGood } from '../../editor/removed-nodes.ts'
 import { renewImages } from '../../pictures/renew-images.ts'
 import { createFrameWriter } from '../panel/frame-writer.ts'
 import type { PanelContext } from '../panel/panel-context.ts'
@@ -79,12 +80,14 @@ export const createProposalPreview = (panel: PanelContext) => {
     selection = null
     if (!known || known.range !== session.savedRange) return
     const { range, home } = known
-    if (!editor.contains(home.startContainer) || !editor.contains(home.endContainer)) {
+    const { startContainer, startOffset, endContainer, endOffset } = home
+    // An undo reaches the hidden text too.
+    if (!hasPlace(editor, startContainer, startOffset) || !hasPlace(editor, endContainer, endOffset)) {
       log.warn('streaming selection no longer resolves')
       return
     }
-    range.setStart(home.startContainer, home.startOffset)
-    range.setEnd(home.endContainer, home.endOffset)
+    range.setStart(startContainer, startOffset)
+    range.setEnd(endContainer, endOffset)
   }
 
   const forgetPairs = (): void => {
@@ -252,7 +255,8 @@ export const createProposalPreview = (panel: PanelContext) => {
       })
       for (const { pair, content } of contents) {
         findPreviewElement(editor, pair.generatedId)?.replaceWith(content)
-        findPreviewElement(editor, pair.originalId)?.remove()
+        const original = findPreviewElement(editor, pair.originalId)
+        if (original) removeForGood(original)
       }
       forgetPairs()
     },
@@ -285,6 +289,9 @@ export const createProposalPreview = (panel: PanelContext) => {
     },
   }
 }
+
+const hasPlace = (editor: Element, node: Node, offset: number): boolean =>
+  editor.contains(node) && offset <= (node instanceof CharacterData ? node.length : node.childNodes.length)
 
 const regionHtml = ({ segments, bodyHtml }: AppliedDraft, { segmentId }: AiWritePreviewPair): string =>
   segmentId === undefined ? bodyHtml : (segments.find(({ id }) => id === segmentId)?.html ?? '')

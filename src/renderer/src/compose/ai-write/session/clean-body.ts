@@ -1,6 +1,7 @@
 // What becomes of the assistant's traces in an editor, or in a copy of it.
 
 import { parseCanonicalTemplate } from '#renderer/core/html/editor-html.ts'
+import { removeForGood } from '../../editor/removed-nodes.ts'
 import {
   AI_WRITE_ANCHOR_SELECTOR,
   AI_WRITE_GENERATED_SELECTOR,
@@ -33,7 +34,7 @@ export const acceptPreview = (editor: Element, preview: AiWritePreview | null): 
   flattenGeneratedForInlineFlow(generated, replaced)
   const html = generated?.innerHTML ?? null
   if (generated) unwrapAnswer(generated)
-  removeAll(editor, AI_WRITE_REPLACED_SELECTOR)
+  editor.querySelectorAll(AI_WRITE_REPLACED_SELECTOR).forEach(removeForGood)
   for (const other of editor.querySelectorAll(AI_WRITE_GENERATED_SELECTOR)) {
     flattenGeneratedForInlineFlow(other)
     unwrapAnswer(other)

@@ -3,7 +3,7 @@
 // by its node.
 
 import { removeAttribute, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
-import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_PREVIEW_SELECTOR } from '../marks.ts'
+import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_PREVIEW_SELECTOR, AI_WRITE_REPLACED_SELECTOR } from '../marks.ts'
 
 export const SPLIT_HEAD = 'data-ai-edit-split-head'
 export const SPLIT_BEFORE = 'data-ai-edit-split-before'
@@ -21,6 +21,11 @@ export const isOfAssistant = (node: Node): boolean => node instanceof Element &&
 /** Text or a picture. Line breaks are none. */
 export const showsSomething = (node: Element | DocumentFragment): boolean =>
   Boolean(node.textContent?.trim()) || node.querySelector(NO_TEXT) !== null
+
+/** Whether an answer has set some of the user's text aside, or the panel divides it: the browser's history would spoil it. */
+export const isTextDisplaced = (editor: Element): boolean =>
+  editor.querySelector(AI_WRITE_REPLACED_SELECTOR) !== null ||
+  [...editor.querySelectorAll(`[${SPLIT_AFTER}]`)].some(showsSomething)
 
 export const writeCuts = (element: Element, { start, end }: Cuts): void =>
   element.setAttribute(CUTS, `${start} ${end}`)
