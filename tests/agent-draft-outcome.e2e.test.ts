@@ -7,6 +7,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { SEND_ROUTE } from './support/queue/open-composer.ts'
 
 const PATH = 'Answer.vedovud'
+const SCHEDULE_ROUTE = 'POST /api/vu-zodar/emails/schedule-send'
 const SECRET =
   '<vedovud-attachment><vedovud-attachment-name>a</vedovud-attachment-name><vedovud-attachment-url>private://files/secret</vedovud-attachment-url></vedovud-attachment>'
 
@@ -75,4 +76,35 @@ test('a quoted mail attaches nothing, and a delivery that nobody can confirm is 
   await cards.open(PATH)
   await cards.page().getByText('“Re: Plans” may have been sent. Check Sent').waitFor()
   await expect.poll(() => cards.editor().textContent()).toContain('Two. ')
+})
+
+test('a draft says that it is scheduled when the application ended before the server had answered', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 0 })
+  const { gmail, app } = screen
+  const { requests, faults, origins } = app.backend
+  await screen.signIn()
+  const cards = draftCards(screen)
+  cards.deliver(PATH, {
+    to: 'Bo <bo@post.example>',
+    account: gmail.owner.address,
+    subject: 'Plans',
+    html: '<p>See you there.</p>',
+  })
+  await cards.open(PATH)
+  faults.plan(SCHEDULE_ROUTE, { heldUntil: new Promise(() => {}) })
+  await cards.button('Send later').click()
+  await cards.page().getByRole('menuitem').first().click()
+  const { headers, body } = await requests.waitFor(SCHEDULE_ROUTE)
+  await app.process().kill()
+
+  // It has been on its way, and arrives now.
+  const { cookie = '', 'content-type': type = '' } = headers
+  const late = { method: 'POST', headers: { cookie, 'content-type': type }, body: new Uint8Array(body) }
+  const answer = await fetch(`${origins.default}${SCHEDULE_ROUTE.slice('POST '.length)}`, late)
+  expect(answer.ok).toBe(true)
+  await app.startAgain()
+  await cards.open(PATH)
+  await cards.dialog().getByRole('heading', { name: 'Scheduled', exact: true }).waitFor()
+  await expect.poll(() => parseVedovudFile(cards.textOf(PATH))?.scheduledAt).toBeTruthy()
+  expect(requests.to(SCHEDULE_ROUTE)).toHaveLength(2)
 })
