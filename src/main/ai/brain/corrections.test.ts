@@ -168,6 +168,21 @@ test('writing rules change one after the other, and none of one user under the n
   expect((await brain.readItems())[0]).toMatchObject({ id: 'tone', enabled: true })
 })
 
+test('a rule whose answer was lost is there once, and one that never arrived has failed', async () => {
+  const { backend, start } = await openBrain()
+  const brain = start()
+  await brain.refresh('open')
+  const add = () => brain.addWritingRule({ text: 'Short' })
+  const countRules = async () => (await brain.readItems()).filter(({ value }) => value === 'Short').length
+  backend.faults.plan(ADD_RULE, { drop: 'before-effect' })
+  await expect(add()).rejects.toThrow()
+  backend.faults.plan(ADD_RULE, { drop: 'after-effect' })
+  await add()
+  expect(await countRules()).toBe(1)
+  backend.faults.plan(ADD_RULE, { drop: 'before-effect' })
+  await expect(add()).rejects.toThrow()
+})
+
 test('an answer without a persona does not blank what is known', async () => {
   const { backend, start } = await openBrain()
   const brain = start()

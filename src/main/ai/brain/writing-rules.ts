@@ -1,10 +1,11 @@
 // The rules by which the assistant writes in the user's name. Each answer of the server holds the whole persona, so one
 // change is sent after the other: an early answer that arrives late would undo a later change.
 
+import { VURaziError } from '#main/foundation/http/errors.ts'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import type { WireRecord } from '#shared/read-fields.ts'
-import type { WritingRuleChange } from '#shared/types/email-brain.ts'
+import { recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
+import type { PersonaEnvelope, WritingRuleChange } from '#shared/types/email-brain.ts'
 import { keepAnsweredPersona } from './answered-persona.ts'
 import type { BrainContext, BrainUser } from './context.ts'
 import { forgetPersonaItem } from './corrections.ts'
@@ -39,7 +40,7 @@ export const writingRuleOperations = (context: BrainContext) => {
   return {
     addWritingRule: ({ text }: Readonly<{ text: string }>) =>
       inTurn(user =>
-        keepAnswer(user, user.api.addWritingRule({ text }), () =>
+        keepAnswer(user, addOnce(context, user, text), () =>
           trackEvent('emailbrain_writing_rule_added', { text_length: text.length }),
         ),
       ),
@@ -56,4 +57,23 @@ export const writingRuleOperations = (context: BrainContext) => {
     deleteWritingRule: ({ itemId }: Readonly<{ itemId: string }>) =>
       inTurn(user => forgetPersonaItem(context, user, { sectionId: WRITING_RULES_SECTION, itemId })),
   }
+}
+
+/** Whoever hears of a failure adds the rule again. So when the answer was lost, the persona tells whether it is there. */
+const addOnce = async ({ cache }: BrainContext, { api }: BrainUser, text: string): Promise<WireRecord> => {
+  const { persona: before } = await cache.read()
+  try {
+    return await api.addWritingRule({ text })
+  } catch (error) {
+    const isAnswerLost =
+      error instanceof VURaziError && ['ConnectionTimeout', 'NetworkError'].includes(error.errorCode)
+    const answer = isAnswerLost && before && (await api.getPersona().catch(() => null))
+    if (answer && countRules(readPersona(answer), text) > countRules(before, text)) return answer
+    throw error
+  }
+}
+
+const countRules = ({ profile }: PersonaEnvelope, text: string): number => {
+  const section = profile?.sections.map(recordOf).find(({ id }) => id === WRITING_RULES_SECTION)
+  return wireList(section?.rows).filter(row => recordOf(row).value === text).length
 }
