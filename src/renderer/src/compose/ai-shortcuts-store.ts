@@ -2,11 +2,12 @@
 
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
-import { callMain, listenToMain, type MainCall } from '#renderer/core/bridge.ts'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { AiShortcut, AiShortcutPatch, NewAiShortcut } from '#shared/types/ai-write.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { createOnce, hasNewEntry } from './create-once.ts'
 
 type Shortcuts = readonly AiShortcut[]
 
@@ -47,11 +48,11 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
   }
 
   /** One after the other: each answers with the whole list, and an older one must not arrive last. */
-  const change = (call: MainCall<IpcResult<Shortcuts | null>>): Promise<boolean> => {
+  const change = (request: () => Promise<IpcResult<Shortcuts | null>>): Promise<boolean> => {
     const isSameUser = user.fence()
     const send = async (): Promise<boolean> => {
       if (!isSameUser()) return false
-      const answer = await callMain(call)
+      const answer = await request()
       if (!answer.success || !isSameUser()) return false
       if (answer.data) takeList(answer.data)
       else void read()
@@ -72,8 +73,17 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
       await read()
     },
     // These answer whether the server has taken the change.
-    create: (shortcut: NewAiShortcut) => change(main => main.aiShortcuts?.create(shortcut)),
-    update: (id: string, patch: AiShortcutPatch) => change(main => main.aiShortcuts?.update({ id, patch })),
-    remove: (id: string) => change(main => main.aiShortcuts?.delete({ id })),
+    create: (shortcut: NewAiShortcut) =>
+      change(() => {
+        const { isLoaded, shortcuts } = state
+        return createOnce<Shortcuts | null>({
+          create: main => main.aiShortcuts?.create(shortcut),
+          list: main => main.aiShortcuts?.list(),
+          isMade: listed => isLoaded && hasNewEntry(shortcuts, listed ?? [], shortcut),
+        })
+      }),
+    update: (id: string, patch: AiShortcutPatch) =>
+      change(() => callMain(main => main.aiShortcuts?.update({ id, patch }))),
+    remove: (id: string) => change(() => callMain(main => main.aiShortcuts?.delete({ id }))),
   }
 })

@@ -5,9 +5,11 @@ import { defineStore } from 'pinia'
 import { computed, toRefs } from 'vue'
 import { useInternalFeature } from '#renderer/core/internal-feature.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { unwrap } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { MAIL_TEMPLATE_DEFAULT_LIMIT } from '#shared/mail/limits.ts'
 import type { MailTemplate, MailTemplateContent, MailTemplatesPayload } from '#shared/types/mail-template.ts'
+import { createOnce, hasNewEntry } from './create-once.ts'
 
 type MailTemplatesState = {
   templates: readonly MailTemplate[]
@@ -72,7 +74,16 @@ export const useMailTemplates = defineStore('mailTemplates', () => {
     async ensureLoaded(): Promise<void> {
       if (!state.loaded) await refresh()
     },
-    createTemplate: (content: MailTemplateContent) => change(() => mail.createMailTemplate(content)),
+    createTemplate: (content: MailTemplateContent) =>
+      change(async () => {
+        const { loaded, templates } = state
+        const answer = await createOnce({
+          create: main => main.mail?.createMailTemplate(content),
+          list: main => main.mail?.listMailTemplates(),
+          isMade: listed => loaded && hasNewEntry(templates, listed.templates, content),
+        })
+        return unwrap(answer, 'createMailTemplate')
+      }),
     updateTemplate: (id: string, content: MailTemplateContent) =>
       change(() => mail.updateMailTemplate(id, content)),
     deleteTemplate: (id: string) => change(() => mail.deleteMailTemplate(id)),

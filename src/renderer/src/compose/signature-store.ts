@@ -5,6 +5,7 @@ import { computed, toRefs } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { unwrap } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type {
@@ -15,6 +16,7 @@ import type {
   SignatureSource,
   SignaturesPayload,
 } from '#shared/types/signature.ts'
+import { createOnce, hasNewEntry } from './create-once.ts'
 
 export type SignatureImport = Readonly<{ imported: number; skipped: number; total: number }>
 
@@ -92,7 +94,16 @@ export const useSignatures = defineStore('signatures', () => {
     if (!state.loaded) await refresh()
   }
 
-  const createSignature = (signature: NewSignature) => takeAnswer(mail.createSignature(signature))
+  const createSignature = (signature: NewSignature): Promise<void> => {
+    const { loaded, signatures } = state
+    const { name, content } = signature
+    const creation = createOnce({
+      create: main => main.mail?.createSignature(signature),
+      list: main => main.mail?.listSignatures(),
+      isMade: answer => loaded && hasNewEntry(signatures, answer.signatures, { name, content }),
+    })
+    return takeAnswer(creation.then(answer => unwrap(answer, 'createSignature')))
+  }
   const updateSignature = (id: string, patch: SignaturePatch) => takeAnswer(mail.updateSignature(id, patch))
   const deleteSignature = (id: string) => takeAnswer(mail.deleteSignature(id))
   const setAccountDefaults = (defaults: SignatureAccountDefaults) =>

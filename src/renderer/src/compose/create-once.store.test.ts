@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { openStores } from '#tests/support/store/open-stores.ts'
+import { useMailTemplates } from './mail-templates-store.ts'
+import { useSignatures } from './signature-store.ts'
+
+test('what the server has made is not made twice when its answer was lost, and what it has not made has failed', async () => {
+  const world = await openQuietMailbox(0)
+  const { faults } = world.backend
+  openStores(world)
+  const [signatures, templates] = [useSignatures(), useMailTemplates()]
+  await Promise.all([signatures.ensureLoaded(), templates.ensureLoaded()])
+  const kinds = [
+    {
+      route: 'POST /api/vu-zodar/settings/signatures',
+      create: () => signatures.createSignature({ name: 'New', content: '<p>Mara</p>' }),
+      names: () => signatures.signatures.map(({ name }) => name),
+    },
+    {
+      route: 'POST /api/vu-zodar/settings/mail-templates',
+      create: () => templates.createTemplate({ name: 'New', subject: '', bodyHtml: '<p>Thanks</p>' }),
+      names: () => templates.templates.map(({ name }) => name),
+    },
+  ] as const
+  for (const { route, create, names } of kinds) {
+    faults.plan(route, { drop: 'before-effect' })
+    await expect(create()).rejects.toThrow()
+    expect(names()).not.toContain('New')
+    faults.plan(route, { drop: 'after-effect' })
+    await create()
+    expect(names().filter(name => name === 'New')).toHaveLength(1)
+    // The same once more is a wish of its own.
+    faults.plan(route, { drop: 'before-effect' })
+    await expect(create()).rejects.toThrow()
+  }
+})

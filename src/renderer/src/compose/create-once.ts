@@ -1,0 +1,38 @@
+// An answer can get lost after the server has done what it was asked for. Whoever then hears of a failure makes a second
+// signature, template or prompt, so the list is read before that.
+
+import { callMain, type MainCall } from '#renderer/core/bridge.ts'
+import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
+
+type Creation<Answer> = Readonly<{
+  create: MainCall<IpcResult<Answer>>
+  list: MainCall<IpcResult<Answer>>
+  /** Whether the new entry is in this list. */
+  isMade: (answer: Answer) => boolean
+}>
+
+const LOST_ANSWERS: readonly unknown[] = ['ENETWORK', 'ETIMEDOUT']
+
+const isAnswerLost = ({ code, status = 0 }: IpcError): boolean => LOST_ANSWERS.includes(code) || status >= 500
+
+export const createOnce = async <Answer>({
+  create,
+  list,
+  isMade,
+}: Creation<Answer>): Promise<IpcResult<Answer>> => {
+  const created = await callMain(create)
+  if (created.success || !isAnswerLost(created.error)) return created
+  const listed = await callMain(list)
+  return listed.success && isMade(listed.data) ? listed : created
+}
+
+/** Whether there is an entry with this content that was not there before. */
+export const hasNewEntry = <Entry extends Readonly<{ id: string }>>(
+  before: readonly Entry[],
+  after: readonly Entry[],
+  content: Partial<Entry>,
+): boolean => {
+  const knownIds = new Set(before.map(({ id }) => id))
+  const names = Object.keys(content) as (keyof Entry)[]
+  return after.some(entry => !knownIds.has(entry.id) && names.every(name => entry[name] === content[name]))
+}
