@@ -46,7 +46,7 @@ await runScenario({ messagesPerMailbox: 20 }, async world => {
 
   let answeredCalls = 0
   for (let kill = 1; kill <= KILLS; kill++) {
-    await app.page().evaluate(`vedovudBridge.config.setUndoSendDelaySeconds(${random.pick(UNDO_SECONDS)})`)
+    await world.call('config', 'setUndoSendDelaySeconds', random.pick(UNDO_SECONDS))
     const troubles = startTroubles(world, random)
     const dueAt = answeredCalls + random.below(MAX_CALLS)
     let isOver = false
