@@ -34,6 +34,9 @@ export const MAX_FOLDER_NAME_LENGTH = 255
 /** The largest file that goes through the backend when the blob store cannot be reached. */
 export const FALLBACK_UPLOAD_MAX_BYTES = 25 * 2 ** 20
 
+/** For so long a server can put off the next attempt of a change. */
+export const LONGEST_ADVISED_WAIT_MS = 24 * 60 * 60_000
+
 /** For so long the toast of an archive or a delete offers Undo. */
 export const REMOVAL_UNDO_TOAST_MS = 6000
 

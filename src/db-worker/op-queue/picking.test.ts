@@ -25,7 +25,7 @@ test('picks the oldest that are ready, and no more than one call to a provider t
   for (let n = 0; n < 20; n++) add('star', {}, { id: `${n}` })
   expect(picked()).toEqual(['just ready', ...Array.from({ length: 19 }, (_, n) => `${n}`)])
   expect(opened.queue.pickNext('a')?.id).toBe('just ready')
-  expect(opened.queue.pickNext('a', 0)?.id).toBe('0')
+  expect(opened.queue.pickNext('a', opened.clock.now - 1)?.id).toBe('0')
   expect(opened.queue.pickNext('c')).toBeNull()
 })
 
@@ -71,12 +71,29 @@ test('the next deadline is that of a wait or of a cover, and may have passed', (
   add('star', {}, { status: 'dead', next_retry_at: 1 })
   add('star', {}, { account_id: 'b', next_retry_at: 1 })
   expect(deadline()).toBeNull()
-  add('star', {}, { next_retry_at: 2_000_000_000 })
-  expect(deadline()).toBe(2_000_000_000)
+  add('star', {}, { next_retry_at: opened.clock.now + 600_000 })
+  expect(deadline()).toBe(opened.clock.now + 600_000)
   add('star', {}, { status: 'confirmed', confirmed_at: opened.clock.now })
   expect(deadline()).toBe(opened.clock.now + CONFIRMED_TTL_MS)
   add('star', {}, { status: 'confirmed' })
   expect(deadline()).toBeLessThan(opened.clock.now)
+})
+
+test('a clock set back by hours holds no change for hours, and the wait after its next attempt counts again', () => {
+  const { clock, queue } = opened
+  const [minute, hour] = [60_000, 3_600_000]
+  add('send', {}, { id: 'held', next_retry_at: clock.now + 10_000 })
+  add('star', {}, { id: 'confirmed', status: 'confirmed', confirmed_at: clock.now })
+  add('move', {}, { id: 'told to wait', attempt_count: 1, next_retry_at: clock.now + 5 * hour })
+  expect(picked()).toEqual([])
+  clock.now -= 3 * hour
+  expect(queue.nextDeadlineAt('a')).toBeLessThan(clock.now)
+  expect(picked()).toEqual(['held'])
+  expect(queue.findExpiredConfirmed().map(({ id }) => id)).toEqual(['confirmed'])
+  queue.remove('confirmed')
+  queue.reschedule('held', clock.now + 15 * minute, 0, 'outage')
+  expect(picked()).toEqual([])
+  expect(queue.nextDeadlineAt('a')).toBe(clock.now + 15 * minute)
 })
 
 /** The same row of numbers in each run. */

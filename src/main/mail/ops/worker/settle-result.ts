@@ -2,6 +2,7 @@
 
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { LONGEST_ADVISED_WAIT_MS } from '#shared/mail/limits.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import {
   type AuthResult,
@@ -154,7 +155,9 @@ const requeueOnLadder = async (worker: WorkerState, ladder: Ladder, rows: readon
       return waitForProvider(worker, ops, advisedMs, retries[0]?.provider)
     case 'attempt': {
       const attempt = Math.max(...ops.map(op => op.attemptCount)) + 1
-      const delayMs = advisedMs ?? delays.backoffMs(attempt) * deps.monitor.backoffMultiplier()
+      const delayMs = advisedMs
+        ? Math.min(advisedMs, LONGEST_ADVISED_WAIT_MS)
+        : delays.backoffMs(attempt) * deps.monitor.backoffMultiplier()
       return requeue(worker, ops, delayMs, change)
     }
   }
