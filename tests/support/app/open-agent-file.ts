@@ -12,14 +12,14 @@ export const openAgentFile = async (
   receiver = 'null',
 ): Promise<void> => {
   const store = `document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('agentFileModal')`
-  // The agent's code is loaded after the first mail shows.
-  await waitFor('the dialog of files', () => page.evaluate(`Boolean(${store})`))
-  const ask = () =>
-    page.evaluate<string>(
-      `${store}.openProducedFile(${JSON.stringify(projectId)}, ${JSON.stringify({ name: path, path })}, ${receiver})`,
-    )
-  let outcome = await ask()
-  // While a window starts on a busy machine, the time for opening a file can run out. A user clicks again.
-  while (outcome === 'timeout') outcome = await ask()
+  const file = JSON.stringify({ name: path, path })
+  const ask = `${store}.openProducedFile(${JSON.stringify(projectId)}, ${file}, ${receiver})`
+  // The agent's code is loaded after the first mail shows. While a window starts on a busy machine, the time for opening
+  // a file can run out, and the page can be loaded again. A user clicks again.
+  const isTried = async () => {
+    const outcome = await page.evaluate<string>(ask)
+    return outcome !== 'timeout' && outcome
+  }
+  const outcome = await waitFor('the dialog of files', isTried, 120_000)
   if (outcome !== 'opened') throw new Error(`${path} does not open: ${outcome}`)
 }
