@@ -2,7 +2,7 @@
 // share one state.
 
 import { createGlobalState, useEventListener } from '@vueuse/core'
-import { computed, readonly, ref } from 'vue'
+import { computed, readonly, ref, watch } from 'vue'
 import { callMain, listenToMain, readFromMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { NetworkState } from '#shared/types/op-queue.ts'
@@ -51,3 +51,9 @@ export const useNetworkStatus = createGlobalState(() => {
     isConnected: computed(() => connectivity.value === 'connected'),
   }
 })
+
+/** For what a component could not load without them, as long as it lives. */
+export const whenServersAnswerAgain = (loadAgain: () => void): void => {
+  const { state } = useNetworkStatus()
+  watch(state, current => current === 'online' && loadAgain())
+}

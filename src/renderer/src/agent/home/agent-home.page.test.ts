@@ -23,10 +23,10 @@ const newTodo = (fields: Partial<Omit<AgentTodo, 'meta'>> = {}, ageMs = 0) =>
 
 const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
   await page.viewport(1200, 800)
-  const identity = Promise.withResolvers<
+  let identity = Promise.withResolvers<
     ReturnType<typeof success<AgentHomeIdentity>> | ReturnType<typeof failure>
   >()
-  openPageBridge({
+  const { push } = openPageBridge({
     auth: { getSession: () => ({ dorovId: 'ada' }) as PublicSession },
     userCenter: { getInfo: () => null, openMembership: () => false },
     promotion: { getVedovudAugustStatus: () => success(exampleStatus()) },
@@ -34,6 +34,7 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
       getCategories: () =>
         success({ categories: [CATEGORY], isDefault: false, defaultCategories: [CATEGORY] }),
     },
+    mail: { opsGetNetworkState: () => success({ state: 'offline' }) },
     nativeAgent: {
       homeIdentity: () => identity.promise,
       homeTodosCached: () =>
@@ -52,16 +53,28 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
   const props = { active: true, prewarmEnabled: true, agentManagedModel: false, historyWidth: 0 }
   const place = { style: 'display: flex; block-size: 800px' }
   showComponent({ setup: () => () => h('div', place, h(AgentHome, props)) })
-  return { answerIdentity: identity.resolve }
+  return {
+    push,
+    answerIdentity(answer: Awaited<typeof identity.promise>): void {
+      identity.resolve(answer)
+      // For whoever asks again.
+      identity = { ...identity, promise: Promise.resolve(answer) }
+    },
+  }
 }
 
-test('the to-dos of this computer show at once, and stay without network', async () => {
-  const { answerIdentity } = await openHome()
+test('the to-dos of this computer show at once, stay without network, and follow the server when it answers again', async () => {
+  const { answerIdentity, push } = await openHome()
   const todo = page.getByText('Answer Ben')
   await expect.element(todo).toBeVisible()
   answerIdentity(failure('ENETWORK'))
-  await expect.element(page.getByText(/^No connection\./)).toBeVisible()
+  const notice = page.getByText(/^No connection\./)
+  await expect.element(notice).toBeVisible()
   await expect.element(todo).toBeVisible()
+
+  answerIdentity(success({ dorovId: 'ada', primaryEmail: '', hasAccess: true, hasPersona: true }))
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => notice.query()).toBeNull()
 })
 
 test('a user without access sees no to-dos, and can try again', async () => {
