@@ -34,13 +34,24 @@ const findMissing = packages => {
   return packages.filter(name => !installed.some(line => line.split(/[\s:]+/)[1] === name))
 }
 
+/** A new system is often still updating itself when someone first comes to it. */
+const LOCK_LIMIT_MS = 10 * 60_000
+const RETRY_S = 5
+
 const apt = (...args) => {
-  const { status, stdout, stderr } = spawnSync('apt-get', args, {
-    encoding: 'utf8',
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-  })
-  if (status !== 0)
-    giveUp(`${stdout}${stderr}\nDebian's packages could not be installed; apt-get's own words stand above.`)
+  const deadline = Date.now() + LOCK_LIMIT_MS
+  for (let attempt = 1; ; attempt++) {
+    const { status, stdout, stderr } = spawnSync('apt-get', args, {
+      encoding: 'utf8',
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C.UTF-8' },
+    })
+    if (status === 0) return
+    // It has its own way to wait for some of its locks, but not for that of the package lists.
+    if (!stderr?.includes('Could not get lock') || Date.now() > deadline)
+      giveUp(`${stdout}${stderr}\nDebian's packages could not be installed; apt-get's own words stand above.`)
+    if (attempt === 1) console.log('Waiting for another program that installs packages …')
+    spawnSync('sleep', [String(RETRY_S)])
+  }
 }
 
 /**
