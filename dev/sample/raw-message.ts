@@ -58,6 +58,7 @@ export const parseReceivedMail = async (
     from: contactsIn(parsed.from)[0] ?? { name: '', address: sender },
     to: contactsIn(parsed.to),
     cc: contactsIn(parsed.cc),
+    replyTo: contactsIn(parsed.replyTo)[0],
     subject: parsed.subject ?? '',
     messageId: parsed.messageId ?? createMessageId(sender),
     references: [...new Set([parsed.references ?? [], parsed.inReplyTo ?? []].flat())],
@@ -75,7 +76,7 @@ const contactsIn = (header: AddressObject | AddressObject[] | undefined): Sample
     .flatMap(({ value }) => value.flatMap(({ name, address }) => (address ? { name, address } : [])))
 
 const compose = async (
-  { from, to, cc, subject, date, messageId, references, written, attachments }: TravellingMail,
+  { from, to, cc, replyTo, subject, date, messageId, references, written, attachments }: TravellingMail,
   readBytes: (file: SampleAttachment) => Uint8Array | Promise<Uint8Array>,
   unsubscribe?: string,
 ): Promise<Buffer> => {
@@ -90,6 +91,7 @@ const compose = async (
     from,
     to: [...to],
     cc: [...cc],
+    ...(replyTo && { replyTo }),
     subject,
     date: new Date(date),
     messageId,

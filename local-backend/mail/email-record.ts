@@ -43,6 +43,7 @@ export const emailRecord = (message: SampleMessage, mailbox: Mailbox, withBody: 
     to: message.to.map(({ name, address }) => ({ name, email: address })),
     cc: message.cc.map(headerForm),
     bcc: (message.bcc ?? []).map(headerForm),
+    reply_to: message.replyTo ? headerForm(message.replyTo) : null,
     ...stateFields(message, mailbox),
     is_starred: message.starred,
     is_draft: isDraft(message, mailbox),

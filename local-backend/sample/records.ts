@@ -60,6 +60,8 @@ export type SampleMessage = Readonly<{
   to: readonly SampleContact[]
   cc: readonly SampleContact[]
   bcc?: readonly SampleContact[]
+  /** Who gets the answers, when not the sender. */
+  replyTo?: SampleContact
   subject: string
   /** What was written, greeting and name included; `bodyOf` makes the body of it. */
   paragraphs: readonly string[]

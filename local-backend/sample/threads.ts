@@ -14,7 +14,7 @@ export type Letter = Pick<
   SampleMessage,
   'from' | 'to' | 'cc' | 'subject' | 'paragraphs' | 'date' | 'attachments' | 'invitation' | 'written'
 > &
-  Partial<Pick<SampleMessage, 'unread' | 'starred'>>
+  Partial<Pick<SampleMessage, 'replyTo' | 'unread' | 'starred'>>
 
 export type ThreadKind = 'conversation' | 'invitation' | 'newsletter' | 'receipt' | 'notice'
 

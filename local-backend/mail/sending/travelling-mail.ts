@@ -9,6 +9,7 @@ export type TravellingMail = Pick<
   SampleMessage,
   'from' | 'to' | 'cc' | 'subject' | 'messageId' | 'date' | 'paragraphs' | 'snippet' | 'attachments'
 > &
+  Pick<SampleMessage, 'replyTo'> &
   Required<Pick<SampleMessage, 'written' | 'references'>> &
   /** Written by a program, as the answer to an invitation is: nobody replies to it. */
   Readonly<{ isAutomatic?: boolean }>

@@ -44,6 +44,7 @@ export const createNewsletter = (hoursAgo: number): Script => {
   const text = [OPENING, ...STORIES.map(({ title, text }) => `${title}: ${text}`)]
   const letter = {
     from: { name: 'Saltworks Weekly', address: 'letter@saltworks.example' },
+    replyTo: { name: 'Saltworks editors', address: 'editors@saltworks.example' },
     hoursAgo,
     text,
     written: { html, text: text.join('\n\n') },

@@ -5,7 +5,7 @@ import { english } from '../languages/english.ts'
 import type { SampleAttachment, SampleContact, SampleInvitation } from '../records.ts'
 import type { Letter, Scene, Thread, ThreadKind } from '../threads.ts'
 
-export type ScriptedLetter = Pick<Letter, 'written'> &
+export type ScriptedLetter = Pick<Letter, 'written' | 'replyTo'> &
   Readonly<{
     /** Without one the owner has written it. */
     from?: SampleContact
@@ -58,6 +58,7 @@ export const threadOf = (script: Script, scene: Scene): Thread => {
         unread: rest.isUnread ?? false,
         starred: rest.isStarred ?? false,
         ...(rest.written && { written: rest.written }),
+        ...(rest.replyTo && { replyTo: rest.replyTo }),
       }
       if (!meeting) return letter
       const invitation = invitationOf(meeting, scene)

@@ -12,7 +12,12 @@ const THREAD = 'POST /api/vu-zodar/mailbox/thread/messages'
 const openConversation = async (provider: 'gmail' | 'outlook' | 'imap') => {
   const opened = await openMailApi({ messagesPerMailbox: 5 })
   const mailbox = opened.mail.of(provider)
-  const first = mailbox.deliver({ paragraphs: ['First words'], attachments: [], date: Date.now() - 1000 })
+  const first = mailbox.deliver({
+    paragraphs: ['First words'],
+    attachments: [],
+    date: Date.now() - 1000,
+    replyTo: { name: 'Desk', address: 'desk@firm.example' },
+  })
   const reply = mailbox.deliver({ previous: first })
   return {
     ...opened,
@@ -87,7 +92,7 @@ test('a message opens with its conversation, whose members overrule no cached st
   const { api, target, first, reply } = await openConversation('gmail')
   const opened = await api.openEmail(target)
   expect(opened).toMatchObject({
-    email: { id: first.id, hasAttachments: false },
+    email: { id: first.id, hasAttachments: false, replyTo: 'Desk <desk@firm.example>' },
     isThread: true,
     threadMessages: [first, reply].map(({ id }) => ({ id, unreadUntrusted: true })),
     threadMetadata: { messageCount: 2, unreadCount: 2, hasDraft: false },
