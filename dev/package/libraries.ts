@@ -7,6 +7,8 @@ type Manifest = Readonly<{
   name: string
   version: string
   license?: string
+  author?: string | Readonly<{ name: string }>
+  repository?: string | Readonly<{ url: string }>
   dependencies?: Readonly<Record<string, string>>
   optionalDependencies?: Readonly<Record<string, string>>
 }>

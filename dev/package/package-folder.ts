@@ -3,6 +3,7 @@
 import { constants, cpSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { findImports, findLibraries, type Library } from './libraries.ts'
+import { STANDARD_LICENCES } from './standard-licences.ts'
 
 export type PackageOptions = Readonly<{
   /** Where `node`, `install`, `vedovud` and `app/` will lie. */
@@ -67,14 +68,25 @@ const copyLibrary = (path: string, target: string): void => {
   copy(join(root, path), target, file => !unwanted.includes(file) && !UNUSED_IN_LIBRARIES.test(file))
 }
 
+/** With the address of each library's source, which some of the licences ask for. */
 const collectLicences = (libraries: readonly Library[]): string => {
   const node = join(dirname(process.execPath), '..')
   const texts = new Map([[`Node ${process.versions.node}`, readLicences(node)]])
-  for (const { path, manifest } of libraries) {
-    const { name, version, license = 'see its files' } = manifest
-    texts.set(`${name} ${version} (${license})`, readLicences(join(root, path)))
+  for (const library of libraries) {
+    const { name, version, license = 'see below', repository } = library.manifest
+    const source = typeof repository === 'string' ? repository : repository?.url
+    texts.set([`${name} ${version} (${license})`, source].filter(Boolean).join(', '), licenceOf(library))
   }
   return [...texts].map(([title, text]) => `== ${title}\n\n${text}`).join('\n\n')
+}
+
+const licenceOf = ({ path, manifest }: Library): string => {
+  const { name, license = '', author = name } = manifest
+  const ownText = readLicences(join(root, path))
+  if (ownText) return ownText
+  const text = STANDARD_LICENCES[license]
+  if (!text) throw new Error(`${name} brings no licence, so it cannot be shipped`)
+  return `Copyright ${typeof author === 'string' ? author : author.name}\n\n${text}`
 }
 
 const readLicences = (folder: string): string =>
