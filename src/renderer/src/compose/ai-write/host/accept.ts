@@ -10,7 +10,7 @@ import { RECIPIENT_FIELDS, type RecipientField } from '../../recipients/chip-mov
 import { splitAddressMetadata } from '../../reply-recipients.ts'
 import type { AiWriteAcceptPayload } from '../panel-contract.ts'
 import type { AiWriteMetadata } from '../panel-state.ts'
-import { createProposalAccept } from './accept-proposal.ts'
+import { createProposalApplier } from './apply-proposal.ts'
 import { resolveAiWriteMode } from './context.ts'
 import { resolveAiRecipientName } from './recipient-lookup.ts'
 
@@ -96,7 +96,7 @@ export const createAiWriteAccept = (
     state.aiDraftBaseline = { aiHtml: body.trim() ? body : aiHtml }
   }
 
-  const applyProposal = createProposalAccept(composer, showRow)
+  const applyProposal = createProposalApplier(composer, showRow)
 
   return {
     handleCursorAiWriteAccept({ metadata, aiHtml, v2 }: AiWriteAcceptPayload): void {

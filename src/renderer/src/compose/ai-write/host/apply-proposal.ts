@@ -14,7 +14,7 @@ import { resolveAiWriteMode } from './context.ts'
 
 type Proposal = NonNullable<AiWriteAcceptPayload['v2']>
 
-export const createProposalAccept = (
+export const createProposalApplier = (
   composer: ComposerContext<'showChangedBody'>,
   showRow: (field: RecipientField) => void,
 ) => {
