@@ -158,8 +158,8 @@ export class MainApp {
   }
 
   async onBeforeQuit(): Promise<void> {
-    const { windows, heartbeat, mail, notifications, agent, menus, telemetry, installation } = this.#features
-    const { diagnostics, updates, embeddedPage } = this.#features
+    const { windows, heartbeat, mail, calendar, notifications, agent, menus, telemetry } = this.#features
+    const { installation, diagnostics, updates, embeddedPage } = this.#features
     const startMs = performance.now()
     this.#core.appWindows.prepareEnd()
     await finishForQuit([
@@ -171,6 +171,7 @@ export class MainApp {
       ...menus.quit,
       ...agent.quit,
       ...embeddedPage.quit,
+      ...calendar.quit,
       ...mail.quit,
       windows.endBrowser,
       ...installation.quit,

@@ -69,5 +69,6 @@ export const createCalendar = (
         },
       },
     ],
+    quit: [{ name: 'calendar prefetch', run: () => scheduler.stop() }],
   }
 }
