@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, mkdtempDisposableSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { ImapFlow } from 'imapflow'
 import type { ImapLogin } from '#local-backend/mail/imap/imap-accounts.ts'
@@ -28,8 +28,6 @@ export type SampleImapServer = AsyncDisposable &
 
 /** From now on this process trusts its certificate, because the local backend looks into the mailbox too. */
 export const startImapServer = async (): Promise<SampleImapServer> => {
-  // Debian keeps Dovecot where only root looks for programs.
-  process.env.PATH += `${delimiter}/usr/sbin`
   execFileSync('dovecot', ['--version'])
 
   await using resources = new AsyncDisposableStack()

@@ -2,7 +2,7 @@ import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { userInfo } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { freePort } from '../free-port.ts'
 import { waitFor } from '../wait-for.ts'
 import type { Certificates } from './certificates.ts'
@@ -13,6 +13,9 @@ export type ImapServer = Readonly<{ port: number; tlsPort: number; folder: strin
 type RunningServer = ImapServer & { close(): Promise<void> }
 
 const START_ATTEMPTS = 5
+
+// Debian keeps Dovecot where only root looks for programs.
+process.env.PATH += `${delimiter}/usr/sbin`
 
 const settingsOf23 = ({ folder }: ImapServer, { certificate, key }: Certificates): string => `
 ssl_cert = <${certificate}
