@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Log } from '#shared/types/log.ts'
 import type { ConfigWriteOutcome, UserConfig } from '#shared/types/user-config.ts'
 import { scheduleDeferredJsonWriteSettled, toJsonText, writeJsonTextSync } from '../deferred-json.ts'
-import { defaultConfig, repairConfig } from './record.ts'
+import { defaultConfig, repairConfig, unknownFieldsOf } from './record.ts'
 import { WRITE_OK } from './write-outcome.ts'
 
 /** The preferences file: reads it once, keeps the record, and writes each change behind the caller's back. */
@@ -15,6 +15,7 @@ export class ConfigFile {
   #current: UserConfig | undefined
   /** The last record known to be in the file; a refused write goes back to it. */
   #onDisk: UserConfig | undefined
+  #unknownFields: Readonly<Record<string, unknown>> = {}
 
   constructor(folder: () => string, log: Log) {
     this.#folder = folder
@@ -56,7 +57,8 @@ export class ConfigFile {
 
   async #persist(record: UserConfig, field: keyof UserConfig): Promise<ConfigWriteOutcome> {
     try {
-      await scheduleDeferredJsonWriteSettled(this.#path, record, 'user-config')
+      const content = { ...this.#unknownFields, ...record }
+      await scheduleDeferredJsonWriteSettled(this.#path, content, 'user-config')
       this.#onDisk = record
       return WRITE_OK
     } catch (error) {
@@ -76,7 +78,9 @@ export class ConfigFile {
       return config
     }
     try {
-      const { config, migrations } = repairConfig(JSON.parse(readFileSync(this.#path, 'utf8')))
+      const stored = JSON.parse(readFileSync(this.#path, 'utf8'))
+      const { config, migrations } = repairConfig(stored)
+      this.#unknownFields = unknownFieldsOf(stored)
       this.#onDisk = config
       if (migrations) {
         for (const line of migrations) this.info(line)
@@ -110,7 +114,7 @@ export class ConfigFile {
 
   #writeSync(config: UserConfig): void {
     try {
-      writeJsonTextSync(this.#path, toJsonText(config))
+      writeJsonTextSync(this.#path, toJsonText({ ...this.#unknownFields, ...config }))
       this.#onDisk = config
     } catch (error) {
       this.#log.error(`[UserConfig] persist failed field:version error_class:${writeErrorClass(error)}`)

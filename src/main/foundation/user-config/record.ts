@@ -130,6 +130,10 @@ const buildRecord = (read: <Key extends keyof UserConfig>(key: Key) => UserConfi
 
 export const defaultConfig = (): UserConfig => buildRecord(key => FIELDS[key].first())
 
+/** What a newer version has stored. It finds that again after this one has run. */
+export const unknownFieldsOf = (stored: object): Readonly<Record<string, unknown>> =>
+  Object.fromEntries(Object.entries(stored).filter(([key]) => !Object.hasOwn(FIELDS, key)))
+
 /** The record behind a parsed file, key by key. With `migrations` the file has to be written anew; they go to the log. */
 export const repairConfig = (stored: unknown): { config: UserConfig; migrations?: readonly string[] } => {
   if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) {

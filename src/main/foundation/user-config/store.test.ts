@@ -78,13 +78,16 @@ test('a damaged value costs that value, a damaged file is kept beside and reset 
   expect(errors).toHaveLength(1)
 })
 
-test('older files are migrated once, newer ones are left alone', () => {
+test('older files are migrated once, newer ones keep what this version does not know', async () => {
   expect(openWith({ undoSendDelaySeconds: 10, aiWriteV2Enabled: false }).getUndoSendDelaySeconds()).toBe(0)
   expect(stored()).toMatchObject({ version: 6, aiWriteV2Enabled: true })
   expect(openWith({ version: 5, undoSendDelaySeconds: 10 }).getUndoSendDelaySeconds()).toBe(10)
   expect(openWith({ version: 6, aiWriteV2Enabled: false }).getAiWriteV2Enabled()).toBe(false)
-  expect(openWith({ version: 9 }).getUpdateChannel()).toBe('beta')
-  expect(stored()).toEqual({ version: 9 })
+  const newer = openWith({ version: 9, later: { a: 1 } })
+  expect(newer.getUpdateChannel()).toBe('beta')
+  expect(stored()).toEqual({ version: 9, later: { a: 1 } })
+  await newer.setTheme('dark')
+  expect(stored()).toMatchObject({ version: 9, later: { a: 1 }, theme: 'dark' })
 })
 
 test('a change that the disk refuses is taken back', async () => {
