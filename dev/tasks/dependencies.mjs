@@ -22,7 +22,9 @@ const isInstalled = wanted => {
 const runNpm = async (node, args, folder = root) => {
   const npm = process.env.npm_execpath
   if (!npm) giveUp('The dependencies are missing or old. Bring them with `npm start` or `npm test`.')
-  const exitCode = await run(node, [npm, ...args, '--no-audit', '--no-fund', '--loglevel=error'], {
+  // An older npm calls what a newer Node warns of; whoever starts for the first time can't do anything about it.
+  const words = ['--no-deprecation', npm, ...args, '--no-audit', '--no-fund', '--loglevel=error']
+  const exitCode = await run(node, words, {
     cwd: folder,
     env: { ...environment, PATH: [dirname(node), environment.PATH].join(delimiter) },
     shell: false,
