@@ -11,7 +11,7 @@ const DAY_MS = 24 * HOUR_MS
  * days are counted too. A text that is no time stays as it is.
  */
 export const useTimeLabel = ({ longestMs = DAY_MS } = {}): ((iso: string) => string) => {
-  const { t, n, locale } = useI18n()
+  const { t, locale } = useI18n()
   const { dateLocale } = useDateFormat(locale)
   return iso => {
     const time = Date.parse(iso)
@@ -24,10 +24,10 @@ export const useTimeLabel = ({ longestMs = DAY_MS } = {}): ((iso: string) => str
         month: 'numeric',
         day: 'numeric',
       }).format(time)
-    if (age < HOUR_MS) return t('emailbrain.time.minutesAgo', { n: n(Math.floor(age / MINUTE_MS)) })
-    if (age < DAY_MS) return t('emailbrain.time.hoursAgo', { n: n(Math.floor(age / HOUR_MS)) })
+    if (age < HOUR_MS) return t('emailbrain.time.minutesAgo', { n: Math.floor(age / MINUTE_MS) })
+    if (age < DAY_MS) return t('emailbrain.time.hoursAgo', { n: Math.floor(age / HOUR_MS) })
     const days = Math.floor(age / DAY_MS)
-    return t('emailbrain.time.daysAgo', { n: n(days) }, days)
+    return t('emailbrain.time.daysAgo', { n: days }, days)
   }
 }
 

@@ -1,7 +1,6 @@
 // What the tools for skills have returned, read for their rows. Each prints its result for the agent, as a text with
 // Markdown.
 
-import { i18n } from '#renderer/core/i18n/messages.ts'
 import type { IconName } from '#renderer/core/icons.ts'
 import { cutText } from '#shared/text/cut.ts'
 import { type StepInputs, type StepState, stepState } from './step-state.ts'
@@ -175,7 +174,7 @@ const failure = (labelKey: string, content: string, t: Translate): SkillDetail =
 
 /** Two messages, because the one for a single thing may say it without the number. */
 const countText = (key: string, count: number, t: Translate): string =>
-  t(count === 1 ? key : `${key}Plural`, { count: i18n.global.n(count) }, count)
+  t(count === 1 ? key : `${key}Plural`, { count }, count)
 
 const firstText = (...values: readonly unknown[]): string => values.map(argumentText).find(Boolean) ?? ''
 

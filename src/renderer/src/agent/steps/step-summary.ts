@@ -1,6 +1,5 @@
 // One line for a group of steps: what the agent does now, or all that it has done.
 
-import { i18n } from '#renderer/core/i18n/messages.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { cutText } from '#shared/text/cut.ts'
 import type { StepItem, WebToolCall } from '../session/types.ts'
@@ -42,7 +41,7 @@ export const summarizeSteps = (items: readonly StepItem[], t: Translate): string
   const counts = Map.groupBy(items, item => guessVerb(item.toolCall.function.name))
   const phrases = Object.entries(SUMMARY_KEYS).flatMap(([kind, key]) => {
     const count = counts.get(kind as StepKind)?.length ?? 0
-    return count > 0 ? [t(count === 1 ? key : `${key}Plural`, { count: i18n.global.n(count) }, count)] : []
+    return count > 0 ? [t(count === 1 ? key : `${key}Plural`, { count }, count)] : []
   })
   if (phrases.length === 0) return t(`${SUMMARY_KEYS.other}Plural`, { count: 0 }, 0)
   const summary = phrases.join(t('agent.steps.summaryJoin', {}))

@@ -43,6 +43,15 @@ test('a text that a language lacks shows in English', async () => {
   expect(i18n.global.t('common.appName')).toBe('Vedovud')
 })
 
+test('numbers in a message are written as in its language, and choose its form', async () => {
+  const { t } = i18n.global
+  const KEY = 'mail.print.pages'
+  expect([t(KEY, 1), t(KEY, { n: 1 }), t(KEY, { n: 1200 })]).toEqual(['1 page', '1 page', '1,200 pages'])
+  await startWith('ar-EG')
+  expect(t('mail.preview.pageOf', { page: 3, total: 12 })).toMatch(/٣.*١٢/)
+  expect(t(KEY, 12)).toContain('١٢')
+})
+
 test('a language changes when it is stored; otherwise it stays and the user is told once', async () => {
   const answers = [true, false]
   openPageBridge({ config: { setLocale: () => answers.shift() ?? false } })

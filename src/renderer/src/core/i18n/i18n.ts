@@ -12,6 +12,7 @@ import { writePreference } from '../preferences/write-preference.ts'
 import { resolveCjkPref } from './cjk-fonts.ts'
 import { ensureMessages, i18n } from './messages.ts'
 
+export { getDateTimeFormat, getNumberFormat } from './intl-formats.ts'
 export { i18n } from './messages.ts'
 
 let lastSwitch = 0
@@ -53,32 +54,3 @@ const applyLocale = (locale: Locale): void => {
   if (cjk) root.dataset.cjk = cjk
   else delete root.dataset.cjk
 }
-
-const dateFormats = new Map<string, Intl.DateTimeFormat>()
-const numberFormats = new Map<string, Intl.NumberFormat>()
-
-const getOrCreateFormat = <Format>(
-  formats: Map<string, Format>,
-  args: readonly [string, object],
-  create: () => Format,
-): Format => {
-  const key = JSON.stringify(args)
-  const format = formats.get(key) ?? create()
-  formats.set(key, format)
-  return format
-}
-
-/**
- * Made once for equal arguments: making one takes far longer than using it. It keeps its zone for ever, so a computer
- * that travels needs new ones.
- */
-export const getDateTimeFormat = (
-  locale: string,
-  options: Intl.DateTimeFormatOptions = {},
-): Intl.DateTimeFormat => {
-  const zoned = { timeZone: Temporal.Now.timeZoneId(), ...options }
-  return getOrCreateFormat(dateFormats, [locale, zoned], () => new Intl.DateTimeFormat(locale, zoned))
-}
-
-export const getNumberFormat = (locale: string, options: Intl.NumberFormatOptions = {}): Intl.NumberFormat =>
-  getOrCreateFormat(numberFormats, [locale, options], () => new Intl.NumberFormat(locale, options))

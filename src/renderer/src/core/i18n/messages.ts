@@ -4,6 +4,8 @@
 import { createI18n } from 'vue-i18n'
 import enUS from '#locales/en-US/common.json'
 import { DEFAULT_LOCALE, type Locale } from '#shared/locales/registry.ts'
+import { isRecord } from '#shared/outside-values.ts'
+import { getNumberFormat } from './intl-formats.ts'
 import { PLURAL_RULES } from './plural-rules.ts'
 
 type Messages = typeof enUS
@@ -19,6 +21,26 @@ export const i18n = createI18n({
   pluralRules: PLURAL_RULES,
   messages: builtIn,
 })
+
+type Translate = (key: string, ...args: readonly unknown[]) => string
+const translate = i18n.global.t as Translate
+
+const isNumber = (value: unknown): value is number => typeof value === 'number'
+
+/** Writes numbers in the digits of the language. Without a number of its own, {count} or {n} chooses the plural form. */
+const translateWithDigits: Translate = (key, ...args) => {
+  const [values, ...others] = isNumber(args[0]) ? [{}, ...args] : args
+  if (!isRecord(values)) return translate(key, ...args)
+  const format = getNumberFormat(i18n.global.locale.value)
+  const plural = [others[0], values.count, values.n].find(isNumber)
+  const named = { ...(plural !== undefined && { n: plural, count: plural }), ...values }
+  const written = Object.entries(named).map(([name, value]) => [
+    name,
+    isNumber(value) ? format.format(value) : value,
+  ])
+  return translate(key, Object.fromEntries(written), ...(plural === undefined ? others : [plural]))
+}
+i18n.global.t = translateWithDigits as typeof i18n.global.t
 
 const loaders = import.meta.glob<Messages>(
   ['../../../../locales/*/common.json', '!../../../../locales/en-US/common.json'],

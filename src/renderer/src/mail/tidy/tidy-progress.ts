@@ -90,9 +90,9 @@ export const useMoveProgress = () => {
 }
 
 export const groupStatusText = ({ state, moved, failed, pending }: GroupStatus): string => {
-  const { t, n } = i18n.global
+  const { t } = i18n.global
   if (state === 'moving') return t('mail.tidy.groupMoving')
-  if (state === 'failed') return t('mail.tidy.groupFailed', { n: n(failed) }, failed)
-  if (pending > 0) return t('mail.tidy.groupSyncing', { n: n(pending) }, pending)
-  return t('mail.tidy.groupMoved', { n: n(moved) }, moved)
+  if (state === 'failed') return t('mail.tidy.groupFailed', { n: failed }, failed)
+  if (pending > 0) return t('mail.tidy.groupSyncing', { n: pending }, pending)
+  return t('mail.tidy.groupMoved', { n: moved }, moved)
 }

@@ -89,9 +89,7 @@ const describeDestinations = (destinations: Destinations): string => {
   if (destinations.length < 2) return ''
   const shown = destinations
     .slice(0, RESULT_DEST_SHOWN)
-    .map(({ folderName, count }) =>
-      i18n.global.t('mail.tidy.resultDest', { folder: folderName, n: i18n.global.n(count) }),
-    )
+    .map(({ folderName, count }) => i18n.global.t('mail.tidy.resultDest', { folder: folderName, n: count }))
   const more = destinations.length - shown.length
   return [...shown, ...(more > 0 ? [translateCount('mail.tidy.resultDestMore', more)] : [])].join(SEPARATOR)
 }
@@ -120,6 +118,6 @@ const nameEmails = (applied: readonly AppliedPlan[], emailIds: readonly string[]
 }
 
 const translateCount = (key: string, count: number, values: Readonly<Record<string, unknown>> = {}): string =>
-  i18n.global.t(key, { n: i18n.global.n(count), ...values }, count)
+  i18n.global.t(key, { n: count, ...values }, count)
 
 const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)

@@ -111,8 +111,8 @@ const describeFailedUndo = (retry: () => unknown): ToastSpec => ({
 
 export const outcomeText = (outcome: TidyUndoOutcome): string => {
   const { restored, failed } = outcome
-  const { t, n } = i18n.global
-  return t(keyOfOutcome(outcome), { n: n(restored), failed: n(failed) }, restored)
+  const { t } = i18n.global
+  return t(keyOfOutcome(outcome), { n: restored, failed }, restored)
 }
 
 const keyOfOutcome = ({ failed }: TidyUndoOutcome): string =>

@@ -109,16 +109,16 @@ const formatCompactTime = (time: string | null, nowMs: number): string => {
 }
 
 const formatTimeSince = (time: string | null, nowMs: number): string => {
-  const { t, n } = i18n.global
+  const { t } = i18n.global
   const timeMs = parseIsoMs(time)
   if (!timeMs) return ''
   const age = nowMs - timeMs
   if (age < MINUTE_MS) return t('agent.home.time.justNow')
-  if (age < HOUR_MS) return t('agent.home.time.minutesAgo', { n: n(Math.floor(age / MINUTE_MS)) })
-  if (age < DAY_MS) return t('agent.home.time.hoursAgo', { n: n(Math.floor(age / HOUR_MS)) })
+  if (age < HOUR_MS) return t('agent.home.time.minutesAgo', { n: Math.floor(age / MINUTE_MS) })
+  if (age < DAY_MS) return t('agent.home.time.hoursAgo', { n: Math.floor(age / HOUR_MS) })
   const days = Math.floor(age / DAY_MS)
   if (days === 1) return t('agent.home.time.yesterday')
-  return days < 7 ? t('agent.home.time.daysAgo', { n: n(days) }, days) : formatDay(timeMs, new Date(nowMs))
+  return days < 7 ? t('agent.home.time.daysAgo', { n: days }, days) : formatDay(timeMs, new Date(nowMs))
 }
 
 export const clockFormat = (): Intl.DateTimeFormat =>

@@ -108,12 +108,12 @@ const signatureOf = (todos: readonly AgentTodo[]): string =>
 
 /** "4 threads · Ann, Ben, Cora" */
 const subgroupSummary = (todos: readonly AgentTodo[]): string => {
-  const { t, n } = i18n.global
+  const { t } = i18n.global
   const { length } = todos
   const count =
     length === 1
       ? t('agent.home.subgroup.oneThread')
-      : t('agent.home.subgroup.nThreads', { n: n(length) }, length)
+      : t('agent.home.subgroup.nThreads', { n: length }, length)
   const labels = new Map<string, string>()
   for (const { meta, text } of todos) {
     const label = formatTodoSender(meta.from) || meta.subject || text

@@ -101,7 +101,7 @@ type Action = Readonly<{
 }>
 
 const listActions = (inputs: PaletteInputs): readonly PaletteRow[] => {
-  const { t, n } = i18n.global
+  const { t } = i18n.global
   const { callbacks, loadedCount = 0, canMarkAllRead, markAllReadScope, hasSelection } = inputs
   const always: readonly Action[] = [
     {
@@ -125,7 +125,7 @@ const listActions = (inputs: PaletteInputs): readonly PaletteRow[] => {
     },
     {
       id: 'selectAllLoaded',
-      label: t('cmdk.actionSelectAllLoaded', { n: n(loadedCount) }, loadedCount),
+      label: t('cmdk.actionSelectAllLoaded', { n: loadedCount }, loadedCount),
       iconName: 'check',
       commandId: CommandId.MailSelectAllLoaded,
       run: loadedCount > 0 ? callbacks.selectAllLoaded : undefined,
