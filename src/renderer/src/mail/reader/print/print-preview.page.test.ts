@@ -145,7 +145,9 @@ test('a preparation that fails can be repeated, and a PDF that cannot be read sa
   await button('Try again').click()
   preparations[1]?.answer(btoa('No PDF'))
   await expect.poll(statusOfPages, LONG).toMatch(/^error:/)
-  await expect.element(page.getByTestId('mail-detail-print-preview-error')).toBeVisible()
+  await expect
+    .element(page.getByTestId('mail-detail-print-preview-error'))
+    .toHaveTextContent('The pages could not be prepared.')
 })
 
 test.each([
