@@ -11,11 +11,14 @@ import { waitFor } from './support/wait-for.ts'
 
 const START_LIMIT_MS = 120_000
 
-/** As on a new machine: no display, no bus, no default browser. Dovecot's user has to reach the temporary folder. */
+/**
+ * As on a new machine: no display, no bus, no default browser, and a language of its own. Dovecot's user has to reach the
+ * temporary folder.
+ */
 const npmStart = (home: string, ...args: string[]) => {
   const child = spawn('npm', ['start', '--silent', '--', ...args], {
     cwd: join(import.meta.dirname, '..'),
-    env: { PATH: process.env.PATH, HOME: home, npm_config_update_notifier: 'false' },
+    env: { PATH: process.env.PATH, HOME: home, LANG: 'de_DE.UTF-8', npm_config_update_notifier: 'false' },
     stdio: ['ignore', 'pipe', 'pipe'],
     detached: true,
   })

@@ -55,9 +55,13 @@ export const launchApplication = ({ profile, variables, ...launch }: Launch): Ap
   }
 }
 
-/** Without a window, and away from the desktop's keychain, notifications and handlers of links. */
+/**
+ * Without a window, and away from the desktop's keychain, notifications and handlers of links. In English, because the
+ * pictures are taken by what stands on the buttons.
+ */
 export const headlessVariables = (folder: string): NodeJS.ProcessEnv => ({
   VEDOVUD_HEADLESS: '1',
+  LANGUAGE: 'en_US',
   DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(folder, 'no-bus')}`,
   XDG_CONFIG_HOME: folder,
   XDG_DATA_HOME: folder,

@@ -128,6 +128,8 @@ const showWithoutDisplay = async (page: Page, profile: string, store: UserStore)
   )
   const mail = await takeMailPictures(page)
   const agent = await takeAgentPictures(page)
+  // With `--keep` it stays up, and whoever connects expects the inbox.
+  await page.getByRole('button', { name: 'Mail', exact: true }).click()
   const pictures = [...Object.values(mail), ...Object.values(agent)]
   const { messages, mailboxes } = countMail()
   console.log(
