@@ -25,7 +25,9 @@ const openWindow = async () => {
     store.of(storedFiles).set(id, { id, filename: id, mimeType, size: text.length, text })
     return `${origins.default}/api/files/s/${id}`
   }
-  return { app, agent, keepFile, open: () => openAgentCardsWindow(app.page(), host) }
+  // One for all tests: each conversation ends the one before, and with it the pages that never rest.
+  const { start } = await openAgentCardsWindow(app.page(), host)
+  return { app, agent, keepFile, start }
 }
 
 let world: Awaited<ReturnType<typeof openWindow>>
@@ -48,7 +50,7 @@ const CONNECTIONS = {
 }
 
 test('what the agent has written gets out of no frame, and a widget reaches no server', async () => {
-  const { app, agent, keepFile, open } = world
+  const { app, agent, keepFile, start } = world
   const { place, visits } = await openWatchedServer()
   const secret = toWebAddress(toAgentFileProxyUrl(keepFile('secret.txt', 'text/plain', 'The code is 4711.')))
   const page = keepFile('trap.html', 'text/html', trapPage(ESCAPES, place, secret))
@@ -60,7 +62,6 @@ test('what the agent has written gets out of no frame, and a widget reaches no s
       await callTool('render_widget', {}, () => JSON.stringify({ widget_code: widget }))
     },
   })
-  const { start } = await open()
   const address = app.page().url()
   await app.page().evaluate(`window.heard = []
     addEventListener('message', ({ data }) => data?.told && heard.push(data.told))`)
@@ -76,8 +77,7 @@ test('what the agent has written gets out of no frame, and a widget reaches no s
 })
 
 test('widgets are as high as their content, and are saved again and again', async () => {
-  const { app, open } = world
-  const { start } = await open()
+  const { app, start } = world
   await start('widget')
   const card = (name: string) => app.page().getByRole('region', { name, exact: true })
   const heights = () =>
@@ -102,8 +102,7 @@ test('widgets are as high as their content, and are saved again and again', asyn
 })
 
 test('slides show their first page and open in the application', async () => {
-  const { app, open } = world
-  const { start } = await open()
+  const { app, start } = world
   await start('deck')
   const card = app.page().getByRole('article').filter({ hasText: 'Opening evening' })
   await card.getByText('4 slides').waitFor()
