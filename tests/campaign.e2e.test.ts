@@ -27,9 +27,9 @@ const startWithCampaign = async () => {
     button,
     gift: () => button('Your gift'),
     dialog: (title: string | RegExp) => app.page().getByRole('dialog', { name: title }),
-    /** Once the backend has told how things stand. */
+    /** Once the backend has told how things stand. Before, a new window has not even a campaign. */
     async isDialogOpen(): Promise<boolean> {
-      await expect.poll(() => readCampaign('status !== null')).toBe(true)
+      await expect.poll(() => readCampaign('status != null')).toBe(true)
       return (await readCampaign('modalOpen')) as boolean
     },
     /** As after a restart: the window begins anew. */
