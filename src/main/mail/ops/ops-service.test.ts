@@ -15,7 +15,7 @@ const ARCHIVE = 'POST /api/vu-zodar/emails/archive-batch'
 const SEND = 'POST /api/vu-zodar/emails/send'
 const PROBE = 'GET /robots.txt'
 
-const inAnHour = () => ({ initialNextRetryAt: Date.now() + 3_600_000 })
+const inTenMinutes = () => ({ initialNextRetryAt: Date.now() + 600_000 })
 
 type Options = Parameters<typeof openOps>[0] & Readonly<{ probeClock?: Clock }>
 
@@ -74,7 +74,7 @@ test('a lost backend costs one probe; when the network is back, one change leave
 test('a held send is delivered before the process ends', async () => {
   const { ops, access, gmail } = await openWorld()
   await ops.stop()
-  expect(await runOpsProcess({ ...access, changes: [sendFrom(gmail, inAnHour())] }).quit()).toBe(0)
+  expect(await runOpsProcess({ ...access, changes: [sendFrom(gmail, inTenMinutes())] }).quit()).toBe(0)
   expect(gmail.messages.filter(({ subject }) => subject === 'Plans')).toHaveLength(1)
 })
 
@@ -82,7 +82,7 @@ test('a server that never answers holds the quit for twice five seconds, and los
   const clock = manualClock()
   const { ops, start, backend, gmail, run, hold, storage } = await openWorld({ clock })
   hold(ARCHIVE)
-  await run(changeIn(gmail, 'archive', {}, inAnHour()))
+  await run(changeIn(gmail, 'archive', {}, inTenMinutes()))
   const flushing = ops.flushHeldOps()
   await backend.requests.waitFor(ARCHIVE)
   await clock.advance(5000)

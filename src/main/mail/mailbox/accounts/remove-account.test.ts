@@ -139,7 +139,7 @@ test.each([
   const unstarred = gmail.messages.find(({ id, starred }) => !starred && world.mailOf(accountId).includes(id))
   await opsService.removeFiber(accountId)
   await opsService.toggleStar({ accountId, emailId: unstarred?.id ?? '', isStarred: true })
-  query('UPDATE op_queue SET next_retry_at = ?', Date.now() + 3_600_000)
+  query('UPDATE op_queue SET next_retry_at = ?', Date.now() + 600_000)
   if (how.includes('without proof')) {
     backend.faults.plan(REMOVAL_ROUTE, { answer: json({}, 408) })
     await world.removeInVain()

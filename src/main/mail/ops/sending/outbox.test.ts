@@ -4,7 +4,7 @@ import { openComposer, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { change } from '#tests/support/queue/open-op-queue.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
-const held = () => ({ initialNextRetryAt: Date.now() + 3_600_000 })
+const held = () => ({ initialNextRetryAt: Date.now() + 600_000 })
 const FOREIGN_SENDER = { fromAddress: 'team@elsewhere.example', fromIdentitySource: 'group' } as const
 const REFUSED_SENDER = { answer: refusal(403, 'unauthorized_from_identity', 'Not yours') }
 

@@ -8,7 +8,7 @@ import { openImapOpsMail } from '#tests/support/queue/open-ops-mail.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 const GROUP_REPLY_ROUTE = 'POST /api/vu-zodar/emails/outlook-group-reply'
-const AN_HOUR_MS = 3_600_000
+const TEN_MINUTES_MS = 600_000
 
 test.each(['gmail', 'outlook'] as const)(
   'sixty quick saves and a send leave one message: %s',
@@ -23,7 +23,7 @@ test.each(['gmail', 'outlook'] as const)(
 )
 
 test('a send that was cut off after its draft step saves nothing again, also after a restart', async () => {
-  const world = await openComposer('gmail', { delays: { networkMs: () => AN_HOUR_MS } })
+  const world = await openComposer('gmail', { delays: { networkMs: () => TEN_MINUTES_MS } })
   const { ops, box, backend, queue } = world
   const file = { filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
   const origin = box.deliver({ attachments: [{ ...file, id: 'part' }] })
@@ -95,7 +95,7 @@ test.each(Object.entries(STEP_CASES))('the draft step %s', async (_, given) => {
   }
   const { ops, api, message, queue } = await openComposer('gmail', {
     isSendByDraftRevisionEnabled: gate,
-    delays: { networkMs: () => AN_HOUR_MS },
+    delays: { networkMs: () => TEN_MINUTES_MS },
   })
   vi.spyOn(api, 'upsertDraft').mockImplementation(save)
   const sent = vi.spyOn(api, 'sendEmail').mockRejectedValue(new Error('cut off'))
