@@ -34,7 +34,8 @@ export const createOutbox = (load: string, send: (batch: string) => unknown): Ou
       place.text = text
       if (isSending) return
       isSending = true
-      queueMicrotask(() => void sendReady())
+      // Not `queueMicrotask`: the browser drops its callback if the debugger holds the page at that moment.
+      void Promise.resolve().then(sendReady)
     }
   }
 }

@@ -34,7 +34,11 @@ export const relayMessages = (
   if (!isPage(world)) return
   const connect = (event: Event) => {
     const line = (event as Event & { relatedTarget: EventTarget }).relatedTarget
-    line.addEventListener('out', message => world.toMain((message as CustomEvent<string>).detail))
+    line.addEventListener('out', message => {
+      // Tells the other side that it was heard.
+      message.preventDefault()
+      world.toMain((message as CustomEvent<string>).detail)
+    })
     const waiting: string[] = []
     const isHeard = (detail: string | undefined) =>
       !line.dispatchEvent(new CustomEvent('in', { detail, cancelable: true }))
@@ -72,7 +76,12 @@ export const connectPage = (
   const start = wire.decode(first, () => new Uint8Array()) as Message & { kind: 'start' }
 
   const line = page.document.createElement('i')
-  const toMain = (text: string) => line.dispatchEvent(new CustomEvent('out', { detail: text }))
+  const toMain = async (text: string): Promise<void> => {
+    while (line.dispatchEvent(new CustomEvent('out', { detail: text, cancelable: true }))) {
+      // While the debugger holds the page, no listener hears anything. Timers run afterwards.
+      await new Promise<void>(resolve => page.setTimeout(resolve))
+    }
+  }
   const takePlace = openOutbox(load, toMain)
   const calls = new Map<number, Readonly<PromiseWithResolvers<unknown>>>()
   let lastCall = 0
@@ -149,7 +158,7 @@ export const connectPage = (
     })
   })
   page.dispatchEvent(new page.FocusEvent('page-line', { relatedTarget: line }))
-  toMain(JSON.stringify([load]))
+  void toMain(JSON.stringify([load]))
 
   runPageScript({
     startValues: start.values,
