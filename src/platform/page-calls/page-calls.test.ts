@@ -121,6 +121,15 @@ test('a call that fails takes no other with it', async () => {
   expect(outcomes).toEqual(['no luck', 'fine', 'A function cannot cross between page and main process'])
 })
 
+test('calls get through when the browser drops callbacks, as it does for a page that the debugger holds', async () => {
+  const { run } = await openPage('held')
+  const answer = await run(async () => {
+    globalThis.queueMicrotask = () => undefined
+    return host.call('echo', ['heard'])
+  })
+  expect(answer).toBe('heard')
+})
+
 test('short and long messages keep their order, both ways', async () => {
   const sizes = [1, 400_000, 2, 300_000, 3]
   for (const size of sizes) page.calls.push('text', 'x'.repeat(size))

@@ -84,7 +84,7 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   surroundings?.addEventListener('mousedown', keepFocus)
 
   // Once everything that belongs to the dialog is in place.
-  queueMicrotask(() => {
+  void Promise.resolve().then(() => {
     if (!dialog.isConnected) return
     const preferred = initialFocus ? dialog.querySelector<HTMLElement>(initialFocus) : null
     const first = preferred ?? focusableIn(dialog)[0] ?? dialog
@@ -100,7 +100,7 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     const hasFocusMoved = document.activeElement !== document.body && !dialog.contains(document.activeElement)
     // Whoever has hidden it may have led the user on.
     if (dialog.isConnected && hasFocusMoved) return
-    queueMicrotask(() => {
+    void Promise.resolve().then(() => {
       const next = returnFocus && canTakeFocus(returnFocus) ? returnFocus : focusedBefore
       // Whoever had it before is still in its place, and often larger than the view, such as a long message.
       if (next instanceof HTMLElement && next.isConnected)

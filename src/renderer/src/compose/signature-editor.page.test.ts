@@ -181,7 +181,7 @@ test('foreign HTML changes nothing around the editor and is not published', asyn
   await expect.element(page.getByText('Ada')).toBeVisible()
   expect(readStyles()).toEqual(before)
   expect(host.published).toBe(0)
-  await expect.element(page.getByText('3 / 2000')).toBeVisible()
+  await expect.element(page.getByText('3 / 2,000')).toBeVisible()
   expect(editorElement().innerHTML).not.toMatch(/onclick|javascript/)
 })
 

@@ -109,7 +109,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     liveFields.settle()
     turnReport.ended(reason)
     sending.sendWaiting()
-    queueMicrotask(injectQueue.onTurnEnded)
+    void Promise.resolve().then(injectQueue.onTurnEnded)
   }
 
   const onEvent = (event: AgentEvent): void => {

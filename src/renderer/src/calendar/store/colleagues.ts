@@ -55,7 +55,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
   const persistAdded = (): void => {
     if (isStoring) return
     isStoring = true
-    queueMicrotask(() => {
+    void Promise.resolve().then(() => {
       isStoring = false
       persist()
     })

@@ -46,8 +46,9 @@ const linkFailureText = ({ snapshot, profile, providerTitle }: ShownAttempt): st
   return t(`linkError.${key}`, {
     server,
     host: isSmtp ? fields.smtpHost : fields.imapHost,
-    port: isSmtp ? fields.smtpPort : fields.imapPort,
-    implicitPort: isSmtp ? 465 : 993,
+    // As texts: a number would get a separator of thousands.
+    port: String(isSmtp ? fields.smtpPort : fields.imapPort),
+    implicitPort: isSmtp ? '465' : '993',
   })
 }
 
