@@ -246,7 +246,8 @@ test('a message to the agent waits until the draft beside it is in its file', as
     await page().keyboard.type(text)
   }
 
-  faults.plan(FILE_SAVE_ROUTE, { answer: refusal(500, 'storage', 'The storage is full') })
+  // The second time without a word on what it replaces, which a server may not know.
+  faults.plan(FILE_SAVE_ROUTE, { answer: refusal(500, 'storage', 'The storage is full') }, 2)
   await type('Changed. ')
   await draft.getByText('Not saved').waitFor()
   await ask('Make it shorter')
@@ -255,7 +256,7 @@ test('a message to the agent waits until the draft beside it is in its file', as
   const held = Promise.withResolvers<void>()
   faults.plan(FILE_SAVE_ROUTE, { heldUntil: held.promise })
   await type('Again. ')
-  await requests.waitFor(FILE_SAVE_ROUTE, 2)
+  await requests.waitFor(FILE_SAVE_ROUTE, 3)
   await ask('Make it longer')
   expect(prompts).toEqual([])
   held.resolve()
