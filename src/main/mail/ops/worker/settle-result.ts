@@ -155,10 +155,8 @@ const requeueOnLadder = async (worker: WorkerState, ladder: Ladder, rows: readon
       return waitForProvider(worker, ops, advisedMs, retries[0]?.provider)
     case 'attempt': {
       const attempt = Math.max(...ops.map(op => op.attemptCount)) + 1
-      const delayMs = advisedMs
-        ? Math.min(advisedMs, LONGEST_ADVISED_WAIT_MS)
-        : delays.backoffMs(attempt) * deps.monitor.backoffMultiplier()
-      return requeue(worker, ops, delayMs, change)
+      const delayMs = advisedMs ?? delays.backoffMs(attempt) * deps.monitor.backoffMultiplier()
+      return requeue(worker, ops, Math.min(delayMs, LONGEST_ADVISED_WAIT_MS), change)
     }
   }
 }
