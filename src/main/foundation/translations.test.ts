@@ -29,11 +29,13 @@ test('messages follow the language, and every listener hears of it, also behind 
   expect(t('main.no.such.key')).toBe('main.no.such.key')
 })
 
-test('values go into a text letter by letter', () => {
+test('values go into a text letter by letter, and numbers in the digits of the language', () => {
   expect(t('{from}: {subject} {n}', { from: '{subject}', subject: '{from} $& {n}', n: 3 })).toBe(
     '{subject}: {from} $& {n} 3',
   )
   expect(t('{constructor}', {})).toBe('{constructor}')
+  setMainLocale('ar-EG')
+  expect(t('{n}', { n: 12 })).toBe('١٢')
 })
 
 test('a bundle becomes a flat list of messages', () => {

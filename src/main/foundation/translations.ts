@@ -55,14 +55,15 @@ export const onLocaleChange = (listener: (locale: Locale) => void): void => {
 }
 
 /**
- * All placeholders are filled in one pass and values go in as they are: a subject that reads "{from}" stays one.
- * A key that no bundle holds shows itself.
+ * All placeholders are filled in one pass and texts go in as they are: a subject that reads "{from}" stays one. Numbers
+ * get the digits of the language. A key that no bundle holds shows itself.
  */
 export const t = (key: string, values: Readonly<Record<string, string | number>> = {}): string => {
   const text = currentMessages.get(key) ?? fallbackMessages.get(key) ?? key
-  return text.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
-    Object.hasOwn(values, name) ? String(values[name]) : placeholder,
-  )
+  return text.replace(/\{(\w+)\}/g, (placeholder, name: string) => {
+    const value = Object.hasOwn(values, name) ? values[name] : placeholder
+    return typeof value === 'number' ? value.toLocaleString(currentLocale) : String(value)
+  })
 }
 
 const loadMessages = (locale: Locale): Messages | undefined => {

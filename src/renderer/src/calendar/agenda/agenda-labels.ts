@@ -1,11 +1,11 @@
 // What the agenda says of its days and events.
 
+import { inDigits } from '#renderer/core/formats/digits.ts'
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { isValidHexColor } from '#shared/calendar/constants.ts'
 import { resolveEventMeeting } from '#shared/calendar/meeting-links.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import { inDigits } from '../digits.ts'
 import { dayOfOrdinal } from '../event/day-span.ts'
 import { platformLabelFor } from '../event/description/platform-label.ts'
 import { shortTime } from '../month/start-label.ts'

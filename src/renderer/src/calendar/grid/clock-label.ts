@@ -1,5 +1,5 @@
+import { inDigits, inTwoDigits } from '#renderer/core/formats/digits.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
-import { inDigits, inTwoDigits } from '../digits.ts'
 
 /** By language and minute of the day. Each event of a week asks for several, and a translation is slow beside them. */
 const labels = new Map<string, string>()

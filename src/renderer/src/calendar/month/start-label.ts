@@ -1,7 +1,7 @@
+import { inDigits, inTwoDigits } from '#renderer/core/formats/digits.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedParts } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import { inDigits, inTwoDigits } from '../digits.ts'
 
 /** "9:05" or "14:30": the month has no room for more. */
 export const startLabel = ({ startTime }: Pick<CalendarEvent, 'startTime'>, timezone: string): string => {

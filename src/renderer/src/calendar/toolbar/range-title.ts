@@ -1,4 +1,4 @@
-import { inDigits } from '../digits.ts'
+import { inDigits } from '#renderer/core/formats/digits.ts'
 import type { GridDay } from '../grid/segments.ts'
 
 type Day = Pick<GridDay, 'year' | 'month' | 'dayNum'>

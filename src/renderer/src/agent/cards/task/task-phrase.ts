@@ -1,5 +1,6 @@
 // What a helper of the agent is doing right now, in a few words.
 
+import { inTwoDigits } from '#renderer/core/formats/digits.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { wordOf } from '#shared/read-fields.ts'
 import { cutText } from '#shared/text/cut.ts'
@@ -64,7 +65,7 @@ export const nowKeyOf = (history: History): string =>
 
 /** "01:15" for 75 seconds. */
 export const fmtElapsed = (seconds: number): string =>
-  [Math.floor(seconds / 60), seconds % 60].map(part => String(part).padStart(2, '0')).join(':')
+  [Math.floor(seconds / 60), seconds % 60].map(inTwoDigits).join(':')
 
 const latestMeaningfulOf = (history: History): SubagentActivityEntry | undefined =>
   history.findLast(({ title }) => !isNoiseTitle(title))

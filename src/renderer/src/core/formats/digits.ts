@@ -1,4 +1,4 @@
-import { getNumberFormat, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { getNumberFormat, uiLocale } from '../i18n/i18n.ts'
 
 /** A day, an hour or a year in the digits of the UI's language, as in its written dates. */
 export const inDigits = (value: number): string =>
