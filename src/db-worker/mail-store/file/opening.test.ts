@@ -148,7 +148,12 @@ test('expired mail goes, unless it is at work or on no server, and hits stay wit
       message('imap:1', { account_id: 'imap-a' }),
       ...kept.slice(4).flatMap((id, n) => [message(`old${n}`), message(id, { expires_at: null })]),
     ],
-    email_folders: [{ email_id: 'gone', account_id: 'gmail-a', folder_id: 'INBOX', date_ts: 1 }],
+    email_folders: [{ email_id: 'gone', account_id: 'gmail-a', folder_id: 'INBOX', date_ts: 5 }],
+    folder_cursors: ['INBOX', 'SENT'].map(folder_id => ({
+      account_id: 'gmail-a',
+      folder_id,
+      synced_oldest_date_ts: 2,
+    })),
     email_bodies: [{ email_id: 'gone', fetched_at: MESSAGE.date }],
     draft_pending: [
       { email_id: 'pending', account_id: 'gmail-a', payload_json: '{}', created_at: MESSAGE.date },
@@ -161,6 +166,10 @@ test('expired mail goes, unless it is at work or on no server, and hits stay wit
   expect(
     valuesOf('old', 'SELECT email_id FROM email_folders UNION ALL SELECT email_id FROM email_bodies'),
   ).toEqual([])
+  // Where mail has gone, the server is asked again.
+  expect(valuesOf('old', 'SELECT synced_oldest_date_ts FROM folder_cursors ORDER BY folder_id')).toEqual([
+    6, 2,
+  ])
   const found =
     'SELECT id FROM email_fts JOIN emails ON emails.rowid = email_fts.rowid WHERE email_fts MATCH ?'
   expect(kept.map(id => valuesOf('old', found, `word${id}`)[0])).toEqual(kept)

@@ -19,10 +19,20 @@ const keptWhenExpiredSql = (connection: DatabaseSync): string =>
     .filter(Boolean)
     .join(' OR ')
 
+/** A list ends above the mail that has gone, so that scrolling asks the server for it. */
+const END_LISTS_SQL = `
+  UPDATE folder_cursors AS cursor SET synced_oldest_date_ts = gone.newest + 1, has_more = 1
+  FROM (
+    SELECT account_id, folder_id, max(date_ts) AS newest FROM email_folders
+    WHERE email_id NOT IN (SELECT id FROM emails) GROUP BY account_id, folder_id) gone
+  WHERE cursor.account_id = gone.account_id AND cursor.folder_id = gone.folder_id
+    AND (cursor.synced_oldest_date_ts > gone.newest) IS NOT TRUE`
+
 /** Foreign keys are off during the migrations, so what hangs on the messages is deleted here. */
 const purgeExpired = (connection: DatabaseSync): number => {
   const expired = `DELETE FROM emails WHERE expires_at <= ? AND NOT (${keptWhenExpiredSql(connection)})`
   const { changes } = connection.prepare(expired).run(new Date().toISOString())
+  if (hasTable(connection, 'folder_cursors')) connection.exec(END_LISTS_SQL)
   connection.exec(`
     DELETE FROM email_bodies WHERE email_id NOT IN (SELECT id FROM emails);
     DELETE FROM email_folders WHERE email_id NOT IN (SELECT id FROM emails);`)
