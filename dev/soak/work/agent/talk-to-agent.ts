@@ -28,9 +28,13 @@ export const talkToAgent = async (
 /** Runs in the window. */
 const listenAndStart = `request => new Promise(resolve => {
   const told = { projectId: request.projectId, isConfirmed: false }
+  let isAsked = false
   const stop = vedovudBridge.nativeAgent.onEvent(event => {
     if (event.reqId !== request.reqId) return
     if (event.kind === 'project') told.projectId = event.projectId
+    if (event.kind === 'status' && event.state === 'asking') isAsked = true
+    // A turn that runs already is confirmed first.
+    if (event.kind === 'ack' && !isAsked) return
     if (event.kind === 'ack') told.isConfirmed = event.accepted
     if (!${JSON.stringify(['ack', 'error', 'done'] satisfies AgentEvent['kind'][])}.includes(event.kind)) return
     stop()

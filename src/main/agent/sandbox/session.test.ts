@@ -224,6 +224,19 @@ test('a prompt on a dead connection reaches the agent after it, and one that had
   expect(sentOf('qev.ask')).toHaveLength(2)
 })
 
+test('a prompt on a dead connection is not taken for the turn that another device has begun', async () => {
+  const { open, relay, agent } = await openProject()
+  const [here, elsewhere] = [open(), open()]
+  await Promise.all([here.attach(), elsewhere.attach()])
+  agent.scenes.push({ name: 'held', play: ({ waitForAddition }) => waitForAddition(10_000) })
+  elsewhere.session.ask({ prompt: 'held' })
+  await waitFor('its begin', () => here.frames.some(({ type }) => type === 'qev.ack'))
+  relay.cut()
+  const askId = here.session.ask({ prompt: 'hello' })
+  const refusal = { type: 'qev.ack', accepted: false, askId }
+  await expect.poll(() => here.frames).toContainEqual(expect.objectContaining(refusal))
+})
+
 test('a prompt that crosses the end of the turn before does not end with it', async () => {
   const { open, relay, agent } = await openProject()
   const { session, ...conversation } = open()

@@ -265,6 +265,9 @@ export class QevSession implements AgentSession {
   }
 
   #onAskAck(frame: QevAck): void {
+    // On a new connection the sandbox first names the turn that runs. What waits here may still be refused for it.
+    const isOfOtherTurn = !this.#connection.isReady && frame.askId !== this.#activeAskId
+    if (isOfOtherTurn && this.#connection.isUnconfirmed(askSubject(this.#activeAskId))) return
     this.#connection.confirm(askSubject(this.#activeAskId))
     if (frame.accepted) {
       this.#activeAskId = frame.askId ?? this.#activeAskId
