@@ -87,3 +87,33 @@ test('unsent words outlive the column, and a conversation goes on there and on t
   await untilAnswered(4)
   expect(agent.projects.all().flatMap(({ id }) => agent.projects.messagesOf(id))).toHaveLength(8)
 })
+
+test('the agent asks again when it has refused an answer, and what the user has written is still there', async () => {
+  const screen = await startMailScreen({ messagesPerMailbox: 1 })
+  const { conduct } = screen.app.backend.store.of(scriptedAgent)
+  conduct.isLifelike = false
+  conduct.refusesAnswers = true
+  const { page, ask } = agentScreen(screen)
+  const button = (name: string) => page().getByRole('button', { name, exact: true })
+  await button('Assistant').click()
+
+  await ask('question')
+  const ownWords = page().getByRole('textbox', { name: 'In your own words' })
+  await ownWords.fill('Like a pirate')
+  await button('Send answer').click()
+  await page().getByText('Nobody waits for this answer').waitFor()
+  expect(await ownWords.inputValue()).toBe('Like a pirate')
+  conduct.refusesAnswers = false
+  await button('Send answer').click()
+  await page().getByText('You answered: Like a pirate.').waitFor()
+
+  conduct.refusesAnswers = true
+  const refused = Promise.withResolvers<void>()
+  conduct.onFrame = ({ type }) => type === 'qev.answer_permission' && refused.resolve()
+  await ask('permission')
+  await button('Allow once').click()
+  await refused.promise
+  conduct.refusesAnswers = false
+  await button('Allow once').click()
+  await page().getByText('You allowed it this time.').waitFor()
+})

@@ -18,6 +18,7 @@ export type AgentConduct = {
   /** Whether every connection to the conversation breaks with this event. */
   breaksWith?(event: AgentWireEvent): boolean
   refusesInjections: boolean
+  refusesAnswers: boolean
   /** Whether the echo of the user's message names the id that the application gave it. */
   echoesClientIds: boolean
   /** Hears every frame of an application. */
@@ -30,5 +31,6 @@ export const createConduct = (): AgentConduct => ({
   retryAfterMs: 500,
   isSilent: false,
   refusesInjections: false,
+  refusesAnswers: false,
   echoesClientIds: true,
 })

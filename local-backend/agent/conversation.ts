@@ -76,18 +76,19 @@ export class Conversation {
   }
 
   receive(frame: ClientFrame, connection: AgentConnection): void {
+    const { refusesAnswers } = this.#given.conduct
     if (frame.type === 'qev.ask') this.#ask(frame.payload, connection)
     if (frame.type === 'qev.inject') this.#inject(frame.payload, connection)
     if (frame.type === 'qev.abort' && frame.payload.ask_id === this.#turn?.askId) this.#turn.stop()
     if (frame.type === 'qev.deck_watch') this.#turn?.showDeck(frame.payload.deck)
     if (frame.type === 'qev.answer_question') {
       const { question_id, answers } = frame.payload
-      const isAwaited = this.#turn?.answer('question', question_id, { answers })
+      const isAwaited = !refusesAnswers && this.#turn?.answer('question', question_id, { answers })
       connection.send('qev.ack', { question_id, ...(isAwaited ? {} : NOT_AWAITED) })
     }
     if (frame.type === 'qev.answer_permission') {
       const { request_id, ...reply } = frame.payload
-      const isAwaited = this.#turn?.answer('permission', request_id, reply)
+      const isAwaited = !refusesAnswers && this.#turn?.answer('permission', request_id, reply)
       connection.send('qev.ack', { request_id, ...(isAwaited ? {} : NOT_AWAITED) })
     }
   }

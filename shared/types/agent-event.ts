@@ -22,7 +22,15 @@ type AgentEventBody =
   | { kind: 'message'; messageType: AgentMessageEventType; payload: AgentPayload; replay?: boolean }
   | { kind: 'project-event'; eventType: AgentProjectEventType; payload: AgentPayload; replay?: boolean }
   | { kind: 'subagent-activity'; payload: AgentPayload; replay?: boolean; cursor?: string }
-  | { kind: 'ack'; accepted: boolean; askId?: string; code?: string; message?: string }
+  | {
+      kind: 'ack'
+      accepted: boolean
+      askId?: string
+      /** Of the agent's own question or request, whose answer is refused. */
+      requestId?: string
+      code?: string
+      message?: string
+    }
   | {
       kind: 'inject-ack'
       injectId: string

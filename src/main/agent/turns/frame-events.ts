@@ -46,7 +46,11 @@ const eventOfAck = (reqId: string, ack: QevAck): AgentEvent => ({
   kind: 'ack',
   accepted: ack.accepted,
   askId: ack.askId,
-  ...(!ack.accepted && { code: ack.rejectedCode, message: ack.rejectedMessage }),
+  ...(!ack.accepted && {
+    requestId: ack.questionId ?? ack.requestId,
+    code: ack.rejectedCode,
+    message: ack.rejectedMessage,
+  }),
 })
 
 const eventOfInjectAck = (reqId: string, ack: QevInjectAck): AgentEvent => ({

@@ -40,6 +40,9 @@ export const imapCardState = (outcome: ImapCardState['outcome'], facts?: string)
 export const persistQuestionAnswered = (callId: string): void => persist(ANSWERED, callId, '1')
 export const loadQuestionAnswered = (callId: string): boolean => load(ANSWERED, callId) !== ''
 
+/** The agent has refused the answer. */
+export const forgetQuestionAnswered = (callId: string): void => sessionStorage.removeItem(ANSWERED + callId)
+
 /** The agent knows that the mailbox of this question was connected after all. */
 export const persistConnectAgainTold = (callId: string): void => persist(RECONNECT_TOLD, callId, '1')
 export const loadConnectAgainTold = (callId: string): boolean => load(RECONNECT_TOLD, callId) !== ''

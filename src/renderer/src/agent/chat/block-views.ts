@@ -13,6 +13,7 @@ import QuestionCard from '../cards/question-card.vue'
 import RenderResultCard from '../cards/render-result-card.vue'
 import RenderStatusRow from '../cards/render-status-row.vue'
 import TaskCard from '../cards/task/task-card.vue'
+import { requestIdOf } from '../cards/tool-request.ts'
 import TurnActions from '../cards/turn/turn-actions.vue'
 import WidgetCard from '../cards/widget-card.vue'
 import InboxRulesCard from '../inbox-rules/inbox-rules-card.vue'
@@ -108,6 +109,7 @@ const VIEWS: BlockViews = {
       toolCall,
       message,
       readOnly: !chat.isLive(toolCall.id),
+      isRefused: chat.conversation.refusedRequests.value.includes(requestIdOf(toolCall)),
       onReply: chat.conversation.answerPermission,
     })
   },

@@ -1,15 +1,16 @@
 // What a conversation shows at the moment, as its view reads it: the blocks, and which of them the agent is at.
 
-import { computed, shallowReactive } from 'vue'
+import { computed, shallowReactive, watch } from 'vue'
 import { liveInteractiveCallIds, resolveProgressIndicator } from '../blocks/live-state.ts'
 import { createTranscriptBlocks } from '../blocks/transcript-blocks.ts'
-import { loadQuestionAnswered } from '../cards/card-records.ts'
+import { forgetQuestionAnswered, loadQuestionAnswered } from '../cards/card-records.ts'
+import { requestIdOf } from '../cards/tool-request.ts'
 import type { WebToolCall } from '../session/types.ts'
 import type { useConversation } from '../session/use-conversation.ts'
 import { isColdBootRunning } from '../transcript/boot-record.ts'
 
 export const useTranscript = (conversation: ReturnType<typeof useConversation>) => {
-  const { messages, busy, canInteract, status, boot } = conversation
+  const { messages, busy, canInteract, refusedRequests, status, boot } = conversation
 
   const makeBlocks = createTranscriptBlocks()
   const blocks = computed(() => makeBlocks(messages.value, busy.value))
@@ -21,6 +22,14 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
 
   const answeredHere = shallowReactive(new Set<string>())
   const isAnswered = (callId: string): boolean => answeredHere.has(callId) || loadQuestionAnswered(callId)
+
+  watch(refusedRequests, refused => {
+    for (const block of blocks.value) {
+      if (block.type !== 'interactive' || !refused.includes(requestIdOf(block.toolCall))) continue
+      answeredHere.delete(block.toolCall.id)
+      forgetQuestionAnswered(block.toolCall.id)
+    }
+  })
 
   const question = computed((): WebToolCall | null => {
     if (!liveCallIds.value) return null

@@ -35,6 +35,8 @@ const createFirstState = () => ({
   isTurnAccepted: false,
   /** The agent has a message, or is about to get one, and refuses another until it has answered. */
   isAskOpen: false,
+  /** Questions and requests of the agent that the user has to answer again. */
+  refusedRequests: [] as readonly string[],
   projectId: null as string | null,
   boot: null as QevBootRecord | null,
   liveDeck: null as LiveDeck | null,

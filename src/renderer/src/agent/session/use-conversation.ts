@@ -7,6 +7,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import type { AgentPermissionReply, AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
+import type { AgentAnswerRequest } from '#shared/types/agent-requests.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import { createDeliveredFiles } from './delivered-files.ts'
 import { createMessageFolding } from './fold-messages.ts'
@@ -86,7 +87,9 @@ export const useConversation = (options: ConversationOptions = {}) => {
     injectQueue.onReady()
   }
 
-  const onAck = ({ accepted, askId, message }: Extract<AgentEvent, { kind: 'ack' }>): void => {
+  const onAck = (ack: Extract<AgentEvent, { kind: 'ack' }>): void => {
+    const { accepted, askId, requestId, message } = ack
+    if (requestId !== undefined) state.refusedRequests = [...state.refusedRequests, requestId]
     if (!accepted)
       state.error = message
         ? { key: 'agent.chat.error.serverReason', params: { message } }
@@ -163,6 +166,11 @@ export const useConversation = (options: ConversationOptions = {}) => {
       !state.loadingHistory &&
       !state.executionBlocked,
   )
+  const answer = (request: AgentAnswerRequest): void => {
+    if (!canInteract.value) return
+    state.refusedRequests = state.refusedRequests.filter(id => id !== request.id)
+    void callMain(main => main.nativeAgent?.answer(request))
+  }
   const show = <Name extends keyof ConversationState>(name: Name) => computed(() => state[name])
   let stopListening: (() => void) | undefined
 
@@ -173,6 +181,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     busy: show('busy'),
     canInteract,
     projectId: show('projectId'),
+    refusedRequests: show('refusedRequests'),
     connFatal: computed(() => state.status === 'error'),
     showReconnecting: computed(
       () => state.interrupted && state.status !== 'error' && state.status !== 'ready',
@@ -213,20 +222,10 @@ export const useConversation = (options: ConversationOptions = {}) => {
     dismissInject: injectQueue.dismiss,
     takeInjectForEdit: injectQueue.takeForEdit,
 
-    answerQuestion(id: string, answer: AgentQuestionAnswers): void {
-      const plain = answer.map(choices => [...choices])
-      if (!canInteract.value) return
-      void callMain(main =>
-        main.nativeAgent?.answer({ reqId: state.reqId, kind: 'question', id, answer: plain }),
-      )
-    },
-
-    answerPermission(id: string, reply: AgentPermissionReply, message?: string): void {
-      if (!canInteract.value) return
-      void callMain(main =>
-        main.nativeAgent?.answer({ reqId: state.reqId, kind: 'permission', id, reply, message }),
-      )
-    },
+    answerQuestion: (id: string, answers: AgentQuestionAnswers): void =>
+      answer({ reqId: state.reqId, kind: 'question', id, answer: answers.map(choices => [...choices]) }),
+    answerPermission: (id: string, reply: AgentPermissionReply, message?: string): void =>
+      answer({ reqId: state.reqId, kind: 'permission', id, reply, message }),
 
     /** Shows another deck while it is made. False when nobody was asked. */
     async deckWatch(deck: string): Promise<boolean> {
