@@ -34,4 +34,6 @@ test('a refusal that repeats the request tells its reason, and nothing of what t
     expect(withoutPrivateWords(quoted)).toBe(safe)
   }
   expect(withoutPrivateWords('body:{"user_prompt":"Dear Ann, se')).toBe('body:{"user_prompt":"…')
+  const withPictures = JSON.stringify({ html: 'A'.repeat(2 ** 23), code: 1 })
+  expect(withoutPrivateWords(withPictures)).toBe('{"html":"…","code":1}')
 })

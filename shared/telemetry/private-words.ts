@@ -12,20 +12,40 @@ const PRIVATE_ENDINGS =
   'answer|body|content|credential|description|display_?name|file_?name|html|instruction|location|note|passphrase|password|preview|prompt|query|question|reply|secret|snippet|subject|summary|term|text|title|token|(?:api|model|private)_?key'
 /**
  * Servers like to repeat in an error what they were asked. That is a member of a JSON text, or of one that is quoted
- * in another: then each of its quotation marks has the same backslashes before it. The end may be cut off.
+ * in another: then each of its quotation marks has the same backslashes before it. Matched as far as its value begins.
  */
 const PRIVATE_MEMBER = new RegExp(
-  String.raw`(?<!\\)(\\*)"(${PRIVATE_NAMES}|[\w-]*(?:${PRIVATE_ENDINGS})s?)\1"(\s*:\s*)(\1"(?:(?!(?<!\\)\1")[^])*|\[[^\]]*)`,
+  String.raw`(?<!\\)(?<slashes>\\*)"(?:${PRIVATE_NAMES}|[\w-]*(?:${PRIVATE_ENDINGS})s?)\k<slashes>"\s*:\s*(?:\[|\k<slashes>")`,
   'gi',
 )
 
+/** The end may be cut off. */
+const findEndOfValue = (text: string, start: number, slashes: string): number => {
+  const quote = `${slashes}"`
+  const isList = text[start - 1] === '['
+  let end = text.indexOf(isList ? ']' : quote, start)
+  while (!isList && end > start && text[end - 1] === '\\') end = text.indexOf(quote, end + 1)
+  return end < 0 ? text.length : end
+}
+
+/** No pattern reads the values: a message with its pictures is too long for one. */
+const withoutPrivateMembers = (text: string): string => {
+  let masked = ''
+  let end = 0
+  PRIVATE_MEMBER.lastIndex = 0
+  for (let member = PRIVATE_MEMBER.exec(text); member; member = PRIVATE_MEMBER.exec(text)) {
+    const start = PRIVATE_MEMBER.lastIndex
+    masked += `${text.slice(end, start)}…`
+    end = findEndOfValue(text, start, member.groups?.slashes ?? '')
+    PRIVATE_MEMBER.lastIndex = end
+  }
+  return masked + text.slice(end)
+}
+
 /** Of a query only the names stay: any value can be a signature, a token or what somebody has searched for. */
 export const withoutPrivateWords = (text: string): string =>
-  text
-    .replace(QUOTED_BY_PARSER, '$1…$2')
-    .replace(ADDRESS_WITH_QUERY, address => address.replace(QUERY_VALUE, '=…'))
-    .replace(
-      PRIVATE_MEMBER,
-      (_, slashes: string, name: string, colon: string, value: string) =>
-        `${slashes}"${name}${slashes}"${colon}${value.startsWith('[') ? '[' : `${slashes}"`}…`,
-    )
+  withoutPrivateMembers(
+    text
+      .replace(QUOTED_BY_PARSER, '$1…$2')
+      .replace(ADDRESS_WITH_QUERY, address => address.replace(QUERY_VALUE, '=…')),
+  )
