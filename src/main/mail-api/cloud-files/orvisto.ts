@@ -16,7 +16,8 @@ export const orvisto = (backend: BackendAccess) => ({
     const folder = _normalizeOrvistoPath(path)
     const { items } = await getFromDrive(backend, `/api/orvisto/ls/files/${folder}`, LISTING)
     const entries = wireList(items).flatMap(parseEntry)
-    log.info(`[CloudFiles] listOrvisto ok path:${folder} count:${entries.length}`)
+    // The user has named the folder.
+    log.info(`[CloudFiles] listOrvisto ok path:${folder ? 'yes' : '-'} count:${entries.length}`)
     return entries
   },
 

@@ -4,7 +4,7 @@ import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
 import { awaitWriteBack } from '../drafts/write-backs.ts'
 import type { AgentPaneFile } from '../session/types.ts'
 import { fetchFileText } from './fetch-text.ts'
-import { isTextType, previewType } from './file-kind.ts'
+import { agentFileExtension, isTextType, previewType } from './file-kind.ts'
 import { isStale, newOpenAttempt, stillOwnsSurface, withOpenTimeout } from './open-attempt.ts'
 import { type FileReference, findRosterFile } from './roster.ts'
 
@@ -39,7 +39,7 @@ export const openDeliveredFile = async (reference: FileReference, place: FilePla
     if (attempt.cancelled) return 'timeout'
     if (isOvertaken()) return 'superseded'
     const file = findRosterFile(roster, reference)
-    const described = `name:${reference.name} path:${reference.path || '-'}`
+    const described = `name:*.${agentFileExtension(reference.name)} path:${reference.path ? 'yes' : '-'}`
     if (!file) {
       place.warn(`open failed reason:roster_miss ${described} roster:${roster.length}`)
       return 'unavailable'
