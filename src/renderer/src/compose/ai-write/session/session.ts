@@ -149,7 +149,7 @@ export const useAiWriteSession = (
       openTrigger.value = trigger
       state.value = { kind: 'idle', anchor, split, savedRange, hasSelection }
       if (hasSelection) showSelectionHighlight(savedRange)
-      queueMicrotask(() => {
+      void Promise.resolve().then(() => {
         if (anchor.isConnected) anchor.scrollIntoView({ block: 'center', behavior: 'smooth' })
       })
       return { placement }
