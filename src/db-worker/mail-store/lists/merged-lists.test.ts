@@ -74,14 +74,17 @@ const cursorOf = (row: EmailRow | undefined): WindowCursor => ({
 })
 
 test.each([1, 2, 3])(
-  'the list of all accounts is their lists put together, however it is read (%i)',
+  'the list of all accounts is their lists put together, without what was archived in one of them, however it is read (%i)',
   seed => {
-    const { mail, random } = openMailbox(seed)
+    const { mail, random, values } = openMailbox(seed)
+    const archived = new Set(values(`SELECT email_id FROM op_queue WHERE op_type = 'archive'`))
     for (const view of VIEWS) {
       const all = PAIRS.flatMap(
         ({ accountId, folderId }) =>
           mail.getEmailsForFolder(accountId, folderId, { ...view, limit: 1_000 }).emails,
-      ).toSorted(inOrder)
+      )
+        .filter(({ id }) => !archived.has(id))
+        .toSorted(inOrder)
       expect(all.length).toBeGreaterThan(10)
 
       const down: EmailRow[] = []

@@ -4,6 +4,7 @@
 import type { EmailRow, FolderPair, WindowCursor } from '#shared/types/email.ts'
 import { rowToEmail } from '../core/email-record.ts'
 import { _applyOverlayBatch } from '../core/overlay-rows.ts'
+import { OVERLAY_ACTIVE_STATUSES } from '../core/overlay-sql.ts'
 import { _dedupeAggregateRows } from '../core/query-conditions.ts'
 import { clamp, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
@@ -78,6 +79,7 @@ export const mergedLists = (store: StoreContext) => {
       ...(lower ? [lowerBoundCondition(lower)] : []),
       NOT_SENDING,
       NOT_TAKEN_OUT,
+      ...notTakenOutElsewhere(store, pairs),
     ]
     const places = withOneCategoryForm(pairs)
       .flatMap(pair => {
@@ -169,6 +171,30 @@ const readEmailsAtPlaces = (store: StoreContext, places: readonly Place[]): read
     return row ? rowToEmail({ ...row, membership_account_id: accountId, list_sort_ts: ts }) : []
   })
   return _attachFoldersForRows(store, _applyOverlayBatch(store, emails))
+}
+
+/**
+ * Two accounts may share a mailbox: what the user has taken out of the list in one must not come back from the other,
+ * which has not heard of it yet.
+ */
+const notTakenOutElsewhere = (store: StoreContext, pairs: readonly FolderPair[]): readonly Condition[] => {
+  const changes = store.all<{ email_id: string | null; thread_id: string | null }>(
+    `SELECT live.email_id, live.thread_id FROM json_each(?) pair CROSS JOIN op_queue live
+    WHERE live.account_id = pair.value ->> 'accountId' AND live.source_folder = pair.value ->> 'folderId'
+      AND live.status IN (${OVERLAY_ACTIVE_STATUSES})`,
+    JSON.stringify(pairs),
+  )
+  if (changes.length === 0) return []
+  return [
+    {
+      sql: `e.id NOT IN (SELECT value FROM json_each(:goneEmails))
+        AND ifnull(e.thread_id, '') NOT IN (SELECT value FROM json_each(:goneThreads))`,
+      values: {
+        goneEmails: JSON.stringify(changes.flatMap(change => change.email_id ?? [])),
+        goneThreads: JSON.stringify(changes.flatMap(change => change.thread_id || [])),
+      },
+    },
+  ]
 }
 
 const readTimeRange = (
