@@ -2,10 +2,10 @@
 
 import { computed, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { useIdentity } from '#renderer/composables/identity.ts'
+import { resolveLoginEndpointName } from '#renderer/composables/login-endpoints.ts'
 import { callMainPlain, listenToMain, readFromMain } from '#renderer/core/bridge.ts'
 import type { CreditSummary, LoginEndpointDescription } from '#shared/types/session.ts'
-import { useIdentity } from '../composables/identity.ts'
-import { resolveLoginEndpointName } from '../composables/login-endpoints.ts'
 
 export const useOwnIdentity = () => {
   const { t } = useI18n()

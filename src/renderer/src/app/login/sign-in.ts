@@ -3,6 +3,7 @@
 import { onMounted, ref, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
+import { DEFAULT_LOGIN_ENDPOINT_ID } from '#renderer/composables/login-endpoints.ts'
 import { callMain, callMainPlain, IPC_ERROR, listenToMain } from '#renderer/core/bridge.ts'
 import {
   LOGIN_SUCCESS,
@@ -11,7 +12,6 @@ import {
   type LoginRequest,
   type LoginStatusEvent,
 } from '#shared/types/session.ts'
-import { DEFAULT_LOGIN_ENDPOINT_ID } from '../../composables/login-endpoints.ts'
 
 const COMPANY_ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const FIRST_ROUTE = '/inbox'

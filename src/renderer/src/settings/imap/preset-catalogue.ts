@@ -1,11 +1,11 @@
 // The providers that the backend knows, and whether an agent may help with a set-up that has failed.
 
 import { computed, ref, shallowRef } from 'vue'
+import { imapProviderLogo } from '#renderer/components/provider-logos.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { imapProfileLabel } from '#shared/mail/imap-profiles.ts'
 import type { ImapSmtpDiscovery, ImapSmtpPreset } from '#shared/types/imap-setup.ts'
-import { imapProviderLogo } from '../../components/provider-logos.ts'
 import { hasGuidedSetup } from './provider-profiles.ts'
 import type { ImapProviderCard } from './wizard-view.ts'
 

@@ -1,7 +1,7 @@
 // What the wizard is given and what it tells.
 
+import type { ProviderLogoName } from '#renderer/components/provider-logos.ts'
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
-import type { ProviderLogoName } from '../../components/provider-logos.ts'
 import type { HelpLinkType } from './provider-profiles.ts'
 
 export type ImapProviderCard = Readonly<{
