@@ -26,7 +26,7 @@ export type RunningApp = Readonly<{
 const ENTRY = join(import.meta.dirname, '../../../src/main/main.mjs')
 const START_LIMIT_MS = 60_000
 const QUIT_LIMIT_MS = 30_000
-const RELOAD_LIMIT_MS = 500
+const FIRST_RELOAD_LIMIT_MS = 500
 const SCRIPT_LIMIT_MS = 60_000
 /** For a busy machine, as in the settings of the tests. */
 const ACTION_LIMIT_MS = 60_000
@@ -121,7 +121,12 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
   }
   const reconnect = async () => {
     // A connection never sees the pages that had crashed when it was made.
-    const connectAnew = () => connect(RELOAD_LIMIT_MS).then(() => true)
+    // On a busy machine a page that is back takes longer to answer.
+    let limitMs = FIRST_RELOAD_LIMIT_MS / 2
+    const connectAnew = () => {
+      limitMs *= 2
+      return connect(limitMs).then(() => true)
+    }
     await waitFor('the page to be back', connectAnew, START_LIMIT_MS)
   }
   const endedEarly = exitCode.then(code => {
