@@ -108,6 +108,29 @@ test('a refused change fails as refused, but one whose connection broke may be t
   for (const change of changes) await expect(change()).rejects.toMatchObject({ code: 'NoConnection' })
 })
 
+test('a message that the server moved before the connection broke is found in its new folder', async () => {
+  const { imap, server, sent, ref } = await openScriptedImap({}, ['MOVE'])
+  const inbox = scriptInbox(server, [4, 5])
+  const envelope = `ENVELOPE (NIL "5" NIL NIL NIL NIL NIL NIL NIL "<five@mail.test>")`
+  server.answer(/^UID FETCH 5 .*ENVELOPE/, () =>
+    inbox.uids.includes(5) ? [`* 2 FETCH (UID 5 ${envelope})`, 'OK Done'] : ['OK Done'],
+  )
+  server.answer(/^UID SEARCH.* HEADER MESSAGE-ID <five@mail.test>/i, ['* SEARCH 3 9', 'OK Done'])
+  const breakOff = (_: unknown, socket: { destroy(): unknown }) => {
+    socket.destroy()
+    return []
+  }
+  server.answer(/^UID MOVE/, breakOff)
+  await expect(imap.mutate([ref(5)], 'move', 'INBOX', 'Old')).rejects.toMatchObject({ code: 'NoConnection' })
+  inbox.uids = [4]
+  await imap.mutate([ref(5)], 'mark_read', 'INBOX')
+  expect(sent(/^(SELECT|UID STORE)/).slice(-2)).toEqual(['SELECT Old', 'UID STORE 9 +FLAGS.SILENT (\\Seen)'])
+  const moved = { sourceId: ref(5), destinationId: ref(9, 'Old'), destinationFolder: 'Old', didMove: true }
+  expect(await imap.mutate([ref(5)], 'move', 'INBOX', 'Old')).toEqual([moved])
+  expect(sent(/^UID MOVE/)).toHaveLength(1)
+  await expect(imap.mutate([ref(5)], 'move', 'INBOX', 'Old')).rejects.toMatchObject({ code: 'not_found' })
+})
+
 test('"mark all read" leaves mail unread that arrived after the click', async () => {
   const { imap, deliver } = await openImap()
   const clickedAtMs = Date.parse('2024-03-03T12:00Z')

@@ -1,13 +1,14 @@
 // Marks, moves and deletes mail on the server.
 
-import type { ImapFlow } from 'imapflow'
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { FOLDER_READ_WATERMARK_SLACK_MS } from '#shared/mail/limits.ts'
-import { messageIdentity } from '../message-ref.ts'
+import { messageIdentity, messageRef } from '../message-ref.ts'
 import type { NativeImap, NativeMailAction, NativeMoveResult } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { findDestinationIds } from './copy-uid.ts'
 import { _fetchUids } from './fetch-messages.ts'
+import { InterruptedMoves } from './interrupted-moves.ts'
 import { _select } from './open-folder.ts'
 import { refusalOf } from './refused-command.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
@@ -21,7 +22,13 @@ type Group = Readonly<{
   folder: string
   validity: number
   messages: readonly Readonly<{ ref: string; uid: number }>[]
-  uids: readonly number[]
+}>
+
+type Change = Readonly<{
+  action: NativeMailAction
+  /** Where a move goes. */
+  target: string | undefined
+  interrupted: InterruptedMoves
 }>
 
 type FlagChange = Readonly<{ flag: string; command: 'messageFlagsAdd' | 'messageFlagsRemove' }>
@@ -37,6 +44,7 @@ const MOVES_TO_ROLE: readonly NativeMailAction[] = ['archive', 'trash', 'junk', 
 
 export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' | 'markFolderRead'> => {
   const { credentials } = context
+  const interrupted = new InterruptedMoves()
 
   const runChange = <Result>(op: string, folder: string, change: (client: ImapFlow) => Promise<Result>) =>
     context._run(op, folder, 'foreground', change).finally(context._invalidateFolders)
@@ -54,10 +62,15 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
         const group = parseGroup(credentials.account_id, folder, refsOfFolder)
         const moved = await runChange(`mutate_${action}`, folder, async client => {
           await _select(client, folder, group.validity, { readOnly: false })
-          const present = await _fetchUids(client, credentials, group.uids, {})
-          if (present.length < group.uids.length)
-            throw new NativeMailError('not_found', 'A message no longer exists')
-          return applyAction(client, group, action, target)
+          const rows = await _fetchUids(client, credentials, uidsOf(group), { envelope: Boolean(target) })
+          const present = new Set(rows.map(({ uid }) => uid))
+          const gone = group.messages.filter(({ uid }) => !present.has(uid))
+          if (!interrupted.has(gone)) throw new NativeMailError('not_found', 'A message no longer exists')
+          const change = { action, target, interrupted }
+          const messages = group.messages.filter(({ uid }) => present.has(uid))
+          const changed =
+            messages.length > 0 ? await applyAction(client, { ...group, messages }, change, rows) : []
+          return [...changed, ...(await changeMoved(client, { ...group, messages: gone }, change))]
         })
         results.push(...moved)
       }
@@ -86,43 +99,76 @@ const parseGroup = (accountId: string, folder: string, refs: readonly string[]):
   const [validity, ...others] = new Set(messages.map(message => message.validity))
   if (validity === undefined || others.length > 0)
     throw new NativeMailError('history_expired', 'Mixed IMAP UIDVALIDITY values')
-  return { accountId, folder, validity, messages, uids: [...new Set(messages.map(({ uid }) => uid))] }
+  return { accountId, folder, validity, messages }
+}
+
+const uidsOf = ({ messages }: Group): readonly number[] => [...new Set(messages.map(({ uid }) => uid))]
+
+/** For messages that an earlier, interrupted move has taken out of their folder. */
+const changeMoved = async (
+  client: ImapFlow,
+  { accountId, messages: gone }: Group,
+  change: Change,
+): Promise<readonly NativeMoveResult[]> => {
+  const { target, interrupted } = change
+  const results: NativeMoveResult[] = []
+  for await (const { folder, validity, messages, unnamed } of interrupted.follow(client, gone)) {
+    if (folder === target) {
+      const moved = { destinationFolder: folder, didMove: true }
+      for (const { ref, uid } of messages) {
+        const destinationId = messageRef(accountId, folder, validity, uid)
+        results.push({ sourceId: ref, destinationId, ...moved })
+      }
+      results.push(...unnamed.map(({ ref }) => ({ sourceId: ref, ...moved })))
+      interrupted.forget([...messages, ...unnamed])
+    } else {
+      if (unnamed.length > 0) throw new NativeMailError('not_found', 'A moved message was not found again')
+      results.push(...(await applyAction(client, { accountId, folder, validity, messages }, change)))
+    }
+  }
+  return results
 }
 
 const applyAction = async (
   client: ImapFlow,
   group: Group,
-  action: NativeMailAction,
-  target: string | undefined,
+  { action, target, interrupted }: Change,
+  rows: readonly FetchMessageObject[] = [],
 ): Promise<readonly NativeMoveResult[]> => {
   const flagChange = FLAG_CHANGES[action]
   if (flagChange) await storeFlag(client, group, flagChange)
   else if (action === 'delete') await deleteForGood(client, group)
-  else if (target) return moveGroup(client, group, target)
-  else throw new NativeMailError('invalid_request', 'Unknown IMAP mutation')
+  else if (target === group.folder)
+    return group.messages.map(({ ref }) => ({ sourceId: ref, destinationFolder: target, didMove: false }))
+  else if (target) {
+    interrupted.note(group.messages, rows, target)
+    try {
+      return await moveGroup(client, group, target)
+    } finally {
+      if (client.usable) interrupted.forget(group.messages)
+    }
+  } else throw new NativeMailError('invalid_request', 'Unknown IMAP mutation')
   return []
 }
 
-const storeFlag = async (client: ImapFlow, { uids }: Group, { flag, command }: FlagChange): Promise<void> => {
-  const isStored = await client[command](formatUidSet(uids), [flag], { uid: true, silent: true })
+const storeFlag = async (client: ImapFlow, group: Group, { flag, command }: FlagChange): Promise<void> => {
+  const isStored = await client[command](formatUidSet(uidsOf(group)), [flag], { uid: true, silent: true })
   if (!isStored) throw refusalOf(client, 'IMAP flag update failed')
 }
 
 /** Without UIDPLUS the client would expunge everything that anybody has marked as deleted. */
-const deleteForGood = async (client: ImapFlow, { uids }: Group): Promise<void> => {
+const deleteForGood = async (client: ImapFlow, group: Group): Promise<void> => {
   if (!offers(client, 'UIDPLUS'))
     throw new NativeMailError('unsupported', 'Safe UID deletion requires UIDPLUS')
-  const isDeleted = await client.messageDelete(formatUidSet(uids), { uid: true })
+  const isDeleted = await client.messageDelete(formatUidSet(uidsOf(group)), { uid: true })
   if (!isDeleted) throw refusalOf(client, 'IMAP deletion failed')
 }
 
 const moveGroup = async (client: ImapFlow, group: Group, target: string): Promise<NativeMoveResult[]> => {
-  const { accountId, folder, validity, messages, uids } = group
-  if (target === folder)
-    return messages.map(({ ref }) => ({ sourceId: ref, destinationFolder: folder, didMove: false }))
+  const { accountId, validity, messages } = group
   if (!offers(client, 'MOVE') && !offers(client, 'UIDPLUS'))
     throw new NativeMailError('unsupported', 'Safe message move requires MOVE or UIDPLUS')
-  const answer = await client.messageMove(formatUidSet(uids), target, { uid: true })
+  const answer = await client.messageMove(formatUidSet(uidsOf(group)), target, { uid: true })
   if (!answer) throw refusalOf(client, 'IMAP move failed')
   const newIds = await findDestinationIds(client, { accountId, target, sourceValidity: validity }, answer)
   return messages.map(({ ref, uid }) => {
