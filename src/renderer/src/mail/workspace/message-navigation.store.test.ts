@@ -39,6 +39,21 @@ test('list steps stop once at a conversation, message steps walk through it, and
   expect(await walk(workspace.smartScrollOrAdvance, 1, 1, 1, 1, 1)).toEqual(['A', 'B2', 'B1', 'C', 'C'])
 })
 
+test('after writing, a list step leads on from the message that was open, also when that one has gone', async () => {
+  const { workspace, store, gmail, sync, walk, idsOf } = await openInbox()
+  const write = async (mode: 'new' | 'reply') => {
+    await workspace.openComposer(mode, { origin: mode === 'reply' ? store.selection : null })
+    workspace.onComposerClose()
+  }
+  await walk(workspace.tryAdvanceListRow, 1, 1)
+  await write('new')
+  expect(await walk(workspace.tryAdvanceListRow, 1, -1)).toEqual(['C', 'B2'])
+  await write('reply')
+  for (const id of idsOf('B1', 'B2')) gmail.remove(id)
+  await sync(gmail, 'INBOX')
+  expect(await walk(workspace.tryAdvanceListRow, 1)).toEqual(['C'])
+})
+
 test('the ends of a long list open also when their rows are not loaded, unless the user has gone elsewhere', async () => {
   const { workspace, store, gmail, settle, sync } = await openWorkspace()
   for (let age = 0; age < 160; age++) gmail.deliver({ subject: `${age}`, date: Date.now() - age * 60_000 })

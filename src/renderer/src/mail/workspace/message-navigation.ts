@@ -28,12 +28,15 @@ export const createMessageNavigation = ({
     areRowsStandalone() ? store.emails : groupConversations(store.emails).map(group => group.representative),
   )
 
+  const keyOf = ({ id, threadId }: EmailRow) => (areRowsStandalone() ? id : threadId || id)
+
   const locateInList = (): Position => {
     const rows = navigableRows.value
     const { selection, selectedEmailId, selectedThreadId } = store
-    if (areRowsStandalone()) return { rows, index: rows.findIndex(({ id }) => id === selectedEmailId) }
-    const key = selection?.threadId || selectedThreadId || selectedEmailId
-    return { rows, index: rows.findIndex(({ id, threadId }) => (threadId || id) === key) }
+    const key = areRowsStandalone()
+      ? selectedEmailId
+      : selection?.threadId || selectedThreadId || selectedEmailId
+    return { rows, index: rows.findIndex(row => keyOf(row) === key) }
   }
 
   const locateInThread = (): Position => {
@@ -53,10 +56,23 @@ export const createMessageNavigation = ({
     return index >= 0 && tryOpen(rows[index + direction])
   }
 
+  /** Where the user was in the list before writing. */
+  let placeLeft: Readonly<{ key: string; index: number; isSameList: () => boolean }> | null = null
+
+  const locateLeftPlace = (direction: Direction): number => {
+    const rows = navigableRows.value
+    if (!placeLeft?.isSameList()) return direction < 0 ? rows.length : -1
+    const { key, index } = placeLeft
+    const present = rows.findIndex(row => keyOf(row) === key)
+    if (present >= 0) return present
+    // Sent and archived: the next one has moved up.
+    return direction < 0 ? index : index - 1
+  }
+
   /** With nothing open, forward opens the first row and backward the last. */
   const tryAdvanceListRow = (direction: Direction): boolean => {
     const { rows, index } = locateInList()
-    const start = index < 0 && direction < 0 ? rows.length : index
+    const start = index < 0 ? locateLeftPlace(direction) : index
     return tryOpen(rows[start + direction])
   }
 
@@ -71,6 +87,14 @@ export const createMessageNavigation = ({
   return {
     navigableRows,
     tryAdvanceListRow,
+
+    /** For a composer that opens or goes: the next step through the list leads on from the message that was open. */
+    leaveOpenEmail(): void {
+      const { rows, index } = locateInList()
+      const row = rows[index]
+      if (row) placeLeft = { key: keyOf(row), index, isSameList: actions.fenceList() }
+      store.clearSelection()
+    },
 
     /** Opens the first row, or the last. */
     async jumpToListEnd(direction: Direction): Promise<void> {

@@ -53,6 +53,7 @@ type PageOperations = Readonly<{
   repeatOpenRequest(): void
   revealEmailInList(email: EmailRow, options?: RevealOptions): Promise<void>
   advanceMessage(direction: Direction): void
+  leaveOpenEmail(): void
   threadMemberNeighbor(skippedIds: ReadonlySet<string>): EmailRow | null
   listRowNeighbor(skippedIds: ReadonlySet<string>): EmailRow | null
 

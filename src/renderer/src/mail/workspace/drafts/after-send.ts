@@ -19,6 +19,7 @@ type Context = WorkspaceContext<
   | 'endComposeFunnel'
   | 'forgetLateFiles'
   | 'forgetParkedAiWrite'
+  | 'leaveOpenEmail'
   | 'trackPendingSend'
 >
 
@@ -88,7 +89,7 @@ export const createAfterSend = (context: Context) => {
     actions.endComposeFunnel(departure.kind === 'sent' ? 'ok' : undefined)
     actions.forgetParkedAiWrite()
     actions.emptyComposer()
-    store.clearSelection()
+    actions.leaveOpenEmail()
     report(departure)
   }
 

@@ -19,6 +19,7 @@ type Context = WorkspaceContext<
   | 'emptyComposer'
   | 'forgetParkedAiWrite'
   | 'hydrateDraftSyncStatus'
+  | 'leaveOpenEmail'
   | 'parkAiWrite'
   | 'saveBeforeLeaving'
   | 'startSession'
@@ -115,7 +116,7 @@ export const createComposerSlot = (context: Context) => {
     mailTelemetry.composeOpened({ mode: kind, source, hasOrigin: origin !== null })
     startFunnel(mode, origin)
     const session = actions.startSession(mode, origin)
-    store.clearSelection()
+    actions.leaveOpenEmail()
     // Else the pane of several selected messages would cover the composer.
     list.value?.clearSelection()
     state.composer = {
@@ -144,7 +145,7 @@ export const createComposerSlot = (context: Context) => {
     actions.forgetParkedAiWrite()
     actions.emptyComposer()
     state.pendingArchiveAfterSend = null
-    store.clearSelection()
+    actions.leaveOpenEmail()
   }
 
   watch(

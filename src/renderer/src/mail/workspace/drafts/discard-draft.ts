@@ -11,6 +11,7 @@ type Context = WorkspaceContext<
   | 'emptyComposer'
   | 'endComposeFunnel'
   | 'forgetParkedAiWrite'
+  | 'leaveOpenEmail'
   | 'navigateToView'
   | 'startSession'
   | 'triggerSave'
@@ -49,7 +50,7 @@ export const createDiscardDraft = ({ store, state, mail, actions, findAccount }:
       actions.forgetParkedAiWrite()
       actions.emptyComposer()
       state.pendingArchiveAfterSend = null
-      store.clearSelection()
+      actions.leaveOpenEmail()
       if (session) await abandon(session)
     },
 
