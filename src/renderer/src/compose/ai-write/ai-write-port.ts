@@ -3,6 +3,8 @@
 export type AiWritePort = Readonly<{
   /** It owns the keyboard then. */
   isOpen(): boolean
+  /** It writes a text, or shows one that the user has not decided on. */
+  isWorking(): boolean
   /** The editor's HTML without what the assistant only proposes. */
   serializeBody(): string
   /** False when the change needs no further work of the composer. */

@@ -2,6 +2,7 @@
 
 import { useEventListener } from '@vueuse/core'
 import { computed, shallowReactive } from 'vue'
+import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { FONT_FAMILIES, type FontOption } from '../editor/fonts.ts'
 import { captureRangeIn, restoreSelection } from '../editor/links.ts'
@@ -31,7 +32,8 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     fontFamily: FONT_FAMILIES[0].value,
     fontSize: NORMAL_SIZE,
   })
-  const formatBarDisabled = computed(() => state.isSending || aiWrite.isOpen())
+  /** On an answer the assistant opens by itself, above the text that the user begins to write. */
+  const formatBarDisabled = computed(() => state.isSending || aiWrite.isWorking())
 
   let bodyRange: Range | null = null
   /** Of each change that the browser takes back in two steps: the body between them. */
@@ -41,7 +43,8 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     bodyRange && editor.value?.contains(bodyRange.commonAncestorContainer) ? bodyRange.cloneRange() : null
 
   const rememberBodyRange = (): void => {
-    bodyRange = (editor.value && captureRangeIn(editor.value)) ?? bodyRange
+    const range = editor.value && captureRangeIn(editor.value)
+    if (range && !isInsideAiWriteAnchor(range.startContainer)) bodyRange = range
   }
 
   const refreshActiveState = (): void => {
@@ -55,6 +58,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     if (formatBarDisabled.value || !body) return
     if (document.activeElement !== body || !captureRangeIn(body)) restoreSelection(body, lastBodyRange())
     const range = captureRangeIn(body)
+    if (range && aiWrite.isOpen() && reachesIntoAiWrite(range, body)) aiWrite.closeIfEmpty()
     try {
       if (range) act(body, range)
     } catch (error) {
@@ -94,7 +98,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
       document.execCommand(direction)
   })
   /** These keys do nothing in a field such as the subject. */
-  const isTypingElsewhere = (): boolean => document.activeElement?.matches('input') ?? false
+  const isTypingElsewhere = (): boolean => document.activeElement?.matches('input, textarea') ?? false
   offerFormatShortcuts({
     hasFocus: () => root.value?.contains(document.activeElement) ?? false,
     exec: command => isTypingElsewhere() || exec(command),

@@ -27,6 +27,7 @@ export const createAiWritePort = (
 
   return {
     isOpen: () => session.isOpen,
+    isWorking,
     serializeBody: () => session.serializeBody(),
     handleHostInput: session.handleHostInput,
     whenIdle(change) {

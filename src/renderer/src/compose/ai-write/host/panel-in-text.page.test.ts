@@ -114,6 +114,32 @@ test.for([
   },
 )
 
+test('the text around the panel can be formatted until an answer stands in it', async () => {
+  const { api, answer } = await openMessage('<p>Hello</p><p>World</p>')
+  const bold = page.getByRole('button', { name: /^Bold/ })
+  const boldTexts = () => {
+    const { body } = new DOMParser().parseFromString(api().snapshot().body, 'text/html')
+    return [...body.querySelectorAll<HTMLElement>('b, [style*="bold"]')].map(mark => mark.textContent)
+  }
+  getSelection()?.collapse(editor.element().firstChild?.firstChild ?? null, 5)
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toHaveFocus()
+  editor.element().focus()
+  getSelection()?.selectAllChildren(editor.element().lastChild as Node)
+  await userEvent.click(bold)
+  expect(boldTexts()).toEqual(['World'])
+  await answer('Say', '<p>Friday</p>')
+  await expect.element(bold).toBeDisabled()
+  await userEvent.click(panel.getByRole('button', { name: 'Discard' }))
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toHaveFocus()
+  editor.element().focus()
+  document.execCommand('selectAll')
+  await userEvent.click(bold)
+  expect(boldTexts().join('')).toBe('HelloWorld')
+  await expect.element(panel).not.toBeInTheDocument()
+})
+
 test('what was copied beside the panel is pasted without it, and stays when the panel closes', async () => {
   const { api, answer } = await openMessage('<p>Hello</p><p>World</p>')
   getSelection()?.collapse(editor.element().firstChild?.firstChild ?? null, 2)
