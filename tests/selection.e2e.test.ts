@@ -27,7 +27,14 @@ test('the keyboard alone selects a range, moves it and takes the move back', asy
 
   await folder('Inbox', outlook.owner.address).press('Enter')
   await tabTo(page, line('First plan'))
-  for (const key of ['Control+Space', 'ArrowDown', 'Shift+Space']) await page.keyboard.press(key)
+  const press = async (...keys: readonly string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  await press('Control+Space', 'ArrowDown', 'Shift+Space')
+  await pane.waitFor()
+  await press('Escape')
+  await pane.waitFor({ state: 'detached' })
+  await press('Control+Space', 'ArrowUp', 'Shift+Space')
   await tabTo(page, pane.getByRole('button', { name: 'Move', exact: true }))
   await page.keyboard.press('Enter')
   await page.keyboard.type('harb\n')

@@ -20,7 +20,8 @@ export const COMPOSER_PANELS = [
   'aiWrite.open',
 ] as const satisfies readonly ContextKey[]
 
-type DismissSlot = (typeof LAYERS)[number][0] | 'composer'
+/** The last is what the user has selected in the mail list, below everything else. */
+type DismissSlot = (typeof LAYERS)[number][0] | 'composer' | 'selection'
 
 const slots = new Map<DismissSlot, () => void>()
 
@@ -43,11 +44,16 @@ export const useDismissCommand = (isMailShown: () => boolean): void =>
       when: contexts => {
         if (isAnchoredOverlayOpen()) return false
         if (openLayer(contexts)) return true
-        const isComposerOnTop =
-          contexts.has('compose.open') && !COMPOSER_PANELS.some(key => contexts.has(key))
-        return isComposerOnTop && isMailShown() && !isForeignDialogOpen()
+        const isOnTop = contexts.has('compose.open')
+          ? !COMPOSER_PANELS.some(key => contexts.has(key))
+          : slots.has('selection')
+        return isOnTop && isMailShown() && !isForeignDialogOpen()
       },
-      run: () => slots.get(openLayer(snapshotContext()) ?? 'composer')?.(),
+      run() {
+        const contexts = snapshotContext()
+        const onScreen = contexts.has('compose.open') ? 'composer' : 'selection'
+        slots.get(openLayer(contexts) ?? onScreen)?.()
+      },
     },
   ])
 

@@ -1,6 +1,7 @@
 // The page's side of the list's selection: what the toolbar shows of it, and where the bulk pane's buttons lead.
 
-import { computed } from 'vue'
+import { computed, watch } from 'vue'
+import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
 import type { BulkSelectionSummary } from '../list/list-types.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
@@ -18,6 +19,14 @@ export const createBulkSelection = ({ store, state, list, actions }: Context) =>
     return { marked: store.selection?.isStarred ?? false, unread: store.selection?.unread ?? anyUnread }
   })
 
+  const clearSelection = () => list.value?.clearSelection()
+  watch(
+    () => state.bulkSelection.count > 0,
+    (hasSelected, _before, onCleanup) => {
+      if (hasSelected) onCleanup(fillDismissSlot('selection', clearSelection))
+    },
+  )
+
   return {
     hasSelection: computed(() => store.selection !== null || state.bulkSelection.count > 0),
     selectionMarked: computed(() => marks.value.marked),
@@ -28,7 +37,7 @@ export const createBulkSelection = ({ store, state, list, actions }: Context) =>
       if (summary.count >= 2) actions.stashComposer()
     },
 
-    onBulkPaneCancel: () => list.value?.clearSelection(),
+    onBulkPaneCancel: clearSelection,
     onBulkPaneDelete: () => list.value?.bulkDelete(),
     onBulkPaneArchive(): void {
       if (!actions.hideArchiveAction.value) list.value?.bulkArchive()
