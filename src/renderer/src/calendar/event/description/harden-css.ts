@@ -3,8 +3,9 @@
 /** `null` where it cannot be told what the text loads. */
 type HardenedCss = Readonly<{ css: string | null; blockedRemote: boolean }>
 
-const URL_VALUE = /url\s*\(\s*("(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|[^'")]*)\s*\)/gis
-const COMMENTS_AND_STRINGS = /\/\*.*?\*\/|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'/gs
+// A group that repeated for each character would fail at eight million of them, which a large picture can have.
+const URL_VALUE = /url\s*\(\s*("[^"\\]*(?:\\.[^"\\]*)*"|'[^'\\]*(?:\\.[^'\\]*)*'|[^'")]*)\s*\)/gis
+const COMMENTS_AND_STRINGS = /\/\*.*?\*\/|"[^"\\\n]*(?:\\.[^"\\\n]*)*"|'[^'\\\n]*(?:\\.[^'\\\n]*)*'/gs
 
 export const isLoadable = (address: string, allowsRemote: boolean): boolean =>
   /^data:image\//i.test(address) || (allowsRemote && /^https:\/\//i.test(address))
