@@ -192,6 +192,8 @@ test('a sign-out happens once, whatever the backend says meanwhile', async () =>
   backend.faults.plan('GET /api/is_login', { answer: json({}, 401) })
   const signedOut = Promise.all([auth.logout(), auth.logout()])
   await auth.revalidateAsync()
+  await backend.requests.waitFor('POST /api/logout')
+  expect(isStored()).toBe(false)
   release()
   await signedOut
   const [request] = backend.requests.to('POST /api/logout')

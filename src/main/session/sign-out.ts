@@ -19,6 +19,8 @@ export const signOut = async (context: AuthContext): Promise<void> => {
   dropAttempt(context.attempt)
   if (session) {
     await context.storeDrafts()
+    // The application can be killed while it waits, and must not start as this user then.
+    slots.session.delete()
     await endOnBackend(context, session)
   }
   nativeWaf.clear()

@@ -275,6 +275,19 @@ test.each(TEARDOWNS)(
   },
 )
 
+test('a sign-out deletes the login at once, and again what a request that hung has brought', async () => {
+  const { runtime, borrow, stored, failNext, isAskedAt } = await openRuntime()
+  await borrow()
+  const { promise: heldUntil, resolve: answer } = Promise.withResolvers<void>()
+  failNext({ heldUntil })
+  const refused = expect(isAskedAt(60_000)).rejects.toMatchObject(CLOSED)
+  const signedOut = runtime.logout()
+  await expect.poll(stored).toBeUndefined()
+  answer()
+  await Promise.all([refused, signedOut])
+  expect(await stored()).toBeUndefined()
+})
+
 test('a removed account stays closed until it is back, and an older removal then does nothing', async () => {
   const { runtime, accountId, borrow, open, stored } = await openRuntime()
   expect(runtime.revive(accountId)).toBe(false)

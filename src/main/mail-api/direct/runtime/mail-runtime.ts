@@ -176,9 +176,12 @@ export class NativeMailRuntime {
 
   /** The same, and deletes the stored logins. */
   async logout(): Promise<void> {
+    const { store } = this.#context
     this.close()
-    await Promise.allSettled([...this.#accounts.values()].flatMap(({ provision }) => provision ?? []))
-    await this.#context.store.clear()
+    // Both before and after those that are being fetched, because a fetch can hang and still store its login.
+    const fetches = [...this.#accounts.values()].flatMap(({ provision }) => provision ?? [])
+    await Promise.allSettled([store.clear(), ...fetches])
+    await store.clear()
   }
 
   #stateOf(accountId: string): AccountState {
