@@ -60,4 +60,9 @@ export type CancelScheduledResult =
       /** The message could not be put back into Drafts. Another cancel tries that again. */
       retreatFailed?: true
     }>
-  | Readonly<{ outcome: Exclude<CancelScheduledOutcome, 'cancelled'> }>
+  | Readonly<{
+      outcome: 'sendFailed'
+      /** Its text has gone back into Drafts all the same. */
+      isInDrafts?: true
+    }>
+  | Readonly<{ outcome: Exclude<CancelScheduledOutcome, 'cancelled' | 'sendFailed'> }>

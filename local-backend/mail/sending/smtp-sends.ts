@@ -104,9 +104,11 @@ class SmtpSends {
     return send
   }
 
-  /** Only one that still waits. */
+  /** One that still waits. One that has failed is only listed no more. */
   cancel(id: string): void {
-    if (this.#sends.get(id)?.status === 'PENDING') this.#change(id, { status: 'CANCELLED' })
+    const status = this.#sends.get(id)?.status
+    if (status === 'PENDING') this.#change(id, { status: 'CANCELLED' })
+    if (status === 'FAILED') this.#change(id, { untoldProblem: undefined })
   }
 
   /** Sends what is due by the clock. Timers stand still while the computer sleeps, so nothing else tells. */

@@ -156,6 +156,8 @@ export default [
     const sends = allSends(store).find(candidates => candidates.find(id))
     const send = sends?.find(id)
     if (!sends || !send) return refusal(404, 'scheduled_action_not_found', 'There is no such scheduled email')
+    // Who asks for a failed one has its text, and knows of the failure.
+    if (send.status === 'FAILED') sends.cancel(id)
     if (send.status !== 'PENDING' && send.status !== 'CANCELLED')
       return refusal(409, 'not_cancelable', 'Its time has come already', { current_status: send.status })
     sends.cancel(id)

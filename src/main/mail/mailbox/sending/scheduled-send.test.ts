@@ -54,6 +54,17 @@ test('a cancel that comes while the message is being sent makes no draft', async
   expect(await world.shown('drafts')).toEqual([])
 })
 
+test('a message that could not leave at its time goes back to Drafts, once', async () => {
+  const world = await openScheduled()
+  const refused = refusal(409, 'not_cancelable', 'No', { current_status: 'FAILED' })
+  world.backend.faults.plan(CANCEL_ROUTE, { answer: refused }, 3)
+  expect(await world.cancel(null)).toEqual({ outcome: 'sendFailed' })
+  for (let n = 0; n < 2; n++)
+    expect(await world.cancel()).toEqual({ outcome: 'sendFailed', isInDrafts: true })
+  await world.untilSettled()
+  expect(world.onServer('drafts')).toEqual(['Later'])
+})
+
 test('when the answer lacks the message the listed one serves, without the files and the conversation that are gone', async () => {
   const world = await openScheduled()
   world.backend.faults.plan(CANCEL_ROUTE, { answer: json({ status: 0, cancelled: true }) }, 2)

@@ -49,8 +49,8 @@ export const listScheduled = async (
 }
 
 /**
- * The server keeps no draft of a cancelled send, so one is made here: only after the cancel, or a message that still
- * leaves would stay in Drafts too. `listed` serves when the answer lacks the message. Never fails.
+ * The server keeps no draft of a cancelled or failed send, so one is made here: only after the answer, or a message that
+ * still leaves would stay in Drafts too. `listed` serves when the answer lacks the message. Never fails.
  */
 export const cancelScheduled = async (
   mailbox: MailboxContext,
@@ -61,21 +61,25 @@ export const cancelScheduled = async (
   const { api, log, retreatedScheduledActionIds: retreatedIds } = mailbox
   const lease = captureAccountCacheLease(mailbox, accountId)
   const result = await api.cancelScheduledSend(actionId)
-  if (result.outcome !== 'cancelled') return result
-  if (!lease()) return { ...result, retreatFailed: true }
+  if (result.outcome !== 'cancelled' && result.outcome !== 'sendFailed') return result
+  const isCancelled = result.outcome === 'cancelled'
+  const retreated: CancelScheduledResult = isCancelled ? result : { ...result, isInDrafts: true }
+  const left: CancelScheduledResult = isCancelled ? { ...result, retreatFailed: true } : result
+  if (!lease()) return left
   if (retreatedIds.has(actionId)) {
     log.info(`cancelScheduled retreat_skipped reason:already_retreated action_id:${actionId}`)
-    return result
+    return retreated
   }
 
   retreatedIds.add(actionId)
   try {
-    if (await _retreatScheduledToDrafts(mailbox, accountId, actionId, result.email ?? listed)) return result
+    const email = (isCancelled && result.email) || listed
+    if (await _retreatScheduledToDrafts(mailbox, accountId, actionId, email)) return retreated
   } catch (error) {
     log.warn(`cancelScheduled retreat_enqueue_failed action_id:${actionId} reason:${messageOf(error)}`)
   }
   retreatedIds.delete(actionId)
-  return { ...result, retreatFailed: true }
+  return left
 }
 
 const requestSchedule = async (

@@ -60,7 +60,7 @@ test('a cancelled message never shows again, although the server still lists it'
   expect([countOf(gmail), countOf(outlook)]).toEqual([1, 1])
 })
 
-test.each<[CancelScheduledOutcome, boolean, boolean]>([
+test.each<[CancelScheduledOutcome, boolean, boolean, boolean?]>([
   ['cancelled', false, true],
   ['cancelled', true, false],
   ['gone', false, true],
@@ -68,13 +68,14 @@ test.each<[CancelScheduledOutcome, boolean, boolean]>([
   ['alreadySent', false, true],
   ['sendingNow', false, false],
   ['sendFailed', false, false],
+  ['sendFailed', false, true, true],
   ['notCancelableOther', false, false],
   ['error', false, false],
-])('after "%s" (text lost: %s) the row goes: %s', async (outcome, retreatFailed, goes) => {
+])('after "%s" (text lost: %s) the row goes: %s', async (outcome, retreatFailed, goes, isInDrafts) => {
   const { main, store, gmail, subjects, countOf } = await openScheduled()
   main.intercept('cancelScheduled', () => ({
     success: true,
-    data: { outcome, ...(retreatFailed && { retreatFailed }) },
+    data: { outcome, isInDrafts, ...(retreatFailed && { retreatFailed }) },
   }))
   await store.cancelScheduledEmail(store.emails[0]?.id ?? '')
   expect([!subjects().includes('first'), countOf(gmail)]).toEqual([goes, goes ? 1 : 2])

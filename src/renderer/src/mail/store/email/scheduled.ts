@@ -7,7 +7,12 @@ import type { CancelScheduledOutcome, ScheduledEmail } from '#shared/types/sched
 import type { EmailContext } from './context.ts'
 import { listHostedAccounts, listViewedHostedAccounts, loadHostedList } from './list/hosted-list.ts'
 
-type Cancellation = Readonly<{ outcome: CancelScheduledOutcome; retreatFailed: boolean }>
+type Cancellation = Readonly<{
+  outcome: CancelScheduledOutcome
+  retreatFailed: boolean
+  /** For one that has failed: its text is back in Drafts. */
+  isInDrafts?: true
+}>
 
 type Scheduled = {
   /** By action id, which is also the id of the row. */
@@ -153,9 +158,10 @@ export const scheduled = (
         const answer = await mail.cancelScheduled({ accountId, scheduledActionId, email })
         const { outcome } = answer
         const retreatFailed = answer.outcome === 'cancelled' && answer.retreatFailed === true
-        if (isSameUser() && !retreatFailed && ENDS.includes(outcome))
+        const isInDrafts = answer.outcome === 'sendFailed' && answer.isInDrafts === true
+        if (isSameUser() && !retreatFailed && (isInDrafts || ENDS.includes(outcome)))
           forgetCancelled(scheduledActionId, accountId)
-        return { outcome, retreatFailed }
+        return { outcome, retreatFailed, ...(isInDrafts && { isInDrafts }) }
       } catch (error) {
         log.error(
           `[EmailStore] cancelScheduledEmail failed action_id:${scheduledActionId} reason:${messageOf(error)}`,

@@ -25,6 +25,7 @@ const NOTICES: Partial<Record<CancelScheduledOutcome, Notice>> = {
   error: notice('error', 'cancelFailed', 'failed'),
 }
 const RETREAT_FAILED = notice('error', 'retreatFailed')
+const FAILED_INTO_DRAFTS = notice('warn', 'sendFailedInDrafts', 'sendFailed')
 
 export const createScheduledCancel = ({ store }: WorkspaceContext) => {
   const user = useUserScope()
@@ -38,8 +39,13 @@ export const createScheduledCancel = ({ store }: WorkspaceContext) => {
       const isSameUser = user.fence()
       try {
         track('mail_scheduled_cancel_started')
-        const { outcome, retreatFailed } = await store.cancelScheduledEmail(scheduledActionId)
-        const shown = outcome === 'cancelled' && retreatFailed ? RETREAT_FAILED : NOTICES[outcome]
+        const { outcome, retreatFailed, isInDrafts } = await store.cancelScheduledEmail(scheduledActionId)
+        const shown =
+          outcome === 'cancelled' && retreatFailed
+            ? RETREAT_FAILED
+            : outcome === 'sendFailed' && isInDrafts
+              ? FAILED_INTO_DRAFTS
+              : NOTICES[outcome]
         if (shown && isSameUser()) {
           const { tone, textKey, logKey } = shown
           user.showToast({ tone, text: i18n.global.t(textKey), logKey })
