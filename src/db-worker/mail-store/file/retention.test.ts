@@ -52,6 +52,9 @@ test('what the user works on, has put off, or has only here outlives its time', 
   }
   put('local', { accountId: 'imap-a' })
   put('imap:1', { accountId: 'imap-a' })
+  const cachedAt = '2025-06-01T00:00:05.000Z'
+  put('dated ahead', { date: '2026-06-01T00:00:00Z', cachedAt })
+  put('from Tokyo', { date: '2025-06-01T09:00:00+09:00', cachedAt })
   const snoozed = { own: ['gmail-a', 'gmail'], foreign: ['b', 'gmail'], outlook: ['b', 'Outlook'] } as const
   for (const [id, [account_id, platform]] of Object.entries(snoozed)) {
     put(id, { platform })
@@ -67,6 +70,7 @@ test('what the user works on, has put off, or has only here outlives its time', 
     'running',
     'confirmed',
     'local',
+    'dated ahead',
   ]
   mail.deleteExpiredEmails(NOW)
   expect(ids()).toEqual([...safe, 'own', 'outlook'])

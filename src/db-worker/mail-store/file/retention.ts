@@ -20,7 +20,7 @@ const IS_SNOOZED = `EXISTS (
 const EXPIRED_SQL = `
   SELECT id, rowid FROM emails
   WHERE expires_at <= :cutoff AND draft_state IS NULL AND NOT ${IS_LOCAL_IMAP_ROW}
-    AND (date > cached_at) IS NOT TRUE
+    AND (unixepoch(date) > unixepoch(cached_at)) IS NOT TRUE
     AND NOT EXISTS (SELECT 1 FROM draft_pending WHERE email_id = emails.id)
     AND id NOT IN (
       SELECT email_id FROM op_queue WHERE status IN (${OVERLAY_ACTIVE_STATUSES}) AND email_id IS NOT NULL)
