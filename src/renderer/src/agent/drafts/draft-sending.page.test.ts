@@ -45,6 +45,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
   /** `waiting` is null while it cannot be asked. */
   const server = {
     isSilent: false,
+    losesAnswers: false,
     beforeSave() {},
     waiting: [] as readonly Partial<ScheduledEmail>[] | null,
   }
@@ -94,6 +95,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
           return { success: false, error: { message: 'The file has changed' } }
         calls.files.push(content)
         if (!errors.file) project.text = content
+        if (server.losesAnswers) return { success: false, error: { message: 'No answer' } }
         return failing(errors.file, {})
       },
       homeProjectFiles: () => ok([{ name: PATH, path: PATH, kind: 'txt', downloadUrl: 'file' }]),
@@ -333,6 +335,14 @@ test('what the agent writes between the last look at the file and its save stays
   await card.saveDraft()
   expect([project.text, saved.length, files.length]).toEqual([newer, 1, 0])
   expect([card.state.superseded, card.state.saveState]).toEqual([true, 'saved'])
+})
+
+test('a save that has only lost its answer has not failed, and is not repeated', async () => {
+  const { card, written, server, files } = await openCard()
+  server.losesAnswers = true
+  written.body = '<p>Not yet.</p>'
+  await card.saveDraft()
+  expect([card.state.saveState, files.length, toasts()]).toEqual(['saved', 1, ['Draft saved']])
 })
 
 test('who throws away the old text of a draft keeps the newer one', async () => {

@@ -80,7 +80,11 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
     // The agent may have written it since.
     const later = await readPresentDigest()
     if (state.superseded) return null
-    return later === present ? saveFile(content) : failure
+    if (later === present) return saveFile(content)
+    if (later !== digestText(content)) return failure
+    // Only the answer was lost.
+    state.lastWrittenContent = content
+    return null
   }
 
   return {
