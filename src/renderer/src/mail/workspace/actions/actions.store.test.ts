@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
@@ -75,6 +75,9 @@ test.each([
 test('the next message is read once, while the present one is being archived', async () => {
   const { workspace, store, main, c, open } = await openFolder()
   await open('B')
+  // What was read more than a second ago is read again, and a busy machine can take that long.
+  vi.useFakeTimers({ toFake: ['performance'] })
+  afterUse(() => void vi.useRealTimers())
   const archive = main.holdNext('archive')
   const archived = workspace.onPrimaryArchive()
   await archive.answered
