@@ -44,6 +44,8 @@ type ThreadRemoval = PutBack &
     undoMemberIds?: readonly string[]
     undoMembers?: readonly Readonly<{ id: string; wasInInbox: boolean }>[]
     undoThreadInInbox?: boolean
+    /** Of a conversation in Gmail's inbox: what the user has sent, and lay only in Sent. */
+    undoAnswerIds?: readonly string[]
   }>
 
 /** What each kind of change wants. */

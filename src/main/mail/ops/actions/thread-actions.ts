@@ -26,7 +26,10 @@ export type ThreadInput = Readonly<{
 
 export type ThreadMoveInput = ThreadInput & Readonly<{ targetFolderId: string }>
 
-type UndoSnapshot = Pick<OpApply['thread-archive'], 'undoMemberIds' | 'undoMembers' | 'undoThreadInInbox'>
+type UndoSnapshot = Pick<
+  OpApply['thread-archive'],
+  'undoMemberIds' | 'undoMembers' | 'undoThreadInInbox' | 'undoAnswerIds'
+>
 
 /** A larger conversation is put back as a whole, not member by member. */
 const UNDO_MEMBER_SNAPSHOT_CAP = 50
@@ -94,7 +97,14 @@ const _undoMemberSnapshot = async (
   }
 
   const inboxId = cache.resolveWellKnownFolderId(accountId, 'inbox')
-  if (!inboxId || sourceFolder === inboxId || !isRestorableFolder(sourceFolder)) return {}
+  if (inboxId && sourceFolder === inboxId) {
+    const sentId = cache.resolveWellKnownFolderId(accountId, 'sent')
+    const sentIds = sentId ? await cache.listThreadMembersInFolder(accountId, threadId, sentId) : []
+    const foldersById = await cache.listFolderIdsForEmails(accountId, sentIds)
+    const undoAnswerIds = sentIds.filter(id => !foldersById.get(id)?.includes(inboxId))
+    return undoAnswerIds.length > 0 ? { undoAnswerIds } : {}
+  }
+  if (!inboxId || !isRestorableFolder(sourceFolder)) return {}
   const memberIds = await listMembersUpToCap()
   const undoThreadInInbox =
     (await cache.listThreadMembersInFolder(accountId, threadId, inboxId, 1)).length > 0

@@ -114,8 +114,8 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
   ],
   [
     'a Gmail conversation',
-    removal('gmail', 'thread-trash', 'IN'),
-    ['thread-move t from BIN to IN pin IN'],
+    removal('gmail', 'thread-trash', 'IN', { undoAnswerIds: ['own'] }),
+    ['thread-move t from BIN to IN pin IN', 'then archive own from IN'],
     't',
   ],
   [

@@ -93,6 +93,9 @@ export const snapshotMembersOf = ({ apply }: StoredPayload): readonly Member[] =
     return typeof id === 'string' ? { id, wasInInbox: wireBoolean(wasInInbox) } : []
   })
 
+const answerIdsOf = ({ apply }: StoredPayload): readonly string[] =>
+  wireList(apply.undoAnswerIds).filter(id => typeof id === 'string')
+
 const planMessage = (route: Route, { emailId }: QueuedOp, { apply }: StoredPayload): Steps | null =>
   emailId ? planMessages(route, [{ id: emailId, wasInInbox: wireBoolean(apply.wasInInbox) }]) : null
 
@@ -110,12 +113,11 @@ const messageSteps = (route: Route, { id: emailId, wasInInbox }: Member): readon
   return [{ ...first, emailId, opType: 'move', apply: { ...pin, targetFolderId: restoreFolderId } }]
 }
 
-const archiveAgain = ({ later, pin }: Route, emailId: string): EnqueueInput => ({
-  ...later,
-  emailId,
-  opType: 'archive',
-  apply: pin,
-})
+const archiveAgain = (
+  { later, pin }: Route,
+  emailId: string,
+  apply: OpApply['archive'] = pin,
+): EnqueueInput => ({ ...later, emailId, opType: 'archive', apply })
 
 const planThread = (route: Route, payload: StoredPayload): Steps | null => {
   const { restoreFolderId, inbox, isLabelRestore, isToArchive, pin, first, later } = route
@@ -135,7 +137,14 @@ const planThread = (route: Route, payload: StoredPayload): Steps | null => {
   })
   // Which members of an Outlook conversation lay in the folder is not known, so they return with the commit.
   if (!isLabelRestore || !inbox)
-    return { reverses: [moveTo(restoreFolderId, pin)], restored: hasFolders ? undefined : { threadId } }
+    return {
+      // Gmail returns the whole conversation to the inbox, also the user's own answers.
+      reverses: [
+        moveTo(restoreFolderId, pin),
+        ...answerIdsOf(payload).map(id => archiveAgain(route, id, {})),
+      ],
+      restored: hasFolders ? undefined : { threadId },
+    }
 
   const restored = members.length > 0 ? { emailIds: members.map(({ id }) => id) } : { threadId }
   const outsideInbox = members.filter(({ wasInInbox }) => !wasInInbox)

@@ -115,23 +115,28 @@ test('Gmail mail gets all its labels back, and enters the inbox only when it was
   const deleted = box.deliver({ folderIds: labels })
   const first = box.deliver({ folderIds: labels })
   const answer = box.deliver({ folderIds: ['INBOX', ...labels], previous: first })
-  await mail.pull(accountId, 'INBOX', 'Label_a', 'Label_b')
+  const question = box.deliver({ folderIds: ['INBOX'] })
+  const ownAnswer = box.deliver({ folderIds: ['SENT'], previous: question })
+  await mail.pull(accountId, 'INBOX', 'SENT', 'Label_a', 'Label_b')
 
   const receipts = [
     await ops.archive({ accountId, emailId: archived.id, sourceFolder: 'INBOX' }),
     await ops.deleteEmail({ accountId, emailId: trashed.id, sourceFolder: 'INBOX' }),
     await ops.deleteEmail({ accountId, emailId: deleted.id, sourceFolder: 'Label_a' }),
     await ops.threadTrash({ accountId, threadId: first.threadId, sourceFolder: 'Label_a' }),
+    await ops.threadTrash({ accountId, threadId: question.threadId, sourceFolder: 'INBOX' }),
   ]
   await mail.untilSettled()
   const undone = await ops.undoRemoval({ kind: 'delete', opIds: receipts.flatMap(({ opIds }) => opIds) })
-  expect(undone).toMatchObject({ ok: true, reversed: 4 })
+  expect(undone).toMatchObject({ ok: true, reversed: 5 })
   expect(await mail.shownIds(accountId, 'Label_a')).toHaveLength(4)
+  const inInbox = await mail.shownIds(accountId, 'INBOX')
+  expect([inInbox.includes(question.id), inInbox.includes(ownAnswer.id)]).toEqual([true, false])
   await mail.untilSettled()
   await mail.manager.updateFolder(accountId, 'INBOX')
   await sweep(mail)
 
-  for (const { id, folderIds } of [archived, trashed, deleted, first, answer]) {
+  for (const { id, folderIds } of [archived, trashed, deleted, first, answer, question, ownAnswer]) {
     const cached = (await storage.getFoldersForEmail(id)).filter(
       label => label !== GMAIL_SYNTHETIC_ARCHIVE_ID,
     )
