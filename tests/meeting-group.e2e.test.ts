@@ -74,5 +74,5 @@ test('a meeting gets its group chat, which opens in the browser, and the other g
 
   await pickInDetails('Open the group chat')
   const address = await browser.nextPage()
-  expect(await (await fetch(address)).text()).toContain('The guests of &#34;Harbour review&#34; talk here.')
+  expect(await (await fetch(address)).text()).toContain('The guests of &quot;Harbour review&quot; talk here.')
 })

@@ -1,5 +1,5 @@
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import type { Answer } from '../answers.ts'
-import { escapeHtml } from '../html-text.ts'
 
 type Link = Readonly<{ text: string; address: string }>
 

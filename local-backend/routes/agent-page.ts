@@ -1,6 +1,6 @@
 // The page of the agent that the application can embed. Only there it has `vedovud`, which reads mail on the device.
 
-import { escapeHtml } from '../html-text.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { htmlDocument } from '../http/html-page.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { userRoute } from '../router.ts'

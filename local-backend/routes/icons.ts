@@ -1,5 +1,5 @@
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import type { Answer } from '../answers.ts'
-import { escapeHtml } from '../html-text.ts'
 import { route } from '../router.ts'
 
 /** The logos belong to others: a tile with the first letter stands for each. */

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { REFERRAL_MAX_RECIPIENTS_PER_BATCH } from '#shared/types/referral.ts'
 import type { Answer } from '../answers.ts'
 import { campaignAnswer, campaignRefusal, daysFromStart } from '../campaigns/campaign-answers.ts'
 import { type Campaigns, campaigns } from '../campaigns/campaigns.ts'
 import { CREDITS_PER_INVITE, type Referrals, referrals } from '../campaigns/referrals.ts'
-import { escapeHtml } from '../html-text.ts'
 import { type Endpoint, type RouteRequest, userRoute } from '../router.ts'
 import type { User } from '../store/user-store.ts'
 

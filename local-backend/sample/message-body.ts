@@ -1,9 +1,7 @@
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import type { SampleMessage } from './records.ts'
 
 const QUOTED_LETTERS = 3
-
-const escapeHtml = (text: string): string =>
-  text.replace(/[&<>"]/g, sign => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' })[sign] ?? sign)
 
 const quoteLine = ({ language, date, from }: Pick<SampleMessage, 'language' | 'date' | 'from'>): string => {
   const words: Record<string, string> = {

@@ -104,7 +104,7 @@ test('an agent of the team plays a scene, and snapshots show how far it is', asy
   const text = '<@agent_drawing_desk> <b>'
   await ask('/messages/send', { server_id: 'srv_ellison', channel_id: 'design', text, muid: 'mention1' })
   const designPage = page.replace(direct.channel.id, 'design')
-  expect((await inBrowser(designPage))[1]).toContain('@Drawing desk &#60;b&#62;')
+  expect((await inBrowser(designPage))[1]).toContain('@Drawing desk &lt;b&gt;')
   expect((await inBrowser(page.replace('ellison-partner', 'boathouse')))[0]).toBe(404)
 })
 

@@ -1,7 +1,8 @@
 // What the writing assistant says without a model: the words of the wish choose one of a few scripts.
 
 import { setTimeout as pause } from 'node:timers/promises'
-import { escapeHtml, textOfHtml } from '../../html-text.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
+import { textOfHtml } from '../../html-text.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { scriptedText } from '../scripted-text.ts'
 import type { SuggestionRequest, Wish } from './wish.ts'

@@ -64,7 +64,7 @@ test('the words of a wish choose what the sample user gets, and every text says 
     [
       'Make it shorter',
       { user_selection_text: `<p>${MARK}One &amp; two. Three.</p><p>Four.</p>` },
-      `<p>${MARK}One &#38; two.</p>`,
+      `<p>${MARK}One &amp; two.</p>`,
     ],
     [
       'Look up when I am free',
@@ -76,7 +76,7 @@ test('the words of a wish choose what the sample user gets, and every text says 
     [
       'A copy to eve@x.example, please',
       people,
-      '<to>ada@x.example</to><cc>Ben &#60;b@x.example&#62;, eve@x.example</cc><bcc></bcc><!-- RECIPIENTS_UPDATED -->',
+      '<to>ada@x.example</to><cc>Ben &lt;b@x.example&gt;, eve@x.example</cc><bcc></bcc><!-- RECIPIENTS_UPDATED -->',
     ],
   ]
   for (const [wish, more, answer] of cases) {

@@ -1,7 +1,7 @@
 // What everybody sees of a booking link. It is no part of the application: just enough to book a time.
 
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { type Answer, Refusal } from '../../answers.ts'
-import { escapeHtml } from '../../html-text.ts'
 import { htmlDocument, htmlPage, linkList } from '../../http/html-page.ts'
 import type { Guest } from './bookings.ts'
 import { handleOf } from './links.ts'

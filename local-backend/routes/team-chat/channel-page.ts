@@ -1,8 +1,8 @@
 // The team chat, as the browser shows it. The page of a channel only lists what was said.
 
 import { z } from 'zod'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { type Answer, Refusal } from '../../answers.ts'
-import { escapeHtml } from '../../html-text.ts'
 import { htmlDocument, htmlPage } from '../../http/html-page.ts'
 import { route } from '../../router.ts'
 import { type Channel, type Post, readableText, type TeamChat, teamChat } from '../../team-chat/team-chat.ts'
