@@ -2,5 +2,5 @@
 export const linkOnPage = async (address: string, text = ''): Promise<string> => {
   const page = await (await fetch(address)).text()
   const [, link = ''] = new RegExp(`href="([^"]+)">${RegExp.escape(text)}`).exec(page) ?? []
-  return link.replaceAll('&#38;', '&')
+  return link.replaceAll('&amp;', '&')
 }
