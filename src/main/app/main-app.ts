@@ -37,7 +37,7 @@ const createFeatures = (core: Core) => {
   const installation = createInstallation(core)
   const windows = createWindows(core)
   const session = createSession(core)
-  const account = createAccount(core)
+  const account = createAccount(core, session.services)
   const notices = createNotices(core)
   const mail = createMail(core, session.services, notices.notificationService)
   const calendar = createCalendar(core, mail.services)
@@ -128,14 +128,15 @@ export class MainApp {
 
   /** Settles when the main window is there. The session comes back in the background. */
   async initialize(): Promise<void> {
-    const { windows, session, installation, telemetry, diagnostics, gates, heartbeat, menus } = this.#features
-    const { updates } = this.#features
+    const { windows, session, account, installation, telemetry, diagnostics, gates } = this.#features
+    const { heartbeat, menus, updates } = this.#features
     const logFailure = (step: string, error: unknown) =>
       log.error(`[App] Start step failed step:${step}`, error)
     log.info('[App] Initializing')
     const steps = [
       ...windows.start,
       ...session.start(restored => this.#open(restored, true)),
+      ...account.start,
       ...installation.start,
       ...telemetry.start,
       ...diagnostics.start,

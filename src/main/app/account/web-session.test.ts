@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { allowedStrovaneOrigins } from '../embedded-page/origins.ts'
-import { clearWebSessionData } from './web-session.ts'
+import { clearWebSessionData, usedWebSession } from './web-session.ts'
 
 const ORIGINS = allowedStrovaneOrigins(['https://www.viriroro.example', 'http://127.0.0.1:4870'])
 
@@ -16,4 +17,24 @@ test('a browser that never answers does not hold up the sign-out', async () => {
   const clearData = vi.fn(() => new Promise<void>(() => undefined))
   await clearWebSessionData(Promise.resolve({ clearData }), ORIGINS, 20)
   expect(clearData).toHaveBeenCalledWith([...ORIGINS])
+})
+
+test('what a killed sign-out has left in the browser goes at the next start, and nothing of a user who is still there', async () => {
+  const userDataFolder = temporaryFolder()
+  const clearData = vi.fn(async () => undefined)
+  let isSignedIn = true
+  const start = () =>
+    usedWebSession({
+      userDataFolder,
+      webSession: async () => ({ clearData }),
+      origins: ORIGINS,
+      isSignedIn: () => isSignedIn,
+    })
+  start().noteUser()
+  await start().clearLeftovers()
+  expect(clearData).not.toHaveBeenCalled()
+  isSignedIn = false
+  clearData.mockRejectedValueOnce(new Error('The browser is gone'))
+  for (let count = 0; count < 4; count++) await start().clearLeftovers()
+  expect(clearData).toHaveBeenCalledTimes(2)
 })

@@ -1,9 +1,10 @@
 import { VedovudAugustPromotionService } from '#main/session/promotion.ts'
 import { ReferralService } from '#main/session/referral/referral-service.ts'
 import { DeviceRegistrationService } from '../account/device-registration.ts'
-import { clearWebSessionData } from '../account/web-session.ts'
+import { usedWebSession } from '../account/web-session.ts'
 import { allowedStrovaneOrigins } from '../embedded-page/origins.ts'
 import type { Core } from './core.ts'
+import type { SessionServices } from './session.ts'
 
 export type AccountServices = Readonly<{
   deviceRegistration: DeviceRegistrationService
@@ -11,14 +12,26 @@ export type AccountServices = Readonly<{
   promotion: VedovudAugustPromotionService
 }>
 
-export const createAccount = ({ appWindows, auth, device, environment }: Core) => {
+export const createAccount = (
+  { appWindows, auth, device, environment, launch }: Core,
+  { sessionRestored }: SessionServices,
+) => {
   const deviceRegistration = new DeviceRegistrationService({ auth, environment, device })
   const referral = new ReferralService({ auth, environment })
   const promotion = new VedovudAugustPromotionService({ auth, environment })
-  const origins = allowedStrovaneOrigins()
+  const webSession = usedWebSession({
+    userDataFolder: launch.facts.userDataFolder,
+    webSession: () => appWindows.webSession(),
+    origins: allowedStrovaneOrigins(),
+    isSignedIn: () => auth.getSession() !== null,
+  })
   return {
     services: { deviceRegistration, referral, promotion } satisfies AccountServices,
-    open: [{ name: 'device registration', run: () => deviceRegistration.register('app_start') }],
-    signOut: [{ name: 'web session', run: () => clearWebSessionData(appWindows.webSession(), origins) }],
+    start: [{ name: 'web session', run: () => sessionRestored().then(webSession.clearLeftovers) }],
+    open: [
+      { name: 'web session', run: webSession.noteUser },
+      { name: 'device registration', run: () => deviceRegistration.register('app_start') },
+    ],
+    signOut: [{ name: 'web session', run: webSession.clear }],
   }
 }
