@@ -69,10 +69,15 @@ export class ScriptedAgent {
     return conversation
   }
 
-  /** Whether there was one. */
-  delete(projectId: string): boolean {
+  /** Its sandbox breaks down, and a new one knows only what was stored. */
+  loseSandbox(projectId: string): void {
     this.#conversations.get(projectId)?.close()
     this.#conversations.delete(projectId)
+  }
+
+  /** Whether there was one. */
+  delete(projectId: string): boolean {
+    this.loseSandbox(projectId)
     this.#files.delete(projectId)
     return this.projects.delete(projectId)
   }

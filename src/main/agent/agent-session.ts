@@ -24,8 +24,8 @@ export type UnconfirmedFrame = Readonly<{ frame: string; timesSent: number }>
 
 /** What the user has said, and the agent may not have heard. */
 export type Unheard = Readonly<{
-  /** By the id of the question or request. */
-  answers: ReadonlyMap<string, UnconfirmedFrame>
+  /** With the id of the question or request. */
+  answers: readonly (readonly [id: string, answer: UnconfirmedFrame])[]
   ask?: Readonly<{
     id: string
     frame: UnconfirmedFrame
@@ -53,7 +53,7 @@ export type AgentSession = Readonly<{
   /** Asks for one slide deck on the live canvas. False: it was not written. */
   deckWatch(deck: string): boolean
   /** For the session that comes after this one, which gets it before it attaches. */
-  takeUnheard?(): Unheard
+  readUnheard?(): Unheard
   resend?(unheard: Unheard): void
   /** At once: what was not written yet is lost. */
   close(reason?: string): void

@@ -45,6 +45,8 @@ export type ConnectionTimings = Readonly<{
   longestSilenceMs: number
   /** Until an agent that was told to stop has stopped. */
   longestStopMs: number
+  /** After a drop, until a turn counts as lost of which a sandbox that is ready again says nothing. */
+  longestDoubtMs: number
 }>
 
 const TIMINGS: ConnectionTimings = {
@@ -54,6 +56,7 @@ const TIMINGS: ConnectionTimings = {
   reconnectBackoffMs: [500, 1000, 2000, 5000, 10_000, 20_000, 30_000],
   longestSilenceMs: 30_000,
   longestStopMs: 5000,
+  longestDoubtMs: 10_000,
 }
 const MAX_ATTACH_RETRIES = 40
 /** Still booting, and about to move to another host. */
@@ -90,6 +93,7 @@ export class SandboxConnection {
   #retries = 0
   readonly #retryTimer = new SingleTimer(systemClock)
   readonly #stopTimeout = new SingleTimer(systemClock)
+  readonly #doubt = new SingleTimer(systemClock)
   readonly #ladder: ReconnectLadder
   /** A host that shuts down says how long its successor needs. */
   #drainMs = 0
@@ -157,16 +161,22 @@ export class SandboxConnection {
     return this.#unconfirmed.has(subject)
   }
 
-  /** By their subjects. Another connection sends them from now on. */
-  takeUnconfirmed(): ReadonlyMap<string, UnconfirmedFrame> {
-    const frames = new Map(this.#unconfirmed)
-    this.#unconfirmed.clear()
-    return frames
+  /** By their subjects. */
+  get unconfirmed(): ReadonlyMap<string, UnconfirmedFrame> {
+    return this.#unconfirmed
   }
 
   /** Somebody may wait for the stop: `onLimit` acts when it takes too long. */
   limitStop(onLimit: () => void): void {
     this.#stopTimeout.arm(this.#timings.longestStopMs, onLimit)
+  }
+
+  /** The sandbox that has come back may not know the turn any more, and nobody would ever end it. */
+  doubtTurn(onLost: () => void): void {
+    this.#doubt.arm(this.#timings.longestDoubtMs, onLost)
+  }
+  believeTurn(): void {
+    this.#doubt.cancel()
   }
 
   /** For a connection that may be dead. One that is not there yet is on its way already. */
@@ -177,6 +187,7 @@ export class SandboxConnection {
   close(reason: string): void {
     this.#isClosed = true
     this.#stopTimeout.cancel()
+    this.#doubt.cancel()
     this.#ladder.stop()
     this.#retryTimer.cancel()
     this.#retry = undefined
@@ -315,6 +326,7 @@ export class SandboxConnection {
     logSession('info', 'ws_closed', { code, reason })
     this.#socket = undefined
     this.#isReady = false
+    this.#doubt.cancel()
     const retry = this.#retry
     this.#retry = undefined
     if (this.#isClosed) {

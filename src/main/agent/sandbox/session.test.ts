@@ -224,6 +224,25 @@ test('a prompt on a dead connection reaches the agent after it, and one that had
   expect(sentOf('qev.ask')).toHaveLength(2)
 })
 
+test('a turn that went with its sandbox ends, and one that only lost its connection goes on', async () => {
+  const { open, relay, agent, projectId } = await openProject()
+  agent.scenes.push({ name: 'held', play: ({ waitForAddition }) => waitForAddition(60_000) })
+  const { attach, session, frames, reached } = open({ longestDoubtMs: 1 })
+  const begun = () =>
+    frames.flatMap(frame => (frame.type === 'qev.ack' && frame.injectId === undefined ? [frame.askId] : []))
+  const endings = () => frames.flatMap(frame => (frame.type === 'qev.ask.ended' ? [frame.reason] : []))
+  await attach()
+  for (const [index, loseLine] of [relay.cut.bind(relay), () => agent.loseSandbox(projectId)].entries()) {
+    const askId = session.ask({ prompt: 'held' })
+    await waitFor('its begin', () => begun().includes(askId))
+    loseLine()
+    await reached('recovering', index + 1)
+    if (index === 0) await waitFor('the line', () => session.inject({ injectId: 'i', prompt: 'More' }))
+    await waitFor('the end', () => endings().length > index)
+  }
+  expect(endings()).toEqual(['completed', 'sandbox_failed'])
+})
+
 test('a prompt on a dead connection is not taken for the turn that another device has begun', async () => {
   const { open, relay, agent } = await openProject()
   const [here, elsewhere] = [open(), open()]

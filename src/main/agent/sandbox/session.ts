@@ -43,6 +43,8 @@ export class QevSession implements AgentSession {
   readonly #events: AgentSessionEvents
   readonly #connection: SandboxConnection
   #activeAskId: string | undefined
+  /** The sandbox has spoken of the running turn on this connection. */
+  #isTurnKnown = false
   /** The owner is gone, but the sandbox has to hear of it. */
   #leaving: (PromiseWithResolvers<void> & Readonly<{ reason: string }>) | undefined
 
@@ -50,7 +52,10 @@ export class QevSession implements AgentSession {
     this.#events = { onFrame, onState }
     const events = {
       onText: (text: string) => this.#onText(text),
-      onState: (state: AgentSessionState) => this.#report(state),
+      onState: (state: AgentSessionState) => {
+        if (state === 'connecting') this.#isTurnKnown = false
+        this.#report(state)
+      },
       onLost: (reason: string) => this.#endAsk(reason),
     }
     this.#connection = new SandboxConnection(access, events, timings)
@@ -115,12 +120,12 @@ export class QevSession implements AgentSession {
   }
 
   /** No stop of a turn: whoever opens the conversation next sees the turn run, and can stop it. */
-  takeUnheard(): Unheard {
+  readUnheard(): Unheard {
     const { resumeCursor } = this.#connection.place
-    const unconfirmed = [...this.#connection.takeUnconfirmed()]
+    const unconfirmed = [...this.#connection.unconfirmed]
     const asked = unconfirmed.find(([subject]) => subject.startsWith(ASK))
     return {
-      answers: new Map(unconfirmed.filter(([subject]) => !/^(?:ask|stop) /.test(subject))),
+      answers: unconfirmed.filter(([subject]) => !/^(?:ask|stop) /.test(subject)),
       ...(asked && { ask: { id: asked[0].slice(ASK.length), frame: asked[1], resumeCursor } }),
     }
   }
@@ -200,15 +205,23 @@ export class QevSession implements AgentSession {
       case 'message':
         // What comes again after a drop can also show that the ask had arrived.
         connection.confirm(askSubject(frame.payload.ask_id))
+        if (!frame.replay) this.#onTurnSeen()
         break
-      case 'sys.drain':
       case 'project':
       case 'subagent-activity':
+        if (!frame.replay) this.#onTurnSeen()
+        break
+      case 'sys.drain':
       case 'oc.event':
       case 'unknown':
         break
     }
     this.#tell(frame)
+  }
+
+  #onTurnSeen(): void {
+    this.#isTurnKnown = true
+    this.#connection.believeTurn()
   }
 
   #onAskEnded(frame: QevAskEnded): void {
@@ -232,6 +245,15 @@ export class QevSession implements AgentSession {
     this.#report('ready')
     this.#connection.settle()
     this.#tell(frame)
+    const isAskSettled = !this.#connection.isUnconfirmed(askSubject(this.#activeAskId))
+    if (this.#activeAskId && isAskSettled && !this.#isTurnKnown)
+      this.#connection.doubtTurn(() => this.#onTurnLost())
+  }
+
+  #onTurnLost(): void {
+    logSession('warn', 'turn lost', { ask_id: this.#activeAskId })
+    this.#tell({ type: 'sys.error', message: 'turn lost' })
+    this.#endAsk('sandbox_failed')
   }
 
   /** False while the owner is still there. */
@@ -270,6 +292,7 @@ export class QevSession implements AgentSession {
     if (isOfOtherTurn && this.#connection.isUnconfirmed(askSubject(this.#activeAskId))) return
     this.#connection.confirm(askSubject(this.#activeAskId))
     if (frame.accepted) {
+      this.#onTurnSeen()
       this.#activeAskId = frame.askId ?? this.#activeAskId
       this.#tell(frame)
       return

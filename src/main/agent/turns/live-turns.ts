@@ -6,17 +6,20 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import type { AgentEvent, AgentSessionState } from '#shared/types/agent-event.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
-import type { AgentAsk, AgentSession, AgentSessionEvents, Unheard } from '../agent-session.ts'
+import type { AgentAsk, AgentSession, AgentSessionEvents } from '../agent-session.ts'
 import type { QevFrame } from '../sandbox/frame.ts'
 import { type AgentTurn, isGenerating } from './agent-turn.ts'
 import { eventOfFrame } from './frame-events.ts'
 import { GeneratingSet } from './generating-set.ts'
+import type { Remains, UnheardWords, UnheardWordsFile } from './unheard-words.ts'
 
 export type TurnCollaborators = Readonly<{
   sendToAllWindows: SendToAllWindows
   /** With a target, a team's agent runs the conversation. Throws when it cannot. */
   createSession: (events: AgentSessionEvents, target?: DezarudTarget) => AgentSession
   conversationEnded?: (projectId: string, atMs: number) => void
+  /** Without it, what the agent has not heard ends with the application. */
+  unheardWords?: UnheardWordsFile
   clock?: Clock
 }>
 
@@ -27,13 +30,12 @@ type Opening = Readonly<{
   firstAsk?: AgentAsk
 }>
 
-/** What a conversation leaves to its next connection. */
-type Remains = Readonly<{ firstAsk: AgentAsk | undefined; unheard: Unheard | undefined }>
-
 const ORPHAN_TTL_MS = 30 * 60_000
 const MAXIMUM_DETACHED = 5
 const PENDING_GENERATING_MS = 10_000
 const STOP_LIMIT_MS = 5000
+/** Until then the agent has usually confirmed what it got. */
+const STORING_DELAY_MS = 1000
 /** Nobody needs these of a conversation that no window shows: whoever opens it gets them again. */
 const TRANSCRIPT_KINDS: ReadonlySet<AgentEvent['kind']> = new Set([
   'message',
@@ -53,14 +55,33 @@ export class LiveTurns {
   readonly #stopping = new Map<AgentSession, Readonly<{ projectId: string; stopped: Promise<void> }>>()
   /** By project. The user sees these messages and answers as sent, so they wait until the conversation is opened again. */
   readonly #remains = new Map<string, Remains>()
+  #user: string | undefined
+  /** Undefined before the file of the user is read: it must not be replaced by then. */
+  #storedWords: string | undefined
+  readonly #storingTimer: SingleTimer
   readonly #generating: GeneratingSet
 
   constructor(needs: TurnCollaborators) {
     this.#needs = needs
     this.#clock = needs.clock ?? systemClock
+    this.#storingTimer = new SingleTimer(this.#clock)
     this.#generating = new GeneratingSet(projectIds =>
       needs.sendToAllWindows('nativeAgent', 'onGenerating', { projectIds }),
     )
+  }
+
+  /** Brings back what the agent had not heard when the application ended. */
+  async openForUser(userId: string): Promise<void> {
+    const file = this.#needs.unheardWords
+    if (!file) return
+    file.openForUser(userId)
+    this.#user = userId
+    const words = await file.read()
+    if (!words || this.#user !== userId) return
+    for (const [projectId, remains] of words)
+      if (!this.#remains.has(projectId)) this.#remains.set(projectId, remains)
+    this.#storedWords = JSON.stringify([...words])
+    this.noteWords()
   }
 
   find(reqId: string): AgentTurn | undefined {
@@ -152,7 +173,13 @@ export class LiveTurns {
     log.info(`[NativeAgent] cancelled reqId:${turn.reqId}`)
   }
 
-  cancelAll(): void {
+  /** Settles when what the agent has not heard is stored. */
+  cancelAll(): Promise<void> {
+    const stored = this.#storeWords()
+    this.#storedWords = undefined
+    this.#user = undefined
+    this.#storingTimer.cancel()
+    this.#needs.unheardWords?.close()
     const turns = [...this.#turns.values()]
     this.#turns.clear()
     this.#remains.clear()
@@ -162,6 +189,7 @@ export class LiveTurns {
       log.info(`[NativeAgent] cancelAll reqId:${turn.reqId}`)
     }
     for (const session of this.#stopping.keys()) session.close('cancel_all')
+    return stored
   }
 
   tearDown(turn: AgentTurn): void {
@@ -173,6 +201,15 @@ export class LiveTurns {
   /** After everything that the agent gets to do. */
   updateGenerating(): void {
     this.#generating.update(this.#turns.values())
+    this.noteWords()
+  }
+
+  /** After everything that the user says. What is stored already must not be said again, so it goes at once. */
+  noteWords(): void {
+    if (this.#storedWords === undefined) return
+    if (this.#storedWords !== NO_WORDS) void this.#storeWords()
+    else if (!this.#storingTimer.isArmed)
+      this.#storingTimer.arm(STORING_DELAY_MS, () => void this.#storeWords())
   }
 
   push(event: AgentEvent): void {
@@ -192,13 +229,24 @@ export class LiveTurns {
     if (isShown) this.push({ reqId: turn.reqId, kind: 'done' })
   }
 
+  async #storeWords(): Promise<void> {
+    if (this.#storedWords === undefined) return
+    // No window will offer to send a message again.
+    const ofTurns = [...this.#turns.values()].flatMap(turn => {
+      const remains = remainsOf(turn, false)
+      return remains ? [[turn.projectId, remains] as const] : []
+    })
+    const words: UnheardWords = new Map([...this.#remains, ...ofTurns])
+    const text = JSON.stringify([...words])
+    if (text === this.#storedWords) return
+    this.#storedWords = text
+    await this.#needs.unheardWords?.write(words)
+  }
+
   /** A window that shows a message offers itself to send it again, but no answer. */
   #keepRemains(turn: AgentTurn): void {
-    const isMessageShown = !this.#detached.has(turn) && !turn.hasUnknownAsk
-    const { answers, ask } = turn.session.takeUnheard?.() ?? { answers: new Map() }
-    const firstAsk = isMessageShown ? undefined : turn.firstAsk
-    const unheard = { answers, ...(ask && !isMessageShown && { ask }) }
-    if (firstAsk || answers.size > 0 || unheard.ask) this.#remains.set(turn.projectId, { firstAsk, unheard })
+    const remains = remainsOf(turn, !this.#detached.has(turn) && !turn.hasUnknownAsk)
+    if (remains) this.#remains.set(turn.projectId, remains)
   }
 
   #takeUpRemains(turn: AgentTurn): void {
@@ -266,4 +314,13 @@ export class LiveTurns {
     this.#needs.conversationEnded?.(projectId, this.#clock.now())
     this.#needs.sendToAllWindows('nativeAgent', 'onConversationEnded', { projectId })
   }
+}
+
+const NO_WORDS = '[]'
+
+const remainsOf = ({ session, firstAsk }: AgentTurn, isMessageShown: boolean): Remains | undefined => {
+  const { answers, ask } = session.readUnheard?.() ?? { answers: [] }
+  const isAskLeft = !isMessageShown && (firstAsk ?? ask) !== undefined
+  if (!isAskLeft && answers.length === 0) return undefined
+  return isMessageShown ? { unheard: { answers } } : { firstAsk, unheard: { answers, ...(ask && { ask }) } }
 }

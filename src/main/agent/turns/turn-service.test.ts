@@ -6,10 +6,12 @@ import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import { manualClock } from '#tests/support/manual-clock.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import type { AgentAsk, AgentInjection, AgentSession, AgentSessionEvents } from '../agent-session.ts'
+import type { AgentAsk, AgentInjection, AgentSession, AgentSessionEvents, Unheard } from '../agent-session.ts'
 import { QevError } from '../sandbox/qev-error.ts'
 import { type AgentCollaborators, NativeAgentService } from './turn-service.ts'
+import { UnheardWordsFile } from './unheard-words.ts'
 
 const CREATE = 'POST /api/project/create'
 const MINUTE_MS = 60_000
@@ -21,6 +23,7 @@ class PlayedSession implements AgentSession {
   readonly stopped = Promise.withResolvers<void>()
   readonly events: Required<AgentSessionEvents>
   activeAskId: string | undefined
+  unheard: Unheard = { answers: [] }
 
   constructor(events: AgentSessionEvents) {
     this.events = events as Required<AgentSessionEvents>
@@ -46,6 +49,12 @@ class PlayedSession implements AgentSession {
   abortAndClose(reason: string): Promise<void> {
     this.told.push(`abort and close ${reason}`)
     return this.stopped.promise
+  }
+
+  readUnheard = () => this.unheard
+  resend(unheard: Unheard): void {
+    this.unheard = unheard
+    for (const [id] of unheard.answers) this.told.push(`answer ${id}`)
   }
 
   endAsk(): void {
@@ -234,6 +243,44 @@ test('a first prompt whose agent could not be had goes out when the conversation
   agent.resume({ reqId: 'three', projectId: 'p' })
   sessions[2]?.attached.resolve()
   await waitFor('the prompt to be sent', () => sessions[2]?.told.includes('ask Go'))
+})
+
+test('what the agent has not heard outlives a quit and a kill, is said once, and only for its user', async () => {
+  const folder = temporaryFolder()
+  const startApplication = async (userId = 'ada') => {
+    const world = await openAgent({ unheardWords: new UnheardWordsFile(folder) })
+    await world.agent.startForUser(userId)
+    const resume = async (projectId: string) => {
+      world.agent.resume({ reqId: projectId, projectId })
+      const session = world.sessions.at(-1) as PlayedSession
+      session.attached.resolve()
+      await nextTurn()
+      return session.told
+    }
+    return { ...world, resume }
+  }
+  const storedProjects = async () => {
+    const file = new UnheardWordsFile(folder)
+    file.openForUser('ada')
+    return [...((await file.read()) ?? [])].map(([projectId]) => projectId)
+  }
+
+  const killed = await startApplication()
+  const answered = await killed.open('q')
+  answered.unheard = { answers: [['tone', { frame: '{}', timesSent: 1 }]] }
+  killed.agent.start({ reqId: 'r', projectId: 'p', prompt: 'Go' })
+  await killed.clock.advance(1000)
+  await expect.poll(storedProjects).toEqual(['q', 'p'])
+
+  const other = await startApplication('bob')
+  expect(await other.resume('p')).toEqual(['attach passive_resume'])
+  await other.agent.cancelAll()
+  const quit = await startApplication()
+  expect(await quit.resume('p')).toEqual(['attach user_action', 'ask Go'])
+  await quit.agent.cancelAll()
+  const next = await startApplication()
+  expect(await next.resume('p')).toEqual(['attach passive_resume'])
+  expect(await next.resume('q')).toEqual(['answer tone', 'attach passive_resume'])
 })
 
 test('a prompt after a stop waits until the agent has stopped', async () => {

@@ -67,6 +67,11 @@ export class NativeAgentService {
     return !wait.signal.aborted
   }
 
+  /** Settles when what they had said before is known again. */
+  startForUser(userId: string): Promise<void> {
+    return this.#turns.openForUser(userId)
+  }
+
   /** Begins a conversation, or goes on with one, and sends the prompt. All that follows comes as events. */
   start(request: AgentStartRequest): void {
     const { reqId } = request
@@ -111,6 +116,7 @@ export class NativeAgentService {
     const session = this.#find(request.reqId, 'answer')?.session
     if (request.kind === 'question') session?.answerQuestion(request.id, request.answer ?? [])
     else session?.answerPermission(request.id, request.reply ?? 'reject', request.message)
+    this.#turns.noteWords()
   }
 
   deckWatch({ reqId, deck }: AgentDeckRequest): boolean {
@@ -137,10 +143,10 @@ export class NativeAgentService {
   }
 
   /** When the user signs out, and when the application ends. */
-  cancelAll(): void {
+  cancelAll(): Promise<void> {
     for (const reqId of this.#starts.keys()) this.#dropStart(reqId)
     this.#needs.prewarm.abort()
-    this.#turns.cancelAll()
+    return this.#turns.cancelAll()
   }
 
   /** While the user writes the first prompt of a conversation. Cheap enough for every key press. */

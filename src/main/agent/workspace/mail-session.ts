@@ -140,11 +140,9 @@ export class DezarudMailSession implements AgentSession {
     void this.#answer(requestId, { action: 'permission', request_id: requestId, reply, message })
   }
 
-  takeUnheard(): Unheard {
+  readUnheard(): Unheard {
     const answers = [...this.#unheardAnswers]
-    return {
-      answers: new Map(answers.map(([id, answer]) => [id, { frame: JSON.stringify(answer), timesSent: 1 }])),
-    }
+    return { answers: answers.map(([id, answer]) => [id, { frame: JSON.stringify(answer), timesSent: 1 }]) }
   }
 
   resend({ answers }: Unheard): void {
