@@ -7,6 +7,7 @@ import type { SqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import type { CalendarActionServices } from '../calendar-actions.ts'
 import type { NativeAgentTodosCache } from '../todos/todo-cache.ts'
+import type { TodosToReopen } from '../todos/todos-to-reopen.ts'
 import type { HomeRequests } from './home-requests.ts'
 
 export type HomeUser = Readonly<{
@@ -48,6 +49,7 @@ export type HomeContext = HomeCollaborators &
     requireUser: () => HomeUser
     /** Of whoever is signed in. */
     todosCache: NativeAgentTodosCache
+    todosToReopen: TodosToReopen
     /** Whatever reads the cached to-dos and writes them back runs in here, one after the other. */
     inCacheTurn: <Result>(work: () => Promise<Result>) => Promise<Result>
   }>

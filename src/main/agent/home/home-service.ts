@@ -14,6 +14,7 @@ import { coldStartOperations } from '../todos/cold-start.ts'
 import { subgroupDigestOperations } from '../todos/subgroup-digest.ts'
 import { NativeAgentTodosCache } from '../todos/todo-cache.ts'
 import { todoOperations } from '../todos/todo-operations.ts'
+import { TodosToReopen } from '../todos/todos-to-reopen.ts'
 import type { HomeCollaborators, HomeContext, HomeEvents, HomeUser } from './home-context.ts'
 import { createHomeRequests } from './home-requests.ts'
 import { identityOperations } from './identity.ts'
@@ -52,6 +53,7 @@ export const createNativeAgentHomeService = ({
   ...collaborators
 }: Options) => {
   const todosCache = new NativeAgentTodosCache(userDataPath)
+  const todosToReopen = new TodosToReopen(userDataPath)
   const events = new EventEmitter<HomeEvents>()
   let current: Readonly<{ user: HomeUser; end: () => void }> | undefined
 
@@ -66,6 +68,7 @@ export const createNativeAgentHomeService = ({
       return current.user
     },
     todosCache,
+    todosToReopen,
     inCacheTurn: oneAtATime(),
   }
   const operations = createOperations(context)
@@ -74,6 +77,7 @@ export const createNativeAgentHomeService = ({
     current?.end()
     current = undefined
     todosCache.close()
+    todosToReopen.close()
     events.emit('userChanged', undefined)
   }
 
@@ -84,6 +88,7 @@ export const createNativeAgentHomeService = ({
     const user = { id: userId, over: ending.signal }
     current = { user, end: () => ending.abort() }
     todosCache.openForUser(userId)
+    todosToReopen.openForUser(userId)
     events.emit('userChanged', user)
   }
 

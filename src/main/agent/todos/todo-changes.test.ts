@@ -99,6 +99,19 @@ test('a to-do whose mail stayed opens again, also when it ends only later, and n
   expect(status()).toBe('dismissed')
 })
 
+test('a to-do whose mail stayed opens again after the application has ended before', async () => {
+  const { home, todos, todo, backend, start } = await openTodoFeed()
+  todos.answer(todo.id, 'completed')
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(UPDATE, { heldUntil: held.promise, answer: json({}, 500) })
+  void home.reopenTodo(todo.id, 0)
+  await backend.requests.waitFor(UPDATE)
+  home.stop()
+  held.resolve()
+  start()
+  await waitFor('the to-do', () => todos.get(todo.id)?.status === 'active')
+})
+
 test('changed categories reach the cached to-dos, and nothing else does', async () => {
   const { home, backend, untilWaiting } = await openTodoFeed()
   home.openTodos(1)

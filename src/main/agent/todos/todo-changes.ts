@@ -4,7 +4,7 @@ import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { TodoFeed } from './feed.ts'
 import { rekeyTodoAnchors } from './rekey-todos.ts'
-import { todoLog as log, type TodoContext } from './todo-context.ts'
+import { todoLog as log, type TodoContext, type TodoUser } from './todo-context.ts'
 
 const REOPEN_CHECK_MS = 2000
 /** Two minutes: the rows of a long section leave one after the other. */
@@ -28,27 +28,40 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
     }
   }
 
+  const reopen = async (user: TodoUser, todoId: string, changedAtMs: number): Promise<void> => {
+    const statusBefore = changedAtMs < user.sinceMs ? 'completed' : 'active'
+    for (let check = 0; check < REOPEN_CHECKS; check++) {
+      // The window completes a to-do only once its row has left, and a quick server has refused the change before.
+      if ((user.savedStatuses.get(todoId) ?? statusBefore) === 'completed')
+        try {
+          await updateTodo(todoId, 'active')
+          return log.info(`todo reopened todo_id:${todoId} reason:mail_change_refused`)
+        } catch (error) {
+          log.warn(`todo not reopened todo_id:${todoId}`, error)
+          if (isGone(error)) return
+        }
+      await new Promise<void>(resolve => context.clock.startTimer(REOPEN_CHECK_MS, resolve))
+      if (user.over.aborted) return
+    }
+  }
+
+  /** Its mail was to be archived or moved at that time, and stays where it was. Never fails. */
+  const reopenTodo = async (todoId: string, changedAtMs: number): Promise<void> => {
+    const user = context.user()
+    if (!user) return
+    void context.todosToReopen.add([todoId, changedAtMs])
+    await reopen(user, todoId, changedAtMs)
+    if (!user.over.aborted) await context.todosToReopen.remove(todoId)
+  }
+
   return {
     updateTodo,
+    reopenTodo,
 
-    /** Its mail was to be archived or moved at that time, and stays where it was. Never fails. */
-    async reopenTodo(todoId: string, changedAtMs: number): Promise<void> {
+    /** The application can have ended before. */
+    async reopenRemainingTodos(): Promise<void> {
       const user = context.user()
-      if (!user) return
-      const statusBefore = changedAtMs < user.sinceMs ? 'completed' : 'active'
-      for (let check = 0; check < REOPEN_CHECKS; check++) {
-        // The window completes a to-do only once its row has left, and a quick server has refused the change before.
-        if ((user.savedStatuses.get(todoId) ?? statusBefore) === 'completed')
-          try {
-            await updateTodo(todoId, 'active')
-            return log.info(`todo reopened todo_id:${todoId} reason:mail_change_refused`)
-          } catch (error) {
-            log.warn(`todo not reopened todo_id:${todoId}`, error)
-            if (isGone(error)) return
-          }
-        await new Promise<void>(resolve => context.clock.startTimer(REOPEN_CHECK_MS, resolve))
-        if (user.over.aborted) return
-      }
+      for (const todo of await context.todosToReopen.read()) if (!user?.over.aborted) void reopenTodo(...todo)
     },
 
     /** From the cached ones. */

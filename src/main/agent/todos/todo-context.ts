@@ -27,7 +27,7 @@ export type TodoUser = {
 /** Answers what is to be stored, if anything. */
 type TodoChange = (cached: CachedTodos) => CachedTodos | undefined
 
-export type TodoContext = Pick<HomeContext, 'clock' | 'requests' | 'sendToAllWindows'> &
+export type TodoContext = Pick<HomeContext, 'clock' | 'requests' | 'sendToAllWindows' | 'todosToReopen'> &
   Readonly<{
     /** Whoever is signed in. */
     user: () => TodoUser | undefined
@@ -45,13 +45,14 @@ export type TodoContext = Pick<HomeContext, 'clock' | 'requests' | 'sendToAllWin
 export const todoLog = taggedLog('[AgentHome]')
 
 export const createTodoContext = (home: HomeContext) => {
-  const { clock, requests, sendToAllWindows, todosCache: cache, inCacheTurn } = home
+  const { clock, requests, sendToAllWindows, todosToReopen, todosCache: cache, inCacheTurn } = home
   let current: TodoUser | undefined
 
   const context: TodoContext = {
     clock,
     requests,
     sendToAllWindows,
+    todosToReopen,
     user: () => current,
     cache,
     // In its turn: what is being written forgets what the server has caught up with.

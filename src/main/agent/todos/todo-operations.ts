@@ -8,10 +8,12 @@ import { createTodoContext } from './todo-context.ts'
 export const todoOperations = (home: HomeContext) => {
   const { context, followUser } = createTodoContext(home)
   const feed = new TodoFeed(context)
+  const { reopenRemainingTodos, ...changes } = todoChangeOperations(context, feed)
   home.events.on('userChanged', user => {
     followUser(user)
-    if (user) feed.followUser()
-    else feed.forgetUser()
+    if (!user) return feed.forgetUser()
+    feed.followUser()
+    void reopenRemainingTodos()
   })
 
   return {
@@ -24,6 +26,6 @@ export const todoOperations = (home: HomeContext) => {
     setSystemActive: (source: 'suspend' | 'lock', isActive: boolean) =>
       feed.gate.setSystemActive(source, isActive),
     ...todoCategoryOperations(context),
-    ...todoChangeOperations(context, feed),
+    ...changes,
   }
 }
