@@ -89,3 +89,16 @@ test.runIf(existsSync('/dev/full'))('on a full disk the stored preferences stay,
   expect(warn).toHaveBeenCalledWith(expect.any(String), expect.objectContaining({ code: 'ENOSPC' }))
   expect(read()).toEqual({ kept: true })
 })
+
+test('a running browser writes down no titles of windows', async () => {
+  const { folder } = createUsedProfile({})
+  const sessions = join(folder, 'browser/Default/Sessions')
+  mkdirSync(sessions)
+  writeFileSync(join(sessions, 'Session_1'), 'My salary')
+  const browser = await startBrowser(folder)
+  afterUse(browser.close)
+  const { session } = await (await openPages(browser)).open()
+  await session.send('Runtime.runIfWaitingForDebugger')
+  await session.send('Runtime.evaluate', { expression: 'document.title = "My salary"' })
+  expect(readFileSync(sessions, 'utf8')).toBe('')
+})

@@ -23,8 +23,9 @@ const PREFERENCES = {
 /** The print preview keeps its choices as one text. On paper our own addresses mean nothing, and colours do. */
 const PRINT_CHOICES = { version: 2, isHeaderFooterEnabled: false, isCssBackgroundEnabled: true }
 
-/** Titles and addresses of windows, for a browser that would open them again. No preference keeps it from the second. */
-const VISITS = ['History', 'Sessions', 'Sessions_Encrypted']
+/** Titles and addresses of windows, for a browser that would open them again. No preference keeps it from that. */
+const SESSION_FOLDERS = ['Sessions', 'Sessions_Encrypted']
+const VISITS = ['History', ...SESSION_FOLDERS]
 
 type Preferences = Readonly<Record<string, unknown>>
 
@@ -54,7 +55,19 @@ export const prepareProfile = (
     // On a full disk stored mail can still be read.
     log?.warn('[Browser] Preferences not written, those of the last start hold', error)
   }
+  preventSessionFolders(profile)
   return profile
+}
+
+/** Where a file has its name, the browser makes no folder and goes on without one. */
+const preventSessionFolders = (profile: string): void => {
+  for (const name of SESSION_FOLDERS) {
+    try {
+      writeFileSync(join(profile, 'Default', name), '')
+    } catch {
+      // The folder could not be removed.
+    }
+  }
 }
 
 /** While no browser uses the profile. What stays is gone after the next start. */
