@@ -10,6 +10,7 @@ export const manualClock = (startsAt = Date.now()) => {
   const inOrder = () => [...timers].sort((one, other) => one.dueAt - other.dueAt)
   const clock: Clock = {
     now: () => now,
+    elapsedMs: () => now,
     startTimer(delayMs, fire) {
       const timer = { dueAt: now + Math.max(0, delayMs), fire }
       timers.add(timer)

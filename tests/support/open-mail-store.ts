@@ -5,12 +5,15 @@ import { afterUse } from './after-use.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
 /** A user's store on a real file, in this thread. It closes with the test. */
-export const openStore = (now?: () => number) => {
+export const openStore = (now?: () => number, elapsedMs = now) => {
   const logLines: string[] = []
   const note = (line: string) => void logLines.push(line)
   const log: Log = { debug: note, info: note, warn: note, error: note }
   const folder = temporaryFolder()
-  const mail = createMailStore({ baseDir: folder, log, emailsWritten: () => {} }, now)
+  const mail = createMailStore(
+    { baseDir: folder, log, emailsWritten: () => {} },
+    now && elapsedMs && { now, elapsedMs },
+  )
   mail.open('ada')
   afterUse(() => mail.close())
   const store = mail.context

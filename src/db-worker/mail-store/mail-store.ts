@@ -10,7 +10,7 @@ import { serializeError } from '../serialize-error.ts'
 import type { FileStore, StoreSurroundings } from '../stores.ts'
 import { createQueries } from './core/queries.ts'
 import { OFFLINE_STORAGE_CONFIG } from './core/storage-config.ts'
-import type { FolderResolver, StoreContext } from './core/store-context.ts'
+import type { FolderResolver, StoreContext, StoreTime } from './core/store-context.ts'
 import { emptyJournal } from './file/checkpoint.ts'
 import { damagedCopyOf, removeDatabase } from './file/damaged-file.ts'
 import { openDatabase } from './file/open-database.ts'
@@ -19,6 +19,8 @@ import { forgetSnoozeAnswer } from './folders/sync-state.ts'
 import { createOperations } from './operations.ts'
 import { backfillContactsIfNeeded } from './records/contacts.ts'
 import { _scheduleFtsRebuild } from './search/full-text-index.ts'
+
+const SYSTEM_TIME: StoreTime = { now: Date.now, elapsedMs: () => performance.now() }
 
 export class SQLiteStorage implements FileStore {
   readonly #surroundings: StoreSurroundings
@@ -29,9 +31,9 @@ export class SQLiteStorage implements FileStore {
   #path: string | undefined
   #folderResolver: FolderResolver | undefined
 
-  constructor(surroundings: StoreSurroundings, now: () => number = Date.now) {
+  constructor(surroundings: StoreSurroundings, time: StoreTime = SYSTEM_TIME) {
     this.#surroundings = surroundings
-    this.context = this.#createContext(now)
+    this.context = this.#createContext(time)
   }
 
   get handle(): DatabaseSync | null {
@@ -88,7 +90,7 @@ export class SQLiteStorage implements FileStore {
     this.#folderResolver = resolver
   }
 
-  #createContext(now: () => number): StoreContext {
+  #createContext(time: StoreTime): StoreContext {
     const { log, isProduction = true, emailsWritten } = this.#surroundings
     const file = (): OpenFile => {
       if (!this.#file) throw new Error('[OfflineCache] No database is open')
@@ -111,7 +113,7 @@ export class SQLiteStorage implements FileStore {
       later: (delayMs, work) => file().later(delayMs, work),
       log,
       isProduction,
-      now,
+      ...time,
       emailsWritten,
       folderName: (accountId, folderId) => this.#folderResolver?.(accountId, folderId) ?? undefined,
     }
@@ -122,8 +124,8 @@ export class SQLiteStorage implements FileStore {
   }
 }
 
-export const createMailStore = (surroundings: StoreSurroundings, now?: () => number) => {
-  const storage = new SQLiteStorage(surroundings, now)
+export const createMailStore = (surroundings: StoreSurroundings, time?: StoreTime) => {
+  const storage = new SQLiteStorage(surroundings, time)
   return Object.assign(storage, createOperations(storage.context))
 }
 

@@ -13,6 +13,7 @@ import {
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedRecord } from '../mail-store/core/stored-json.ts'
 import { inTransaction } from '../transaction.ts'
+import { readQueueClock } from './queue-clock.ts'
 
 type FoldedRow = Readonly<{
   created_at: number
@@ -22,7 +23,11 @@ type FoldedRow = Readonly<{
   last_error: string | null
 }>
 
-export const enqueue = (store: StoreContext, input: EnqueueInput, now = store.now()): EnqueueResult => {
+export const enqueue = (
+  store: StoreContext,
+  input: EnqueueInput,
+  now = readQueueClock(store),
+): EnqueueResult => {
   if (!Object.hasOwn(MERGE_GROUPS, input.opType)) {
     throw new Error(`[OpQueue] unknown kind of change op_type:${input.opType}`)
   }

@@ -6,6 +6,7 @@ import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedValue } from '../mail-store/core/stored-json.ts'
 import { inTransaction } from '../transaction.ts'
+import { readQueueClock } from './queue-clock.ts'
 import { QUEUED_OP_COLUMNS } from './queued-ops.ts'
 
 /** What saving the draft of a message brings to light. Null takes a value away. */
@@ -46,10 +47,10 @@ export const heldRows = (store: StoreContext) => {
 
   return {
     /** Also those that wait for another attempt: a message that the user has sent leaves before the application closes. */
-    releaseHeldSends: (nowMs = store.now()): number => release(`op_type = 'send'`, nowMs),
+    releaseHeldSends: (nowMs = readQueueClock(store)): number => release(`op_type = 'send'`, nowMs),
 
     /** Not those that have failed: they would all run into the provider that has just refused them. */
-    releaseHeldRemovals: (nowMs = store.now()): number =>
+    releaseHeldRemovals: (nowMs = readQueueClock(store)): number =>
       release(
         `op_type IN ('archive', 'delete-soft', 'thread-archive', 'thread-trash') AND attempt_count = 0`,
         nowMs,

@@ -79,21 +79,45 @@ test('the next deadline is that of a wait or of a cover, and may have passed', (
   expect(deadline()).toBeLessThan(opened.clock.now)
 })
 
-test('a clock set back by hours holds no change for hours, and the wait after its next attempt counts again', () => {
+test('a clock that is set back, a little or by hours, makes no wait longer or shorter', () => {
   const { clock, queue } = opened
   const [minute, hour] = [60_000, 3_600_000]
-  add('send', {}, { id: 'held', next_retry_at: clock.now + 10_000 })
-  add('star', {}, { id: 'confirmed', status: 'confirmed', confirmed_at: clock.now })
-  add('move', {}, { id: 'told to wait', attempt_count: 1, next_retry_at: clock.now + 5 * hour })
   expect(picked()).toEqual([])
-  clock.now -= 3 * hour
-  expect(queue.nextDeadlineAt('a')).toBeLessThan(clock.now)
-  expect(picked()).toEqual(['held'])
+  const now = () => clock.now - clock.setBackMs
+  const wait = (opId: string, waitMs: number) => {
+    add('star', {}, { id: opId, status: 'running' })
+    queue.reschedule(opId, now() + waitMs, 1, 'busy')
+  }
+  add('star', {}, { id: 'confirmed', status: 'confirmed', confirmed_at: now() })
+  wait('ten minutes', 10 * minute)
+  wait('five hours', 5 * hour)
+  clock.now += 4 * minute
+  clock.setBackMs = 5 * minute
+  wait('six minutes', 6 * minute)
+  clock.setBackMs += 3 * hour
+  expect(queue.findExpiredConfirmed()).toEqual([])
+  expect(queue.nextDeadlineAt('a')).toBe(now() + minute)
+  clock.now += minute
   expect(queue.findExpiredConfirmed().map(({ id }) => id)).toEqual(['confirmed'])
   queue.remove('confirmed')
-  queue.reschedule('held', clock.now + 15 * minute, 0, 'outage')
+  clock.now += 5 * minute - 1
   expect(picked()).toEqual([])
-  expect(queue.nextDeadlineAt('a')).toBe(clock.now + 15 * minute)
+  clock.now += 1
+  expect(picked()).toEqual(['ten minutes', 'six minutes'])
+  clock.now = 1_000_000_000 + 5 * hour
+  expect(picked()).toEqual(['ten minutes', 'five hours', 'six minutes'])
+})
+
+test('what an earlier process has left waits no longer than such a wait lasts, wherever the clock stands now', () => {
+  const { clock, queue } = opened
+  const later = clock.now + 3_600_000
+  add('send', {}, { id: 'held', next_retry_at: later })
+  add('star', {}, { id: 'failed', attempt_count: 1, next_retry_at: later, last_error: 'busy' })
+  add('star', {}, { id: 'confirmed', account_id: 'b', status: 'confirmed', confirmed_at: later })
+  expect(queue.nextDeadlineAt('a')).toBe(clock.now + 30_000)
+  expect(queue.nextDeadlineAt('b')).toBe(clock.now + CONFIRMED_TTL_MS)
+  clock.now += 15 * 60_000
+  expect(picked()).toEqual(['held', 'failed'])
 })
 
 /** The same row of numbers in each run. */
@@ -204,6 +228,8 @@ test('a damaged payload stops nothing: its change is picked, settled and removed
 
 test('finds its rows by an index, however much mail and however many changes there are', () => {
   const statements: string[] = []
+  // The first call for a file looks at every wait, and no later one does.
+  opened.queue.pickNext('a')
   const queue = createOpQueueStorage(watchStatements(opened.store, statements))
   const page = Array.from({ length: 50 }, (_, n) => `m${n}`)
   queue.computeMetadataOverlayBatch(page, 'a')

@@ -2,9 +2,9 @@
 
 import type { OpStatus, QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
+import { readQueueClock } from './queue-clock.ts'
 import {
   CONFIRMED_TTL_SQL,
-  endOfWait,
   FOLDER_READ_RETENTION_SQL,
   IN_ORDER_OF_WRITING,
   UNDO_STEP_READY_SQL,
@@ -15,23 +15,25 @@ import { selectOps } from './queued-ops.ts'
 const WINDOW_SIZE = 20
 
 const IS_READY = `live.account_id = ? AND live.status = 'queued'
-  AND (live.next_retry_at IS NULL OR ${endOfWait('live.next_retry_at', '?')} <= ?) AND ${UNDO_STEP_READY_SQL}`
+  AND (live.next_retry_at IS NULL OR live.next_retry_at <= ?) AND ${UNDO_STEP_READY_SQL}`
 
 const NEXT_DEADLINE_SQL = `
   SELECT min(due) AS due FROM (
-    SELECT ${endOfWait(CONFIRMED_TTL_SQL, ':now')} AS due FROM op_queue live
+    SELECT ${CONFIRMED_TTL_SQL} AS due FROM op_queue live
     WHERE live.account_id = :account AND live.status = 'confirmed' AND ${FOLDER_READ_RETENTION_SQL}
     UNION ALL
-    SELECT ${endOfWait('live.next_retry_at', ':now')} FROM op_queue live
-    WHERE live.account_id = :account AND live.status = 'queued')`
+    SELECT live.next_retry_at FROM op_queue live WHERE live.account_id = :account AND live.status = 'queued')`
 
-const IS_OVER = `live.status = 'confirmed' AND ${endOfWait(CONFIRMED_TTL_SQL, '?')} <= ?
-  AND ${FOLDER_READ_RETENTION_SQL}`
+const IS_OVER = `live.status = 'confirmed' AND ${CONFIRMED_TTL_SQL} <= ? AND ${FOLDER_READ_RETENTION_SQL}`
 const IN_ORDER_OF_CONFIRMATION = 'ORDER BY live.confirmed_at, live.created_at, live.rowid'
 
 export const picking = (store: StoreContext) => {
-  const pickReadyWindow = (accountId: string, limit = WINDOW_SIZE, now = store.now()): readonly QueuedOp[] =>
-    selectOps(store, `${IS_READY} ${IN_ORDER_OF_WRITING} LIMIT ?`, accountId, now, now, limit)
+  const pickReadyWindow = (
+    accountId: string,
+    limit = WINDOW_SIZE,
+    now = readQueueClock(store),
+  ): readonly QueuedOp[] =>
+    selectOps(store, `${IS_READY} ${IN_ORDER_OF_WRITING} LIMIT ?`, accountId, now, limit)
 
   return {
     pickReadyWindow,
@@ -41,24 +43,16 @@ export const picking = (store: StoreContext) => {
 
     /** May lie in the past. Changes that are ready have none. */
     nextDeadlineAt(accountId: string): number | null {
-      const due = store.get<{ due: number | null }>(NEXT_DEADLINE_SQL, {
-        account: accountId,
-        now: store.now(),
-      })?.due
+      readQueueClock(store)
+      const due = store.get<{ due: number | null }>(NEXT_DEADLINE_SQL, { account: accountId })?.due
       return typeof due === 'number' ? due : null
     },
 
     /** Those that need not cover the cached mail any longer, in the order in which the server took them. */
-    findExpiredConfirmed(now = store.now(), accountId?: string): readonly QueuedOp[] {
+    findExpiredConfirmed(now = readQueueClock(store), accountId?: string): readonly QueuedOp[] {
       return accountId === undefined
-        ? selectOps(store, `${IS_OVER} ${IN_ORDER_OF_CONFIRMATION}`, now, now)
-        : selectOps(
-            store,
-            `live.account_id = ? AND ${IS_OVER} ${IN_ORDER_OF_CONFIRMATION}`,
-            accountId,
-            now,
-            now,
-          )
+        ? selectOps(store, `${IS_OVER} ${IN_ORDER_OF_CONFIRMATION}`, now)
+        : selectOps(store, `live.account_id = ? AND ${IS_OVER} ${IN_ORDER_OF_CONFIRMATION}`, accountId, now)
     },
 
     getById: (opId: string): QueuedOp | null => selectOps(store, 'live.id = ?', opId)[0] ?? null,

@@ -1,6 +1,5 @@
 // Conditions that several statements on the queue share. The change is `live` in all of them.
 
-import { LONGEST_ADVISED_WAIT_MS } from '#shared/mail/limits.ts'
 import { folderReadMaskExpr, OVERLAY_PENDING_STATUSES, payloadValue } from '../mail-store/core/overlay-sql.ts'
 
 /** Steps of one undo are written in the same millisecond. */
@@ -11,16 +10,6 @@ export const CONFIRMED_TTL_MS = 5 * 60_000
 
 /** The time at which that ends. A row of an earlier version lacks its beginning and is due at once. */
 export const CONFIRMED_TTL_SQL = `(ifnull(live.confirmed_at, 0) + ${CONFIRMED_TTL_MS})`
-
-/** Longer than Undo, a lost network or an outage of the provider holds a change that has not spent an attempt. */
-const LONGEST_OWN_WAIT_MS = 20 * 60_000
-
-/**
- * The end of a wait. It has passed when it lies further ahead than any wait lasts: the clock has been set back since,
- * and a message held for Undo would leave hours late.
- */
-export const endOfWait = (time: string, now: string): string =>
-  `iif(${time} - ${now} > iif(live.attempt_count = 0, ${LONGEST_OWN_WAIT_MS}, ${LONGEST_ADVISED_WAIT_MS}), 0, ${time})`
 
 /**
  * Whether a confirmed change may go. While a whole folder is being marked as read, a message that the user has marked

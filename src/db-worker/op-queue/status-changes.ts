@@ -3,6 +3,7 @@
 
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
+import { readQueueClock } from './queue-clock.ts'
 import { IS_RETIRED_SQL, payloadMarked } from './queue-conditions.ts'
 
 type Retry = Readonly<{
@@ -22,8 +23,10 @@ export const statusChanges = (store: StoreContext) => {
     store.run(`DELETE FROM op_queue AS live WHERE ${IS_LISTED} AND ${IS_RETIRED_SQL}`, JSON.stringify(ids))
   }
 
-  const requeue = (ids: readonly string[], condition: string, retry: Retry): number =>
-    inTransaction(store.connection, () => {
+  const requeue = (ids: readonly string[], condition: string, retry: Retry): number => {
+    // The waits that stand must have followed the clock when one more is written by it.
+    readQueueClock(store)
+    return inTransaction(store.connection, () => {
       dropRetired(ids)
       const listed = JSON.stringify(ids)
       if (retry.maybeApplied) {
@@ -42,6 +45,7 @@ export const statusChanges = (store: StoreContext) => {
         listed,
       )
     })
+  }
 
   /** Answers those that still waited, in the given order. */
   const markRunningByIds = (ids: readonly string[]): readonly string[] => {
@@ -66,7 +70,7 @@ export const statusChanges = (store: StoreContext) => {
           `UPDATE op_queue SET status = 'confirmed', confirmed_at = :now, payload_json = iif(${HAS_DESTINATION},
             json_set(payload_json, '$.destinationFolderId', :destination), payload_json)
           WHERE id = :id AND status = 'running'`,
-          { id: opId, now: store.now(), destination: destinationFolderId },
+          { id: opId, now: readQueueClock(store), destination: destinationFolderId },
         )
       })
     },

@@ -12,6 +12,7 @@ import {
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { enqueue } from './enqueue.ts'
+import { readQueueClock } from './queue-clock.ts'
 import { IS_RETIRED_SQL, payloadMarked } from './queue-conditions.ts'
 import { selectOps } from './queued-ops.ts'
 
@@ -31,7 +32,7 @@ export const takeBack = (store: StoreContext) => ({
   /** All of them, or none. */
   undoRemovals: (targets: readonly UndoTarget[]): readonly UndoOutcome[] =>
     inCountedTransaction(store, () => {
-      const now = store.now()
+      const now = readQueueClock(store)
       return targets.map(target => takeBackOne(store, target, now))
     }),
 })

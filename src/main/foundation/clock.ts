@@ -3,6 +3,8 @@ export type CancelTimer = () => void
 export type Clock = Readonly<{
   /** Epoch milliseconds, like the times in the queue. */
   now(): number
+  /** Only goes forward, also when the system's clock is set back: for how long something takes. */
+  elapsedMs(): number
   startTimer(delayMs: number, fire: () => void): CancelTimer
 }>
 
@@ -12,6 +14,7 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1
 /** Its timers do not hold the process open. */
 export const systemClock: Clock = {
   now: () => Date.now(),
+  elapsedMs: () => Math.floor(performance.now()),
   startTimer(delayMs, fire) {
     const timer = setTimeout(fire, Math.min(Math.max(0, delayMs), LONGEST_TIMER_MS)).unref()
     return () => clearTimeout(timer)

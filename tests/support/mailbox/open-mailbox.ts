@@ -87,6 +87,7 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
     bootProbe: createNetFetchProbe(() => opened.environment.getURL('/robots.txt')),
     onBootTransportStall: () => undefined,
     now: clock.now,
+    elapsedMs: clock.now,
     schedulerTimers: timers,
     silentRefreshClock,
     countPollClock,

@@ -51,7 +51,7 @@ const addSyncEngine = async <Opened extends Awaited<ReturnType<typeof openMailAp
   ])
   await storage.setAccounts(accounts)
   const clock = createTestClock()
-  const gate = new RateLimitGate(clock.now)
+  const gate = new RateLimitGate({ now: clock.now, elapsedMs: clock.now })
 
   /** One more engine on the same database, as after a restart. The pauses between pages take no time. */
   const startManager = (options: EngineOptions = {}): SyncManager => {

@@ -2,10 +2,13 @@ import { createOpQueueStorage } from '#db-worker/op-queue/op-queue-storage.ts'
 import type { EnqueueInput, OpApply, OpType } from '#shared/types/op-queue.ts'
 import { openStore } from '../open-mail-store.ts'
 
-/** The queue on a real file, in this thread, with a clock that stands still. */
+/** The queue on a real file, in this thread, with a clock that stands still. `setBackMs`: how far it has been set back. */
 export const openOpQueue = () => {
-  const clock = { now: 1_000_000_000 }
-  const opened = openStore(() => clock.now)
+  const clock = { now: 1_000_000_000, setBackMs: 0 }
+  const opened = openStore(
+    () => clock.now - clock.setBackMs,
+    () => clock.now,
+  )
   return {
     ...opened,
     clock,

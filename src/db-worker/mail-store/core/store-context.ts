@@ -5,11 +5,19 @@ import type { Queries } from './queries.ts'
 /** The name by which log lines call a folder. */
 export type FolderResolver = (accountId: string, folderId: string) => string | null | undefined
 
+export type StoreTime = Readonly<{
+  /** Milliseconds since the epoch. */
+  now(): number
+  /** Only goes forward, also when the system's clock is set back. */
+  elapsedMs(): number
+}>
+
 /**
  * What every file of operations receives. Connection, path, statements, memory and timers belong to the file that is open
  * at the moment and fail while none is: ask for them in each call and keep none.
  */
 export type StoreContext = Queries &
+  StoreTime &
   Readonly<{
     isOpen: boolean
     /** For `inTransaction`. */
@@ -24,8 +32,6 @@ export type StoreContext = Queries &
     log: Log
     /** Outside production a mistake of a caller fails where it is otherwise only logged. */
     isProduction: boolean
-    /** Milliseconds since the epoch. */
-    now(): number
     /** To be called after messages have been written and committed. */
     emailsWritten(): void
     /** For log lines. Undefined when nobody has installed a resolver, and so always on the database thread. */

@@ -62,7 +62,7 @@ import { getLocalEmailById } from './reading/thread-members.ts'
 import { listActiveFolderReadOps } from './unread/folder-read.ts'
 import { _refreshUnreadCountsNow, UNREAD_COUNTS_MIN_INTERVAL_MS } from './unread/refresh-counts.ts'
 
-type Defaulted = 'isSendByDraftRevisionEnabled' | 'now'
+type Defaulted = 'isSendByDraftRevisionEnabled' | 'now' | 'elapsedMs'
 
 export type MailServiceOptions = Omit<MailboxSurroundings, Defaulted | 'api' | 'log'> &
   Partial<Pick<MailboxSurroundings, Defaulted>> &
@@ -102,7 +102,8 @@ export class MailService implements MailboxNotifications {
       {
         api: emailApi,
         log,
-        now: Date.now,
+        now: systemClock.now,
+        elapsedMs: systemClock.elapsedMs,
         isSendByDraftRevisionEnabled: () => false,
         ...options,
       },

@@ -65,6 +65,8 @@ export type MailboxSurroundings = Readonly<{
   /** Puts the service's tag in front of each line. */
   log: Log
   now: () => number
+  /** Only goes forward, also when the system's clock is set back. */
+  elapsedMs: () => number
   schedulerTimers?: SchedulerTimers
   silentRefreshClock?: Clock
   countPollClock?: Clock

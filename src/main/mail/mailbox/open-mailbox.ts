@@ -109,8 +109,8 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
   ).unref()
 }
 
-const createRateLimitGate = ({ closing, now, sendToRenderers }: MailboxContext): RateLimitGate => {
-  const gate = new RateLimitGate(now)
+const createRateLimitGate = ({ closing, now, elapsedMs, sendToRenderers }: MailboxContext): RateLimitGate => {
+  const gate = new RateLimitGate({ now, elapsedMs })
   const unsubscribe = gate.onProviderHealthChange(() =>
     sendToRenderers('mail', 'onProviderHealthChanged', gate.providerHealthSnapshot()),
   )

@@ -5,8 +5,8 @@ const ANN = 'gmail-ann@example.org'
 const BOB = 'outlook-bob@example.org'
 
 const openGate = () => {
-  const clock = { time: 0 }
-  const gate = new RateLimitGate(() => clock.time)
+  const clock = { time: 0, setBackMs: 0 }
+  const gate = new RateLimitGate({ now: () => clock.time - clock.setBackMs, elapsedMs: () => clock.time })
   const changes: ProviderHealthChange[] = []
   gate.onProviderHealthChange(() => {
     throw new Error('The first listener fails')
@@ -21,7 +21,7 @@ test.each([undefined, 0, -5])('a throttle with the delay %s holds for 30 s', del
   expect(gate.throttledUntil(ANN)).toBe(30_000)
 })
 
-test('a window is never shortened, outlasts a recovery and ends on time', () => {
+test('a window is never shortened, outlasts a recovery and ends on time, also when the clock is set back', () => {
   const { clock, gate } = openGate()
   gate.recordThrottle(ANN, 60_000)
   gate.recordThrottle(ANN, 10_000)
@@ -30,6 +30,7 @@ test('a window is never shortened, outlasts a recovery and ends on time', () => 
   gate.recordThrottle('', 90_000)
   gate.recordProviderRecovered(ANN)
   clock.time = 59_999
+  clock.setBackMs = 3_600_000
   expect(gate.throttledAccountIds()).toEqual([ANN, BOB])
   clock.time = 60_000
   expect(gate.throttledAccountIds()).toEqual([BOB])

@@ -1,6 +1,7 @@
 // Which accounts background work leaves alone for now, and whose mail provider is failing. The sync engine, the
 // operation queue and the body prefetch share one gate. Nothing of it outlives the process.
 
+import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { providerSyncBackoffMs } from '#main/foundation/provider-outage.ts'
 import { canonicalPlatform, type ProviderKind, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -28,27 +29,33 @@ type OutageReport = Readonly<{
 
 type HealthListener = (change: ProviderHealthChange) => void
 
+type GateClock = Pick<Clock, 'now' | 'elapsedMs'>
+
 export class RateLimitGate {
-  readonly #now: () => number
+  readonly #clock: GateClock
+  /** By the time that only goes forward. */
   readonly #windowEnds = new Map<string, number>()
   readonly #outages = new Map<string, Outage>()
   readonly #lastOkAt = new Map<string, number>()
   readonly #listeners = new Set<HealthListener>()
 
-  constructor(now: () => number = Date.now) {
-    this.#now = now
+  constructor(clock: GateClock = systemClock) {
+    this.#clock = clock
   }
 
   /** Never shortens a window. */
   recordThrottle(accountId: string, retryAfterMs?: number | null): void {
     if (!accountId) return
-    const end = this.#now() + (retryAfterMs && retryAfterMs > 0 ? retryAfterMs : DEFAULT_BACKOFF_MS)
+    const end =
+      this.#clock.elapsedMs() + (retryAfterMs && retryAfterMs > 0 ? retryAfterMs : DEFAULT_BACKOFF_MS)
     this.#windowEnds.set(accountId, Math.max(end, this.#windowEnds.get(accountId) ?? end))
   }
 
+  /** Epoch milliseconds. */
   throttledUntil(accountId: string): number | null {
     const end = this.#windowEnds.get(accountId)
-    if (end !== undefined && end > this.#now()) return end
+    const leftMs = (end ?? 0) - this.#clock.elapsedMs()
+    if (end !== undefined && leftMs > 0) return this.#clock.now() + leftMs
     this.#windowEnds.delete(accountId)
     return null
   }
@@ -75,7 +82,7 @@ export class RateLimitGate {
     const known = this.#outages.get(accountId)
     const outage = known ?? {
       strikes: 0,
-      since: this.#now(),
+      since: this.#clock.now(),
       provider: canonicalPlatform(report.provider) ?? providerKindFromAccountId(accountId),
       reason: report.reason || 'provider_outage',
     }
@@ -91,12 +98,12 @@ export class RateLimitGate {
   /** A running window stays in force. */
   recordProviderRecovered(accountId: string): void {
     if (!accountId) return
-    this.#lastOkAt.set(accountId, this.#now())
+    this.#lastOkAt.set(accountId, this.#clock.now())
     const outage = this.#outages.get(accountId)
     if (!outage) return
     this.#outages.delete(accountId)
     const { provider, reason, since } = outage
-    const degradedMs = this.#now() - since
+    const degradedMs = this.#clock.now() - since
     this.#announce({ accountId, from: 'degraded', to: 'healthy', provider, reason, degradedMs })
   }
 

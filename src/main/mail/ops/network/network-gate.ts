@@ -62,7 +62,7 @@ export class NetworkStateMonitor {
     this.#log = withLogTag(logger, 'NetworkGate')
     this.#clock = clock
     this.#onBootTransportStall = onBootTransportStall
-    this.#bootAt = clock.now()
+    this.#bootAt = clock.elapsedMs()
     this.#watchdog = new SingleTimer(clock)
     this.#offlineReprobe = new SingleTimer(clock)
     this.#bootRetry = new SingleTimer(clock)
@@ -104,7 +104,7 @@ export class NetworkStateMonitor {
   /** Does nothing while a probe is in flight. Never fails. */
   async kickReprobe(probe: NetworkProbe): Promise<void> {
     if (this.#isDisposed || this.#watchdog.isArmed) return
-    this.#firstProbeAt ??= this.#clock.now()
+    this.#firstProbeAt ??= this.#clock.elapsedMs()
     const abort = new AbortController()
     this.#probeAbort = abort
     this.#watchdog.arm(PROBE_TIMEOUT_MS, () => this.#abandonProbe())
@@ -175,7 +175,7 @@ export class NetworkStateMonitor {
   }
 
   #noteServerFailure(cause: string): void {
-    const now = this.#clock.now()
+    const now = this.#clock.elapsedMs()
     this.#successRun = 0
     this.#serverFailureTimes = [...this.#serverFailureTimes, now].filter(
       time => now - time <= DEGRADED_FAILURE_WINDOW_MS,
@@ -200,7 +200,7 @@ export class NetworkStateMonitor {
       this.#transition('offline', cause)
       return
     }
-    const now = this.#clock.now()
+    const now = this.#clock.elapsedMs()
     if (now - this.#lastFailureProbeAt < FAILURE_PROBE_DEBOUNCE_MS || this.#watchdog.isArmed) return
     this.#lastFailureProbeAt = now
     this.#log.info(`Kicking probe to arbitrate failure state:${this.#state}`)
@@ -234,7 +234,7 @@ export class NetworkStateMonitor {
   }
 
   #absorbInBootGrace(cause: string): boolean {
-    const elapsedMs = this.#clock.now() - this.#bootAt
+    const elapsedMs = this.#clock.elapsedMs() - this.#bootAt
     if (this.#hasEverSucceeded || elapsedMs >= BOOT_GRACE_MS) return false
     this.#hasAbsorbedFailure = true
     this.#log.warn(
@@ -250,7 +250,7 @@ export class NetworkStateMonitor {
   }
 
   async #retryInBootGrace(): Promise<void> {
-    if (this.#clock.now() - this.#bootAt >= BOOT_GRACE_MS) {
+    if (this.#clock.elapsedMs() - this.#bootAt >= BOOT_GRACE_MS) {
       this.#log.warn('Boot grace expired with zero ok — falling to offline')
       return this.#transition('offline', 'boot_grace_expired')
     }
@@ -263,7 +263,7 @@ export class NetworkStateMonitor {
     this.#hasEverSucceeded = true
     this.#bootRetry.cancel()
     if (!this.#hasAbsorbedFailure) return
-    const stallMs = this.#clock.now() - (this.#firstProbeAt ?? this.#bootAt)
+    const stallMs = this.#clock.elapsedMs() - (this.#firstProbeAt ?? this.#bootAt)
     this.#log.info(`Boot transport stall recovered stall_ms:${stallMs}`)
     callListener(this.#log, 'onBootTransportStall listener', () => this.#onBootTransportStall?.(stallMs))
   }

@@ -99,14 +99,14 @@ export class AccountWorkerFiber {
     if (this.#isStopped()) return
     const { clock, log, deps } = this.#state
     const account = `account_id:${deps.accountId}`
-    const deadline = clock.now() + budgetMs
+    const deadline = clock.elapsedMs() + budgetMs
     await this.#waitUntil(() => !this.#isRunning, budgetMs)
     if (this.#isStopped() || this.#isRunning)
       return log.warn(
         `drainNow gave up waiting ${account} stopped:${this.#isStopped()} running:${this.#isRunning}`,
       )
     this.#timer.cancel()
-    const remainingMs = deadline - clock.now()
+    const remainingMs = deadline - clock.elapsedMs()
     if (remainingMs <= 0) return log.warn(`drainNow no_budget_for_final_tick ${account}`)
     void this.#tick()
     if (!(await this.#waitUntil(() => !this.#isRunning, remainingMs)))
@@ -215,9 +215,9 @@ export class AccountWorkerFiber {
 
   async #waitUntil(isDone: () => boolean, budgetMs: number): Promise<boolean> {
     const { clock } = this.#state
-    const deadline = clock.now() + budgetMs
-    while (!isDone() && clock.now() < deadline) {
-      const stepMs = Math.min(WAIT_STEP_MS, deadline - clock.now())
+    const deadline = clock.elapsedMs() + budgetMs
+    while (!isDone() && clock.elapsedMs() < deadline) {
+      const stepMs = Math.min(WAIT_STEP_MS, deadline - clock.elapsedMs())
       await new Promise<void>(resolve => clock.startTimer(stepMs, resolve))
     }
     return isDone()

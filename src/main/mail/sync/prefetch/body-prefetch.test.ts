@@ -40,7 +40,7 @@ const openPrefetch = (options: Partial<BodyPrefetchOptions> = {}) => {
   const { mail, insert, values } = openStore()
   const clock = manualClock()
   const startedAt = clock.now()
-  const gate = new RateLimitGate(clock.now)
+  const gate = new RateLimitGate(clock)
   const members = new Map<string, Member[]>()
   const fetches: (ThreadParams & Readonly<{ atMs: number }>)[] = []
   const events: Readonly<Record<string, unknown>>[] = []

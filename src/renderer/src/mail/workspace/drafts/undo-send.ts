@@ -17,7 +17,8 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
   const user = useUserScope()
   const log = getLogger('UndoSend')
   const { t } = i18n.global
-  const tracker = user.state(() => ({ pending: null as PendingSendEntry | null }))
+  /** `endsAtMs`: by the time since the page began, which no correction of the system's clock moves. */
+  const tracker = user.state(() => ({ pending: null as PendingSendEntry | null, endsAtMs: 0 }))
   let toastId = ''
   let stopClock = (): void => {}
 
@@ -29,13 +30,13 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
     return pending
   }
 
-  const describeTimeLeft = ({ undoUntil }: PendingSendEntry): string =>
-    t('mail.toast.undoSendCountdown', { n: Math.ceil((undoUntil - Date.now()) / 1000) })
+  const describeTimeLeft = (leftMs: number): string =>
+    t('mail.toast.undoSendCountdown', { n: Math.ceil(leftMs / 1000) })
 
   const runClock = (send: PendingSendEntry): void => {
-    const leftMs = send.undoUntil - Date.now()
+    const leftMs = tracker.endsAtMs - performance.now()
     if (leftMs > 0) {
-      updateToast(toastId, { countdown: describeTimeLeft(send) })
+      updateToast(toastId, { countdown: describeTimeLeft(leftMs) })
       stopClock = user.setTimeout(() => runClock(send), Math.min(leftMs, TICK_MS))
       return
     }
@@ -90,12 +91,13 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
       }
       log.info(`[UndoSend] tracking op_id:${opId} account_id:${accountId} left_ms:${leftMs}`)
       tracker.pending = send
+      tracker.endsAtMs = performance.now() + leftMs
       toastId = user.showToast({
         text: t('mail.toast.undoSendPending'),
         logKey: 'mail.toast.undoSendPending',
         duration: 0,
         // Beside the headline, which a screen reader would otherwise repeat every second.
-        countdown: describeTimeLeft(send),
+        countdown: describeTimeLeft(leftMs),
         ...(subject && { subtext: subject }),
         action: { label: t('mail.toast.undoSend'), onClick: onUndoSendShortcut },
       })

@@ -1,0 +1,45 @@
+// The queue stores the ends of its waits as times of the system's clock. When that is set back, they follow it: else a
+// message held for Undo would leave that much later.
+
+import type { StoreContext } from '../mail-store/core/store-context.ts'
+
+/** How far the system's clock was ahead of the running time. Undefined until it is read for the first time. */
+type Lead = { ms?: number }
+
+const createLead = (): Lead => ({})
+
+/** What is less adds up until it counts. */
+const NOTICED_MS = 200
+
+/** An earlier process cannot tell whether the clock has been set back since, so nothing waits longer than this. */
+const LONGEST_HELD_MS = 30_000
+const LONGEST_WAIT_MS = 15 * 60_000
+
+/** The time now, once the waits have followed the clock. */
+export const readQueueClock = (store: StoreContext): number => {
+  const lead = store.memory(createLead)
+  const now = store.now()
+  const leadMs = now - store.elapsedMs()
+  if (lead.ms === undefined) shortenEarlierWaits(store, now)
+  const setBackMs = lead.ms === undefined ? 0 : Math.round(lead.ms - leadMs)
+  if (setBackMs > 0 && setBackMs < NOTICED_MS) return now
+  lead.ms = leadMs
+  if (setBackMs > 0) {
+    store.run(
+      `UPDATE op_queue SET next_retry_at = next_retry_at - :by, confirmed_at = confirmed_at - :by
+      WHERE next_retry_at IS NOT NULL OR confirmed_at IS NOT NULL`,
+      { by: setBackMs },
+    )
+  }
+  return now
+}
+
+const shortenEarlierWaits = (store: StoreContext, now: number): void => {
+  store.run(
+    `UPDATE op_queue SET next_retry_at = min(next_retry_at,
+      :now + iif(attempt_count = 0 AND last_error IS NULL, ${LONGEST_HELD_MS}, ${LONGEST_WAIT_MS}))
+    WHERE next_retry_at > :now`,
+    { now },
+  )
+  store.run('UPDATE op_queue SET confirmed_at = :now WHERE confirmed_at > :now', { now })
+}
