@@ -1,4 +1,5 @@
-import { mkdir, open, rm } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { constants, copyFile, link, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 import { safeFileName } from '#main/foundation/safe-file-name.ts'
 import { recordOf } from '#shared/outside-values.ts'
@@ -7,7 +8,10 @@ import type { SavedAgentFile } from '#shared/types/agent-home.ts'
 const MAX_COLLISION_SUFFIX = 999
 const UNNAMED_FILE = 'file'
 
-/** Never touches a file that is there already, also when many are saved at once. */
+/**
+ * Never touches a file that is there already, also when many are saved at once. A file has its name only when it is
+ * whole: the application can be killed, or the disk be full.
+ */
 export const saveAgentFileToDir = async (
   folder: string,
   fileName: string,
@@ -15,27 +19,31 @@ export const saveAgentFileToDir = async (
 ): Promise<SavedAgentFile> => {
   const { name, ext } = parse(safeFileName(fileName) || UNNAMED_FILE)
   await mkdir(folder, { recursive: true })
-  for (let suffix = 0; suffix <= MAX_COLLISION_SUFFIX; suffix++) {
-    const path = join(folder, suffix === 0 ? name + ext : `${name} (${suffix})${ext}`)
-    if (await writeNewFile(path, bytes)) return { path, renamed: suffix > 0 }
+  const temporary = join(folder, `.${randomUUID()}.part`)
+  try {
+    await writeFile(temporary, bytes, { flag: 'wx' })
+    for (let suffix = 0; suffix <= MAX_COLLISION_SUFFIX; suffix++) {
+      const path = join(folder, suffix === 0 ? name + ext : `${name} (${suffix})${ext}`)
+      if (await nameNewFile(temporary, path)) return { path, renamed: suffix > 0 }
+    }
+  } finally {
+    await rm(temporary, { force: true })
   }
   throw new Error(`saveAgentFileToDir: no free name after ${MAX_COLLISION_SUFFIX} attempts`)
 }
 
-/** False when there is such a file. One that could not be written whole does not stay. */
-const writeNewFile = async (path: string, bytes: Uint8Array): Promise<boolean> => {
-  const file = await open(path, 'wx').catch((error: unknown) => {
-    if (recordOf(error).code === 'EEXIST') return undefined
-    throw error
-  })
-  if (!file) return false
+/** False when there is such a file. */
+const nameNewFile = async (file: string, path: string): Promise<boolean> => {
+  const isTaken = (error: unknown) => recordOf(error).code === 'EEXIST'
   try {
-    await file.writeFile(bytes)
+    await link(file, path).catch(error => {
+      if (isTaken(error)) throw error
+      // Memory sticks know no links.
+      return copyFile(file, path, constants.COPYFILE_EXCL)
+    })
     return true
   } catch (error) {
-    await rm(path, { force: true })
+    if (isTaken(error)) return false
     throw error
-  } finally {
-    await file.close()
   }
 }
