@@ -1,6 +1,6 @@
 import { getNumberFormat, uiLocale } from '../i18n/i18n.ts'
 
-/** A day, an hour or a year in the digits of the UI's language, as in its written dates. */
+/** In the digits of the UI's language, without a separator of thousands: a year, a clock time, a width in pixels. */
 export const inDigits = (value: number): string =>
   getNumberFormat(uiLocale(), { useGrouping: false }).format(value)
 
