@@ -3,6 +3,7 @@ import { json, ok } from '#local-backend/answers.ts'
 import { manualClock } from '#tests/support/manual-clock.ts'
 import { openTodoFeed } from '#tests/support/open-agent-home.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { TodosToReopen } from './todos-to-reopen.ts'
 
 const CATEGORIES = 'GET /api/inbox-brain/persona/structured/classification-categories'
 const REKEY = 'POST /api/velmora-agent/rekey-todo-messages'
@@ -100,16 +101,20 @@ test('a to-do whose mail stayed opens again, also when it ends only later, and n
 })
 
 test('a to-do whose mail stayed opens again after the application has ended before', async () => {
-  const { home, todos, todo, backend, start } = await openTodoFeed()
+  const { home, todos, todo, backend, start, userDataPath } = await openTodoFeed()
+  const kept = new TodosToReopen(userDataPath)
+  kept.openForUser('ada')
   todos.answer(todo.id, 'completed')
   const held = Promise.withResolvers<void>()
   backend.faults.plan(UPDATE, { heldUntil: held.promise, answer: json({}, 500) })
   void home.reopenTodo(todo.id, 0)
   await backend.requests.waitFor(UPDATE)
+  await expect.poll(() => kept.read()).toEqual([[todo.id, 0]])
   home.stop()
   held.resolve()
   start()
   await waitFor('the to-do', () => todos.get(todo.id)?.status === 'active')
+  await expect.poll(() => kept.read()).toEqual([])
 })
 
 test('changed categories reach the cached to-dos, and nothing else does', async () => {
