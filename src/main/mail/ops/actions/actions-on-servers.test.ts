@@ -155,6 +155,28 @@ test('a refused change is back where the server keeps it: imap', async () => {
   }
 })
 
+test('an IMAP archive that the server made before a kill is no failure when it is repeated', async () => {
+  const mail = await openProviderMail('imap')
+  const { ops, accountId } = mail
+  const { inbox, archive = '' } = mail.folders
+  await mail.deliver('moved', inbox)
+  await mail.pull(accountId, inbox)
+  await ops.removeFiber(accountId)
+  await ops.archive({ ...(await mail.find('moved')), sourceFolder: inbox })
+  const server = await mail.connectOtherClient()
+  await server.mailboxOpen(inbox)
+  await server.messageMove('1:*', archive)
+  mail.query('UPDATE op_queue SET attempt_count = 1, next_retry_at = NULL')
+  const results: string[] = []
+  ops.onOpSettled(({ result }) => results.push(result))
+  mail.wakeAll()
+  await waitFor('the answer', () => results.length > 0)
+  expect(results).toEqual(['gone'])
+  expect(await mail.shownIn(inbox, 'moved')).toBeNull()
+  await mail.pull(accountId, archive)
+  expect(await mail.shownIn(archive, 'moved')).not.toBeNull()
+})
+
 test('an IMAP move is taken back also when it ends while the way back is being queued', async () => {
   const mail = await openProviderMail('imap')
   const { ops, accountId, bridge } = mail

@@ -1,9 +1,9 @@
 // Gives each dispatched row its next state: confirmed, deleted, dead, or queued again on one of the ladders.
 
 import { trackingService } from '#main/foundation/tracking/service.ts'
-import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { LONGEST_ADVISED_WAIT_MS } from '#shared/mail/limits.ts'
-import type { QueuedOp } from '#shared/types/op-queue.ts'
+import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import {
   type AuthResult,
   type DispatchResult,
@@ -11,6 +11,7 @@ import {
   type RetryResult,
   rejection,
 } from '../dispatch/dispatch-result.ts'
+import { FOLDER_OP_TYPES, THREAD_OP_TYPES } from '../op-families.ts'
 import { callListener } from '../queue-log.ts'
 import { MAX_ATTEMPTS, providerWaitError, withinProviderRetryWindow } from './retry-delays.ts'
 import type { WorkerState } from './worker-state.ts'
@@ -35,7 +36,7 @@ export const settleResults = async (
   resetStreaks(worker, outcomes)
   const settled: SettledOutcome[] = []
   const waiting: Waiting[] = []
-  for (const { op, result } of outcomes) {
+  for (const { op, result } of outcomes.map(acceptEarlierMove)) {
     if (result.kind === 'retry' && isExhausted(worker, op, result)) {
       settled.push(
         await giveUp(worker, op, 'retry-exhausted', { reason: 'retry_exhausted', code: result.reason }),
@@ -69,6 +70,20 @@ export const parkForStop = async (
 const ladderOf = (result: Waiting['result']): Ladder => {
   if (result.kind === 'auth') return 'auth'
   return result.reason === 'network' || result.reason === 'provider' ? result.reason : 'attempt'
+}
+
+/**
+ * An IMAP message has another id once it has moved. When the application was killed before the server had answered, the
+ * repeated move no longer finds it: it was made the first time.
+ */
+const acceptEarlierMove = (outcome: Outcome): Outcome => {
+  const { op, result } = outcome
+  const isGone = result.kind === 'reject' && (result.errorClass === 'gone' || result.code === 'not_found')
+  const isMove = THREAD_OP_TYPES.has(op.opType) || FOLDER_OP_TYPES.has(op.opType)
+  const isRepeated = op.attemptCount > 0 || isMaybeApplied(op)
+  return isGone && isMove && isRepeated && isImapAccountId(op.accountId)
+    ? { op, result: { kind: 'gone' } }
+    : outcome
 }
 
 const resetStreaks = (worker: WorkerState, outcomes: readonly Outcome[]): void => {
