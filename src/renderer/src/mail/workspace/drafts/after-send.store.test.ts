@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { useAppToast } from '#renderer/core/toasts.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
@@ -50,7 +51,14 @@ test.each(['saved', 'not saved yet'])('a send that is taken back is a whole draf
   write('last words')
   await send()
   expect([workspace.hasPendingSend, workspace.state.composer]).toEqual([true, null])
-  expect(useAppToast().toasts.value[0]).toMatchObject({ subtext: 'last words', countdown: '30 s' })
+  expect(useAppToast().toasts.value[0]).toMatchObject({
+    subtext: 'last words',
+    countdown: expect.any(String),
+  })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })
+  afterUse(() => void vi.useRealTimers())
+  await expect.poll(() => useAppToast().toasts.value[0]?.countdown).toMatch(/^[12]?\d s$/)
+  vi.useRealTimers()
   await workspace.onUndoSendShortcut()
   expect(main.toastTexts()).toEqual(['Not sent. The message is in Drafts.'])
   await untilQueueRests()
