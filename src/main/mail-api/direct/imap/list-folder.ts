@@ -18,6 +18,7 @@ import { findAbsent, findChanges } from './known-messages.ts'
 import { filterLocally, isMatchedLocally, type ListQuery, planQuery } from './list-query.ts'
 import { examineFolder, type OpenFolder } from './open-folder.ts'
 import { findPassedOver } from './passed-over.ts'
+import { readAhead } from './read-ahead.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
 import { searchUidsByRange } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
@@ -62,7 +63,7 @@ export const listFolder = ({
   credentials,
   _run,
 }: ImapContext): Pick<NativeImap, 'list' | 'since' | 'absentFrom'> => {
-  const list = async (params: NativeListParams): Promise<NativeListPage> => {
+  const list = readAhead(async params => {
     const { priority = 'foreground', includeBody = true, signal } = params
     const path = params.folderId || INBOX
     const sync = decodeCursor(credentials, path, params.syncToken)
@@ -80,7 +81,7 @@ export const listFolder = ({
       })
     }
     return _run('list', path, priority, listOn, signal)
-  }
+  })
 
   return {
     list,

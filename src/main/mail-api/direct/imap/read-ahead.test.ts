@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import type { NativeListPage, NativeListParams } from '../native-imap.ts'
+import { readAhead } from './read-ahead.ts'
+
+/** Five pages, whose tokens are their numbers. */
+const openFolder = () => {
+  const asked: string[] = []
+  const failures = new Set<string>()
+  let nowMs = 0
+  const list = readAhead(
+    async ({ folderId, pageToken = '1' }: NativeListParams) => {
+      const name = `${folderId} ${pageToken}`
+      asked.push(name)
+      if (failures.delete(name)) throw new Error('The connection is lost')
+      const next = Number(pageToken) + 1
+      return { total: asked.length, pageToken: next > 5 ? null : `${next}` } as NativeListPage
+    },
+    () => nowMs,
+  )
+  const read = (pageToken?: string, folderId = 'Work', more: NativeListParams = {}) =>
+    list({ folderId, includeBody: false, ...(pageToken && { pageToken }), ...more })
+  const wait = (ms: number) => {
+    nowMs += ms
+  }
+  return { asked, failures, read, wait }
+}
+
+test('from the second page on each next one is asked for ahead, once, and none behind the last', async () => {
+  const { asked, read } = openFolder()
+  await read()
+  expect(asked).toEqual(['Work 1'])
+  await read('2')
+  expect(asked).toEqual(['Work 1', 'Work 2', 'Work 3'])
+  // A sync looks for new mail in between.
+  await read()
+  for (const page of ['3', '4', '5']) await read(page)
+  expect(asked.slice(3)).toEqual(['Work 1', 'Work 4', 'Work 5'])
+})
+
+test('a page is asked for again when it has failed, has waited too long or belongs to another folder', async () => {
+  const { asked, failures, read, wait } = openFolder()
+  failures.add('Work 3')
+  await read('2')
+  expect(await read('3')).toMatchObject({ pageToken: '4' })
+  expect(asked).toEqual(['Work 2', 'Work 3', 'Work 3', 'Work 4'])
+  wait(60_000)
+  await read('4')
+  expect(asked.slice(4)).toEqual(['Work 4', 'Work 5'])
+  await read('5', 'Other')
+  expect(asked.slice(6)).toEqual(['Other 5'])
+  failures.add('Other 3')
+  await expect(read('3', 'Other')).rejects.toThrow('lost')
+})
+
+test.each([{ includeBody: true }, { query: 'report' }])('nothing is asked for ahead with %o', async more => {
+  const { asked, read } = openFolder()
+  await read('2', 'Work', more)
+  expect(asked).toEqual(['Work 2'])
+})
