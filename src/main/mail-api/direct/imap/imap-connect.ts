@@ -1,6 +1,5 @@
 // Opens one logged-in connection. The password leaves only inside TLS, to a server with a valid certificate.
 
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImapFlow, ImapFlowOptions } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isOfflineForced } from '#main/foundation/offline-switch.ts'
@@ -9,6 +8,7 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import { cutText } from '#shared/text/cut.ts'
 import { clearAuthFailures, isAccountAuthBlocked, registerAuthFailure } from '../auth-failure-gate.ts'
 import { classifyImapFailure, isLoginThrottled } from '../classify-failure.ts'
+import { importInSteps } from '../import-in-steps.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import type { PoolStats } from './connection-pool.ts'
@@ -32,23 +32,19 @@ const log = getLogger('main')
 
 /** Loaded by the first connection: most users have no IMAP mailbox. */
 let library: Promise<typeof import('imapflow')> | undefined
-const loadLibrary = () => (library ??= importLibraryInSteps())
+const loadLibrary = () => (library ??= importLibrary())
 
-/** One import of everything would hold the main loop for the sum of these. */
-const importLibraryInSteps = async () => {
-  const parts = [
+const importLibrary = async () => {
+  await importInSteps([
     () => import('imapflow/lib/logger.js'),
+    () => import('iconv-lite'),
+    () => import('encoding-japanese'),
     () => import('libmime'),
     () => import('imapflow/lib/tools.js'),
     () => import('imapflow/lib/proxy-connection.js'),
     () => import('imapflow/lib/download.js'),
     () => import('imapflow/lib/imap-commands.js'),
-    () => import('imapflow'),
-  ]
-  for (const load of parts) {
-    await load()
-    await nextTurn()
-  }
+  ])
   return import('imapflow')
 }
 

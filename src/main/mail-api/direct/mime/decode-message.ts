@@ -6,6 +6,7 @@ import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
 import { imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
 import { cutText } from '#shared/text/cut.ts'
 import { IMAP_LOG_TAG } from '../imap/imap-connect.ts'
+import { importInSteps } from '../import-in-steps.ts'
 import { messageRef } from '../message-ref.ts'
 import { imapProviderQuirks } from '../provider-quirks.ts'
 import { attachmentParts, isEmbeddedImage, withDecodedSizes } from './attachment-parts.ts'
@@ -22,14 +23,10 @@ const log = getLogger('main')
 
 /** Loaded at first use: the tables of the character sets would slow every start. */
 let parserModule: Promise<typeof import('./parse-message.ts')> | undefined
-const loadParser = () => (parserModule ??= importParserInSteps())
+const loadParser = () => (parserModule ??= importParser())
 
-/** One import of everything would hold the main loop for the sum of these. */
-const importParserInSteps = async () => {
-  await import('nodemailer/lib/addressparser')
-  await nextTurn()
-  await import('./choose-codec.ts')
-  await nextTurn()
+const importParser = async () => {
+  await importInSteps([() => import('nodemailer/lib/addressparser'), () => import('./choose-codec.ts')])
   return import('./parse-message.ts')
 }
 

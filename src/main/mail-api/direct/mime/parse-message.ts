@@ -1,5 +1,6 @@
 import type { MessageStructureObject } from 'imapflow'
 import type { Attachment, ParsedMail } from 'mailparser'
+import { importInSteps } from '../import-in-steps.ts'
 import { codecHints } from './choose-codec.ts'
 import type { FetchedRow } from './decoded-email.ts'
 import { type HeaderFields, readEnvelopeFields, readHeaderFields } from './header-fields.ts'
@@ -57,9 +58,20 @@ const charsetsBelow = ({ type, parameters, childNodes = [] }: MessageStructureOb
   return isTextMedia(type) && parameters?.charset ? [parameters.charset] : []
 }
 
+/** What the library itself imports. npm lays it beside the library; what is not there comes with it. */
+const PARTS_OF_PARSER = ['linkify-it', 'he', 'htmlparser2', 'html-to-text', '@zone-eu/mailsplit']
+
+/** Loaded with the first body: a listing of headers does without. */
+let parser: Promise<typeof import('mailparser')> | undefined
+const loadParser = () => (parser ??= importParser())
+
+const importParser = async () => {
+  await importInSteps(PARTS_OF_PARSER.map(name => () => import(name).catch(() => undefined)))
+  return import('mailparser')
+}
+
 const runParser = async (source: Buffer, maxHtmlLength: number): Promise<ParsedMail> => {
-  // Loading it holds the main loop for a tenth of a second, which a listing of headers is spared.
-  const { simpleParser } = await import('mailparser')
+  const { simpleParser } = await loadParser()
   return simpleParser(source, {
     keepCidLinks: true,
     // Plain text becomes HTML where it stands beside HTML, which would hide it. The reader finds the links itself.
