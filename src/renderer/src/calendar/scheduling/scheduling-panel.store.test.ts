@@ -90,6 +90,19 @@ test('a link is written, renamed and deleted, and a refusal keeps what was typed
   expect(state.error).toContain('Another of your links has this address')
 })
 
+test('a new link whose receipt was lost is saved once, also under another name', async () => {
+  const { panel, state, editor, api, backend } = await openPanel()
+  panel.openEditor()
+  editor.draft.name = 'Talk'
+  backend.faults.plan(`POST ${API}/event-types`, { cutAfterBytes: 0 })
+  await panel.saveType()
+  expect([state.error, editor.isEditorOpen]).toEqual([expect.stringMatching(/./), true])
+  editor.draft.name = 'Long talk'
+  await panel.saveType()
+  expect([state.error, editor.isEditorOpen]).toEqual(['', false])
+  expect((await api.listSchedulingEventTypes()).map(({ name }) => name)).toEqual(['Long talk'])
+})
+
 test('a link keeps its own hours when the schedules cannot be read', async () => {
   const { panel, state, editor, link, api } = await openPanel({
     async prepare({ api, createLink, backend }) {
@@ -144,12 +157,9 @@ test('unsaved hours stay those of their schedule, whatever becomes of the schedu
   await api.updateSchedulingSchedule(first?.id ?? '', { isDefault: true })
   await api.deleteSchedulingSchedule(id)
   await panel.refresh()
-  panel.state.error = ''
   await panel.saveSchedule()
-  expect([panel.state.error, isSaturdayOpen()]).toEqual([
-    i18n.global.t('calendar.scheduling.saveScheduleFailed'),
-    true,
-  ])
+  expect([panel.state.error, isSaturdayOpen()]).toEqual(['', true])
+  expect(await listOpenOnSaturday()).toEqual([first?.name, 'Evenings'])
 })
 
 test('closing asks about a changed link, a host who was only added, and changed hours', async () => {

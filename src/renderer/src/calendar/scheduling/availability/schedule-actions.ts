@@ -119,6 +119,22 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
     })
   }
 
+  /** The schedule was deleted elsewhere while the user changed its hours. */
+  const saveAnew = async (gone: SchedulingSchedule): Promise<void> => {
+    await panel.run('savingSchedule', async () => {
+      const others = state.schedules.filter(({ id }) => id !== gone.id)
+      const { draft } = hours
+      const made = await create({
+        name: draft.value.name.trim() || gone.name,
+        isDefault: others.length === 0,
+        ...hoursForServer(draft.value),
+        ...mailboxChange(null),
+      })
+      state.schedules = others
+      await showSaved(made)
+    })
+  }
+
   return {
     syncScheduleDraft,
     createScheduleFromEditor,
@@ -151,7 +167,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
       if (state.creatingSchedule) return createScheduleFromEditor()
       const schedule = activeSchedule.value
       if (!schedule || state.savingSchedule || !hours.isValid.value) return
-      await panel.run('savingSchedule', async () => {
+      const { failure } = await panel.run('savingSchedule', async () => {
         const { name, weekly, overrides } = hours.draft.value
         const changes = {
           name: name.trim() || schedule.name,
@@ -166,6 +182,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
         })
         await showSaved(saved)
       })
+      if (failure === 'scheduling_not_found') await saveAnew(schedule)
     },
 
     async makeScheduleDefault(): Promise<void> {

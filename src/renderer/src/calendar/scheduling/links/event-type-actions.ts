@@ -33,6 +33,8 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
   const { state, editor, roster, actions } = panel
   const { t } = i18n.global
   const stored = storedLinks(panel)
+  /** A new link that the server may have, because no answer came. */
+  let unanswered: Readonly<{ name: string | undefined; knownIds: ReadonlySet<string> }> | undefined
 
   /** As the server has it. */
   const editedType = computed(() => state.eventTypes.find(({ id }) => id === editor.editingTypeId))
@@ -54,6 +56,7 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
     if (state.savingType || state.savingSchedule || state.hostMutationBusy) return
     roster.reset()
     state.rosterLoadFailed = false
+    unanswered = undefined
     editor.isEditorOpen = true
     editor.editingTypeId = eventType?.id ?? null
     editor.originalSlug = eventType?.slug ?? ''
@@ -95,10 +98,12 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
   }
 
   const create = async (input: SchedulingEventTypeInput, hasOwnSlug: boolean): Promise<Saved> => {
+    unanswered = { name: input.name, knownIds: new Set(state.eventTypes.map(({ id }) => id)) }
     const link = await panel.demandLink(
       main => main.calendar?.createSchedulingEventType(input),
       `${KEYS}.createFailed`,
     )
+    unanswered = undefined
     state.eventTypes = [...state.eventTypes, link]
     actions.applyHostUpdate(link)
     const hosting = { assignment_mode: link.assignmentMode ?? 'single', host_count: link.hosts?.length ?? 1 }
@@ -109,6 +114,13 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
     })
     sendEvent('scheduling_event_type_created', hosting)
     return { link, hostsBefore: [] }
+  }
+
+  const findUnanswered = async (): Promise<string | undefined> => {
+    const sent = unanswered
+    if (!sent) return undefined
+    await actions.refresh({ quiet: true })
+    return state.eventTypes.find(({ id, name }) => name === sent.name && !sent.knownIds.has(id))?.id
   }
 
   /** The new link stays in the editor, now as one that exists: saving again must not create a second one. */
@@ -144,13 +156,14 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
 
     const { failure } = await panel.run('savingType', async tell => {
       bindCalendar()
-      const id = editor.editingTypeId
+      const isNew = !editor.editingTypeId
+      const id = editor.editingTypeId ?? (await findUnanswered())
       const input = fromEventTypeDraft(editor.draft, cohostV2)
       const saved = id
         ? await update(id, input, cohostV2 === true)
         : await create(input, editor.draft.slugTouched)
       const savesRoster = hasHosts && cohostV2 === true
-      const staysOpen = !id && (savesRoster || (continueToHosts && !cohostV2))
+      const staysOpen = isNew && (savesRoster || (continueToHosts && !cohostV2))
       editor.draft.slug = saved.link.slug
       editor.originalSlug = saved.link.slug
       if (staysOpen) continueWith(saved.link)
@@ -164,6 +177,7 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
       await actions.refresh()
     })
     if (failure !== 'scheduling_conflict') return
+    unanswered = undefined
     const refusal = state.error
     // The link that is in the way may be new: from elsewhere, or from a save whose answer was lost.
     await actions.refresh({ quiet: true })
