@@ -140,6 +140,18 @@ test('a closed conversation is flagged, read and moved as a whole', async () => 
   await expect.poll(() => [reply, c].map(foldersOf)).toEqual([['INBOX'], ['INBOX']])
 })
 
+test('a conversation that returns from a label to the inbox of Gmail loses that label', async () => {
+  const { workspace, gmail, b, deliver, sync, foldersOf, undo } = await openFolder()
+  gmail.addFolder({ id: 'Label_trip', name: 'Trip', wellKnownName: null, parentId: null })
+  const members = [deliver('Re: B', 0, { previous: b }), b]
+  await sync(gmail, 'INBOX')
+  const thread = { threadId: b.threadId, accountId: gmail.accountId, sourceFolderId: 'INBOX' }
+  await workspace.onThreadMove({ ...thread, targetFolderId: 'Label_trip' })
+  await expect.poll(() => members.map(foldersOf)).toEqual([['Label_trip'], ['Label_trip']])
+  await undo()
+  await expect.poll(() => members.map(foldersOf)).toEqual([['INBOX'], ['INBOX']])
+})
+
 test.each([
   ['onThreadArchive', '2 messages archived', []],
   ['onThreadTrash', '2 messages deleted', ['TRASH']],

@@ -4,7 +4,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { isGmailMarkLabel } from '#shared/mail/folder-ids.ts'
+import { isGmailMarkLabel, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { TargetFolder, ThreadChange } from '#shared/types/mail-changes.ts'
@@ -28,7 +28,7 @@ type BulkMove = TargetFolder & Readonly<{ ids: readonly string[] }>
 type FinishedMove = TargetFolder &
   Readonly<{ count: number; ownerAccountId: string | undefined; undo: () => Promise<boolean> }>
 
-export const createMoveActions = ({ store, list, actions, findAccount }: Context) => {
+export const createMoveActions = ({ store, list, mail, actions, findAccount }: Context) => {
   const user = useUserScope()
   const { t } = i18n.global
 
@@ -56,13 +56,34 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
     })
   }
 
+  /**
+   * A conversation that returns to Gmail's inbox as a whole keeps its labels, and so the one to which it was moved. Its
+   * messages lose that. Nothing when the cache lacks some of them: they would be left behind.
+   */
+  const listGmailInboxMembers = async (move: ThreadMove): Promise<readonly RemovalUndoItem[]> => {
+    const { threadId, accountId, sourceFolderId, targetFolderId } = move
+    if (sourceFolderId !== 'INBOX' || providerKindFromAccountId(accountId) !== 'gmail') return []
+    if (!isGmailUserLabel(targetFolderId)) return []
+    const members = await mail
+      .getLocalThreadMembers({ threadId, accountId, headersOnly: true })
+      .catch(() => [])
+    if (members.length < (store.threadsMetadata.get(threadId)?.messageCount ?? 0)) return []
+    return members
+      .filter(({ folders }) => folders?.includes(sourceFolderId))
+      .map(({ id }) => ({ emailId: id, accountId, restoreFolderId: sourceFolderId }))
+  }
+
   const moveThread = async (move: ThreadMove, knownCount: number): Promise<boolean> => {
     const { threadId, accountId, sourceFolderId, targetFolderId } = move
     // The metadata leaves the list with the conversation's last row.
     const count = store.threadsMetadata.get(threadId)?.messageCount || knownCount
+    const inboxItems = await listGmailInboxMembers(move)
     if (!(await store.threadMove(move))) return false
     const back = { sourceFolderId: targetFolderId, targetFolderId: findWayBack(accountId, sourceFolderId) }
-    const undo = () => store.threadMove({ ...move, ...back })
+    const undo = () =>
+      inboxItems.length > 0
+        ? undoMove(inboxItems, targetFolderId, move.source)
+        : store.threadMove({ ...move, ...back })
     showMoveToast({ count, targetFolderId, ownerAccountId: accountId, undo })
     return true
   }
@@ -72,7 +93,7 @@ export const createMoveActions = ({ store, list, actions, findAccount }: Context
       moveThread(move, memberIds.length),
     )
 
-  const undoMove = (items: readonly RemovalUndoItem[], movedToFolderId: string, source: ActionSource) =>
+  const undoMove = (items: readonly RemovalUndoItem[], movedToFolderId: string, source?: string) =>
     store.undoMove(
       items.map(item => ({ ...item, restoreFolderId: findWayBack(item.accountId, item.restoreFolderId) })),
       movedToFolderId,
