@@ -123,11 +123,25 @@ test.for(Object.entries(UNTOUCHED))('%s: only what the user adds makes a draft',
 })
 
 test.for(['reply', 'replyAll', 'forward'] as const)(
-  '%s: an answer between the quoted lines makes a draft, and a quote that is taken out does not',
+  '%s: an answer between the quoted lines or in their header makes a draft, and a quote that is taken out does not',
   mode => {
     const message = UNTOUCHED[mode]
     const body = message.body.replace('Look', 'Look<div>Yes</div>')
     expect(composerIsUnedited({ ...message, body })).toBe(false)
+    for (const [shown, written] of [
+      ['From:', 'Yes From:'],
+      ['Ben &lt;', 'Yes Ben &lt;'],
+      ['Plan</div>', 'Plan Yes</div>'],
+    ] as const) {
+      expect(message.body).toContain(shown)
+      expect(composerIsUnedited({ ...message, body: message.body.replace(shown, written) }), written).toBe(
+        false,
+      )
+    }
+    const otherFiles = { ...origin, attachments: [file({ filename: 'else.pdf' })] }
+    expect(composerIsUnedited({ ...message, originMail: otherFiles, attachments: undefined })).toBe(true)
+    const inGerman = message.body.replace('From:', 'Von:')
+    expect(composerIsUnedited({ ...message, body: inGerman })).toBe(true)
     expect(composerIsUnedited({ ...message, attachments: undefined, body: sign('new', '') })).toBe(true)
   },
 )

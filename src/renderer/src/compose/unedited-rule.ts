@@ -2,6 +2,7 @@
 
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { getAttribute, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
 import { OWN_CONTAINER_SELECTOR, OWN_SEPARATOR_SELECTOR } from '#shared/mail/quote-markers.ts'
@@ -138,9 +139,21 @@ const bodyHasUserContent = (body: string): boolean => {
 const isQuoteEdited = ({ mode, originMail, body }: ComposedMessage): boolean => {
   if (!body || !originMail || mode === 'new' || mode === 'draft') return false
   const text = textOf(findQuote(body))
-  // The rows above it may be written otherwise by now, in another language or with other files.
-  const quoted = findQuote(buildQuoteContent(originMail, { mode }))?.lastElementChild
-  return text !== '' && !text.endsWith(textOf(quoted))
+  const given = findQuote(buildQuoteContent({ ...originMail, attachments: [] }, { mode }))
+  const quoted = textOf(given?.lastElementChild)
+  if (text === '' || !text.endsWith(quoted)) return text !== ''
+  const header = text.slice(0, text.length - quoted.length)
+  const givenHeader = textOf(given).slice(0, -quoted.length || undefined)
+  return isHeaderEdited(header, givenHeader)
+}
+
+/** The header may be written otherwise by now: in another language, or with other files in its last row. */
+const isHeaderEdited = (header: string, given: string): boolean => {
+  const { t } = i18n.global
+  if (!header.includes(compact(`${t('mail.quote.from')}:`))) return false
+  const rest = header.slice(given.length)
+  const isFilesRow = rest.startsWith(compact(`${t('mail.quote.attachments')}:`))
+  return !header.startsWith(given) || (rest !== '' && !isFilesRow)
 }
 
 /** Who clicks at the signature and begins to write there has written a message. */
@@ -156,5 +169,7 @@ const findQuote = (html: string): Element | undefined =>
 const textOf = (element: Element | null | undefined): string => {
   if (!element) return ''
   selectAll(element, 'style').forEach(removeElement)
-  return element.textContent.replace(/[\s\p{Cf}]+/gu, '')
+  return compact(element.textContent)
 }
+
+const compact = (text: string): string => text.replace(/[\s\p{Cf}]+/gu, '')
