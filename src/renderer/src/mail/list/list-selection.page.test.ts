@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { exampleEmail, exampleThread } from '#tests/support/page/example-emails.ts'
 import { frames, showExampleList } from '#tests/support/page/example-list.ts'
 
 const singles = (count: number, fields: Record<number, Partial<EmailRow>> = {}) =>
@@ -75,6 +75,19 @@ test('a range also takes conversations whole that were never opened', async () =
   api.toggleBulkSelectById('a3')
   await frames()
   expect([selected(), checkbox('row:a').indeterminate]).toEqual(['a3', true])
+})
+
+test('a range also takes the messages of a closed conversation that lie below the loaded rows', async () => {
+  const [newest, , oldest] = conversation('a', 20)
+  if (!newest || !oldest) throw new Error('The conversation has no messages')
+  const sent = { ...oldest, folderId: 'SENT', folders: ['SENT'] }
+  const { store, click, selected, summary } = await showList([newest, ...singles(200), sent])
+  store.threadsMetadata = new Map(store.threadsMetadata).set('a', exampleThread('a', 2))
+  await frames()
+  await click('m0')
+  await click('a', 'Shift')
+  await expect.poll(selected).toBe('a1 a3 m0')
+  expect(summary.value).toMatchObject({ count: 3, removableCount: 2 })
 })
 
 test('of two checked conversations whose members load slowly only the second counts', async () => {

@@ -54,18 +54,43 @@ export const useListSelection = (list: ListModel) => {
     )
   }
 
+  /** What the list has not loaded of a closed conversation is read from the cache, and joins the range then. */
+  const completeRange = async (entry: ListEntry, lines: readonly ListEntry[]): Promise<void> => {
+    const partial = lines.filter(
+      ({ row, showBadge, badgeOpen }) =>
+        showBadge &&
+        !badgeOpen &&
+        row.count > Math.max(row.members.length, cachedMembers(row, conversations.value).length),
+    )
+    if (partial.length === 0) return
+    const seq = selectionMutationSeq
+    await Promise.all(
+      partial.map(({ row: { representative } }) =>
+        store.loadLocalThreadMembers(representative.threadId ?? '', representative.accountId),
+      ),
+    )
+    if (seq === selectionMutationSeq) selectRange(entry)
+  }
+
   const applyShiftRange = (entry: ListEntry): void => {
-    if (props.isScheduled) return
+    const lines = selectRange(entry)
+    if (lines) void completeRange(entry, lines)
+  }
+
+  /** Answers the lines of the range. */
+  const selectRange = (entry: ListEntry): readonly ListEntry[] | undefined => {
+    if (props.isScheduled) return undefined
     const anchor = findRangeAnchor()
     const keys = visibleEntries.value.map(flatEntryKey)
     const clickedIndex = keys.indexOf(flatEntryKey(entry))
     if (!anchor || clickedIndex < 0) {
       applyToggle(entry, state.selectedIds)
-      return
+      return undefined
     }
     const lastClickedId = flatEntryKey(anchor)
+    const lines = sliceBetween(visibleEntries.value, keys.indexOf(lastClickedId), clickedIndex)
     const shiftRangeIds = new Set(
-      sliceBetween(visibleEntries.value, keys.indexOf(lastClickedId), clickedIndex).flatMap(line =>
+      lines.flatMap(line =>
         // The members of an open conversation follow as lines of their own.
         line.badgeOpen ? line.id : resolveEntryIds(line, conversations.value),
       ),
@@ -73,6 +98,7 @@ export const useListSelection = (list: ListModel) => {
     const kept = state.selectedIds.difference(state.shiftRangeIds)
     select(kept.union(shiftRangeIds), { lastClickedId, shiftRangeIds })
     syncReadingPaneToSelection()
+    return lines
   }
 
   const toggleWithMembers = async (entry: ListEntry): Promise<void> => {

@@ -103,6 +103,8 @@ export type CheckState = 'empty' | 'checked' | 'partial'
 
 export type BulkSelectionSummary = Readonly<{
   count: number
+  /** Without the user's answers in Sent: they came along with their conversation, and no removal reaches them. */
+  removableCount: number
   anyUnread: boolean
   loadedCount: number
   /** Every loaded message is selected, and older or newer ones exist that the selection does not cover. */

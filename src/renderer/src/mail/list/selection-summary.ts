@@ -13,6 +13,7 @@ export const useSelectionSummary = ({ props, emit, store, state, listedEmails }:
   watch(
     () => ({
       count: state.selectedIds.size,
+      removableCount: store.withoutMailElsewhere([...state.selectedIds]).length,
       anyUnread: state.selectedIds.values().some(id => listedEmails.value.get(id)?.unread),
       loadedCount: loadedCount.value,
       allLoadedSelected: allLoadedSelected.value && (props.hasMore || store.windowHeadGap > 0),

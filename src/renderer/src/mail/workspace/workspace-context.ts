@@ -122,6 +122,7 @@ export type Direction = 1 | -1
 
 const NO_SELECTION: BulkSelectionSummary = {
   count: 0,
+  removableCount: 0,
   anyUnread: false,
   loadedCount: 0,
   allLoadedSelected: false,
