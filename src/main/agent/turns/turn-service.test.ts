@@ -382,7 +382,7 @@ test('a sign-out ends everything at once', async () => {
   agent.start({ reqId: 'starting', prompt: 'Go' })
   for (const reqId of ['one', 'two']) await open(reqId)
   heard()
-  agent.cancelAll()
+  void agent.cancelAll()
   held.resolve()
   expect(heard()).toEqual(['onGenerating '])
   expect(sessions.map(({ told }) => told.at(-1))).toEqual(['close cancel_all', 'close cancel_all'])
