@@ -100,7 +100,8 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
   /** These keys do nothing in a field such as the subject. */
   const isTypingElsewhere = (): boolean => document.activeElement?.matches('input, textarea') ?? false
   offerFormatShortcuts({
-    hasFocus: () => root.value?.contains(document.activeElement) ?? false,
+    // Its host shows the buttons below it in the same element.
+    hasFocus: () => root.value?.parentElement?.contains(document.activeElement) ?? false,
     exec: command => isTypingElsewhere() || exec(command),
     clearFormatting: () => isTypingElsewhere() || clearFormatting(),
     toggleLinkPopover: () => actions.toggleLinkPopover(),

@@ -23,6 +23,7 @@ const openComposer = async (html: string, width = 1000) => {
   showComponent(() =>
     h('div', { style: 'display: flex; height: 600px' }, [
       h(InlineComposer, { ref: composer, mode: 'new', accounts: [exampleAccount('gmail', [])] }),
+      h('button', 'Templates'),
     ]),
   )
   await expect.element(editor).toBeVisible()
@@ -183,6 +184,11 @@ test("the user's own keys format the text while the composer has the focus", asy
   await pressItalicElsewhere()
   await page.getByRole('textbox', { name: 'Subject' }).click()
   await pressItalicElsewhere()
+
+  select('<div>a [b] c</div>')
+  ;(button('Templates').element() as HTMLElement).focus()
+  await userEvent.keyboard('{Control>}i{/Control}')
+  expect(body.innerHTML).toBe(formatted('font-style: italic;'))
 
   select('<div>a [b] c</div>')
   await userEvent.keyboard('{Tab}{ArrowRight>3/}{Enter}')
