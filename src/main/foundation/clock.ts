@@ -3,7 +3,10 @@ export type CancelTimer = () => void
 export type Clock = Readonly<{
   /** Epoch milliseconds, like the times in the queue. */
   now(): number
-  /** Only goes forward, also when the system's clock is set back: for how long something takes. */
+  /**
+   * Only goes forward, also when the system's clock is set back: for how long something takes. Stands still while the
+   * computer sleeps.
+   */
   elapsedMs(): number
   startTimer(delayMs: number, fire: () => void): CancelTimer
 }>

@@ -36,6 +36,15 @@ test('a window is never shortened, outlasts a recovery and ends on time, also wh
   expect(gate.throttledAccountIds()).toEqual([BOB])
 })
 
+test('a window ends also while the computer sleeps', () => {
+  const { clock, gate } = openGate()
+  gate.recordThrottle(ANN, 3_600_000)
+  clock.setBackMs = -3_599_000
+  expect(gate.throttledUntil(ANN)).toBe(3_600_000)
+  clock.setBackMs = -3_600_000
+  expect(gate.isThrottled(ANN)).toBe(false)
+})
+
 test('an outage is announced once, keeps its first report and ends with a recovery', () => {
   const { clock, gate, changes } = openGate()
   gate.recordProviderRecovered(BOB)

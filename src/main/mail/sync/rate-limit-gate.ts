@@ -31,10 +31,12 @@ type HealthListener = (change: ProviderHealthChange) => void
 
 type GateClock = Pick<Clock, 'now' | 'elapsedMs'>
 
+/** The same end by two clocks: the system's can be set back, and the other one stands still while the computer sleeps. */
+type Window = Readonly<{ endsAtMs: number; endsAtElapsedMs: number }>
+
 export class RateLimitGate {
   readonly #clock: GateClock
-  /** By the time that only goes forward. */
-  readonly #windowEnds = new Map<string, number>()
+  readonly #windows = new Map<string, Window>()
   readonly #outages = new Map<string, Outage>()
   readonly #lastOkAt = new Map<string, number>()
   readonly #listeners = new Set<HealthListener>()
@@ -46,17 +48,17 @@ export class RateLimitGate {
   /** Never shortens a window. */
   recordThrottle(accountId: string, retryAfterMs?: number | null): void {
     if (!accountId) return
-    const end =
-      this.#clock.elapsedMs() + (retryAfterMs && retryAfterMs > 0 ? retryAfterMs : DEFAULT_BACKOFF_MS)
-    this.#windowEnds.set(accountId, Math.max(end, this.#windowEnds.get(accountId) ?? end))
+    const waitMs = retryAfterMs && retryAfterMs > 0 ? retryAfterMs : DEFAULT_BACKOFF_MS
+    if (waitMs <= this.#leftMs(accountId)) return
+    const { now, elapsedMs } = this.#clock
+    this.#windows.set(accountId, { endsAtMs: now() + waitMs, endsAtElapsedMs: elapsedMs() + waitMs })
   }
 
   /** Epoch milliseconds. */
   throttledUntil(accountId: string): number | null {
-    const end = this.#windowEnds.get(accountId)
-    const leftMs = (end ?? 0) - this.#clock.elapsedMs()
-    if (end !== undefined && leftMs > 0) return this.#clock.now() + leftMs
-    this.#windowEnds.delete(accountId)
+    const leftMs = this.#leftMs(accountId)
+    if (leftMs > 0) return this.#clock.now() + leftMs
+    this.#windows.delete(accountId)
     return null
   }
 
@@ -65,12 +67,12 @@ export class RateLimitGate {
   }
 
   throttledAccountIds(): readonly string[] {
-    return [...this.#windowEnds.keys()].filter(accountId => this.isThrottled(accountId))
+    return [...this.#windows.keys()].filter(accountId => this.isThrottled(accountId))
   }
 
   /** Announces nothing: the account is gone, not healthy. */
   clear(accountId: string): void {
-    this.#windowEnds.delete(accountId)
+    this.#windows.delete(accountId)
     this.#outages.delete(accountId)
     this.#lastOkAt.delete(accountId)
   }
@@ -128,6 +130,12 @@ export class RateLimitGate {
   onProviderHealthChange(listener: HealthListener): () => void {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)
+  }
+
+  #leftMs(accountId: string): number {
+    const window = this.#windows.get(accountId)
+    if (!window) return 0
+    return Math.min(window.endsAtMs - this.#clock.now(), window.endsAtElapsedMs - this.#clock.elapsedMs())
   }
 
   #announce(change: ProviderHealthChange): void {
