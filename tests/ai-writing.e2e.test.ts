@@ -311,6 +311,18 @@ test('a proposal shows as changes of the reply, can be taken back, waits while a
 
   await button('Write').click()
   await ask('Decline politely')
+  await accept.click()
+  await panel.waitFor({ state: 'detached' })
+  await editor().getByText('Unfortunately').click()
+  await page().keyboard.type('!')
+  await page().keyboard.press('Control+z')
+  await expect.poll(() => editor().textContent()).not.toContain('!')
+  expect(await editor().textContent()).toContain('Unfortunately')
+  await page().keyboard.press('Control+z')
+  await expect.poll(() => editor().textContent()).toBe(withoutPanel)
+
+  await button('Write').click()
+  await ask('Decline politely')
   await accept.waitFor()
   await line('Invoice').click()
   await screen.body().getByText('Thursday?').waitFor()
@@ -341,7 +353,7 @@ test('a proposal shows as changes of the reply, can be taken back, waits while a
     await panel.waitFor({ state: 'detached' })
     await button('Write').click()
   }
-  expect(app.backend.requests.to(PROPOSAL)).toHaveLength(6)
+  expect(app.backend.requests.to(PROPOSAL)).toHaveLength(7)
 })
 
 test('a picture that has uploaded only under a proposal is sent with it', async () => {

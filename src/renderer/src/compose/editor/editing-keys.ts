@@ -20,6 +20,7 @@ type Needed =
   | 'offerKeyToTables'
   | 'onBodyInput'
   | 'openAiWrite'
+  | 'stepThroughProposal'
 type HistoryStep = 'undo' | 'redo'
 
 const HISTORY_INPUTS: Readonly<Record<string, HistoryStep>> = { historyUndo: 'undo', historyRedo: 'redo' }
@@ -28,14 +29,15 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
   const { state, editor, aiWrite, actions } = composer
   const separators = new SeparatorHistory()
 
-  /** False when the browser's own step is due. */
-  const applySeparatorHistory = (step: HistoryStep): boolean => {
+  /** What the browser's own history does not know. False when its step is due. */
+  const applyOwnHistory = (step: HistoryStep): boolean => {
     const body = editor.value
     if (!body) return false
-    return separators[step](body, ({ node, offset }) => {
+    const isDone = separators[step](body, ({ node, offset }) => {
       if (body.contains(node)) getSelection()?.collapse(node, offset)
       actions.onBodyInput()
     })
+    return isDone || actions.stepThroughProposal(step)
   }
 
   /** Only the line that is drawn beside the caret, if there is one. */
@@ -67,7 +69,7 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
       actions.ensureSelectionAnchoredInEditor()
       if (actions.offerKeyToTables(event)) return
       const step = historyStepOf(event)
-      if (step && applySeparatorHistory(step)) {
+      if (step && applyOwnHistory(step)) {
         event.preventDefault()
         event.stopPropagation()
       }
@@ -97,7 +99,7 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
         return
       }
       const step = HISTORY_INPUTS[event.inputType]
-      const isDone = step ? applySeparatorHistory(step) : deleteSeparator(editor.value, event.inputType)
+      const isDone = step ? applyOwnHistory(step) : deleteSeparator(editor.value, event.inputType)
       if (isDone) event.preventDefault()
     },
 

@@ -96,9 +96,11 @@ export const createAiWriteAccept = (
     state.aiDraftBaseline = { aiHtml: body.trim() ? body : aiHtml }
   }
 
-  const applyProposal = createProposalApplier(composer, showRow)
+  const { applyProposal, stepThroughProposal } = createProposalApplier(composer, showRow)
 
   return {
+    stepThroughProposal,
+
     handleCursorAiWriteAccept({ metadata, aiHtml, v2 }: AiWriteAcceptPayload): void {
       actions.noteAcceptedAiText()
       const hasText = Boolean(aiHtml?.trim())

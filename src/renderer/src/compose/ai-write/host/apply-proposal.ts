@@ -13,6 +13,8 @@ import type { AiWriteAcceptPayload } from '../panel-contract.ts'
 import { resolveAiWriteMode } from './context.ts'
 
 type Proposal = NonNullable<AiWriteAcceptPayload['v2']>
+type Draft = Pick<ComposerContext['state'], 'subject' | 'to' | 'cc' | 'bcc' | 'aiDraftBaseline'> &
+  Readonly<{ bodyHtml: string }>
 
 export const createProposalApplier = (
   composer: ComposerContext<'showChangedBody'>,
@@ -23,12 +25,31 @@ export const createProposalApplier = (
   const { track } = useTracking()
   const mode = () => resolveAiWriteMode(inputs.mode)
   let undoToast = ''
+  let takeBack = (): void => undefined
+  /** The last one that was accepted. `draft` is what the next step brings back. */
+  let last: Readonly<{ draft: Draft; isUndone: boolean; revision: string; changesBody: boolean }> | undefined
   onScopeDispose(() => dismissToast(undoToast))
 
   const readRevision = (): string => {
     const { subject, to, cc, bcc } = state
     const bodyHtml = withoutImageMarks(aiSession.serializeBody())
     return computeEditorRevision({ bodyHtml, subject, to, cc, bcc })
+  }
+
+  const readDraft = (): Draft => {
+    const { subject, to, cc, bcc, aiDraftBaseline } = state
+    return { subject, to, cc, bcc, aiDraftBaseline, bodyHtml: aiSession.serializeBody() }
+  }
+
+  const swapDrafts = ({ draft, isUndone, changesBody }: NonNullable<typeof last>): void => {
+    const left = readDraft()
+    const { bodyHtml, ...fields } = draft
+    Object.assign(state, fields)
+    if (changesBody && editor.value) {
+      state.body = renewImages(bodyHtml, editor.value)
+      actions.showChangedBody()
+    }
+    last = { draft: left, isUndone: !isUndone, revision: readRevision(), changesBody }
   }
 
   /** Whoever is known keeps the name that the chip shows, and whoever the user has moved since stays there or away. */
@@ -50,9 +71,14 @@ export const createProposalApplier = (
     }
   }
 
-  return (proposal: Proposal): void => {
+  const applyProposal = (proposal: Proposal): void => {
     const { changed, undo, interactionId } = proposal
-    const { subject, to, cc, bcc } = state
+    const draft = {
+      ...readDraft(),
+      bodyHtml: undo.bodyHtml,
+      ...(changed.body && { aiDraftBaseline: null }),
+    }
+    const { subject } = draft
     // What the user has typed while the proposal waited is newer.
     if (changed.subject && subject.trim() === undo.subject.trim()) state.subject = proposal.subject
     if (changed.recipients) takeRecipients(proposal)
@@ -63,22 +89,17 @@ export const createProposalApplier = (
       changed_subject: changed.subject,
       changed_recipients: changed.recipients,
     })
-    const acceptedRevision = readRevision()
+    last = { draft, isUndone: false, revision: readRevision(), changesBody: changed.body }
 
-    const takeBack = (): void => {
+    takeBack = (): void => {
       const refusal = aiSession.isOpen
         ? 'ai_write_open'
-        : readRevision() !== acceptedRevision && 'draft_changed'
-      if (refusal) {
+        : readRevision() !== last?.revision && 'draft_changed'
+      if (!last || refusal) {
         log.warn(`v2 undo skipped reason:${refusal}`)
         return
       }
-      Object.assign(state, { subject, to, cc, bcc })
-      if (changed.body && editor.value) {
-        state.body = renewImages(undo.bodyHtml, editor.value)
-        actions.showChangedBody()
-        state.aiDraftBaseline = null
-      }
+      swapDrafts(last)
       track('ai_write_v2_undone', { mode: mode() })
       showToast({ text: t('aiWrite.v2.undoneToast'), logKey: 'aiWrite.v2.undoneToast' })
       if (interactionId) aiPanel.value?.markV2Undone(interactionId)
@@ -89,6 +110,19 @@ export const createProposalApplier = (
       action: { label: t('aiWrite.v2.undo'), onClick: takeBack },
       logKey: 'aiWrite.v2.appliedToast',
     })
+  }
+
+  return {
+    applyProposal,
+
+    /** For the keys of undo and redo: the browser knows nothing of it. False when there is a newer edit. */
+    stepThroughProposal(step: 'undo' | 'redo'): boolean {
+      if (!last || last.isUndone !== (step === 'redo') || readRevision() !== last.revision) return false
+      dismissToast(undoToast)
+      if (last.isUndone) swapDrafts(last)
+      else takeBack()
+      return true
+    },
   }
 }
 
