@@ -1,4 +1,5 @@
 import { onScopeDispose, type ShallowReactive, shallowReactive } from 'vue'
+import { useKeptPrompts } from './kept-prompts.ts'
 
 export type PromptState = Readonly<{
   /** "confirm" is only for what asks before it begins. */
@@ -10,19 +11,32 @@ export type PromptState = Readonly<{
 
 const IDLE: PromptState = { mode: 'idle', text: '', error: '' }
 
-/** Where a request stands that the user writes in their own words. `PromptFrame` draws it. */
-export const usePrompt = () => {
+/**
+ * Where a request stands that the user writes in their own words. `PromptFrame` draws it. With a `subject`, the text
+ * outlives the component until it has reached the assistant.
+ */
+export const usePrompt = (subject?: string) => {
   const state: ShallowReactive<{ -readonly [Name in keyof PromptState]: PromptState[Name] }> =
     shallowReactive({ ...IDLE })
   /** Counts the changes of mode, so that a late answer finds out that nobody waits for it. */
   let step = 0
+  const { texts, fence } = useKeptPrompts()
+  // The page of the last user closes after their sign-out.
+  const isSameUser = fence()
   onScopeDispose(() => {
     step += 1
+    if (subject && state.text.trim() && isSameUser()) texts.set(subject, state.text)
   })
   const go = (next: Partial<PromptState>): number => {
     Object.assign(state, next)
     step += 1
     return step
+  }
+
+  const kept = subject && texts.get(subject)
+  if (kept) {
+    texts.delete(subject)
+    go({ mode: 'prompt', text: kept })
   }
 
   return {
@@ -40,11 +54,13 @@ export const usePrompt = () => {
       explain: (error: unknown) => string,
     ): Promise<void> {
       if (state.mode === 'loading') return
+      const { text } = state
       const started = go({ mode: 'loading', error: '' })
       const isAwaited = () => step === started
       try {
         await request(isAwaited)
         if (isAwaited()) go(IDLE)
+        else if (subject && texts.get(subject) === text) texts.delete(subject)
       } catch (error) {
         if (isAwaited()) go({ mode: 'error', error: explain(error) })
       }

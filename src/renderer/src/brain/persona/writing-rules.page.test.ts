@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
+import { h, nextTick, shallowReactive } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import WritingRulesSection from './writing-rules.vue'
@@ -17,7 +18,7 @@ const field = page.getByRole('textbox')
 const showRules = (rows = RULES, answers: (typeof ok | typeof refused)[] = []) => {
   const added: string[] = []
   const deleted: string[] = []
-  openPageBridge({
+  const { push } = openPageBridge({
     emailBrain: {
       addWritingRule({ text }) {
         added.push(text)
@@ -31,8 +32,9 @@ const showRules = (rows = RULES, answers: (typeof ok | typeof refused)[] = []) =
     tracking: { event: () => ok },
     log: { forward: () => ok },
   })
-  showComponent(WritingRulesSection, { rows })
-  return { added, deleted }
+  const shown = shallowReactive({ isShown: true })
+  showComponent(() => (shown.isShown ? h(WritingRulesSection, { rows }) : null))
+  return { added, deleted, shown, signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }) }
 }
 
 test('Enter sends a rule, unless it picks characters, begins a line or there is nothing to send', async () => {
@@ -54,6 +56,30 @@ test('Enter sends a rule, unless it picks characters, begins a line or there is 
   await userEvent.keyboard('友好{Enter}')
   await expect.element(button('Add a rule')).toHaveFocus()
   expect(added).toEqual([' 简短\n友好'])
+})
+
+test('a half-written rule outlives the page, but not its user', async () => {
+  const { shown, signOut } = showRules()
+  const reopen = async () => {
+    shown.isShown = false
+    await nextTick()
+    shown.isShown = true
+    await nextTick()
+  }
+  await button('Add a rule').click()
+  await userEvent.keyboard('Never write')
+  await reopen()
+  await expect.element(field).toHaveValue('Never write')
+  await button('Cancel').click()
+  await expect.element(button('Add a rule')).toHaveFocus()
+  await reopen()
+  await expect.element(field).not.toBeInTheDocument()
+
+  await button('Add a rule').click()
+  await userEvent.keyboard('My salary')
+  signOut()
+  await reopen()
+  await expect.element(field).not.toBeInTheDocument()
 })
 
 test('a refused rule is still there to try again', async () => {
