@@ -17,6 +17,7 @@ export const qorcalWallClockInput = (value: string, zone: string): string => {
 const MORNING = /上午|(?<![a-z])am(?![a-z])/
 const AFTERNOON = /下午|(?<![a-z])pm(?![a-z])/
 const NOON = 12
+const ARABIC_ZERO = 0x660
 
 /**
  * The time that a user has typed, on the day of the previous one. "3" stays in that one's half of the day. Null for
@@ -25,12 +26,16 @@ const NOON = 12
 export const parseTimeInput = (text: string, previous: string): string | null => {
   const [date] = /^\d{4}-\d\d-\d\d/.exec(previous) ?? []
   if (!date) throw new Error(`calendar-datetime: unparseable wall-clock "${previous}"`)
-  const typed = text.trim().toLowerCase()
+  const typed = withLatinDigits(text.trim().toLowerCase())
   const [, hourText, minuteText = '00'] = /(\d{1,2})(?::(\d\d)(?!\d))?/.exec(typed) ?? []
   const hour = hourText && toHourOfDay(Number(hourText), typed, previous)
   if (typeof hour !== 'number' || Number(minuteText) > 59) return null
   return `${date}T${String(hour).padStart(2, '0')}:${minuteText}`
 }
+
+/** The field shows the digits of the language, and a keyboard may have either. */
+const withLatinDigits = (text: string): string =>
+  text.replace(/[٠-٩]/g, digit => String(digit.charCodeAt(0) - ARABIC_ZERO))
 
 const toHourOfDay = (hour: number, typed: string, previous: string): number | null => {
   const isMorning = MORNING.test(typed)

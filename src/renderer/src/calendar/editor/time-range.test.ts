@@ -75,13 +75,13 @@ test('ends are offered from the start on, also past midnight', () => {
 })
 
 test.each([
-  ['en-US', '2:05 PM'],
-  ['de-DE', '14:05'],
-  ['zh-TW', '下午2:05'],
+  ['en-US', '2:05 PM', '10'],
+  ['de-DE', '14:05', '10'],
+  ['zh-TW', '下午2:05', '10'],
   // Their words for the halves of the day could not be read again.
-  ['ko-KR', '14:05'],
-  ['ar-EG', '14:05'],
-])('in %s, a field shows five past two as %s', (locale, text) => {
+  ['ko-KR', '14:05', '10'],
+  ['ar-EG', '١٤:٠٥', '١٠'],
+])('in %s, a field shows five past two as %s', (locale, text, day) => {
   expect(formatClockTime(at('10T14:05'), locale).replace(/\s/, ' ')).toBe(text)
-  expect(formatDay(at('10T14:05'), locale)).toContain('10')
+  expect(formatDay(at('10T14:05'), locale)).toContain(day)
 })

@@ -105,7 +105,6 @@ export const formatClockTime = (clockTime: string, locale: string): string => {
     getDateTimeFormat(locale, {
       ...options,
       minute: '2-digit',
-      numberingSystem: 'latn',
       timeZone: 'UTC',
     }).format(new Date(`${clockTime}Z`))
   const usual = format({ hour: 'numeric' })
@@ -114,10 +113,8 @@ export const formatClockTime = (clockTime: string, locale: string): string => {
   return isReadable ? usual : format({ hour: '2-digit', hourCycle: 'h23' })
 }
 
-/** With the digits of the time beside it. */
 export const formatDay = (clockTime: string, locale: string): string =>
   getDateTimeFormat(locale, {
-    numberingSystem: 'latn',
     weekday: 'short',
     month: 'short',
     day: 'numeric',

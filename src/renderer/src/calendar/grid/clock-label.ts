@@ -13,11 +13,16 @@ export const clockLabel = (hour: number): string => {
   return label
 }
 
+/** "9:00", also for 21:00: the half of the day stands beside it. */
+export const fullClock = ({ hour, minute }: Readonly<{ hour: number; minute: number }>): string =>
+  `${inDigits(hour % 12 || 12)}:${inTwoDigits(minute)}`
+
 /** Chinese, Japanese and Korean end a whole hour with this word, and a time with minutes without it. */
 const HOUR_WORD = /[時时시]$/
 
 const translate = (hour: number, minute: number): string => {
   const labelOf = (n: string) => i18n.global.t(hour < 12 ? 'calendar.hourAm' : 'calendar.hourPm', { n })
-  const number = inDigits(hour % 12 || 12)
-  return minute ? labelOf(`${number}:${inTwoDigits(minute)}`).replace(HOUR_WORD, '') : labelOf(number)
+  return minute
+    ? labelOf(fullClock({ hour, minute })).replace(HOUR_WORD, '')
+    : labelOf(inDigits(hour % 12 || 12))
 }

@@ -107,9 +107,5 @@ const _zoneMidnightMinutes = (
   return (expected + correction + DAY_MIN) % DAY_MIN || null
 }
 
-/** "9:00", also for 21:00: the half of the day stands beside it. */
-export const fullClock = ({ hour, minute }: Clock): string =>
-  `${hour % 12 || 12}:${String(minute).padStart(2, '0')}`
-
 export const periodKey = (hour: number): string =>
   hour < 12 ? 'calendar.timezone.am' : 'calendar.timezone.pm'

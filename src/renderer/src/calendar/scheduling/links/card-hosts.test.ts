@@ -53,8 +53,8 @@ test('a card says for whom the link waits, and of expired invitations only when 
   const cases: [SchedulingHost[], object | null][] = [
     [[...invited(1), ...expired], { invited: 1, expired: 2, lineKey: `${KEYS}.awaitingOnlyYouOne` }],
     [[...invited(1), joined], { lineParams: { name: 'i0@x.example' } }],
-    [[...invited(3), joined], { lineKey: `${KEYS}.awaitingNotCheckedMany`, lineParams: { count: '3' } }],
-    [expired, { lineKey: `${KEYS}.expiredMany`, lineParams: { count: '2' } }],
+    [[...invited(3), joined], { lineKey: `${KEYS}.awaitingNotCheckedMany`, lineParams: { count: 3 } }],
+    [expired, { lineKey: `${KEYS}.expiredMany`, lineParams: { count: 2 } }],
     [[joined], null],
   ]
   for (const [others, awaited] of cases) {

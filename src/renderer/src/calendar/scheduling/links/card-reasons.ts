@@ -4,7 +4,7 @@ import type { SchedulingEventType, SchedulingHost, SchedulingProblem } from '#sh
 import { invitedLabel } from '../hosts/cohost-roster.ts'
 import { hostKeyOf } from '../hosts/host-identity.ts'
 
-type Params = Readonly<Record<string, string>>
+type Params = Readonly<Record<string, string | number>>
 
 export type CardReasonLine = Readonly<{
   /** Lines with the same id say the same. */
@@ -108,6 +108,6 @@ export const cardAwaitingState = (
     invited: invited.length,
     expired: expired.length,
     lineKey: `${KEYS}.${awaited === invited ? awaiting : 'expired'}${isOne ? 'One' : 'Many'}`,
-    lineParams: isOne ? { name: invitedLabel(first) } : { count: String(awaited.length) },
+    lineParams: isOne ? { name: invitedLabel(first) } : { count: awaited.length },
   }
 }
