@@ -88,8 +88,10 @@ const readGates = (): Promise<unknown> => Promise.all(gateNames.map(readGate))
 
 const readUnifiedCategories = async (): Promise<void> => {
   const isLatest = startRequest('unifiedCategories')
-  const answer = await callMain(main => main.mail?.getUnifiedCategorySettings())
-  if (answer.success && isLatest()) applyConfirmed({ unifiedCategoriesEnabled: answer.data.enabled })
+  const session = await callMainPlain(main => main.auth?.getSession())
+  const isNobodySignedIn = session.success && !session.data
+  const answer = isNobodySignedIn ? null : await callMain(main => main.mail?.getUnifiedCategorySettings())
+  if (answer?.success && isLatest()) applyConfirmed({ unifiedCategoriesEnabled: answer.data.enabled })
   applyConfirmed({ unifiedCategoriesLoaded: true })
 }
 
