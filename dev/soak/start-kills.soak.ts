@@ -1,12 +1,14 @@
-// Kills the application while it starts, brings an older version's database to the present, signs somebody in, or saves a
-// setting. Every file must stay readable, and the next start must show all that was there before.
+// Kills the application while it starts, brings an older version's database to the present, signs somebody in or out, or
+// saves a setting. Every file must stay readable, and the next start must show all that was there before.
 
 import { deepStrictEqual, ok } from 'node:assert'
-import { rmSync } from 'node:fs'
+import { globSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { ACCENT_COLORS } from '#shared/config/accents.ts'
 import { killStartingApp } from '#tests/support/app/running-app.ts'
 import { openLink } from '#tests/support/desktop/user-desktop.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import { writeEarlierDatabase } from '../../src/db-worker/fixtures/earlier-database.ts'
 import { waitForEqualCache } from './compare-cache.ts'
 import { readLists } from './folders.ts'
@@ -21,6 +23,7 @@ const MAX_KILLS_OF_A_START = 3
 const EARLIER_VERSIONS = [26, 37, 40, 48] as const
 const KEPT_TABLES = ['accounts', 'emails', 'email_bodies', 'email_folders', 'folder_cursors', 'draft_pending']
 const MAX_SIGN_IN_MS = 1500
+const MAX_SIGN_OUT_MS = 1500
 const MAX_SAVING_MS = 400
 
 /** Answers how often. The time of a start depends on the machine's load. */
@@ -64,6 +67,23 @@ const killInSignIn = async ({ app, browser, call, random }: World): Promise<Kill
   return { where: 'a sign-in' }
 }
 
+const killInSignOut = async ({ app, call, random }: World): Promise<Killing> => {
+  const forget = app.backend.faults.plan('POST /api/logout', { delayMs: MAX_SIGN_OUT_MS / 2 })
+  const before = app.backend.requests.to('POST /api/logout').length
+  const signingOut = call('auth', 'logout').catch(() => undefined)
+  await waitFor('the sign-out', () => app.backend.requests.to('POST /api/logout').length > before)
+  await pause(random.below(MAX_SIGN_OUT_MS))
+  await app.process().kill()
+  await signingOut
+  forget()
+  const findLogins = () => globSync(join(app.userDataFolder, 'mail-credentials/**/*.enc'))
+  const check = async () => {
+    ok(!(await call('auth', 'getSession')), 'The user is signed in again')
+    await waitFor('the stored mail logins to go', () => findLogins().length === 0)
+  }
+  return { where: 'a sign-out', check }
+}
+
 const killInSaving = async ({ app, call, random }: World): Promise<Killing> => {
   let stored = await call('config', 'getAccent')
   let next = stored
@@ -94,14 +114,14 @@ await runScenario({ messagesPerMailbox: 400 }, async world => {
   let startMs = 3000
   for (let kill = 1; kill <= KILLS; kill++) {
     const before = await readLists(world)
-    const killing = random.pick([killInStart, killInMigration, killInSignIn, killInSaving])
+    const killing = random.pick([killInStart, killInMigration, killInSignIn, killInSignOut, killInSaving])
     const { where, check } = await killing(world, startMs)
     checkFiles(app.userDataFolder)
     const startedAt = performance.now()
     await app.startAgain()
     startMs = performance.now() - startedAt
-    if (!(await world.call('auth', 'getSession'))) await world.signIn()
     await check?.()
+    if (!(await world.call('auth', 'getSession'))) await world.signIn()
     const outcome = await waitForEqualCache(world)
     deepStrictEqual(await readLists(world), before)
     const opened = await dataOf(callMail('openEmail', { accountId, emailId }))

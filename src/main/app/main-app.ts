@@ -128,8 +128,8 @@ export class MainApp {
 
   /** Settles when the main window is there. The session comes back in the background. */
   async initialize(): Promise<void> {
-    const { windows, session, account, installation, telemetry, diagnostics, gates } = this.#features
-    const { heartbeat, menus, updates } = this.#features
+    const { windows, session, account, mail, installation, telemetry, diagnostics } = this.#features
+    const { gates, heartbeat, menus, updates } = this.#features
     const logFailure = (step: string, error: unknown) =>
       log.error(`[App] Start step failed step:${step}`, error)
     log.info('[App] Initializing')
@@ -137,6 +137,7 @@ export class MainApp {
       ...windows.start,
       ...session.start(restored => this.#open(restored, true)),
       ...account.start,
+      ...mail.start,
       ...installation.start,
       ...telemetry.start,
       ...diagnostics.start,

@@ -6,6 +6,7 @@ import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
 import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
 import { createCloudFilesService } from '#main/mail-api/cloud-files/cloud-files-service.ts'
+import { deleteAllCredentials } from '#main/mail-api/direct/runtime/credential-store.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { NotificationService } from '#main/notifications/notification-service.ts'
 import { userIdOf } from '#main/session/auth-context.ts'
@@ -93,6 +94,11 @@ export const createMail = (
     await Promise.all(endings)
   }
 
+  const deleteLeftCredentials = async (): Promise<void> => {
+    await sessionRestored()
+    if (!auth.getSession()) await deleteAllCredentials(launch.facts.userDataFolder)
+  }
+
   const closeForQuit = (): Promise<void> => {
     isQuitting = true
     return mailService.closeForQuit()
@@ -136,6 +142,7 @@ export const createMail = (
     drainDraftWrites: (timeoutMs: number) => drainDraftWrites(mailService.context, timeoutMs),
     gauges: () => readGauges(mailService),
     followSleep: (power: Pick<Power, 'on'>) => power.on('resume', () => mailService.catchUpWithServers()),
+    start: [{ name: 'mail logins', run: deleteLeftCredentials }],
     /** `followedBy` needs the user's database. */
     open: (userId: string, followedBy: readonly Step[]) => [
       { name: 'mailbox', run: () => open(userId), followedBy },

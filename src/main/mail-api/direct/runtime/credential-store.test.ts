@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import { exampleCredentials } from '#tests/support/mail-servers/mail-credentials.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { testKeychain } from '#tests/support/test-keychain.ts'
-import { MailCredentialStore } from './credential-store.ts'
+import { deleteAllCredentials, MailCredentialStore } from './credential-store.ts'
 
 const ada = exampleCredentials()
 const bob = exampleCredentials({ account_id: 'imap-../../bob@mail.test' })
@@ -34,6 +34,15 @@ test('a login is stored encrypted, for its owner only, and serves only its own u
   expect(await store.load(bob.account_id)).toBeNull()
   writeFileSync(fileOf(ada), JSON.stringify(ada))
   expect(await store.load(ada.account_id)).toBeNull()
+})
+
+test('where nobody is signed in, no login of anybody stays', async () => {
+  const { store, userData } = openStore()
+  await deleteAllCredentials(userData)
+  await store.save(ada)
+  await new MailCredentialStore(userData, 'other', testKeychain).save(bob)
+  await deleteAllCredentials(userData)
+  expect(readdirSync(userData)).toEqual([])
 })
 
 test('without a keychain nothing is written or read, but files are still deleted', async () => {

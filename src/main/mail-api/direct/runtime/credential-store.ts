@@ -11,7 +11,12 @@ import { type MailCredentials, parseMailCredentials } from './mail-credentials.t
 
 export type CredentialKeychain = Pick<Keychain, 'ready' | 'isAvailable' | 'encrypt' | 'decrypt'>
 
+const FOLDER = 'mail-credentials'
 const CREDENTIAL_FILE_NAME = /^[0-9a-f]{64}\.enc$/
+
+/** Of all users. For a start with nobody signed in: a sign-out can be killed before it has deleted its user's. */
+export const deleteAllCredentials = (userDataFolder: string): Promise<void> =>
+  rm(join(userDataFolder, FOLDER), { recursive: true, force: true })
 
 export class MailCredentialStore {
   readonly #directory: string
@@ -23,7 +28,7 @@ export class MailCredentialStore {
   readonly #accountGenerations = new Map<string, number>()
 
   constructor(userDataFolder: string, userId: string, keychain: CredentialKeychain) {
-    this.#directory = join(userDataFolder, 'mail-credentials', digestOf(userId))
+    this.#directory = join(userDataFolder, FOLDER, digestOf(userId))
     this.#keychain = keychain
   }
 
