@@ -42,7 +42,7 @@ const isBackendThere = () =>
   )
 
 test('installs into a home with a blank in its path, starts with its backend, also by a link, and goes without a trace', async () => {
-  const folder = packVersion('1.2.3')
+  const folder = await packVersion('1.2.3')
   const packed = globSync('**/*', { cwd: folder })
   expect(
     packed.filter(file => /\.test\.ts$/.test(file) || lstatSync(join(folder, file)).isSymbolicLink()),
@@ -102,7 +102,7 @@ describe('updates', { timeout: 400_000 }, () => {
       publicKeyEncoding: { type: 'spki', format: 'pem' },
     })
     releases = temporaryFolder()
-    packed = packVersion('2.0.0', publicKey)
+    packed = await packVersion('2.0.0', publicKey)
     await createRelease(packed, releases, '2.0.0', privateKey)
     renumber('1.0.0')
   }, 180_000)

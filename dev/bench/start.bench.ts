@@ -1,8 +1,10 @@
 // From the start of the application to the first rows of a cached inbox, beside an empty window of the same browser.
 // Both begin with a fresh Node, and the same tool watches both.
 
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { closeAll } from '#tests/support/after-use.ts'
+import { packVersion } from '#tests/support/app/installed-app.ts'
 import { startMailScreen } from '#tests/support/app/mail-screen.ts'
 import { runApp } from '#tests/support/app/running-app.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -28,27 +30,29 @@ try {
   const { app } = await startMailScreen()
   await app.process().quit()
 
-  const startUntil = (moment: string) => async (): Promise<number> => {
+  const startUntil = async (
+    moment: string,
+    environment: NodeJS.ProcessEnv,
+    entry?: string,
+  ): Promise<number> => {
     const start = Date.now()
-    await app.startAgain()
-    const end = await app.page().evaluate<number>(moment)
-    await app.process().quit()
-    return end - start
-  }
-
-  const emptyEnvironment = { ...app.environment, VEDOVUD_USER_DATA_DIR: temporaryFolder() }
-  const showEmptyWindow = async (): Promise<number> => {
-    const start = Date.now()
-    const running = await runApp(emptyEnvironment, EMPTY_WINDOW)
-    const end = await running.windows()[0]?.evaluate<number>(FIRST_PAINT)
+    const running = await runApp(environment, entry)
+    const end = await running.windows()[0]?.evaluate<number>(moment)
     await running.quit()
     return Number(end) - start
   }
+  const installed = join(await packVersion('1.0.0'), 'app/src/main/main.mjs')
+  const startInstalled = (moment: string) => () => startUntil(moment, app.environment, installed)
+  const startFromSource = () => startUntil(FIRST_ROWS, app.environment)
+  const emptyEnvironment = { ...app.environment, VEDOVUD_USER_DATA_DIR: temporaryFolder() }
+  const showEmptyWindow = () => startUntil(FIRST_PAINT, emptyEnvironment, EMPTY_WINDOW)
 
-  // The browser makes its profile.
+  // The browser makes its profile, and Node keeps what it has compiled.
   await showEmptyWindow()
-  await compare('To the first rows', startUntil(FIRST_ROWS), 'an empty window', showEmptyWindow, ROUNDS)
-  await compare('To the first paint', startUntil(FIRST_PAINT), 'an empty window', showEmptyWindow, 3)
+  await startInstalled(FIRST_ROWS)()
+  await compare('To the first rows', startInstalled(FIRST_ROWS), 'an empty window', showEmptyWindow, ROUNDS)
+  await compare('The same from source', startFromSource, 'an empty window', showEmptyWindow, ROUNDS)
+  await compare('To the first paint', startInstalled(FIRST_PAINT), 'an empty window', showEmptyWindow, 3)
   await app.startAgain()
   await app.page().evaluate(FIRST_ROWS)
   await tellAppMemory(app.process())

@@ -3,6 +3,7 @@
 import { constants, cpSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { findImports, findLibraries, type Library } from './libraries.ts'
+import { bundleMainProcess } from './main-process.ts'
 import { STANDARD_LICENCES } from './standard-licences.ts'
 
 export type PackageOptions = Readonly<{
@@ -37,7 +38,8 @@ const copy = (from: string, to: string, isWanted: (path: string) => boolean = ()
     filter: isWanted,
   })
 
-export const createPackageFolder = ({ folder, pagesFolder, version, updateKey }: PackageOptions): void => {
+export const createPackageFolder = async (options: PackageOptions): Promise<void> => {
+  const { folder, pagesFolder, version, updateKey } = options
   const app = join(folder, 'app')
   mkdirSync(app, { recursive: true })
   const sources = globSync(SOURCES, { cwd: root }).filter(file => !ONLY_FOR_DEVELOPERS.test(file))
@@ -45,15 +47,17 @@ export const createPackageFolder = ({ folder, pagesFolder, version, updateKey }:
   for (const part of ['ui', 'bridge']) copy(join(pagesFolder, part), join(app, 'build', part))
 
   const code = sources.filter(file => /\.m?[jt]s$/.test(file))
-  const imports = new Set(code.flatMap(file => findImports(readFileSync(join(root, file), 'utf8'))))
-  const libraries = findLibraries(root, imports)
+  const libraryNames = new Set(code.flatMap(file => findImports(readFileSync(join(root, file), 'utf8'))))
+  const libraries = findLibraries(root, libraryNames)
   for (const { path } of libraries) copyLibrary(path, join(app, path))
 
   const manifest = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
-  const { name, productName, description, type, imports: aliases } = manifest
+  const { name, productName, description, type } = manifest
+  const imports = { ...manifest.imports, '#start/*': './build/main/*.js' }
   const config = { buildTime: Date.now(), ...(updateKey && { updateKey }) }
-  const shipped = { name, productName, version, private: true, description, type, imports: aliases, config }
+  const shipped = { name, productName, version, private: true, description, type, imports, config }
   writeFileSync(join(app, 'package.json'), `${JSON.stringify(shipped, null, 2)}\n`)
+  await bundleMainProcess(app)
 
   const inPages = findLibraries(root, Object.keys(manifest.dependencies))
   writeFileSync(join(app, 'LICENCES.txt'), collectLicences([...libraries, ...inPages]))

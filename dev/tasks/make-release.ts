@@ -23,7 +23,7 @@ try {
   const pagesFolder = join(staging, 'pages')
   await buildPages(pagesFolder)
   const folder = join(staging, `vedovud-${version}`)
-  createPackageFolder({ folder, pagesFolder, version, updateKey })
+  await createPackageFolder({ folder, pagesFolder, version, updateKey })
   const { archive, feed, size } = await createRelease(folder, releaseFolder, version, signingKey)
   console.log(`${archive} (${(size / 1e6).toFixed(1)} MB)\n${feed}`)
   if (!signingKey)

@@ -53,7 +53,10 @@ const launch = async (words: readonly string[]): Promise<number> => {
   const open = (given: readonly string[]) => {
     if (isRestartWanted(userDataFolder)) return void forNextVersion.push(...given)
     const env = { ...variables, APP_ENV: environment }
-    const application = spawn(process.execPath, [APPLICATION, ...given], { env, stdio: 'inherit' })
+    const application = spawn(process.execPath, ['--enable-source-maps', APPLICATION, ...given], {
+      env,
+      stdio: 'inherit',
+    })
     applications.add(application)
     application.once('exit', code => {
       applications.delete(application)

@@ -6,5 +6,5 @@ import './app/own-imports.mjs'
 
 // Only what is imported after this call is kept compiled for the next start.
 enableCompileCache(join(import.meta.dirname, '../../build/compile-cache'))
-const { boot } = await import('./app/boot.ts')
+const { boot } = await import('#start/boot')
 await boot()

@@ -14,9 +14,9 @@ import { freePort } from '../free-port.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 
 /** Answers the folder that a user would unpack. */
-export const packVersion = (version: string, updateKey?: string): string => {
+export const packVersion = async (version: string, updateKey?: string): Promise<string> => {
   const folder = join(temporaryFolder(), `vedovud-${version}`)
-  createPackageFolder({
+  await createPackageFolder({
     folder,
     pagesFolder: join(import.meta.dirname, '../../../build'),
     version,
