@@ -16,14 +16,14 @@ export const uiPlugins = (): PluginOption[] => [
   vueI18n({ include: fromRoot('src/locales/**'), dropMessageCompiler: true }),
 ]
 
-/** Most windows need the inbox's script, and else would ask for it only when the first one has run. */
+/** Most windows need the inbox's scripts, and else would ask for them only when those before have loaded. */
 const preloadInbox = (): PluginOption => ({
   name: 'preload-inbox',
   transformIndexHtml: {
     order: 'post',
     handler: (_, { bundle = {} }) =>
       Object.keys(bundle)
-        .filter(file => /\/inbox-.*\.js$/.test(file))
+        .filter(file => /\/(inbox|rolldown-runtime)-.*\.js$/.test(file))
         .map(file => ({ tag: 'link', attrs: { rel: 'modulepreload', crossorigin: true, href: `/${file}` } })),
   },
 })

@@ -8,6 +8,7 @@ import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
 import { useShellHost } from '#renderer/core/shell-host.ts'
 import { requestWorkspace } from '#renderer/core/shell-requests.ts'
+import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { PublicSession } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -91,6 +92,26 @@ test('what has waited for the mail screen comes once, when that screen listens',
   expect(steps).toEqual([])
   finishLoading()
   await expect.poll(() => steps).toEqual(['listening', 'released'])
+})
+
+test('screens that nobody sees load behind the first mail, however idle the page is until then', async () => {
+  const loaded: string[] = []
+  const load = (name: string, onSetup?: () => void) => async () => {
+    loaded.push(name)
+    return fieldScreen(name, onSetup)
+  }
+  let showMail = () => {}
+  const followList = () => {
+    const store = useEmailStore()
+    showMail = () => store.$patch({ lastSyncTime: '2026-03-04T05:06:07Z' })
+  }
+  const screens = { mail: load('mail', followList), calendar: load('calendar'), settings: load('settings') }
+  showComponent(MainShell, { screens })
+  await expect.element(page.getByLabelText('mail')).toBeVisible()
+  for (let moment = 0; moment < 3; moment++) await new Promise(resolve => requestIdleCallback(resolve))
+  expect(loaded).toEqual(['mail'])
+  showMail()
+  await expect.poll(() => loaded.toSorted()).toEqual(['calendar', 'mail', 'settings'])
 })
 
 test('the rail shows that the agent has answered, also while no screen of the agent is open', async () => {
