@@ -47,19 +47,21 @@ export const useTemplateCommand = (workspace: Workspace): void => {
 }
 
 const describeActions = (workspace: Workspace): Commands => {
-  const { store } = workspace
+  const { store, state } = workspace
 
   /** A key can be faster than the message that it answers, whose text is to be quoted. */
   const answer = async (mode: ReplyRequest['mode']): Promise<void> => {
     const emailId = store.selectedEmailId
     // What is typed meanwhile belongs to the answer. It must not archive the message.
     const endSuspension = acquireShortcutSuspension()
+    state.isAnswerDue = true
     try {
       await until(() => store.detailLoading).toBe(false)
       const { detail: origin, selectedEmailId } = store
       if (origin && origin.id === emailId && emailId === selectedEmailId)
         await workspace.openComposer(mode, { origin, source: 'shortcut' })
     } finally {
+      state.isAnswerDue = false
       endSuspension()
     }
   }

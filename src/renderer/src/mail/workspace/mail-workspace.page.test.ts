@@ -57,7 +57,7 @@ test('a narrow window shows the folders or the assistant, and brings back only w
   await expectColumns()
 })
 
-test('what is typed while the first composer still loads runs no shortcut, and shortcuts work afterwards', async () => {
+test('what is typed while the first composer still loads runs no shortcut but is written there, and shortcuts work afterwards', async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())
   const openHelp = vi.fn()
@@ -72,8 +72,8 @@ test('what is typed while the first composer still loads runs no shortcut, and s
   })
 
   await click('New mail')
-  await userEvent.keyboard('?')
-  await expect.element(page.getByRole('textbox', { name: 'Message', exact: true })).toBeVisible()
+  await userEvent.keyboard('u? ')
+  await expect.element(page.getByRole('combobox', { name: 'To', exact: true })).toHaveValue('u? ')
   expect(openHelp).not.toHaveBeenCalled()
   await click('Save draft and close')
   await userEvent.keyboard('?')

@@ -92,6 +92,8 @@ export type DraftSaveStatus = 'idle' | 'saving' | 'queued' | 'saved' | 'failed'
 export const createComposerState = () => ({
   /** It takes the place of the reading pane. Null when nothing is being written. */
   composer: null as ComposerSlotState | null,
+  /** An answer is asked for, and waits for the text of the message. */
+  isAnswerDue: false,
   session: null as DraftSession | null,
   /** These two follow the session, for the composer to send with. */
   composerEmailId: null as string | null,
