@@ -129,7 +129,7 @@ test('the keys answer, print, select and send, and Escape closes one layer a pre
     await region(title).waitFor({ state: 'detached' })
   }
 
-  await press('j')
+  await press('Home')
   await isOpen('Offer')
   for (const [key, name] of [
     ['Control+p', 'Print preview'],
@@ -171,8 +171,12 @@ test('the keys answer, print, select and send, and Escape closes one layer a pre
     await screen.line('Ash').click()
     await isOpen('Ash')
     await press('r')
-    await page.getByRole('textbox', { name: 'Message', exact: true }).press('Control+Home')
+    // Faster than the composer.
     await page.keyboard.type('Gladly.')
+    await page
+      .getByRole('textbox', { name: 'Message', exact: true })
+      .getByText('Gladly.', { exact: true })
+      .waitFor()
     await waitFor('a message to send', () =>
       page.getByRole('button', { name: 'Send', exact: true }).isEnabled(),
     )
@@ -212,7 +216,7 @@ test('the keys of other scripts count by their place, and none count elsewhere',
   await editor.locator(':is(b, strong, [style*="bold"])').filter({ hasText: 'j#e' }).waitFor()
   await press('Escape')
 
-  await press('j', '?')
+  await press('Home', '?')
   await isOpen('Beech')
   await dialog('Keyboard shortcuts').waitFor()
   await press('#', 'e')

@@ -52,6 +52,8 @@ test('after writing, a list step leads on from the message that was open, also w
   for (const id of idsOf('B1', 'B2')) gmail.remove(id)
   await sync(gmail, 'INBOX')
   expect(await walk(workspace.tryAdvanceListRow, 1)).toEqual(['C'])
+  await write('new')
+  expect(await walk(workspace.tryAdvanceListRow, 1)).toEqual(['C'])
 })
 
 test('the ends of a long list open also when their rows are not loaded, unless the user has gone elsewhere', async () => {

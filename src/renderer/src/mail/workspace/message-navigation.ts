@@ -72,8 +72,9 @@ export const createMessageNavigation = ({
   /** With nothing open, forward opens the first row and backward the last. */
   const tryAdvanceListRow = (direction: Direction): boolean => {
     const { rows, index } = locateInList()
-    const start = index < 0 ? locateLeftPlace(direction) : index
-    return tryOpen(rows[start + direction])
+    if (index >= 0) return tryOpen(rows[index + direction])
+    const start = locateLeftPlace(direction)
+    return tryOpen(rows[start + direction] ?? rows[start])
   }
 
   /** The loaded rows are a part of the list, which may have to move there. */
