@@ -54,6 +54,8 @@ test('after writing, a list step leads on from the message that was open, also w
   expect(await walk(workspace.tryAdvanceListRow, 1)).toEqual(['C'])
   await write('new')
   expect(await walk(workspace.tryAdvanceListRow, 1)).toEqual(['C'])
+  store.clearSelection()
+  expect(await walk(workspace.tryAdvanceListRow, 1)).toEqual(['A'])
 })
 
 test('the ends of a long list open also when their rows are not loaded, unless the user has gone elsewhere', async () => {

@@ -1,6 +1,6 @@
 // From one message to the next without the pointer, and which one opens when the present one is removed.
 
-import { computed } from 'vue'
+import { computed, watch } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -56,8 +56,14 @@ export const createMessageNavigation = ({
     return index >= 0 && tryOpen(rows[index + direction])
   }
 
-  /** Where the user was in the list before writing. */
+  /** Where the user was in the list before writing, until another message opens. */
   let placeLeft: Readonly<{ key: string; index: number; isSameList: () => boolean }> | null = null
+  watch(
+    () => store.selectedEmailId,
+    emailId => {
+      if (emailId) placeLeft = null
+    },
+  )
 
   const locateLeftPlace = (direction: Direction): number => {
     const rows = navigableRows.value
