@@ -5,8 +5,11 @@ import { nextTick, watch } from 'vue'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { focusIsTextField } from '../mail-contexts.ts'
 
-/** `isComposerDue` is true from the key press until the composer goes. */
-export const keepEarlyTyping = (isComposerDue: () => boolean): void => {
+/**
+ * `isComposerDue` is true from the key press until the composer goes. Its field gets no focus while the user is in another
+ * mode, whose keys are not for it.
+ */
+export const keepEarlyTyping = (isComposerDue: () => boolean, isMailShown: () => boolean): void => {
   let typed = ''
   let hasComposerTaken = false
   watch(
@@ -22,6 +25,7 @@ export const keepEarlyTyping = (isComposerDue: () => boolean): void => {
     const { key, ctrlKey, metaKey, altKey } = event
     // The press that has asked for the composer comes here too.
     if (event.defaultPrevented || !isComposerDue() || hasComposerTaken || focusIsTextField()) return
+    if (!isMailShown()) return
     if (ctrlKey || metaKey || altKey || belongsToInputMethod(event)) return
     if (key === 'Backspace') typed = typed.slice(0, -1)
     else if (key.length === 1) typed += key
@@ -43,5 +47,5 @@ export const keepEarlyTyping = (isComposerDue: () => boolean): void => {
   }
 
   useEventListener(window, 'keydown', onKeydown, { capture: true })
-  useEventListener(window, 'focusin', onFocusin)
+  useEventListener(window, 'focusin', event => void onFocusin(event))
 }
