@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, provide } from 'vue'
+import { effectScope, h, provide } from 'vue'
 import { createAgentDock } from '#renderer/agent/agent-dock.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
@@ -11,6 +11,7 @@ import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
 import { provideShellHost } from '#renderer/core/shell-host.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { keepEarlyTyping } from './drafts/early-typing.ts'
 import MailWorkspace from './mail-workspace.vue'
 
 const resizeWindow = (width: number) => page.viewport(width, 800)
@@ -79,4 +80,21 @@ test('what is typed while the first composer still loads runs no shortcut but is
   await userEvent.keyboard('?')
   expect(openHelp).toHaveBeenCalledOnce()
   await expect.element(page.getByRole('button', { name: 'New mail' })).toHaveFocus()
+})
+
+test('what is typed in another mode is not for a composer that has not opened yet', () => {
+  let isMailShown = true
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  scope.run(() =>
+    keepEarlyTyping(
+      () => true,
+      () => isMailShown,
+    ),
+  )
+  const press = () =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', bubbles: true, cancelable: true }))
+  expect(press()).toBe(false)
+  isMailShown = false
+  expect(press()).toBe(true)
 })
