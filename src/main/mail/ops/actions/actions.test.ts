@@ -140,8 +140,8 @@ test('a change goes through when the probes for group posts and folder masks fai
   query('ALTER TABLE email_folders RENAME TO unreadable')
   const message = { accountId, emailId: 'm', threadId: 't', sourceFolder: 'INBOX' }
   await ops.archive(message)
-  await ops.threadArchive(message)
-  expect(await lines()).toEqual(['mark-folder-read -', 'archive m', 'thread-archive -'])
+  await ops.threadMove({ ...message, targetFolderId: 'Label_a' })
+  expect(await lines()).toEqual(['mark-folder-read -', 'archive m', 'thread-move -'])
   expect(logLines.filter(line => line.includes('probe failed'))).toHaveLength(3)
 })
 
