@@ -159,14 +159,6 @@ test('a proposal is taken over with its known names, and can be taken back until
   expect(composer.editor?.textContent).toBe('\n\nOld')
   expect(composer.wireBody('send')).toContain('<img src="cid:logo">')
 
-  open()
-  expect(composer.stepThroughProposal('redo')).toBe(false)
-  await composer.handleCursorAiWriteClose()
-  const subjects = (['redo', 'undo'] as const).map(
-    step => composer.stepThroughProposal(step) && state.subject,
-  )
-  expect(subjects).toEqual(['Dinner', 'Lunch'])
-
   accept({ aiHtml: '<p>New</p>', v2: proposal })
   composer.editor?.append('!')
   takeBack()

@@ -115,13 +115,9 @@ export const createProposalApplier = (
   return {
     applyProposal,
 
-    /**
-     * For the keys of undo and redo: the browser knows nothing of it. False when there is a newer edit, or while the
-     * assistant stands in the text, which would take it away.
-     */
+    /** For the keys of undo and redo: the browser knows nothing of it. False when there is a newer edit. */
     stepThroughProposal(step: 'undo' | 'redo'): boolean {
-      if (!last || last.isUndone !== (step === 'redo') || aiSession.isOpen) return false
-      if (readRevision() !== last.revision) return false
+      if (!last || last.isUndone !== (step === 'redo') || readRevision() !== last.revision) return false
       dismissToast(undoToast)
       if (last.isUndone) swapDrafts(last)
       else takeBack()
