@@ -108,7 +108,8 @@ test('screens that nobody sees load behind the first mail, however idle the page
   const screens = { mail: load('mail', followList), calendar: load('calendar'), settings: load('settings') }
   showComponent(MainShell, { screens })
   await expect.element(page.getByLabelText('mail')).toBeVisible()
-  for (let moment = 0; moment < 3; moment++) await new Promise(resolve => requestIdleCallback(resolve))
+  for (let moment = 0; moment < 3; moment++)
+    await new Promise(resolve => requestIdleCallback(resolve, { timeout: 1000 }))
   expect(loaded).toEqual(['mail'])
   showMail()
   await expect.poll(() => loaded.toSorted()).toEqual(['calendar', 'mail', 'settings'])
