@@ -60,6 +60,10 @@ const openOnBackend = async (provider: 'gmail' | 'outlook') => {
     },
     deliver: async (subject: string, folderId: string, date = Date.now()): Promise<void> =>
       void box.deliver({ subject, folderIds: [folderId], date }),
+    async moveOnServer(subject: string, folderId: string): Promise<void> {
+      const message = box.messages.find(other => other.subject === subject)
+      if (message) box.update(message.id, { folderIds: [folderId] })
+    },
     async onServer(subject: string): Promise<MessageState | null> {
       const message = box.messages.find(other => other.subject === subject)
       return message ? { folders: message.folderIds, unread: message.unread, starred: message.starred } : null
@@ -77,6 +81,11 @@ const openOnDovecot = async () => {
     async deliver(subject: string, folderId: string, date = Date.now()): Promise<void> {
       const headers = `Message-ID: <${crypto.randomUUID()}@mail.test>\r\nDate: ${new Date(date).toUTCString()}\r\n`
       await client.append(folderId, headers + plainMessage(subject), [], new Date(date))
+    },
+    async moveOnServer(subject: string, folderId: string): Promise<void> {
+      await client.mailboxOpen(folders.inbox)
+      await client.messageMove({ subject }, folderId)
+      await client.mailboxClose()
     },
     async onServer(subject: string): Promise<MessageState | null> {
       for (const folder of new Set(Object.values(folders))) {

@@ -163,9 +163,7 @@ test('an IMAP archive that the server made before a kill is no failure when it i
   await mail.pull(accountId, inbox)
   await ops.removeFiber(accountId)
   await ops.archive({ ...(await mail.find('moved')), sourceFolder: inbox })
-  const server = await mail.connectOtherClient()
-  await server.mailboxOpen(inbox)
-  await server.messageMove('1:*', archive)
+  await mail.moveOnServer('moved', archive)
   mail.query('UPDATE op_queue SET attempt_count = 1, next_retry_at = NULL')
   const results: string[] = []
   ops.onOpSettled(({ result }) => results.push(result))
