@@ -45,7 +45,7 @@ export type ConnectionTimings = Readonly<{
   longestSilenceMs: number
   /** Until an agent that was told to stop has stopped. */
   longestStopMs: number
-  /** After a drop, until a turn counts as lost of which a sandbox that is ready again says nothing. */
+  /** A sandbox that says nothing of a turn for so long after a drop has lost it. Long steps are quiet too. */
   longestDoubtMs: number
 }>
 
@@ -56,7 +56,7 @@ const TIMINGS: ConnectionTimings = {
   reconnectBackoffMs: [500, 1000, 2000, 5000, 10_000, 20_000, 30_000],
   longestSilenceMs: 30_000,
   longestStopMs: 5000,
-  longestDoubtMs: 10_000,
+  longestDoubtMs: 5 * 60_000,
 }
 const MAX_ATTACH_RETRIES = 40
 /** Still booting, and about to move to another host. */
