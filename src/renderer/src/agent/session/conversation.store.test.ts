@@ -190,16 +190,20 @@ test('a message that was dismissed on its way to the agent shows once, as one th
   expect(conversation.messages.value[1]?.injected).toBe(true)
 })
 
-test('an answer that the agent refuses leaves the turn running, and the right one ends it', async () => {
-  const { open } = await openConversations()
+test('an answer that the agent refuses leaves the turn running, and the next one ends both turn and complaint', async () => {
+  const { agent, open } = await openConversations()
   const conversation = open()
   conversation.startNew('question')
   const findCall = () => conversation.messages.value.flatMap(({ toolCalls }) => toolCalls)[0]
   const { args } = await waitFor('the question', findCall)
-  conversation.answerQuestion('another one', [['Short']])
+  const answer = () => conversation.answerQuestion(JSON.parse(args).request_id, [['Short']])
+  agent.conduct.refusesAnswers = true
+  answer()
   await waitFor('the refusal', () => conversation.error.value !== '')
   expect(conversation.canInteract.value).toBe(true)
-  conversation.answerQuestion(JSON.parse(args).request_id, [['Short']])
+  agent.conduct.refusesAnswers = false
+  answer()
+  expect(conversation.error.value).toBe('')
   await conversation.untilIdle()
   expect(conversation.lines().at(-1)).toContain('You answered: Short.')
 })

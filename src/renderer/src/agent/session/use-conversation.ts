@@ -168,6 +168,8 @@ export const useConversation = (options: ConversationOptions = {}) => {
   )
   const answer = (request: AgentAnswerRequest): void => {
     if (!canInteract.value) return
+    // The message under the question is about the answer before.
+    if (state.refusedRequests.includes(request.id)) state.error = null
     state.refusedRequests = state.refusedRequests.filter(id => id !== request.id)
     void callMain(main => main.nativeAgent?.answer(request))
   }
