@@ -65,6 +65,33 @@ test.each<[what: string, data: Record<string, string>, expected: string | RegExp
   expect(editor.element().innerHTML).toBe(before)
 })
 
+test('what other programs copy keeps its look and its order, and typing goes on behind it', async () => {
+  const { snapshot } = await showComposer({ prefillBody: '<div>Plan:</div><div><br></div>' })
+  await editor.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}')
+  const paragraph = (text: string) =>
+    `<b style="font-weight:normal" id="docs-internal-guid-1"><p>${text}</p></b>`
+  for (const text of ['first', 'second', 'third']) {
+    paste({ 'text/html': paragraph(text) })
+    await userEvent.keyboard('{Enter}')
+  }
+  const generator = '<meta name=Generator content="Microsoft Word 15">'
+  paste({ 'text/html': `<html><head>${generator}</head><body><p>a long\r\nparagraph</p></body></html>` })
+  await userEvent.keyboard('{Enter}')
+  const sheet =
+    '<style><!-- .xl65 {background:yellow;} td {color:black; border:1px solid red; background:none;} --></style>'
+  const table = '<table><tr><td class=xl65>one</td><td style="border:none">two</td></tr></table>'
+  paste({ 'text/html': `<html><head>${sheet}</head><body>${table}</body></html>` })
+  await userEvent.keyboard('below')
+
+  expect(editor.element().textContent).toBe('Plan:firstsecondthirda long paragraphonetwobelow')
+  const [one, two] = editor.element().querySelectorAll('td')
+  expect(one && getComputedStyle(one).backgroundColor).toBe('rgb(255, 255, 0)')
+  expect([one, two].map(cell => cell?.style.borderTopStyle)).toEqual(['solid', 'none'])
+  expect(two?.style.color).toBe('')
+  expect(snapshot()?.body).not.toContain('<style')
+})
+
 test('an address that is pasted over a text becomes its link', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<p><b>plan</b></p>' })
   await editor.click()

@@ -1,9 +1,9 @@
 // What comes into the message from outside: text and files that are pasted, and files that are dropped on the composer.
 
 import { shallowRef } from 'vue'
-import { getInlineStyle, listNodes, selectAll } from '#renderer/core/html/dom-access.ts'
+import { getInlineStyle, getLocalName, listNodes, selectAll } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml, parseCanonicalHtml } from '#renderer/core/html/editor-html.ts'
-import { convertLooseNewlinesToBr } from '#renderer/core/html/html-newlines.ts'
+import { convertPastedNewlines } from '#renderer/core/html/html-newlines.ts'
 import { linkifyContainer, linkifyForPaste, singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { textFlavorShouldWin } from '#renderer/core/paste-flavour.ts'
@@ -16,6 +16,7 @@ import type { ComposerContext } from '../composer-context.ts'
 import { insertHtmlAtCaret } from '../pictures/inline-images.ts'
 import { nameFontIn } from './inserted-font.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit } from './links.ts'
+import { inlineStyleSheets } from './pasted-styles.ts'
 
 type Needed = 'onBodyInput' | 'processFiles' | 'refreshActiveState' | 'reportAttachmentErrors'
 
@@ -49,10 +50,13 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     for (const comment of listNodes(content, NodeFilter.SHOW_COMMENT))
       comment.parentNode?.removeChild(comment)
     removeAiWriteMarks(content)
+    inlineStyleSheets(content)
+    unwrapParagraphs(content)
     const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
-    convertLooseNewlinesToBr(content)
+    convertPastedNewlines(content, html)
     linkifyContainer(content)
+    addLineAfterTable(content)
     return content
   }
 
@@ -124,6 +128,22 @@ const extractDroppedFiles = ({
     files: dropped.filter(item => !isFolder(item)).flatMap(item => item.getAsFile() ?? []),
     hasFolder: dropped.some(isFolder),
   }
+}
+
+/** Google Docs puts one inline element around all paragraphs. The browser would leave the caret in front of them. */
+const unwrapParagraphs = (content: HTMLElement): void => {
+  for (const wrapper of selectAll(content, 'b[id^="docs-internal-guid"]'))
+    wrapper.replaceWith(...wrapper.childNodes)
+}
+
+/** Whoever types on would write into its last cell, and find no line below it. */
+const addLineAfterTable = (content: HTMLElement): void => {
+  let last = content.lastChild
+  while (last instanceof HTMLDivElement) last = last.lastChild
+  if (!(last instanceof Element) || getLocalName(last) !== 'table') return
+  const line = document.createElement('div')
+  line.append(document.createElement('br'))
+  content.append(line)
 }
 
 /** The browser drops a newline that follows the start of a `pre`. */

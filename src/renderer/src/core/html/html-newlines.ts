@@ -37,6 +37,21 @@ export const convertLooseNewlinesToBr = (root: Node): void => {
   }
 }
 
+/** Word processors and spreadsheets say who they are, and break the lines of their source anywhere. */
+const NAMED_GENERATOR = /<meta\s[^>]*\bname=["']?(?:generator|progid)\b/i
+
+/** `source` is the HTML as it was copied. */
+export const convertPastedNewlines = (root: Node, source: string): void => {
+  if (NAMED_GENERATOR.test(source)) joinSourceLines(root)
+  else convertLooseNewlinesToBr(root)
+}
+
+const joinSourceLines = (root: Node): void => {
+  for (const node of listTextNodes(root))
+    if (node.data.includes('\n') && !isPreformatted(node, root))
+      node.data = node.data.replace(/[ \t]*\n[ \t\n]*/g, ' ')
+}
+
 export const materializeLooseNewlines = (html: string): string => {
   if (!html.includes('\n')) return html
   const parsed = new DOMParser().parseFromString(html, 'text/html')
