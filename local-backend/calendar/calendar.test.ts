@@ -159,12 +159,38 @@ test.for([
   },
 )
 
+test('a moved Outlook series keeps its zone, also when one date has another', async () => {
+  const { create, list, update } = await open()
+  await create({ ...WEEKLY, platform: 'outlook' })
+  const move = async (date: number, hours: number, editScope: 'single' | 'all', timezone = 'UTC') => {
+    const event = (await list(...SPRING, 'Plans'))[date]
+    if (!event) throw new Error('No event')
+    const [startTime = '', endTime = ''] = [event.startTime, event.endTime].map(time =>
+      Temporal.Instant.from(time).add({ hours }).toString(),
+    )
+    await update(event, { startTime, endTime, timezone, editScope })
+    return startsOf(await list(...SPRING, 'Plans')).slice(0, 3)
+  }
+  // By as much as the zone is ahead, so that the clock shows the same in UTC.
+  expect(await move(0, 1, 'all')).toEqual(['2027-03-22T09:00', '2027-03-29T08:00', '2027-04-05T08:00'])
+  const [, second] = await list(...SPRING, 'Plans')
+  if (second)
+    await update(second, {
+      startTime: '2027-03-29T12:00:00',
+      endTime: '2027-03-29T13:00:00',
+      timezone: 'Asia/Tokyo',
+    })
+  expect(await move(1, 24, 'all')).toEqual(['2027-03-23T09:00', '2027-03-30T03:00', '2027-04-06T08:00'])
+})
+
 test('writes to an old state, to a foreign meeting and of a draft that is there are told apart', async () => {
   const { api, gmail, create, list, update } = await open()
   const draft = { startTime: '2027-05-03T09:00:00', endTime: '2027-05-03T10:00:00', draftId: 'one' }
-  const [first, again] = [await create(draft), await create(draft)]
-  expect(again.eventId).toBe(first.eventId)
-  const [event, ...others] = await list('2027-05-03T00:00:00Z', '2027-05-04T00:00:00Z', 'Plans')
+  const first = await create({ ...draft, title: 'First thought' })
+  const [second, again] = [await create(draft), await create(draft)]
+  expect([second.eventId, again.eventId]).toEqual([first.eventId, first.eventId])
+  const [event, ...others] = await list('2027-05-03T00:00:00Z', '2027-05-04T00:00:00Z')
+  expect(event?.title).toBe('Plans')
   if (!event) throw new Error('No event')
   expect(others).toEqual([])
 

@@ -61,7 +61,8 @@ const changeWhole = (
     from === timeZone ? clockTime : clockTimeOf(instantOf(clockTime, from), timeZone)
   const seriesStart = inZone(event.start, event.timeZone)
   const ownStart = inZone(occurrence.start, occurrence.timeZone)
-  const shift = Temporal.PlainDateTime.from(ownStart).until(changes.start ?? ownStart)
+  const newStart = changes.start && inZone(changes.start, changes.timeZone ?? occurrence.timeZone)
+  const shift = Temporal.PlainDateTime.from(ownStart).until(newStart ?? ownStart)
   const move = (clockTime: string, from = event.timeZone): string =>
     String(Temporal.PlainDateTime.from(inZone(clockTime, from)).add(shift))
 
@@ -82,7 +83,7 @@ const changeWhole = (
       move(date),
       exception && {
         ...withoutShared(exception, changes),
-        ...(exception.start && { start: move(exception.start, exception.timeZone) }),
+        ...(exception.start && { start: move(exception.start, exception.timeZone), timeZone }),
       },
     ])
   const stored = { ...changed, exceptions: Object.fromEntries(exceptions) }

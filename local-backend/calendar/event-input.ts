@@ -51,14 +51,12 @@ export const readChanges = (
     ...readPermissions(asked, before),
     ...(before?.outOfOffice && { outOfOffice: readOutOfOffice(asked, before.outOfOffice) }),
   }
-  // What a form sends along unchanged is no change.
-  return before
-    ? Object.fromEntries(
-        Object.entries(fields).filter(
-          ([name, value]) => JSON.stringify(value) !== JSON.stringify(valueBefore(before, name)),
-        ),
-      )
-    : fields
+  if (!before) return fields
+  // What a form sends along unchanged is no change. The same clock time in another zone is one.
+  const isInOtherZone = times.timeZone !== undefined && times.timeZone !== before.timeZone
+  const isChanged = ([name, value]: readonly [string, unknown]): boolean =>
+    (name === 'start' && isInOtherZone) || JSON.stringify(value) !== JSON.stringify(valueBefore(before, name))
+  return Object.fromEntries(Object.entries(fields).filter(isChanged))
 }
 
 const valueBefore = (before: Occurrence, name: string): unknown =>
@@ -70,8 +68,11 @@ const readTimes = (
   before?: Occurrence,
 ): Partial<EventFields> => {
   if (!start && !end && timezone === undefined && allDay === undefined) return {}
-  const timeZone = timezone ?? before?.timeZone ?? 'UTC'
   const isAllDay = allDay ?? before?.isAllDay ?? false
+  // Outlook is told in UTC where an event was moved to. The event stays in its zone, or a series would leave its hour when
+  // the clocks change.
+  const isMovedInstant = provider === 'outlook' && !isAllDay && timezone === 'UTC' && start?.endsWith('Z')
+  const timeZone = (isMovedInstant && before?.timeZone) || (timezone ?? before?.timeZone ?? 'UTC')
   const unreadable = calendarRefusal(422, 'invalid_event', 'The times of the event cannot be read')
   if (!isValidTimeZone(timeZone)) throw unreadable
   const span = before && spanOf(before)
@@ -87,7 +88,8 @@ const readTimes = (
     }
     const read = (time: string): number => {
       // Outlook takes the clock for what it is in the zone, whatever offset stands behind it.
-      const clockTime = provider === 'outlook' ? time.replace(/(?:\.\d+)?(?:Z|[+-]\d\d:?\d\d)$/i, '') : time
+      const dropsOffset = provider === 'outlook' && !isMovedInstant
+      const clockTime = dropsOffset ? time.replace(/(?:\.\d+)?(?:Z|[+-]\d\d:?\d\d)$/i, '') : time
       return Date.parse(calendarTimeInstant(clockTime, timeZone))
     }
     const startMs = start ? read(start) : span?.startMs

@@ -60,16 +60,19 @@ export const eventWrites = (context: CalendarContext) => {
   }
 
   /** Whoever is no longer invited hears of it too. */
-  const tellOfChange = (before: Occurrence, after: Occurrence, scope: RecurringScope): void => {
-    const changed = scope === 'single' ? after : wholeEvent(after.event)
+  const tellAll = (changed: Occurrence, guestsBefore: readonly Guest[] = []): void => {
     const isInvited = ({ address }: Guest) => changed.guests.some(guest => sameEmail(guest.address, address))
     tellGuests(
       context,
       changed,
       'CANCEL',
-      before.guests.filter(guest => !isInvited(guest)),
+      guestsBefore.filter(guest => !isInvited(guest)),
     )
     tellGuests(context, changed, 'REQUEST', changed.guests)
+  }
+
+  const tellOfChange = (before: Occurrence, after: Occurrence, scope: RecurringScope): void => {
+    tellAll(scope === 'single' ? after : wholeEvent(after.event), before.guests)
     // What is left of the series that was split.
     if (before.event.id !== after.event.id) {
       const rest = calendars.get(before.event.id)
@@ -79,15 +82,24 @@ export const eventWrites = (context: CalendarContext) => {
 
   return {
     createEvent(asked: NewEvent) {
-      const earlier = calendars.find(calendars.drafts.get(asked.draft_id ?? '') ?? '')
-      if (earlier) return resultOf(earlier)
+      const draft = calendars.drafts.get(asked.draft_id ?? '')
+      const earlier = draft && calendars.find(draft.eventId)
+      const request = JSON.stringify(asked)
+      if (earlier && draft.request === request) return resultOf(earlier)
       const calendarId = asked.calendar_id || 'primary'
       const owner = calendars.ownerAt(asked.platform, calendarId, asked.account_email)
       const calendar = writableCalendar(owner, calendarId)
       const { rule, start, timeZone, ...fields } = readChanges(store, owner, asked)
       if (!start || !timeZone) throw calendarRefusal(422, 'invalid_event', 'The event has no time')
+      // Its answer was lost, and the user has changed the draft before trying again.
+      if (earlier) calendars.remove(earlier.event.id)
       const event = createEvent(calendars, owner, {
         ...fields,
+        ...(earlier && {
+          uid: earlier.event.uid,
+          sequence: earlier.event.sequence + 1,
+          revision: earlier.event.revision + 1,
+        }),
         start,
         timeZone,
         calendarId: calendar.id,
@@ -95,9 +107,9 @@ export const eventWrites = (context: CalendarContext) => {
         ...(fields.guests?.length && { organizer: owner.owner }),
         ...(asked.event_type && { outOfOffice: readOutOfOffice(asked) }),
       })
-      if (asked.draft_id) calendars.drafts.set(asked.draft_id, event.id)
+      if (asked.draft_id) calendars.drafts.set(asked.draft_id, { eventId: event.id, request })
       const created = wholeEvent(event)
-      if (asked.send_updates !== 'none') tellGuests(context, created, 'REQUEST', created.guests)
+      if (asked.send_updates !== 'none') tellAll(created, earlier?.guests)
       declineStanding(context, created)
       return resultOf(calendars.get(event.id))
     },
