@@ -24,6 +24,7 @@ import {
   guestPermissionsForWire,
   oooUpdateFieldsForWire,
 } from './event-wire-form.ts'
+import { readEarlierChange } from './repeated-change.ts'
 import {
   _envelopeData,
   type CalendarApi,
@@ -125,6 +126,8 @@ export const eventWrites = ({ transport }: CalendarApi) => {
       const needsPatch = Boolean(attendeeChanges) || Object.keys(outOfOffice).length > 0
       const send = needsPatch ? transport.patch : transport.put
       const client = await send('updateEvent', eventPath(eventId), { query, body })
+      const earlier = await readEarlierChange(transport, { client, params, body })
+      if (earlier) return earlier
       if (client.status >= 400) {
         const isUnsupported = Boolean(attendeeChanges) && client.status === 405
         const code = isUnsupported ? 'attendee_changes_unsupported' : 'provider_error'

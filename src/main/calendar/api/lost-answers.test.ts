@@ -39,3 +39,22 @@ test('what was deleted is gone, also when the answer was lost and the request we
     await expect(remove()).rejects.toMatchObject({ code: expect.stringMatching(/not_found$/) })
   }
 })
+
+test('a change whose answer was lost has worked, unless somebody else has changed the event', async () => {
+  const { api, backend } = await openCalendarApi()
+  const change = `PUT ${API}/events/{id}` as const
+  const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
+  const created = await api.createEvent({ ...times, platform: 'google', title: 'Call' })
+  const event = { eventId: created.eventId ?? '', platform: 'google' }
+  const later = { ...times, startTime: '2031-03-04T09:30:00Z' }
+
+  backend.faults.plan(change, { drop: 'after-effect' })
+  const moved = await api.updateEvent({ ...event, ...later, etag: created.event?.etag })
+  expect(moved.event?.startTime).toBe('2031-03-04T09:30:00.000Z')
+  expect(backend.requests.to(change)).toHaveLength(2)
+
+  await api.updateEvent({ ...event, title: 'Their call' })
+  backend.faults.plan(change, { drop: 'before-effect' })
+  const stale = { ...event, etag: moved.event?.etag }
+  await expect(api.updateEvent({ ...stale, title: 'Our call' })).rejects.toMatchObject({ code: 'conflict' })
+})

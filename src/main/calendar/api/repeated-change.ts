@@ -1,0 +1,55 @@
+// After a lost connection a change goes out again. When the first one has worked, the event is no longer what the second
+// one knows, and the server refuses it as if somebody else had changed the event.
+
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { recordOf, type WireRecord } from '#shared/read-fields.ts'
+import type {
+  CalendarEvent,
+  CalendarMutationResult,
+  UpdateEventParams,
+} from '#shared/types/calendar-event.ts'
+import { parseCalendarEvent } from './event-parser.ts'
+import { type CalendarTransport, codeOf, eventPath, payloadOf, readAnswer } from './transport.ts'
+
+type SentChange = Readonly<{
+  client: Awaited<ReturnType<CalendarTransport['put']>>
+  params: UpdateEventParams
+  body: WireRecord
+}>
+
+/** They say which event is meant, or how to read the others. */
+const NO_CHANGES: readonly string[] = ['etag', 'account_email', 'description_content_type']
+
+/** The result of a change that has worked before; null when it has not, or when that cannot be told. */
+export const readEarlierChange = async (
+  transport: CalendarTransport,
+  { client, params, body }: SentChange,
+): Promise<CalendarMutationResult | null> => {
+  const isConflict = /(^|_)conflict$/.test(codeOf(recordOf(client.data)) ?? '')
+  if (!client.isRepeated || !isConflict) return null
+  const { eventId, platform, accountEmail } = params
+  const query = { platform, account_email: accountEmail || undefined }
+  const read = await transport.get('getEvent', eventPath(eventId), query)
+  const event = read.ok ? parseCalendarEvent(payloadOf(readAnswer(read, 'getEvent'))) : null
+  return event && showsChange(event, body) ? { eventId, htmlLink: '', event } : null
+}
+
+const showsChange = (event: CalendarEvent, { timezone = 'UTC', ...body }: WireRecord): boolean => {
+  const timeOf = (time: unknown): number | null => calendarTimeMs(String(time), String(timezone))
+  return Object.entries(body).every(([name, value]) => {
+    switch (name) {
+      case 'start_time':
+        return timeOf(value) === timeOf(event.startTime)
+      case 'end_time':
+        return timeOf(value) === timeOf(event.endTime)
+      case 'calendar_id':
+        return value === event.calendarId
+      case 'title':
+      case 'location':
+      case 'description':
+        return value === (event[name] ?? '')
+      default:
+        return NO_CHANGES.includes(name)
+    }
+  })
+}
