@@ -84,6 +84,23 @@ test.each(['saved earlier', 'never saved'])(
   },
 )
 
+test.each(['gmail', 'outlook'] as const)(
+  '%s: a refused message that is sent anew from its draft cannot be tried again as it was',
+  async provider => {
+    const world = await openComposer(provider)
+    const { ops, message, onServer } = world
+    const emailId = await world.upload('half')
+    world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
+    const opId = await ops.queueSend(message('whole', { emailId }))
+    const draftId = await untilRestored(world)
+    await ops.queueSend(message('corrected', { emailId: draftId || null }))
+    await world.untilSettled()
+    expect(await ops.retryDead(opId)).toBe(false)
+    expect((await ops.listOutbox()).filter(({ status }) => status === 'dead')).toEqual([])
+    expect([onServer('sent'), onServer('drafts'), await world.shownDrafts()]).toEqual([['corrected'], [], []])
+  },
+)
+
 test('a file that only the refused draft holds is still there when the message is sent again', async () => {
   const world = await openComposer()
   const { ops, box } = world

@@ -70,6 +70,7 @@ const queueSendOfDraft = async (
     assertLease(lease)
     const opId = await enqueueSend(context, run, data, options)
     if (isMarked) log.info(`send marked in-flight email_id:${emailId} op_id:${opId}`)
+    await removeFailedSends(context, run, emailId, accountId)
     return opId
   } catch (error) {
     if (isMarked)
@@ -78,6 +79,22 @@ const queueSendOfDraft = async (
       )
     throw error
   }
+}
+
+/** The new one takes their place. Tried again, they would deliver an earlier text as a second message. */
+const removeFailedSends = async (
+  { log, summary }: OpsContext,
+  { opQueueStorage }: OpsRun,
+  emailId: string,
+  accountId: string,
+): Promise<void> => {
+  await tryOrWarn(log, `removeFailedSends failed email_id:${emailId} reason:`, async () => {
+    const failed = (await opQueueStorage.listOutbox(accountId)).filter(
+      op => op.opType === 'send' && op.status === 'dead' && op.emailId === emailId,
+    )
+    for (const { id } of failed) await opQueueStorage.remove(id)
+    if (failed.length > 0) summary.noteChange()
+  })
 }
 
 const enqueueSend = async (
