@@ -72,6 +72,15 @@ test('a refused move goes back to the last time that was accepted', async () => 
   expect(hour()).toBe(14)
 })
 
+test('a move that meets the change of another device shows that one, and works the next time', async () => {
+  const { calendarApi, row, hour, moveTo } = await openMoves()
+  const { id: eventId, source: platform } = row()
+  await calendarApi.updateEvent({ eventId, platform, startTime: at(17), endTime: at(18), timezone: 'UTC' })
+  expect(await moveTo(12)).toBe('failed')
+  await expect.poll(hour).toBe(17)
+  expect([await moveTo(12), hour()]).toEqual(['ok', 12])
+})
+
 test('a change made elsewhere after a move shows a minute later', async () => {
   const { calendar, calendarApi, row, hour, moveTo } = await openMoves()
   await moveTo(12)

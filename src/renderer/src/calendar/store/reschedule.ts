@@ -19,7 +19,7 @@ export type EventMove = Readonly<{
 export type EventMoveOutcome = 'ok' | 'noop' | 'stale' | 'denied' | 'failed'
 
 export const reschedule = (
-  store: CalendarContext<'mergeMutationEvent' | 'showPendingChanges' | 'writeEvent'>,
+  store: CalendarContext<'fetchEvents' | 'mergeMutationEvent' | 'showPendingChanges' | 'writeEvent'>,
 ) => {
   const { user, settings, state, pending, log, actions } = store
 
@@ -64,6 +64,8 @@ export const reschedule = (
       if (!isSameUser()) return outcome
 
       if (answer.success) actions.mergeMutationEvent(answer.data.event)
+      // Somebody else may have moved the event, and the next attempt would be refused as well.
+      else void actions.fetchEvents({ quiet: true })
       // A later move of the event stays on top of this one.
       if (pending.times.get(key) !== times) return outcome
       if (answer.success) setPendingTimes(key, { ...times, isAccepted: true })

@@ -144,6 +144,8 @@ const send = async (card: Card, request: QorcalConfirmPayload): Promise<CardSucc
   const { error } = answer
   forward.failed(error.code ?? 'unknown')
   log.warn(`[QorcalCard] qorcal confirm failed code:${error.code ?? 'unknown'} reason:${error.message}`)
+  // The calendar may know more than the card: a newer version, or the change itself when only its answer was lost.
+  void calendar.fetchEvents({ quiet: true })
   return fail(card, selectConfirmFailureMessage(error, i18n.global.t))
 }
 
