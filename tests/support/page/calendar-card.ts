@@ -105,7 +105,9 @@ export const openCard = async (
     onSuccess: (result: CardSuccess) => results.push(result),
     onAgentAttach: (event: CalendarAttachPayload) => handedOver.push(event),
   }
-  const drawCard = () => h(ActionCard, { ref: card, showCancel: true, ...props, ...listeners })
+  const opened = ref(1)
+  const drawCard = () =>
+    h(ActionCard, { key: opened.value, ref: card, showCancel: true, ...props, ...listeners })
   showComponent({ render: drawCard }, {}, (app: App) =>
     app
       .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor)
@@ -114,7 +116,18 @@ export const openCard = async (
   )
   useCalendar().calendarAccounts = [CALENDARS]
   await nextTick()
-  return { server, results, handedOver, card, tracked: tracked.calls }
+  return {
+    server,
+    results,
+    handedOver,
+    card,
+    tracked: tracked.calls,
+    /** Closes the card, and opens another one for the same. */
+    async reopen(): Promise<void> {
+      opened.value += 1
+      await nextTick()
+    },
+  }
 }
 
 export const edit = (fields: Partial<CalendarEvent> = {}): QorcalAction =>

@@ -290,6 +290,27 @@ test('a create whose answer was lost stays the same event in the next card of it
   expect(server.confirmed[0]?.draftId).toBe(first.server.confirmed[0]?.draftId)
 })
 
+test('what the user has changed in a proposal is still there when its card opens again, unless they have given it up', async () => {
+  const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
+  const { server, results, reopen } = await openCard({ content, projectId: 'project', path: 'lunch.qorcal' })
+  await title.fill('Dinner')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await reopen()
+  await expect.element(title).toHaveValue('Lunch')
+
+  await title.fill('Supper')
+  server.refusal = 'timeout'
+  await create.click()
+  await expect.element(failure).toBeVisible()
+  await reopen()
+  await expect.element(title).toHaveValue('Supper')
+  server.refusal = ''
+  await create.click()
+  await expect.poll(() => results).toHaveLength(1)
+  expect(server.confirmed.map(request => request.title)).toEqual(['Supper', 'Supper'])
+  expect(new Set(server.confirmed.map(({ draftId }) => draftId)).size).toBe(1)
+})
+
 test('an action that was confirmed before can only be looked at', async () => {
   const values = {
     action: 'create',

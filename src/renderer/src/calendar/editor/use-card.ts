@@ -11,17 +11,22 @@ import { seedCard, seedRecurrence } from './rules/seeding.ts'
 
 /**
  * `event` is an action that the calendar has made; without one, `content` is the text of the assistant's file. `draftId` is
- * that of an earlier attempt to create the same event.
+ * that of an earlier attempt to create the same event, and `left` what the user has left in the last card of the file.
  */
-export const useCard = (event: QorcalAction | undefined, content = '', draftId?: string): Card => {
+export const useCard = (
+  event: QorcalAction | undefined,
+  content = '',
+  draftId?: string,
+  left?: CardState,
+): Card => {
   const newerFeatures = useCalendarP1Feature()
   const action = event ?? parseQorcalFile(content)
   const card: Card = {
-    state: watchFields(createCardState(action, { isForm: event !== undefined, draftId })),
+    state: left ?? watchFields(createCardState(action, { isForm: event !== undefined, draftId })),
     calendar: useCalendar(),
     hasNewerFeatures: () => newerFeatures.enabled.value,
   }
-  seedCard(card)
+  if (!left) seedCard(card)
   // A second confirm would create the event twice.
   if (!event && action?.confirmedAt)
     Object.assign(card.state, { phase: 'done', confirmedEventId: action.eventId ?? '' })

@@ -1,3 +1,4 @@
+import type { CardState } from '../card-state.ts'
 import { isReminderChanged } from '../confirm/reminder-save.ts'
 import { areTimesChanged, isEditForm, isRecurrenceChanged } from '../confirm-request.ts'
 import type { Card } from './card-mode.ts'
@@ -35,3 +36,11 @@ export const hasUnsavedChanges = (card: Card, hasHalfTypedGuest: boolean): boole
     (response !== null && response !== action?.response)
   )
 }
+
+/** Whether the user has changed anything in a proposal of the assistant. */
+export const isProposalEdited = (state: CardState): boolean =>
+  JSON.stringify(state.edited) !== JSON.stringify(untouchedState(state).edited) ||
+  state.response !== (state.action?.response ?? null) ||
+  state.cancelNote !== '' ||
+  state.reminder.isTouched ||
+  state.areGuestPermissionsTouched

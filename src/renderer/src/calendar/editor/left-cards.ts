@@ -1,0 +1,23 @@
+import { defineStore } from 'pinia'
+import type { CalendarDraft } from '#renderer/core/ports/calendar-agent-port.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { CardState } from './card-state.ts'
+
+/** Keeps what the user has changed in a proposal of the assistant while its card is closed. Another text is another one. */
+export const useLeftCards = defineStore('leftCalendarCards', () => {
+  const { state } = useUserScope()
+  const kept = state(() => ({ cards: new Map<string, CardState>() as ReadonlyMap<string, CardState> }))
+  const keyOf = ({ projectId, path, content }: CalendarDraft) => JSON.stringify([projectId, path, content])
+  return {
+    keep(file: CalendarDraft, card: CardState): void {
+      kept.cards = new Map(kept.cards).set(keyOf(file), card)
+    },
+    /** Not what was confirmed after its card had closed. */
+    take(file: CalendarDraft): CardState | undefined {
+      const key = keyOf(file)
+      const card = kept.cards.get(key)
+      if (card) kept.cards = new Map([...kept.cards].filter(([other]) => other !== key))
+      return card?.phase === 'done' ? undefined : card
+    },
+  }
+})
