@@ -41,6 +41,7 @@ const selectPlan = (): void => {
 test.each<[what: string, data: Record<string, string>, expected: string | RegExp]>([
   ['an address', { 'text/plain': 'https://a.test/' }, '<a href="https://a.test/"'],
   ['text', { 'text/plain': 'one <b>' }, '<b>plan</b>one &lt;b&gt;</p>'],
+  ['indented text', { 'text/plain': 'if:\n\tgo' }, '&nbsp;&nbsp;&nbsp; go'],
   [
     'a piece of a page',
     {

@@ -1,7 +1,13 @@
 // What comes into the message from outside: text and files that are pasted, and files that are dropped on the composer.
 
 import { shallowRef } from 'vue'
-import { getInlineStyle, getLocalName, listNodes, selectAll } from '#renderer/core/html/dom-access.ts'
+import {
+  getInlineStyle,
+  getLocalName,
+  listNodes,
+  listTextNodes,
+  selectAll,
+} from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml, parseCanonicalHtml } from '#renderer/core/html/editor-html.ts'
 import { convertPastedNewlines } from '#renderer/core/html/html-newlines.ts'
 import { linkifyContainer, linkifyForPaste, singlePasteUrl } from '#renderer/core/html/link-detection.ts'
@@ -108,7 +114,9 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
         insertContent(parseForeignHtml(html))
       } else if (text) {
         event.preventDefault()
-        insertContent(parseCanonicalHtml(linkifyForPaste(text) ?? plainToHtml(text), document))
+        const content = parseCanonicalHtml(linkifyForPaste(text) ?? plainToHtml(text), document)
+        keepIndentation(content)
+        insertContent(content)
       }
     },
   }
@@ -144,6 +152,12 @@ const addLineAfterTable = (content: HTMLElement): void => {
   const line = document.createElement('div')
   line.append(document.createElement('br'))
   content.append(line)
+}
+
+/** Code and columns of plain text rest on their blanks, of which HTML shows one. */
+const keepIndentation = (content: HTMLElement): void => {
+  for (const text of listTextNodes(content))
+    text.data = text.data.replaceAll('\t', '    ').replace(/ (?= )/g, '\u00a0')
 }
 
 /** The browser drops a newline that follows the start of a `pre`. */
