@@ -98,6 +98,8 @@ test('an agent of the team takes a prompt, asks, and goes on with the answer', a
   const call = await waitFor('the question', () =>
     messages.map(message => (message as Asking).tool_calls?.[0]).find(Boolean),
   )
+  // So does the answer of the user, and its first repetition.
+  backend.faults.plan(ACTION, { answer: json({}, 503) }, 2)
   session.answerQuestion(JSON.parse(call.function.arguments).request_id, [['Short']])
   await until('ready')
   expect(heard).toEqual([

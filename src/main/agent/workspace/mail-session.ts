@@ -75,6 +75,8 @@ export class DezarudMailSession implements AgentSession {
   #isHistoryPending = false
   /** By the id of their question or request. */
   readonly #unheardAnswers = new Map<string, WireRecord>()
+  /** One of them has failed for a reason that passes, and goes out again after the next read. */
+  #isAnswerLost = false
   /** Of the running turn. */
   #workState: 'asking' | 'queued' | undefined
   #hasLastRunFailed = false
@@ -229,16 +231,23 @@ export class DezarudMailSession implements AgentSession {
     if (await this.#act(answer)) this.#unheardAnswers.delete(requestId)
   }
 
-  /** Once: an answer that is refused now came through the first time, or nobody waits for it any more. */
+  /** An answer that is refused now came through the first time, or nobody waits for it any more. */
   async #repeatAnswers(): Promise<void> {
-    const answers = [...this.#unheardAnswers.values()]
-    this.#unheardAnswers.clear()
-    for (const answer of this.#inboxId ? answers : []) {
+    this.#isAnswerLost = false
+    for (const [id, answer] of [...this.#unheardAnswers]) {
       const action = { inbox_id: this.#inboxId, ...answer }
-      await this.#service.workspaceAction(this.#target, this.#projectId, action).catch((error: unknown) => {
+      try {
+        if (this.#inboxId) await this.#service.workspaceAction(this.#target, this.#projectId, action)
+      } catch (error) {
         log.info(`repeated answer refused project_id:${this.#projectId} err:${messageOf(error)}`)
-      })
+        if (isTransientError(error)) {
+          this.#isAnswerLost = true
+          continue
+        }
+      }
+      this.#unheardAnswers.delete(id)
     }
+    if (this.#isAnswerLost) this.#pollAfter(IDLE_POLL_MS)
   }
 
   /** Answers whether the agent has heard of it. */
@@ -249,7 +258,9 @@ export class DezarudMailSession implements AgentSession {
       await this.#service.workspaceAction(this.#target, this.#projectId, { inbox_id: inboxId, ...action })
       return true
     } catch (error) {
-      this.#fail(generation, error)
+      const isAnswer = action.action !== 'stop'
+      if (this.#isThreaded && isAnswer && isTransientError(error)) this.#isAnswerLost = true
+      else this.#fail(generation, error)
       return false
     }
   }
@@ -260,9 +271,10 @@ export class DezarudMailSession implements AgentSession {
     const wasIdle = this.#askId === undefined
     try {
       await this.#read()
+      if (this.#isAnswerLost && this.#isCurrent(generation)) await this.#repeatAnswers()
     } catch (error) {
       const isIdle = wasIdle && this.#askId === undefined
-      const isTransient = isTransientSnapshotError(error)
+      const isTransient = isTransientError(error)
       if (!this.#isThreaded || !(isIdle || isTransient)) {
         this.#fail(generation, error)
         return
@@ -385,7 +397,7 @@ export class DezarudMailSession implements AgentSession {
 }
 
 /** The Dezarud service may answer the next time. */
-const isTransientSnapshotError = (error: unknown): boolean => {
+const isTransientError = (error: unknown): boolean => {
   if (!(error instanceof VURaziError)) return false
   const { code, status = 0 } = error
   return TRANSIENT_CODES.has(code) || status === 429 || (status >= 500 && status < 600)
