@@ -331,7 +331,17 @@ export const mailTable = {
 
   /** Answers once the text is safe on this device. */
   upsertDraft: operation<[draft: ComposeEmailData], SavedDraft>(),
-  deleteDraft: operation<[draft: MessageRef & Readonly<{ draftId?: string | null }>], true>(),
+  deleteDraft: operation<
+    [
+      draft: MessageRef &
+        Readonly<{
+          draftId?: string | null
+          /** The message goes on elsewhere, so nobody is told that a draft was deleted. */
+          isReplaced?: boolean
+        }>,
+    ],
+    true
+  >(),
   getPendingDraft: operation<[emailId: string], PendingDraft | null>(),
   clearPendingDraft: operation<[emailId: string], true>(),
   isEmailInOwnDrafts: operation<[query: MessageRef], boolean>(),

@@ -8,6 +8,7 @@ import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type {
   ActiveFolderRead,
+  EnqueueInput,
   NetworkState,
   OpsQueueSummary,
   OutboxEntry,
@@ -245,8 +246,9 @@ export class OpsService {
     emailId: string | null,
     draftId: string | null,
     sourceFolder: string,
+    options?: Pick<EnqueueInput, 'silentSuccess'>,
   ): Promise<void> {
-    return deleteDraft(this.#context, accountId, emailId, draftId, sourceFolder)
+    return deleteDraft(this.#context, accountId, emailId, draftId, sourceFolder, options)
   }
 
   cancelQueuedDraftUpserts(emailId: string | null, accountId: string): Promise<number> {

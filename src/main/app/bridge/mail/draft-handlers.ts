@@ -31,6 +31,7 @@ export const draftHandlers = ({ emailApi, mailService }: MailServices) => {
           emailId: requireText(draft?.emailId),
           accountId: requireAccount(mailService, draft.accountId).accountId,
           draftId: filledText(draft.draftId),
+          isReplaced: draft.isReplaced === true,
         }),
       ),
     getPendingDraft: (_window, emailId) =>

@@ -11,7 +11,12 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
 import { _runOnDraftChain } from './draft-chains.ts'
 
-type Discard = Readonly<{ accountId: string; emailId: string; draftId?: string | null | undefined }>
+type Discard = Readonly<{
+  accountId: string
+  emailId: string
+  draftId?: string | null | undefined
+  isReplaced?: boolean
+}>
 
 export const upsertDraft = async (mailbox: MailboxContext, data: ComposeEmailData): Promise<SavedDraft> => {
   const lease = captureAccountCacheLease(mailbox, data.accountId)
@@ -37,7 +42,7 @@ export const deleteDraftViaOps = (mailbox: MailboxContext, discard: Discard): Pr
 /** For a step that is on the draft's chain already. */
 export const _deleteDraftViaOpsCore = async (
   mailbox: MailboxContext,
-  { accountId, emailId, draftId }: Discard,
+  { accountId, emailId, draftId, isReplaced }: Discard,
 ): Promise<void> => {
   if (!emailId) return
   const queue = _requireOps(mailbox)
@@ -46,7 +51,8 @@ export const _deleteDraftViaOpsCore = async (
   if (isOutlookAccountId(accountId) && cached && (cached.draftState === 'sending' || !cached.isDraft))
     return mailbox.log.info(`deleteDraft skipped reason:sent email_id:${cached.id}`)
   const serverDraftId = draftId || cached?.draftId || null
-  await queue.deleteDraft(accountId, emailId, serverDraftId, _resolveDraftsFolderId(mailbox, accountId))
+  const folderId = _resolveDraftsFolderId(mailbox, accountId)
+  await queue.deleteDraft(accountId, emailId, serverDraftId, folderId, { silentSuccess: isReplaced })
 }
 
 /** The dispatch asks again, so a failed read costs nothing. */

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
-import type { DraftSaveInput, EnqueueResult, QueuedOp } from '#shared/types/op-queue.ts'
+import type { DraftSaveInput, EnqueueInput, EnqueueResult, QueuedOp } from '#shared/types/op-queue.ts'
 import type { AccountLease } from '../../sync/cache/account-leases.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _emitReductionMergedIfNeeded, _logEnqueueResult } from '../actions/action-log.ts'
@@ -62,6 +62,7 @@ export const deleteDraft = async (
   givenId: string | null | undefined,
   draftId: string | null,
   sourceFolder: string,
+  options?: Pick<EnqueueInput, 'silentSuccess'>,
 ): Promise<void> => {
   const run = _assertStarted(context)
   if (!givenId) return
@@ -84,6 +85,7 @@ export const deleteDraft = async (
       opType,
       apply: { draftId },
       sourceFolder,
+      ...options,
     })
     _logEnqueueResult(context, opType, accountId, emailId, result)
     cache?.emitFolderRefresh(accountId, sourceFolder)

@@ -78,7 +78,8 @@ export const createAfterSend = (context: Context) => {
     const { session, pendingArchiveAfterSend: answered } = state
     return ({ kind, message }: Departure): void => {
       if (session) actions.forgetLateFiles(session)
-      if (session && sentUnnamed.has(session)) void actions.discardServerDraft({ ...session })
+      if (session && sentUnnamed.has(session))
+        void actions.discardServerDraft({ ...session, isReplaced: true })
       if (kind === 'sent') reportSent(message, answered)
       else reportScheduled(message)
     }

@@ -156,10 +156,11 @@ test('a message that is thrown away during its first save leaves no draft, an un
 })
 
 test('a changed sender moves the draft to its own mailbox and shows it there', async () => {
-  const { workspace, store, compose, write, gmail, outlook, untilQueueRests } = await openComposing()
+  const { workspace, store, compose, write, gmail, outlook, main, untilQueueRests } = await openComposing()
   await compose('new')
   write('Moved')
   await workspace.triggerSave()
+  await untilQueueRests()
   const composer = workspace.state.composer
   write('Moved', { accountId: outlook.accountId })
   await Promise.all([
@@ -171,6 +172,8 @@ test('a changed sender moves the draft to its own mailbox and shows it there', a
   expect(subjects).toEqual([[], ['Moved']])
   expect([store.activeAccountId, store.activeFolderKey]).toEqual([outlook.accountId, 'drafts'])
   expect(workspace.state.composer).toBe(composer)
+  // Not that a draft was deleted.
+  expect(main.toastTexts()).toEqual([])
 })
 
 test('a draft that is deleted elsewhere takes its composer with it, and the user is told', async () => {

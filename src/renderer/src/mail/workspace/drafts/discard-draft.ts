@@ -19,10 +19,10 @@ type Context = WorkspaceContext<
 
 export const createDiscardDraft = ({ store, state, mail, actions, findAccount }: Context) => {
   /** No save of it starts from here on. What the running ones make is deleted afterwards. */
-  const abandon = (session: DraftSession): Promise<void> => {
+  const abandon = (session: DraftSession, isReplaced: boolean): Promise<void> => {
     session.discarding = true
     session.pendingDirty = false
-    return actions.discardServerDraft({ ...session })
+    return actions.discardServerDraft({ ...session, isReplaced })
   }
 
   return {
@@ -31,12 +31,13 @@ export const createDiscardDraft = ({ store, state, mail, actions, findAccount }:
       emailId,
       draftId,
       senderAccountId: accountId,
+      isReplaced,
     }: Parameters<Context['actions']['discardServerDraft']>[0]): Promise<void> {
       const saved = emailId ? { emailId, draftId } : await firstSavePromise?.catch(() => null)
       if (!saved?.emailId || !accountId) return
       try {
         await quiesceDeletes([saved.emailId])
-        await mail.deleteDraft({ accountId, ...saved })
+        await mail.deleteDraft({ accountId, ...saved, isReplaced })
       } catch {
         // The draft is still listed then, and can be deleted there.
       } finally {
@@ -51,7 +52,7 @@ export const createDiscardDraft = ({ store, state, mail, actions, findAccount }:
       actions.emptyComposer()
       state.pendingArchiveAfterSend = null
       actions.leaveOpenEmail()
-      if (session) await abandon(session)
+      if (session) await abandon(session, false)
     },
 
     /** A draft never moves between mailboxes: it is made anew in the one that sends it now. */
@@ -61,7 +62,7 @@ export const createDiscardDraft = ({ store, state, mail, actions, findAccount }:
       if (!session || composer?.mode !== 'new' || !account || state.senderSwitching) return
       state.senderSwitching = true
       try {
-        void abandon(session)
+        void abandon(session, true)
         const renewed = actions.startSession('new', null)
         renewed.senderAccountId = account.id
         renewed.senderAccountEmail = account.email

@@ -194,7 +194,8 @@ export type ComposerSlotOperations = Readonly<{
   endComposeFunnel(outcome?: 'ok' | 'cancelled'): void
   /** Waits for a first save that still runs, and deletes what it has made. */
   discardServerDraft(
-    draft: Pick<DraftSession, 'firstSavePromise' | 'emailId' | 'draftId' | 'senderAccountId'>,
+    draft: Pick<DraftSession, 'firstSavePromise' | 'emailId' | 'draftId' | 'senderAccountId'> &
+      Readonly<{ isReplaced?: boolean }>,
   ): Promise<void>
 }>
 
