@@ -85,7 +85,7 @@ export const eventWrites = (context: CalendarContext) => {
       const draft = calendars.drafts.get(asked.draft_id ?? '')
       const earlier = draft && calendars.find(draft.eventId)
       const request = JSON.stringify(asked)
-      if (earlier && draft.request === request) return resultOf(earlier)
+      if (earlier && draft?.request === request) return resultOf(earlier)
       const calendarId = asked.calendar_id || 'primary'
       const owner = calendars.ownerAt(asked.platform, calendarId, asked.account_email)
       const calendar = writableCalendar(owner, calendarId)

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import { accountTroubles } from '../../mail/accounts.ts'
 import { calendarRefusal } from '../calendar-refusal.ts'
 import { PLATFORMS } from '../calendars.ts'
@@ -49,6 +50,17 @@ export const bookings = (context: SchedulingContext) => {
     ): Booking {
       const link = getLink(context, linkId)
       if (link.status !== 'active') throw notFound()
+      const earlier = bookings
+        .values()
+        .find(
+          booking =>
+            booking.event_type_id === link.id &&
+            booking.status === 'confirmed' &&
+            Date.parse(booking.start_time) === startMs &&
+            sameEmail(booking.invitee_email, guest.email),
+        )
+      // The form was sent twice, as by a double click, and the browser shows the last answer.
+      if (earlier) return earlier
       const mailbox = mailboxOf(context, link)
       const { timezone } = scheduleOf(context, link)
       const start = Temporal.Instant.fromEpochMilliseconds(startMs)
