@@ -24,6 +24,15 @@ export const payloadValue = (path: string): string =>
 const threadOf = (messageId: string): string =>
   `(SELECT own.thread_id FROM emails own WHERE own.id = ${messageId})`
 
+/**
+ * Whether the message belongs to a conversation that the user has taken out. An answer that came after the server had
+ * done so does not: it shows at once.
+ */
+const isInThreadOf = (messageId: string, accountId: string): string =>
+  `live.thread_id = ${threadOf(messageId)} AND NOT EXISTS (
+    SELECT 1 FROM email_folders newer
+    WHERE newer.email_id = ${messageId} AND newer.account_id = ${accountId} AND newer.date_ts > live.confirmed_at)`
+
 /** Whether the message still shows in the folder. Whatever takes it, or its conversation, out of there hides it. */
 export const bClassFolderOverlay = (
   messageId: string,
@@ -33,7 +42,7 @@ export const bClassFolderOverlay = (
 ): string => {
   const takesOut = `live.account_id = ${accountId} AND live.source_folder = ${folderId} AND live.status IN (${statuses})`
   return `(NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND live.email_id = ${messageId})
-    AND NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND live.thread_id = ${threadOf(messageId)}))`
+    AND NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND ${isInThreadOf(messageId, accountId)}))`
 }
 
 /** Whether no waiting deletion hides the message from its conversation. */
@@ -46,7 +55,7 @@ export const threadDeleteOverlay = (messageId: string, accountId: string): strin
         AND live.op_type IN ('delete-server-draft', 'delete-soft', 'delete-permanent'))
     AND NOT EXISTS (
       SELECT 1 FROM op_queue live
-      WHERE ${deletes} AND live.thread_id = ${threadOf(messageId)} AND live.op_type = 'thread-trash'))`
+      WHERE ${deletes} AND ${isInThreadOf(messageId, accountId)} AND live.op_type = 'thread-trash'))`
 }
 
 /** Selects the folders into which an undo is putting the message back. */

@@ -178,8 +178,12 @@ const readEmailsAtPlaces = (store: StoreContext, places: readonly Place[]): read
  * which has not heard of it yet.
  */
 const notTakenOutElsewhere = (store: StoreContext, pairs: readonly FolderPair[]): readonly Condition[] => {
-  const changes = store.all<{ email_id: string | null; thread_id: string | null }>(
-    `SELECT live.email_id, live.thread_id FROM json_each(?) pair CROSS JOIN op_queue live
+  const changes = store.all<{
+    email_id: string | null
+    thread_id: string | null
+    confirmed_at: number | null
+  }>(
+    `SELECT live.email_id, live.thread_id, live.confirmed_at FROM json_each(?) pair CROSS JOIN op_queue live
     WHERE live.account_id = pair.value ->> 'accountId' AND live.source_folder = pair.value ->> 'folderId'
       AND live.status IN (${OVERLAY_ACTIVE_STATUSES})`,
     JSON.stringify(pairs),
@@ -188,10 +192,12 @@ const notTakenOutElsewhere = (store: StoreContext, pairs: readonly FolderPair[])
   return [
     {
       sql: `e.id NOT IN (SELECT value FROM json_each(:goneEmails))
-        AND ifnull(e.thread_id, '') NOT IN (SELECT value FROM json_each(:goneThreads))`,
+        AND (ifnull(e.thread_id, '') NOT IN (SELECT value ->> 'thread_id' FROM json_each(:goneThreads))
+          OR ef.date_ts > (SELECT max(ifnull(value ->> 'confirmed_at', ef.date_ts)) FROM json_each(:goneThreads)
+            WHERE value ->> 'thread_id' = e.thread_id))`,
       values: {
         goneEmails: JSON.stringify(changes.flatMap(change => change.email_id ?? [])),
-        goneThreads: JSON.stringify(changes.flatMap(change => change.thread_id || [])),
+        goneThreads: JSON.stringify(changes.filter(change => change.thread_id)),
       },
     },
   ]

@@ -119,6 +119,16 @@ test.each(EFFECTS)(
   },
 )
 
+test('an answer that comes after its conversation has left shows at once', () => {
+  insertMessage('answer', 't1', { INBOX: 201 })
+  for (const type of ['thread-archive', 'thread-trash'] as const)
+    wait(type, {}, { ...ofThread, status: 'confirmed', confirmed_at: 200 })
+  expect([shown('m1'), shown('answer')]).toEqual(['unread', 'folder thread unread'])
+  expect(opened.mail.getAggregateEmails([{ accountId: 'a', folderId: 'INBOX' }]).map(({ id }) => id)).toEqual(
+    ['answer'],
+  )
+})
+
 test('the newest change of a message decides, and outweighs what happens to its folder', () => {
   const single = () => _applyOverlaySingle(opened.store, finishedRow()).unread
   wait('mark-folder-read', { folderId: 'INBOX', watermarkDateTs: 99 })
