@@ -144,6 +144,28 @@ test('on a computer in Tokyo, the calendar of New York shows its own clock and d
   expect(calendar.rangeFirstDay).toBe('2024-11-03')
 })
 
+test('the hours keep their height until the events of another week are there', async () => {
+  const { calendar } = await openWeek(['fair', 'trip', 'visit'].map(title => event(title, allDay(8, 8))))
+  const server = Promise.withResolvers<void>()
+  openPageBridge({
+    calendar: {
+      listEventsCached: () => ({ success: true, data: { events: [] } }),
+      listEvents: async () => {
+        await server.promise
+        return { success: true, data: { events: [] } }
+      },
+    },
+  })
+  const roomForBars = () => document.querySelector('.week-all-day')?.clientHeight ?? 0
+  await expect.poll(() => chips().length).toBe(3)
+  const before = roomForBars()
+  calendar.goToNextWeek()
+  await expect.poll(() => chips().length).toBe(0)
+  expect(roomForBars()).toBe(before)
+  server.resolve()
+  await expect.poll(roomForBars).toBeLessThan(before)
+})
+
 test('the arrow keys lead through all events and end at the last one', async () => {
   await openWeek([
     event('late', at(8, '12:00', '13:00')),
