@@ -1,71 +1,178 @@
-// A calendar of 20,000 events in the running application: the step to a week with 500 of them, beside one to an empty week.
+// 20 calendars with 10,000 events over four years in the running application: steps through time, a drag and a search.
 
-import { createCalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
+import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
+import { createEvent } from '#local-backend/calendar/new-event.ts'
 import { closeAll } from '#tests/support/after-use.ts'
-import { exampleEvent } from '#tests/support/example-event.ts'
-import { compare } from './compare.ts'
-import { startOffline } from './offline-app.ts'
+import { createMailScreen } from '#tests/support/app/mail-screen.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { median } from './compare.ts'
 
-const EVENTS = 20_000
-const WEEKLY = 500
-const WEEK_MS = 7 * 24 * 60 * 60 * 1000
-const EVENT_MS = 45 * 60 * 1000
+const CALENDARS = 20
+const EVENTS = 10_000
+/** Shares no factor with the numbers of calendars and titles, so each week has them all. */
+const WEEKS = 209
+const TITLES = ['Planning', 'Review', 'Interview', 'Lunch', 'Call', 'Workshop', 'Training', 'Visit']
+const ROUNDS = 5
+const MOVES = 50
+const PAUSE_MS = 1000
+const MINUTE_MS = 60_000
 
-const thisSunday = (): number => {
-  const now = new Date()
-  return Date.UTC(now.getUTCFullYear(), now.getUTCMonth(), now.getUTCDate() - now.getUTCDay())
+type Shown = Readonly<{ ms: number; frames: number }>
+
+const screen = await createMailScreen({ messagesPerMailbox: 5 })
+const { app, gmail } = screen
+const page = app.page()
+
+/** A working week has eight on most days, some of them at the same time, and some for the whole day. */
+const fillCalendars = async (): Promise<void> => {
+  const { calendars } = await openCalendar(app.backend.store)
+  for (let number = 1; number < CALENDARS; number++)
+    calendars.addCalendar(gmail, {
+      id: `calendar-${number}@group.calendar.example`,
+      name: `Calendar ${number}`,
+      color: `#${(number * 12).toString(16).padStart(2, '0')}6a9c`,
+      access: 'owner',
+      isSelected: true,
+    })
+  const list = calendars.listOf(gmail)
+  const today = Temporal.Now.plainDateISO('UTC')
+  const firstMonday = today.subtract({ weeks: (WEEKS - 1) / 2, days: today.dayOfWeek - 1 })
+  for (let index = 0; index < EVENTS; index++) {
+    const inWeek = Math.floor(index / WEEKS)
+    const day = firstMonday.add({ weeks: index % WEEKS, days: inWeek % 6 })
+    const isAllDay = inWeek % 12 === 0
+    const hour = isAllDay ? 0 : 8 + Math.floor(inWeek / 6)
+    createEvent(calendars, gmail, {
+      title: `${TITLES[index % TITLES.length]} ${index}`,
+      description: 'What has changed since the last time, and what is next. '.repeat(5),
+      start: day.toPlainDateTime({ hour }).toString(),
+      timeZone: 'UTC',
+      lengthMs: (isAllDay ? 24 * 60 : 30 + (index % 4) * 30) * MINUTE_MS,
+      isAllDay,
+      calendarId: list[index % CALENDARS]?.id ?? '',
+      guests: Array.from({ length: index % 6 }, (_, guest) => ({
+        name: `Guest ${guest}`,
+        address: `guest-${guest}@example.com`,
+        response: 'accepted',
+      })),
+    })
+  }
 }
 
-/** This week has none. Half of the others lie before it. */
-const eventsOfWeek = (week: number, accountId: string) =>
-  Array.from({ length: WEEKLY }, (_, index) => {
-    const startMs = thisSunday() + week * WEEK_MS + Math.floor((index / WEEKLY) * (WEEK_MS - EVENT_MS))
-    return exampleEvent({
-      id: `${week}-${index}`,
-      title: `Event ${index} of week ${week}`,
-      accountId,
-      calendarId: 'primary',
-      startTime: new Date(startMs).toISOString(),
-      endTime: new Date(startMs + EVENT_MS).toISOString(),
-    })
-  })
-
-const { app } = await startOffline(async ({ client, accountId }) => {
-  const calendar = createCalendarStorageProxy(client)
-  const weeks = EVENTS / WEEKLY
-  const window = (week: number) => ({
-    start: new Date(thisSunday() + week * WEEK_MS).toISOString(),
-    end: new Date(thisSunday() + (week + 1) * WEEK_MS - 1).toISOString(),
-    timezone: 'UTC',
-  })
-  for (let week = -weeks / 2; week <= weeks / 2; week++)
-    if (week !== 0) await calendar.upsertAndDiff(window(week), eventsOfWeek(week, accountId), {})
-})
-
-/** Runs in the page. Until the frame that shows the events of the week. Some of them go on after midnight. */
-const step = (button: string, events: number) => `new Promise(resolve => {
+/** Runs in the page. From a click on the button to the frame that shows the events of the device. */
+const step = (button: string) => `new Promise(resolve => {
+  const calendar = document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('calendar')
   const start = performance.now()
+  let frames = 0
+  const look = () => {
+    frames++
+    if (calendar.isViewLoaded) setTimeout(() => resolve({ ms: performance.now() - start, frames }))
+    else requestAnimationFrame(look)
+  }
   document.querySelector('[aria-label="${button}"]').click()
-  const shown = () => new Set([...document.querySelectorAll('[data-event-id]')].map(chip => chip.dataset.eventId)).size
-  const look = () => shown() === ${events}
-    ? requestAnimationFrame(() => resolve(performance.now() - start))
-    : requestAnimationFrame(look)
-  look()
+  requestAnimationFrame(look)
 })`
 
+/** Runs in the page. How long each frame takes from the next press until the event has been dropped and drawn. */
+const WATCH_DRAG = `void (window.dragFrames = new Promise(resolve => addEventListener('pointerdown', () => {
+  const frames = []
+  let framesLeft = Infinity
+  addEventListener('pointerup', () => { framesLeft = 5 }, { once: true, capture: true })
+  const look = last => requestAnimationFrame(now => {
+    frames.push(now - last)
+    if (framesLeft-- > 0) look(now)
+    else resolve(frames)
+  })
+  requestAnimationFrame(look)
+}, { once: true, capture: true })))`
+
+/** Runs in the page. From the next letters to the first events that hold them. */
+const WATCH_SEARCH = `void (window.untilFound = new Promise(resolve => addEventListener('input', ({ timeStamp }) => {
+  const look = () => document.querySelector('.event-search li')
+    ? setTimeout(() => resolve(performance.now() - timeStamp))
+    : requestAnimationFrame(look)
+  look()
+}, { once: true, capture: true })))`
+
+const describe = (values: readonly number[], unit: string): string =>
+  `${Math.round(median(values))} ${unit}, at most ${Math.round(Math.max(...values))}`
+
 try {
-  const page = app.page()
+  await fillCalendars()
+  await screen.signIn()
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
-  await page.getByRole('button', { name: 'Next week' }).waitFor()
-  await page.evaluate(step('Next week', WEEKLY))
-  await page.evaluate(step('Previous week', 0))
-  await compare(
-    `To a week of ${WEEKLY} events`,
-    () => page.evaluate(step('Next week', WEEKLY)),
-    'an empty week',
-    () => page.evaluate(step('Previous week', 0)),
-    15,
+  // The device reads half a year ahead, the last months at the end.
+  const inFiveMonths = Temporal.Now.instant().add({ hours: 150 * 24 })
+  const later = { start: `${inFiveMonths}`, end: `${inFiveMonths.add({ hours: 7 * 24 })}`, timezone: 'UTC' }
+  await waitFor('the calendar of the next months', () =>
+    page.evaluate<boolean>(
+      `vedovudBridge.calendar.listEventsCached(${JSON.stringify(later)}).then(({ data }) => data.events.length > 0)`,
+    ),
   )
+
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+  /** Processor time, which a busy machine changes less than the clock's. */
+  const measureWork = async <Result>(act: () => Promise<Result>): Promise<readonly [Result, number]> => {
+    const read = async () => {
+      const { metrics } = await session.send('Performance.getMetrics')
+      return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN)
+    }
+    const before = await read()
+    const result = await act()
+    return [result, (await read()) - before]
+  }
+
+  const reportSteps = async (button: string): Promise<void> => {
+    const [times, frames, works]: [number[], number[], number[]] = [[], [], []]
+    for (let round = 0; round < ROUNDS; round++) {
+      // The server answers meanwhile.
+      await page.waitForTimeout(PAUSE_MS)
+      const [shown, work] = await measureWork(() => page.evaluate<Shown>(step(button)))
+      times.push(shown.ms)
+      frames.push(shown.frames)
+      works.push(work)
+    }
+    console.log(
+      `${button}: ${describe(frames, 'frames')}; ${describe(times, 'ms')}; the page works for ${describe(works, 'ms')}`,
+    )
+  }
+
+  const reportDrag = async (): Promise<void> => {
+    const chip = page.locator('.day-column [data-event-id]').nth(5)
+    await chip.hover()
+    const { x = 0, y = 0 } = (await chip.boundingBox()) ?? {}
+    await page.evaluate(WATCH_DRAG)
+    const [frames, work] = await measureWork(async () => {
+      await page.mouse.down()
+      for (let move = 1; move <= MOVES; move++) await page.mouse.move(x + 20 + 5 * move, y + 20 + 3 * move)
+      await page.mouse.up()
+      return page.evaluate<number[]>('window.dragFrames')
+    })
+    const perMove = Math.round(work / MOVES)
+    console.log(
+      `Dragging an event: a frame ${describe(frames, 'ms')}; the page works for ${perMove} ms a move`,
+    )
+  }
+
+  const reportSearch = async (): Promise<void> => {
+    await page.getByRole('button', { name: 'Search events' }).click()
+    await page.evaluate(WATCH_SEARCH)
+    const [ms, work] = await measureWork(async () => {
+      await page.keyboard.insertText('interview')
+      return page.evaluate<number>('window.untilFound')
+    })
+    console.log(
+      `Search, with the pause of 200 ms: ${Math.round(ms)} ms; the page works for ${Math.round(work)} ms`,
+    )
+  }
+
+  await reportSteps('Next week')
+  await reportDrag()
+  await page.getByRole('button', { name: 'Week', exact: true }).click()
+  await page.getByRole('option', { name: 'Month' }).click()
+  await reportSteps('Previous month')
+  await reportSearch()
 } finally {
   await closeAll()
 }
