@@ -121,13 +121,13 @@ test('a time that somebody books on the page is an event, until the booking is c
     return [...page.matchAll(/\?start=([^"]+)"/g)].map(([, start]) => start ?? '')
   }
   const start = (await readSlots()).at(-1) ?? ''
-  const book = () =>
+  const book = (email: string) =>
     fetch(address, {
       method: 'POST',
-      body: new URLSearchParams({ start, name: '<Ada>', email: 'ada@example.org', notes: 'Milk' }),
+      body: new URLSearchParams({ start, name: '<Ada>', email, notes: 'Milk' }),
     })
-  expect((await book()).status).toBe(200)
-  expect((await book()).status).toBe(409)
+  expect((await book('ada@example.org')).status).toBe(200)
+  expect((await book('grace@example.org')).status).toBe(409)
   expect(await readSlots()).not.toContain(start)
 
   const findEvent = async () => {
