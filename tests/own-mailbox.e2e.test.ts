@@ -101,7 +101,8 @@ test('a message that the server has taken when the backend is killed does not le
   const screen = await openScreen()
   const { app, smtp, page, folder, line } = screen
   smtp.fail('receipt', 'silence', 1)
-  await screen.schedule('The offer', Date.now() + 2000)
+  // On a busy machine the request itself takes seconds, and a time that has passed is refused.
+  await screen.schedule('The offer', Date.now() + 10_000)
   await waitFor('the server to take it', () => smtp.mails.length > 0)
   await Promise.all([screen.killBackend(), app.process().kill()])
   await screen.startAgain()

@@ -95,7 +95,7 @@ test('an answer that did not get to a team agent reaches it with the next connec
   conversation.startNew('question')
   const requestId = await untilAsked(conversation)
   backend.faults.plan('POST /api/digital-employee/vedovud/projects/{project}/agents/{agent}/actions', {
-    answer: json({}, 503),
+    answer: json({}, 422),
   })
   conversation.answerQuestion(requestId, [['Short']])
   await waitFor('the failure', () => conversation.error.value !== '' && !conversation.busy.value)
