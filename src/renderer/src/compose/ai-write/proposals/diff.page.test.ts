@@ -107,11 +107,12 @@ test.for<[name: string, build: (words: readonly string[]) => string]>([
   let isSimplified = false
   const diff = buildAiWriteDiff(before, after, document, () => (isSimplified = true))
   expect(isSimplified).toBe(true)
-  for (const [change, html] of [
-    ['deleted', before],
-    ['inserted', after],
+  for (const [otherChange, html] of [
+    ['inserted', before],
+    ['deleted', after],
   ] as const) {
-    const marked = [...diff.querySelectorAll(`[data-ai-write-change="${change}"]`)]
-    expect(marked.map(node => node.textContent).join('')).toBe(html.replace(/<\/?p>/g, ''))
+    const shown = diff.cloneNode(true) as DocumentFragment
+    for (const node of shown.querySelectorAll(`[data-ai-write-change="${otherChange}"]`)) node.remove()
+    expect(shown.textContent).toBe(html.replace(/<\/?p>/g, ''))
   }
 })
