@@ -42,7 +42,8 @@ try {
     return Number(end) - start
   }
   const installed = join(await packVersion('1.0.0'), 'app/src/main/main.mjs')
-  const startInstalled = (moment: string) => () => startUntil(moment, app.environment, installed)
+  const installedEnvironment = { ...app.environment, VEDOVUD_ALLOW_USER_DATA_OVERRIDE: '1' }
+  const startInstalled = (moment: string) => () => startUntil(moment, installedEnvironment, installed)
   const startFromSource = () => startUntil(FIRST_ROWS, app.environment)
   const emptyEnvironment = { ...app.environment, VEDOVUD_USER_DATA_DIR: temporaryFolder() }
   const showEmptyWindow = () => startUntil(FIRST_PAINT, emptyEnvironment, EMPTY_WINDOW)
