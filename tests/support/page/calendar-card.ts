@@ -64,7 +64,7 @@ export const openCard = async (
   }
   const event = exampleEvent({ etag: '"1"', ...detail })
   const tracked = recordCalls()
-  openPageBridge({
+  const { push } = openPageBridge({
     tracking: { event: tracked.answer },
     log: { forward: recordCalls().answer },
     auth: { getSession: async () => null },
@@ -122,6 +122,7 @@ export const openCard = async (
     handedOver,
     card,
     tracked: tracked.calls,
+    signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
     /** Closes the card, and opens another one for the same. */
     async reopen(): Promise<void> {
       opened.value += 1

@@ -311,6 +311,15 @@ test('what the user has changed in a proposal is still there when its card opens
   expect(new Set(server.confirmed.map(({ draftId }) => draftId)).size).toBe(1)
 })
 
+test('the next user gets a proposal without the changes of the last one', async () => {
+  const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
+  const { signOut, reopen } = await openCard({ content, projectId: 'project', path: 'next.qorcal' })
+  await title.fill('Dinner')
+  signOut()
+  await reopen()
+  await expect.element(title).toHaveValue('Lunch')
+})
+
 test('an action that was confirmed before can only be looked at', async () => {
   const values = {
     action: 'create',

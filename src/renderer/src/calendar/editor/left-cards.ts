@@ -5,10 +5,11 @@ import type { CardState } from './card-state.ts'
 
 /** Keeps what the user has changed in a proposal of the assistant while its card is closed. Another text is another one. */
 export const useLeftCards = defineStore('leftCalendarCards', () => {
-  const { state } = useUserScope()
+  const { fence, state } = useUserScope()
   const kept = state(() => ({ cards: new Map<string, CardState>() as ReadonlyMap<string, CardState> }))
   const keyOf = ({ projectId, path, content }: CalendarDraft) => JSON.stringify([projectId, path, content])
   return {
+    fence,
     keep(file: CalendarDraft, card: CardState): void {
       kept.cards = new Map(kept.cards).set(keyOf(file), card)
     },
