@@ -38,7 +38,7 @@ export const convertLooseNewlinesToBr = (root: Node): void => {
 }
 
 /** Word processors and spreadsheets say who they are, and break the lines of their source anywhere. */
-const NAMED_GENERATOR = /<meta\s[^>]*\bname=["']?(?:generator|progid)\b/i
+const NAMED_GENERATOR = /<meta\s[^<>]*\bname=["']?(?:generator|progid)\b/i
 
 /** `source` is the HTML as it was copied. */
 export const convertPastedNewlines = (root: Node, source: string): void => {
@@ -49,7 +49,7 @@ export const convertPastedNewlines = (root: Node, source: string): void => {
 const joinSourceLines = (root: Node): void => {
   for (const node of listTextNodes(root))
     if (node.data.includes('\n') && !isPreformatted(node, root))
-      node.data = node.data.replace(/[ \t]*\n[ \t\n]*/g, ' ')
+      node.data = node.data.replace(/[ \t\n]+/g, gap => (gap.includes('\n') ? ' ' : gap))
 }
 
 export const materializeLooseNewlines = (html: string): string => {
