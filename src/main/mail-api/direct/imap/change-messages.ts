@@ -8,7 +8,7 @@ import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { findDestinationIds } from './copy-uid.ts'
 import { _fetchUids } from './fetch-messages.ts'
-import { InterruptedMoves } from './interrupted-moves.ts'
+import { COPY_QUERY, InterruptedMoves, readFolderEnd } from './interrupted-moves.ts'
 import { _select } from './open-folder.ts'
 import { refusalOf } from './refused-command.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
@@ -25,6 +25,7 @@ type Group = Readonly<{
 }>
 
 type Change = Readonly<{
+  credentials: MailCredentials
   action: NativeMailAction
   /** Where a move goes. */
   target: string | undefined
@@ -62,11 +63,11 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
         const group = parseGroup(credentials.account_id, folder, refsOfFolder)
         const moved = await runChange(`mutate_${action}`, folder, async client => {
           await _select(client, folder, group.validity, { readOnly: false })
-          const rows = await _fetchUids(client, credentials, uidsOf(group), { envelope: Boolean(target) })
+          const rows = await _fetchUids(client, credentials, uidsOf(group), target ? COPY_QUERY : {})
           const present = new Set(rows.map(({ uid }) => uid))
           const gone = group.messages.filter(({ uid }) => !present.has(uid))
           if (!interrupted.has(gone)) throw new NativeMailError('not_found', 'A message no longer exists')
-          const change = { action, target, interrupted }
+          const change = { credentials, action, target, interrupted }
           const messages = group.messages.filter(({ uid }) => present.has(uid))
           const changed =
             messages.length > 0 ? await applyAction(client, { ...group, messages }, change, rows) : []
@@ -132,23 +133,47 @@ const changeMoved = async (
 const applyAction = async (
   client: ImapFlow,
   group: Group,
-  { action, target, interrupted }: Change,
+  change: Change,
   rows: readonly FetchMessageObject[] = [],
 ): Promise<readonly NativeMoveResult[]> => {
+  const { action, target } = change
   const flagChange = FLAG_CHANGES[action]
   if (flagChange) await storeFlag(client, group, flagChange)
   else if (action === 'delete') await deleteForGood(client, group)
   else if (target === group.folder)
     return group.messages.map(({ ref }) => ({ sourceId: ref, destinationFolder: target, didMove: false }))
-  else if (target) {
-    interrupted.note(group.messages, rows, target)
-    try {
-      return await moveGroup(client, group, target)
-    } finally {
-      if (client.usable) interrupted.forget(group.messages)
-    }
-  } else throw new NativeMailError('invalid_request', 'Unknown IMAP mutation')
+  else if (target) return await moveMessages(client, { ...group, target }, change, rows)
+  else throw new NativeMailError('invalid_request', 'Unknown IMAP mutation')
   return []
+}
+
+/** Only deletes where an earlier attempt, which was interrupted, has made the copy already. */
+const moveMessages = async (
+  client: ImapFlow,
+  { target, ...group }: Group & Readonly<{ target: string }>,
+  { credentials, interrupted }: Change,
+  rows: readonly FetchMessageObject[],
+): Promise<readonly NativeMoveResult[]> => {
+  const { folder, validity, messages } = group
+  const copies = await interrupted.findCopies(client, credentials, { messages, rows, target })
+  if (copies) await _select(client, folder, validity, { readOnly: false })
+  const copied = messages.filter(({ ref }) => copies?.has(ref))
+  const others = messages.filter(({ ref }) => !copies?.has(ref))
+  const end = offers(client, 'MOVE') ? undefined : await readFolderEnd(client, target)
+  interrupted.note(others, rows, { target, end })
+  try {
+    if (copied.length > 0) await deleteForGood(client, { ...group, messages: copied })
+    const moved = others.length > 0 ? await moveGroup(client, { ...group, messages: others }, target) : []
+    const finished = [...(copies ?? [])].map(([sourceId, destinationId]) => ({
+      sourceId,
+      destinationId,
+      destinationFolder: target,
+      didMove: true,
+    }))
+    return [...finished, ...moved]
+  } finally {
+    if (client.usable) interrupted.forget(messages)
+  }
 }
 
 const storeFlag = async (client: ImapFlow, group: Group, { flag, command }: FlagChange): Promise<void> => {

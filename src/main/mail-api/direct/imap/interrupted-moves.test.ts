@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { openLineWithoutMove } from '#tests/support/mail-servers/line-without-move.ts'
+import { openImap, openSession, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+
+test.each([
+  ['the copy was made, but not confirmed', /UID COPY/, true],
+  ['the original was not marked yet', /UID STORE/, false],
+  ['the original was marked, but not removed', /UID EXPUNGE/, false],
+  ['the original was removed', /UID EXPUNGE/, true],
+])('without MOVE, a move goes on where its connection broke: %s', async (_, command, isCarriedOut) => {
+  const { credentials, account, other, deliver } = await openImap()
+  const line = await openLineWithoutMove(account.tlsPort)
+  const imap = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })
+  const message = `Message-ID: <plans@mail.test>\r\n${plainMessage('Plans')}`
+  // The user keeps an older copy there.
+  await deliver(message, { folder: 'Archive' })
+  const ids = [await deliver(message), await deliver(plainMessage('Without an id'))]
+  await deliver(plainMessage('Stays'))
+
+  line.breakAt(command, { isCarriedOut })
+  await expect(imap.mutate(ids, 'archive')).rejects.toMatchObject({ code: 'NoConnection' })
+  const results = await imap.mutate(ids, 'archive')
+  expect(results.map(({ sourceId }) => sourceId).toSorted()).toEqual(ids.toSorted())
+  const subjectsIn = async (folder: string) => {
+    await other.mailboxOpen(folder)
+    const rows = await other.fetchAll('1:*', { envelope: true })
+    return rows.map(({ envelope }) => envelope?.subject)
+  }
+  expect(await subjectsIn('INBOX')).toEqual(['Stays'])
+  expect(await subjectsIn('Archive')).toEqual(['Plans', 'Plans', 'Without an id'])
+})

@@ -1,0 +1,54 @@
+// A line to Dovecot that hides its MOVE, and that breaks at a chosen command.
+
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { connect, createServer, type TLSSocket } from 'node:tls'
+import { inject } from 'vitest'
+import { afterUse } from '../after-use.ts'
+
+type Break = Readonly<{ command: RegExp; isCarriedOut: boolean }>
+
+export const openLineWithoutMove = async (serverPort: number) => {
+  const { certificate, key } = inject('certificates')
+  const sockets = new Set<TLSSocket>()
+  let nextBreak: Break | undefined
+
+  const tls = { cert: readFileSync(certificate), key: readFileSync(key) }
+  const line = createServer(tls, client => {
+    const server = connect({ host: 'localhost', port: serverPort })
+    let isLastAnswer = false
+    const end = () => {
+      for (const socket of [client, server]) socket.destroy()
+    }
+    for (const socket of [client, server]) {
+      sockets.add(socket)
+      socket.on('error', end).on('close', end)
+    }
+    client.on('data', (command: Buffer) => {
+      const breaksNow = nextBreak?.command.test(command.toString('latin1'))
+      if (breaksNow && !nextBreak?.isCarriedOut) end()
+      else server.write(command)
+      if (!breaksNow) return
+      isLastAnswer = true
+      nextBreak = undefined
+    })
+    server.on('data', (answer: Buffer) => {
+      if (isLastAnswer) end()
+      else client.write(answer.toString('latin1').replaceAll(' MOVE', ''), 'latin1')
+    })
+  })
+  await once(line.listen(0, '127.0.0.1'), 'listening')
+  afterUse(() => {
+    line.close()
+    for (const socket of sockets) socket.destroy()
+  })
+
+  return {
+    tlsPort: (line.address() as AddressInfo).port,
+    /** Once, when the client sends that command. The server may still have carried it out. */
+    breakAt(command: RegExp, { isCarriedOut }: Pick<Break, 'isCarriedOut'>): void {
+      nextBreak = { command, isCarriedOut }
+    },
+  }
+}
