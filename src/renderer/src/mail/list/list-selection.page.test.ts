@@ -90,6 +90,18 @@ test('a range also takes the messages of a closed conversation that lie below th
   expect(summary.value).toMatchObject({ count: 3, removableCount: 2 })
 })
 
+test('a range over sixty conversations that were never opened takes each of them whole', async () => {
+  const threads = Array.from({ length: 60 }, (_, index) => conversation(`t${index}-`, 20))
+  const [newest, older] = [threads.flatMap(([first]) => first ?? []), threads.flatMap(([, ...rest]) => rest)]
+  const { store, click, line, scrollTo, summary } = await showList([...newest, ...singles(200), ...older])
+  store.threadsMetadata = new Map(threads.map((_, index) => [`t${index}-`, exampleThread(`t${index}-`, 3)]))
+  await frames()
+  await click('t0-')
+  await scrollTo(60 * line('row:t0-').getBoundingClientRect().height - 300)
+  await click('t59-', 'Shift')
+  await expect.poll(() => summary.value?.count).toBe(180)
+})
+
 test('of two checked conversations whose members load slowly only the second counts', async () => {
   const threads = { a: conversation('a', 20), b: conversation('b', 10) }
   const { store, server, settle, check, checkbox, selected } = await showList(Object.values(threads).flat())

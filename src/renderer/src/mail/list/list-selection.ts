@@ -18,6 +18,8 @@ export const useListSelection = (list: ListModel) => {
   const nextSelectionSeq = (): number => ++selectionMutationSeq
   watch(list.viewKey, nextSelectionSeq, { flush: 'sync' })
 
+  watch(() => state.selectedIds, store.syncSelectedEmails, { flush: 'sync' })
+
   /** Ends a gesture. The anchors that it does not name are dropped. */
   const select = (selectedIds: ReadonlySet<string>, fields: Partial<typeof state> = {}): void => {
     nextSelectionSeq()

@@ -13,6 +13,7 @@ export const threadCache = ({
   actions,
 }: EmailContext<'loadLocalThreadMembers'>) => {
   const drawers = user.state<{ openThreadIds: ReadonlySet<string> }>(() => ({ openThreadIds: new Set() }))
+  const selection = user.state<{ emailIds: ReadonlySet<string> }>(() => ({ emailIds: new Set() }))
 
   /** Their members are on screen: in a drawer of the list, or in the reading pane. */
   const renderedThreadIds = (): ReadonlySet<string> =>
@@ -25,9 +26,10 @@ export const threadCache = ({
   ): ThreadCache => {
     const updated = withoutThread(cache, threadId).set(threadId, members)
     const rendered = renderedThreadIds()
-    for (const oldest of updated.keys()) {
+    for (const [oldest, itsMembers] of updated) {
       if (updated.size <= MAX_CACHED_THREADS) break
-      if (oldest !== threadId && !rendered.has(oldest)) updated.delete(oldest)
+      const isSelected = itsMembers.some(({ id }) => selection.emailIds.has(id))
+      if (oldest !== threadId && !rendered.has(oldest) && !isSelected) updated.delete(oldest)
     }
     return updated
   }
@@ -67,6 +69,11 @@ export const threadCache = ({
       state.expandedThreadMembers = new Map()
       // A drawer that the next list shows again counts as newly opened, and is filled.
       drawers.openThreadIds = new Set()
+    },
+
+    /** Their conversations stay cached: an action reaches only the members that the list knows. */
+    syncSelectedEmails(emailIds: ReadonlySet<string>): void {
+      selection.emailIds = emailIds
     },
 
     /** Takes all drawers that the list shows open. */
