@@ -10,7 +10,6 @@ import { appFacts } from '#platform/process/app-facts.ts'
 import { findLauncher } from '#platform/process/installation.ts'
 import { forgetRestart, isRestartWanted } from '#platform/process/restart-mark.ts'
 import { claimInstance, handOverToRunning } from '#platform/process/single-instance.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { type Backend, openBackend } from './backend.ts'
 
 const APPLICATION = join(import.meta.dirname, '../main/main.mjs')
@@ -18,29 +17,6 @@ const APPLICATION = join(import.meta.dirname, '../main/main.mjs')
 // The application keeps its own compile cache: other programs that it starts must not fill ours.
 const { NODE_COMPILE_CACHE, VEDOVUD_PLATFORM_PORT: _, ...variables } = process.env
 const environment = variables.APP_ENV || 'localhost'
-
-/**
- * Whoever starts a program from the menu sees no terminal. Speaks the system's language: the user's settings are the
- * application's, which did not start. The reason is the key of a message, or a sentence as it is.
- */
-const explainFailure = async (reason: string): Promise<void> => {
-  const { initMainI18n, t } = await import('#main/foundation/translations.ts')
-  initMainI18n(undefined)
-  const sentence = t(reason)
-  console.error(sentence)
-  const { openMessageBus } = await import('#platform/system/message-bus.ts')
-  const bus = openMessageBus('session')
-  const notifications = {
-    destination: 'org.freedesktop.Notifications',
-    path: '/org/freedesktop/Notifications',
-    interface: 'org.freedesktop.Notifications',
-  }
-  const body = ['Vedovud', 0, '', t('main.launcher.cannotStart'), sentence, [], {}, -1]
-  await bus
-    .call({ ...notifications, member: 'Notify', signature: 'susssasa{sv}i', body })
-    .catch(() => console.error('The desktop shows no notifications.'))
-  bus.close()
-}
 
 const launch = async (words: readonly string[]): Promise<number> => {
   applyUserDataOverride()
@@ -112,6 +88,7 @@ const startInstalledVersion = (words: readonly string[]): void => {
 try {
   process.exitCode = await launch(process.argv.slice(2))
 } catch (error) {
-  await explainFailure(messageOf(error))
+  const { explainFailedStart } = await import('#main/foundation/explain-failed-start.ts')
+  await explainFailedStart(error)
   process.exitCode = 1
 }

@@ -31,7 +31,7 @@ export const boot = async (): Promise<void> => {
       links.receive(words, { startedTheApplication: false })
       lifecycle.report('activated')
     },
-  })
+  }).catch(endWithExplanation)
   if (!instance) process.exit(0)
   links.receive(appFacts.arguments, { startedTheApplication: true })
   startLog()
@@ -47,6 +47,12 @@ export const boot = async (): Promise<void> => {
 
   const { startApplication } = await import('./start-application.ts')
   await startApplication({ lifecycle, links, sessionBus, systemBus, keychain, browserLaunch }, instance)
+}
+
+const endWithExplanation = async (error: unknown): Promise<never> => {
+  const { explainFailedStart } = await import('#main/foundation/explain-failed-start.ts')
+  await explainFailedStart(error)
+  process.exit(1)
 }
 
 const startLog = (): void => {

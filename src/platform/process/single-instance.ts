@@ -22,6 +22,16 @@ export type RunningInstance = Readonly<{
   refuseStarts(): void
 }>
 
+/** Why a start has neither become the running application nor handed over to it. */
+export class InstanceError extends Error {
+  readonly reason: 'folderNotWritable' | 'noAnswer'
+
+  constructor(reason: InstanceError['reason'], cause?: unknown) {
+    super(reason, { cause })
+    this.reason = reason
+  }
+}
+
 const LOCKED = 5
 const RETRY_MS = 50
 /** Longer than a quit takes. */
@@ -31,17 +41,25 @@ const TAKEN = 'taken'
 
 /** Answers nothing when the application was running already and has taken the arguments. */
 export const claimInstance = async (options: InstanceOptions): Promise<RunningInstance | undefined> => {
+  try {
+    return await claim(options)
+  } catch (error) {
+    throw error instanceof InstanceError ? error : new InstanceError('folderNotWritable', error)
+  }
+}
+
+const claim = async (options: InstanceOptions): Promise<RunningInstance | undefined> => {
   mkdirSync(options.userDataFolder, { recursive: true, mode: 0o700 })
   const address = channelAddress(options.userDataFolder)
   const deadline = performance.now() + TIMEOUT_MS
   while (performance.now() < deadline) {
     const lock = takeLock(join(options.userDataFolder, 'instance.lock'))
-    if (lock) return listen(address, lock, options.onLaterStart)
+    if (lock) return await listen(address, lock, options.onLaterStart)
     if (await handOver(address, options.arguments)) return undefined
     // The other process is just starting or just ending.
     await pause(RETRY_MS)
   }
-  throw new Error('The application is running already, but gives no answer')
+  throw new InstanceError('noAnswer')
 }
 
 /** Answers whether an application runs and has taken the arguments. Starts none. */

@@ -1,0 +1,30 @@
+import { appFacts } from '#platform/process/app-facts.ts'
+import { InstanceError } from '#platform/process/single-instance.ts'
+import { openMessageBus } from '#platform/system/message-bus.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { initMainI18n, t } from './translations.ts'
+
+/**
+ * Whoever starts a program from the menu sees no terminal. Speaks the system's language: the user's settings are the
+ * application's, which did not start. The error's message is the key of a message, or a sentence as it is.
+ */
+export const explainFailedStart = async (error: unknown): Promise<void> => {
+  initMainI18n(undefined)
+  const sentence =
+    error instanceof InstanceError
+      ? t(`main.launcher.${error.reason}`, { folder: appFacts.userDataFolder })
+      : t(messageOf(error))
+  console.error(sentence)
+  if (error instanceof Error && error.cause) console.error(messageOf(error.cause))
+  const bus = openMessageBus('session')
+  const notifications = {
+    destination: 'org.freedesktop.Notifications',
+    path: '/org/freedesktop/Notifications',
+    interface: 'org.freedesktop.Notifications',
+  }
+  const body = ['Vedovud', 0, '', t('main.launcher.cannotStart'), sentence, [], {}, -1]
+  await bus
+    .call({ ...notifications, member: 'Notify', signature: 'susssasa{sv}i', body })
+    .catch(() => console.error('The desktop shows no notifications.'))
+  bus.close()
+}
