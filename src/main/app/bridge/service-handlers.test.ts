@@ -105,7 +105,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       MeetingNoteServices &
       PlaceServices &
       Pick<CalendarServices, 'calendarApi' | 'calendarService' | 'connectionCache'> &
-      Pick<NativeAgentServices, 'nativeAgentService'> &
+      Pick<NativeAgentServices, 'nativeAgentService' | 'unsentPrompts'> &
       Pick<AgentConversationServices, 'nativeAgentHomeService'> &
       Omit<CampaignServices, 'auth'> &
       CardHomeServices &

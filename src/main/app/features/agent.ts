@@ -6,6 +6,7 @@ import { QevPrewarmService } from '#main/agent/sandbox/prewarmed-slot.ts'
 import { QevSession } from '#main/agent/sandbox/session.ts'
 import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
 import { UnheardWordsFile } from '#main/agent/turns/unheard-words.ts'
+import { UnsentPrompts } from '#main/agent/turns/unsent-prompts.ts'
 import { createDezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import { DezarudMailSession } from '#main/agent/workspace/mail-session.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
@@ -59,6 +60,7 @@ export const createAgent = (
     conversationEnded: (projectId, atMs) => void nativeAgentHomeService.markRecentEnded(projectId, atMs),
     renameProject: (projectId, title) => nativeAgentHomeService.renameRecent(projectId, title),
   })
+  const unsentPrompts = new UnsentPrompts(environment.userDataPath)
   appWindows.events.on('mainPageGone', () => nativeAgentService.detachAll())
   const readRecents = () => {
     // A window that asked before the mailbox was open got an empty list.
@@ -73,6 +75,7 @@ export const createAgent = (
     services: {
       nativeAgentService,
       nativeAgentHomeService,
+      unsentPrompts,
       dezarudService,
       nativeAgentConnectorsService: createNativeAgentConnectorsService({ auth, environment }),
     },
@@ -81,11 +84,13 @@ export const createAgent = (
     mailboxOpened: [{ name: 'past conversations', run: readRecents }],
     startForUser(userId: string): void {
       void nativeAgentService.startForUser(userId)
+      unsentPrompts.openForUser(userId)
       nativeAgentHomeService.startForUser(userId)
       dezarudService.startForUser(userId)
     },
     signOut: [
       endAll,
+      { name: 'unsent prompts', run: () => unsentPrompts.forget() },
       { name: "agent's home", run: () => nativeAgentHomeService.stop() },
       { name: 'team chat', run: () => dezarudService.stop() },
     ],

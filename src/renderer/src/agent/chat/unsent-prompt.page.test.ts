@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { defineComponent, h, nextTick, shallowReactive, shallowRef } from 'vue'
+import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { buildEmailRuleCreatorSeed } from '../rules/rule-seeds.ts'
@@ -14,15 +15,34 @@ const box = page.getByRole('textbox', { name: 'Message to the agent' })
 /** `sent` has reached nobody when the view closes. */
 type Chat = ChatViewProps & Readonly<{ sent?: string }>
 
-const openChats = async () => {
-  const { push } = openPageBridge({ nativeAgent: { prewarm: () => ({ success: true, data: true }) } })
+const NOTHING = { text: '', images: [], files: [] }
+
+const written = (): string => (box.element() as HTMLTextAreaElement).value
+
+const openChats = async (stored: readonly UnsentAgentPrompt[] = []) => {
+  let kept = stored
+  const { push } = openPageBridge({
+    nativeAgent: {
+      prewarm: () => ({ success: true, data: true }),
+      readUnsent: () => ({ success: true, data: kept }),
+      keepUnsent(prompts) {
+        kept = prompts
+        return { success: true, data: true }
+      },
+    },
+  })
   const shown = shallowReactive({ chat: {} as Chat, number: 0 })
   const ChatView = defineComponent(() => {
     const { sent = '', ...inputs } = shown.chat
     const composer = shallowRef<AgentPromptComposer | null>(null)
-    const dispose = () => composer.value?.takeBack({ text: sent, images: [], files: [] })
+    const waiting = shallowRef({ ...NOTHING, text: sent })
+    const dispose = () => {
+      composer.value?.takeBack(waiting.value)
+      waiting.value = NOTHING
+    }
+    const readUnsent = () => waiting.value
     const projectId = shallowRef(inputs.projectId ?? null)
-    useUnsentPrompt({ inputs, composer, conversation: { dispose }, projectId })
+    useUnsentPrompt({ inputs, composer, conversation: { dispose, readUnsent }, projectId })
     return () => h(PromptComposer, { ref: composer })
   })
   showComponent({ setup: () => () => h(ChatView, { key: shown.number }) })
@@ -30,9 +50,17 @@ const openChats = async () => {
   const open = async (chat: Chat = {}): Promise<string> => {
     Object.assign(shown, { chat, number: shown.number + 1 })
     for (let render = 0; render < 4; render++) await nextTick()
-    return (box.element() as HTMLTextAreaElement).value
+    return written()
   }
-  return { open, signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }) }
+  return {
+    open,
+    /** What the next start of the application gets. */
+    kept: () => kept.map(({ projectId, text }) => [projectId, text]),
+    signOut() {
+      kept = []
+      push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+    },
+  }
 }
 
 test('what nobody has got is in the next view of the same conversation, once', async () => {
@@ -79,4 +107,31 @@ test('the next user finds nothing of it', async () => {
   await box.fill('My address')
   signOut()
   expect([await open(), await open({ projectId: 'past' })]).toEqual(['', ''])
+})
+
+test('what an earlier start has left comes back once, and all that is unsent now is kept at every moment', async () => {
+  const { open, kept, signOut } = await openChats([
+    { ...NOTHING, projectId: 'past', text: 'My salary?' },
+    { ...NOTHING, projectId: 'past', text: 'And hers?' },
+    { ...NOTHING, projectId: null, text: 'Plan my trip' },
+  ])
+  await open({ projectId: 'past', sent: 'Hello' })
+  await expect.poll(written).toBe('My salary?\n\nAnd hers?')
+  await expect.poll(kept).toEqual([
+    [null, 'Plan my trip'],
+    ['past', 'Hello'],
+    ['past', 'My salary?\n\nAnd hers?'],
+  ])
+  await box.fill('')
+  await open({ seed: 'Sum it up', seedDisplay: 'Summary', sent: 'Sum it up' })
+  await box.fill('Only last week')
+  await expect.poll(kept).toEqual([
+    [null, 'Plan my trip'],
+    ['past', 'Hello'],
+    [null, 'Only last week'],
+  ])
+  signOut()
+  await box.fill('Too late')
+  await open()
+  expect([written(), kept()]).toEqual(['', []])
 })

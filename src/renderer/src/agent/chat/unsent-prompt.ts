@@ -1,51 +1,111 @@
 // What the user has written to the agent stays when the view of the conversation closes before anybody has got it: a
-// column also gives way to the folders, or to a summary. The next view of the same conversation has it again.
+// column also gives way to the folders, or to a summary. The next view of the same conversation has it again, also after
+// the application has ended.
 
 import { defineStore } from 'pinia'
-import { nextTick, onBeforeUnmount, onMounted } from 'vue'
+import { nextTick, onBeforeUnmount, onMounted, watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
+import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
 import type { UnsentPrompt } from '../session/types.ts'
 import type { ChatContext, ChatViewProps } from './chat-context.ts'
 
 const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
   const user = useUserScope()
-  /** By project, each list in the order in which the views closed. Those without one belong to the next new conversation. */
-  const prompts = new Map<string | null, readonly UnsentPrompt[]>()
-  user.onSignOut(() => prompts.clear())
-  return { fence: user.fence, prompts }
+  const state = user.state(() => ({
+    /** In the order in which their views closed. */
+    waiting: [] as readonly UnsentAgentPrompt[],
+    /** By open view. */
+    shown: new Map() as ReadonlyMap<symbol, readonly UnsentAgentPrompt[]>,
+    /** What the device keeps is in `waiting`, or cannot be read. */
+    isRead: false,
+    /** Without it, all this ends with the application. */
+    isKept: false,
+  }))
+  watch(
+    () => state.isKept && [...state.waiting, ...[...state.shown.values()].flat()],
+    prompts => prompts && void callMain(main => main.nativeAgent?.keepUnsent(prompts)),
+  )
+
+  return {
+    state,
+    fence: user.fence,
+
+    async read(): Promise<void> {
+      const isSameUser = user.fence()
+      const answer = await callMain(main => main.nativeAgent?.readUnsent())
+      if (state.isRead || !isSameUser()) return
+      state.isRead = true
+      if (!answer.success) return
+      state.waiting = [...answer.data, ...state.waiting]
+      state.isKept = true
+    },
+
+    take(projectId: string | null): readonly UnsentPrompt[] {
+      const taken = state.waiting.filter(prompt => prompt.projectId === projectId)
+      state.waiting = state.waiting.filter(prompt => !taken.includes(prompt))
+      return taken
+    },
+
+    show(view: symbol, prompts: readonly UnsentAgentPrompt[]): void {
+      state.shown = new Map(state.shown).set(view, prompts)
+    },
+
+    close(view: symbol, prompts: readonly UnsentAgentPrompt[]): void {
+      state.shown = new Map([...state.shown].filter(([other]) => other !== view))
+      state.waiting = [...state.waiting, ...prompts]
+    },
+  }
 })
 
 type View = Pick<ChatContext, 'inputs' | 'composer' | 'projectId'> &
-  Readonly<{ conversation: Pick<ChatContext['conversation'], 'dispose'> }>
+  Readonly<{
+    conversation: Pick<ChatContext['conversation'], 'dispose' | 'readUnsent'>
+    /** What outlives the application of the words in the composer. */
+    readTyped?: () => UnsentPrompt | undefined
+  }>
 
 /** Ends the conversation with the view. */
-export const useUnsentPrompt = ({ inputs, composer, conversation, projectId }: View): void => {
-  const { prompts, fence } = useUnsentPromptStore()
+export const useUnsentPrompt = (conversationView: View): void => {
+  const { inputs, composer, conversation, projectId } = conversationView
+  const { readTyped = () => composer.value?.readUnsent() } = conversationView
+  const store = useUnsentPromptStore()
+  const view = Symbol('view')
   // The view of the last user closes after their sign-out.
-  const isSameUser = fence()
+  const isSameUser = store.fence()
+
+  const isOfUser = (): boolean => projectId.value !== null || isSeedOfUser(inputs)
+  const ofProject = (prompts: readonly (UnsentPrompt | undefined)[]): readonly UnsentAgentPrompt[] =>
+    prompts.flatMap(prompt =>
+      prompt && hasContent(prompt) ? [{ ...prompt, projectId: projectId.value }] : [],
+    )
 
   onMounted(async () => {
+    if (!store.state.isRead) await store.read()
     if (inputs.prefill || (!inputs.projectId && hasSeed(inputs))) return
-    const project = inputs.projectId ?? null
-    const waiting = prompts.get(project) ?? []
-    prompts.delete(project)
     await nextTick()
+    if (!composer.value || !isSameUser()) return
     // Each is put before the later ones.
-    for (const unsent of waiting.toReversed()) composer.value?.takeBack(unsent)
+    for (const unsent of store.take(inputs.projectId ?? null).toReversed()) composer.value.takeBack(unsent)
   })
+
+  watch(
+    () => ofProject([isOfUser() ? conversation.readUnsent() : undefined, readTyped()]),
+    prompts => isSameUser() && store.show(view, prompts),
+  )
 
   onBeforeUnmount(() => {
     const typed = composer.value?.readUnsent()
     // What was sent and nobody has got goes back to the composer.
     conversation.dispose()
-    const isOfUser = projectId.value !== null || isSeedOfUser(inputs)
-    const unsent = isOfUser ? composer.value?.readUnsent() : typed
-    if (!unsent || !isSameUser()) return
-    if (unsent.text.trim() || unsent.images.length + unsent.files.length > 0)
-      prompts.set(projectId.value, [...(prompts.get(projectId.value) ?? []), unsent])
+    const unsent = isOfUser() ? composer.value?.readUnsent() : typed
+    if (isSameUser()) store.close(view, ofProject([unsent]))
   })
 }
+
+const hasContent = ({ text, images, files }: UnsentPrompt): boolean =>
+  text.trim() !== '' || images.length + files.length > 0
 
 /** Whether the view sends a first message by itself. */
 export const hasSeed = ({ seed, seedImages = [], seedFiles = [] }: ChatViewProps): boolean =>

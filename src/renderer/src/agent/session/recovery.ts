@@ -45,6 +45,19 @@ export const createRecovery = (neighbours: Neighbours) => {
     return [...typedIn(sends.map(({ message }) => message)), ...takeInjections(), ...typedIn(state.heldSends)]
   }
 
+  const readLost = (): readonly OpenSend[] =>
+    state.openSends.filter(({ isHandedOver }) => !isHandedOver || state.projectId === null)
+
+  /** What the user has said, and only this view has. */
+  const readUnsent = (): UnsentPrompt => {
+    const sends = [...(state.failedSend ? [state.failedSend] : []), ...readLost()]
+    return joinUnsent([
+      ...typedIn(sends.map(({ message }) => message)),
+      ...injectQueue.pills.value.filter(({ phase }) => phase !== 'delivered'),
+      ...typedIn(state.heldSends),
+    ])
+  }
+
   const handBack = (messages: readonly Message[]): void => returnUnsent(joinUnsent(messages))
 
   const reset = (): void => {
@@ -73,6 +86,8 @@ export const createRecovery = (neighbours: Neighbours) => {
   }
 
   return {
+    readUnsent,
+
     /** Of a message that cannot go out now. */
     handBack: (message: SendSnapshot): void => handBack(typedIn([message])),
 
@@ -108,10 +123,11 @@ export const createRecovery = (neighbours: Neighbours) => {
 
     /** The view closes. What the main process has goes on there, unless its conversation was not created yet. */
     leave(): void {
-      const lost = state.openSends.filter(({ isHandedOver }) => !isHandedOver || state.projectId === null)
-      const unsent = [...takeFailed(), ...takeBack(lost, injectQueue.reset)]
+      const unsent = readUnsent()
+      takeFailed()
+      takeBack(readLost(), injectQueue.reset)
       liveFields.reset()
-      handBack(unsent)
+      returnUnsent(unsent)
     },
   }
 }

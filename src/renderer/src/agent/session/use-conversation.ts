@@ -258,6 +258,8 @@ export const useConversation = (options: ConversationOptions = {}) => {
       return unsent.destination ? '' : unsent.text
     },
 
+    /** What `onUnsent` would get if the view closed now. */
+    readUnsent: recovery.readUnsent,
     /** When the view closes. A turn that runs goes on. */
     dispose(): void {
       const { reqId, busy } = state

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { UnsentPrompts } from './unsent-prompts.ts'
+
+const says = (text: string): UnsentAgentPrompt => ({ projectId: 'p', text, images: [], files: [] })
+
+test('the newest words outlive the application, no window replaces what it has not read, and sign-out ends them', async () => {
+  const folder = temporaryFolder()
+  const start = (userId: string) => {
+    const prompts = new UnsentPrompts(folder)
+    prompts.openForUser(userId)
+    return prompts
+  }
+  const killed = start('ada')
+  await killed.read()
+  await Promise.all(['M', 'My', 'My salary?'].map(text => killed.keep([says(text)])))
+
+  const next = start('ada')
+  await next.keep([])
+  expect(await next.read()).toEqual([says('My salary?')])
+  expect(await start('bob').read()).toEqual([])
+
+  const late = next.keep([says('And hers?')])
+  await Promise.all([next.forget(), late])
+  next.openForUser('bob')
+  // A window can still tell what the user before has written.
+  await next.keep([says('And hers?')])
+  expect([await next.read(), await start('ada').read()]).toEqual([[], []])
+})

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import type { Scene } from '#local-backend/agent/scene.ts'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+
+declare const vedovudBridge: VedovudBridge
+
+const atWork: Scene = { name: 'at work', play: agent => agent.waitForAddition(0) }
+
+test('what waits for the running turn is in the composer after a kill, once, and gone with the sign-out', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 1 })
+  const { app } = screen
+  await screen.signIn()
+  const agent = app.backend.store.of(scriptedAgent)
+  agent.scenes.push(atWork)
+  agent.conduct.refusesInjections = true
+  const { page, box, transcript, ...view } = agentScreen(screen)
+
+  await view.open()
+  await view.ask('at work')
+  await page().getByRole('button', { name: 'Stop', exact: true }).waitFor()
+  await view.ask('And my salary?')
+  await page().getByText('1 message is waiting').waitFor()
+  await app.process().kill()
+
+  await app.startAgain()
+  await view.open()
+  await view.openPast('at work')
+  await expect.poll(() => box().inputValue()).toBe('And my salary?')
+  agent.conduct.refusesInjections = false
+  await box().press('Enter')
+  await transcript().getByText('You added: And my salary?').waitFor()
+  const [project] = agent.projects.all()
+  const said = agent.projects.messagesOf(project?.id ?? '').filter(({ role }) => role === 'user')
+  expect(said).toHaveLength(2)
+  expect(await box().inputValue()).toBe('')
+
+  await box().fill('And my address?')
+  await page().getByRole('button', { name: 'Mail', exact: true }).click()
+  await page().evaluate(() => vedovudBridge.auth.logout())
+  await screen.signIn()
+  await view.open()
+  await view.openPast('at work')
+  await transcript().getByText('You added: And my salary?').waitFor()
+  expect(await box().inputValue()).toBe('')
+})
