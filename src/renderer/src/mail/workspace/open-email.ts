@@ -14,7 +14,7 @@ type Context = WorkspaceContext<'openDraftForEditing' | 'repeatOpenRequest' | 's
 type WindowSource = 'header_button' | 'context_menu' | 'dblclick' | 'shortcut'
 
 export const createOpenEmail = (context: Context) => {
-  const { store, state, mail, list, actions, log, findAccount } = context
+  const { store, state, mail, list, isShown, actions, log, findAccount } = context
 
   const selectEmail = async (email: EmailRow, options: SelectOptions = {}): Promise<void> => {
     if (!email.id) return
@@ -47,6 +47,11 @@ export const createOpenEmail = (context: Context) => {
       if (row) void selectEmail(row, { source: 'watcher' })
     },
   )
+
+  // An invitation may have been answered in the calendar meanwhile.
+  watch(isShown, shown => {
+    if (shown && store.detail?.calendarInvitation) void store.revalidateDetail()
+  })
 
   return {
     selectEmail,

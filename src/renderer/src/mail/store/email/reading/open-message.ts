@@ -51,6 +51,21 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
     return answer
   }
 
+  /** Asks the server what has become of the shown message. */
+  const revalidateDetail = async (): Promise<void> => {
+    const { detail } = state
+    if (!detail || store.isScheduledView.value) return
+    const reader = createMessageReader(store, detail)
+    if (reader.isGroupMessage) return
+    const isSameUser = user.fence()
+    const email = await reader.open().then(
+      answer => answer.email,
+      () => null,
+    )
+    // One with a text came from the cache, and a push follows.
+    if (email && !hasBody(email) && isSameUser() && state.selectedEmailId === detail.id) showInThread(email)
+  }
+
   const showAsListed = (row: EmailRow): void => {
     state.detail = row
     state.thread = null
@@ -135,7 +150,7 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
     if (work.lastSlowOpen === open) work.lastSlowOpen = null
   }
 
-  return { openReadingEmail, readAhead }
+  return { openReadingEmail, readAhead, revalidateDetail }
 }
 
 const hasBody = ({ htmlBody, textBody }: EmailRow): boolean => Boolean(htmlBody || textBody)

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { nextTick } from 'vue'
+import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+
+test.each([
+  ['with a text', ['Will you come?']],
+  ['without one', []],
+])('an open invitation %s shows what was answered in the calendar meanwhile', async (_, paragraphs) => {
+  const { world, gmail, shell, store, workspace, sync, settle } = await openWorkspace()
+  const startsAt = Date.now() + 86_400_000
+  const { id } = gmail.deliver({
+    subject: 'Please come',
+    paragraphs,
+    to: [gmail.owner],
+    invitation: { uid: 'review@mail.test', summary: 'Review', location: '', startsAt, endsAt: startsAt + 1 },
+  })
+  await sync(gmail, 'INBOX')
+  const [row] = store.emails
+  if (!row) throw new Error('Nothing was delivered')
+  await workspace.selectEmail(row)
+  await settle()
+  const answer = () => store.detail?.calendarInvitation?.userResponseStatus
+  expect([store.detail?.subject, answer()]).toEqual(['Please come', null])
+
+  shell.activeMode.value = 'calendar'
+  await nextTick()
+  gmail.updateInvitation(id, { response: 'ACCEPTED' })
+  shell.activeMode.value = 'mail'
+  const readAnswerLater = async () => {
+    await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+    return answer()
+  }
+  await expect.poll(readAnswerLater).toBe('ACCEPTED')
+})
