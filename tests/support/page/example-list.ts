@@ -37,7 +37,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
     mail: {
       listWindowRead: read,
       listThreadMessages: ({ threadId }) => server.threadsReady.then(() => membersOf(threadId)),
-      getLocalThreadMembers: ({ threadId }) => membersOf(threadId),
+      getLocalThreadMembers: ({ threadId }) => server.threadsReady.then(() => membersOf(threadId)),
       reconcileViewport: range => {
         reconciles.push(range)
         return answer({ serverCount: 0, patched: 0, deleted: 0, errors: 0 })

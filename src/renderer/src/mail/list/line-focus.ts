@@ -13,9 +13,12 @@ const FOCUS_ATTEMPTS = 3
 export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   const { region, layout, renderedRows, keyboardRowId, topInset, findLineElement } = listWindow
   let movesInFlight = 0
+  /** The user has chosen the place since a message was opened. */
+  let isPlaceChosen = false
   let followFrame = 0
 
   const drawnLines = computed(() => renderedRows.value.filter(row => row.kind === 'entry'))
+  const findPlace = () => layout.value.lines.find(({ key }) => key === keyboardRowId.value)
   const findOpenLine = (lines: readonly EntryRow[]) => lines.find(({ entry }) => list.entryIsActive(entry))
   const tabStopKey = computed(() => {
     const lines = drawnLines.value
@@ -69,8 +72,8 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   watch(
     () => list.props.selectedEmailId,
     async emailId => {
-      const place = layout.value.lines.find(({ key }) => key === keyboardRowId.value)
-      if (!emailId || place?.entry.id === emailId) return
+      isPlaceChosen = false
+      if (!emailId || findPlace()?.entry.id === emailId) return
       keyboardRowId.value = null
       const focused = document.activeElement
       await nextTick()
@@ -101,11 +104,19 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
       keyboardRowId.value = flatEntryKey(entry)
     },
 
+    /** While the list scrolled to the open message, some other line may have taken the focus. */
+    onRevealed({ key, entry }: EntryRow): void {
+      const isMisplaced = !isPlaceChosen && findPlace()?.entry.id !== entry.id
+      if (isMisplaced && hasKeyboardFocus() && list.entryIsActive(entry))
+        findLineElement(key)?.focus({ preventScroll: true })
+    },
+
     async focusRelativeRow(entry: ListEntry, direction: 1 | -1): Promise<void> {
       const { lines } = layout.value
       const index = lines.findIndex(({ key }) => key === flatEntryKey(entry))
       const next = index < 0 ? undefined : lines[index + direction]
       if (!next) return
+      isPlaceChosen = true
       movesInFlight++
       keyboardRowId.value = next.key
       listWindow.scrollRowIntoView(next)

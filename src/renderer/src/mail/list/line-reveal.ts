@@ -7,13 +7,19 @@ import { getLogger } from '#renderer/core/logger.ts'
 import type { EntryRow } from './list-layout.ts'
 import type { ListModel } from './list-model.ts'
 import type { ListWindow } from './list-window.ts'
+import { cachedMembers } from './thread-rows.ts'
 
 const REVEAL_DEADLINE_MS = 1500
 const STABLE_FRAMES = 3
 
 const log = getLogger('MailList')
 
-export const useLineReveal = (list: ListModel, listWindow: ListWindow) => {
+/** `onRevealed` gets the line that has come to rest in view. */
+export const useLineReveal = (
+  list: ListModel,
+  listWindow: ListWindow,
+  onRevealed: (line: EntryRow) => void,
+) => {
   const { region, layout } = listWindow
   let frame = 0
 
@@ -32,6 +38,12 @@ export const useLineReveal = (list: ListModel, listWindow: ListWindow) => {
       : box.top <= top + 1 && box.bottom >= view.bottom - 1
   }
 
+  /** The messages of a conversation that has just been opened get their lines a little later. */
+  const awaitsMembers = ({ entry: { isThreadMember, row } }: EntryRow): boolean =>
+    !isThreadMember &&
+    list.state.openThreads.has(row.key) &&
+    cachedMembers(row, list.conversations.value).length === 0
+
   const startReveal = (findTarget: () => EntryRow | undefined): void => {
     stopReveal()
     if (!region.value) return
@@ -40,16 +52,15 @@ export const useLineReveal = (list: ListModel, listWindow: ListWindow) => {
 
     const tick = (): void => {
       const target = findTarget()
-      stable = target && isSettled(target) ? stable + 1 : 0
-      if (stable >= STABLE_FRAMES) return
+      stable = target && isSettled(target) && !awaitsMembers(target) ? stable + 1 : 0
       if (target && stable === 0) listWindow.scrollRowIntoView(target)
-      if (performance.now() <= deadline) {
-        frame = requestAnimationFrame(tick)
-        return
+      if (target && stable >= STABLE_FRAMES) onRevealed(target)
+      else if (performance.now() <= deadline) frame = requestAnimationFrame(tick)
+      else {
+        const { aboveCount, virtualRows } = layout.value
+        const index = target ? target.index - aboveCount : -1
+        log.warn(`reveal deadline idx:${index} stable:${stable} gap:${aboveCount} rows:${virtualRows.length}`)
       }
-      const { aboveCount, virtualRows } = layout.value
-      const index = target ? target.index - aboveCount : -1
-      log.warn(`reveal deadline idx:${index} stable:${stable} gap:${aboveCount} rows:${virtualRows.length}`)
     }
     tick()
   }

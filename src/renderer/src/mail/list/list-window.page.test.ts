@@ -132,6 +132,26 @@ test('a reveal waits for its line and ends with it clear of the heading; a wheel
   expect(places()).toContainEqual({ key: 'row:t52', top: 28 })
 })
 
+test('a message that opens inside its conversation is in view, and the keyboard goes on from it', async () => {
+  // However slow the frames are, the list goes on looking for the message.
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const folder = createFolder(300)
+  const { api, places, server, store } = await showExampleList(folder)
+  const members = Promise.withResolvers<void>()
+  server.threadsReady = members.promise
+  await userEvent.tab()
+  const email = folder[51]
+  if (!email) throw new Error('The folder is too small.')
+  store.markSelected(email)
+  api.openThread('t50')
+  api.scrollEmailIntoView(email.id, 't50')
+  await frames(10)
+  members.resolve()
+  await expect.poll(() => places().at(-1)?.key).toBe('member:m51')
+  await expect.poll(() => document.activeElement?.getAttribute('data-line-key')).toBe('member:m51')
+})
+
 test('the keyboard keeps its place in the list through scrolling, a jump and the loss of its line', async () => {
   const { region, places, scrollTo, settle, store } = await showExampleList(createFolder(10_000))
   const focusedKey = () => document.activeElement?.getAttribute('data-line-key')
