@@ -11,7 +11,11 @@ test.each([
   ['<div>one</div><div>&nbsp;</div><div>two</div>', 'one\n\ntwo'],
   ['  <b>one</b>  <brand>two</brand> \t three ', 'one two three'],
   ['if a <> b, c < d', 'if a <> b, c < d'],
-  ['&#65;&amp;&lt;b&gt; it&#x27;s &AMP;lt; &unknown; &#99999999;', "A&<b> it's &lt; &unknown; &#99999999;"],
+  [
+    '&#65;&amp;&lt;b&gt; it&#x27;s &AMP;lt; &unknown; &constructor;',
+    "A&<b> it's &lt; &unknown; &constructor;",
+  ],
+  ['&#99999999;', '&#99999999;'],
   ['<p> </p><br>&nbsp;', undefined],
   ['', undefined],
   [undefined, undefined],

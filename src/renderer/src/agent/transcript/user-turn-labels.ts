@@ -34,18 +34,18 @@ export const attachedEventTime = (
 }
 
 const BADGE_LENGTH = 4
-const BADGE_KINDS: Readonly<Record<string, string>> = {
-  pdf: 'pdf',
-  doc: 'text',
-  docx: 'text',
-  xls: 'sheet',
-  xlsx: 'sheet',
-  csv: 'sheet',
-}
+const BADGE_KINDS: ReadonlyMap<string, string> = new Map([
+  ['pdf', 'pdf'],
+  ['doc', 'text'],
+  ['docx', 'text'],
+  ['xls', 'sheet'],
+  ['xlsx', 'sheet'],
+  ['csv', 'sheet'],
+])
 
 export const fileBadge = ({
   ext,
 }: Pick<PrivateFileRef, 'ext'>): Readonly<{ label: string; kind: string }> => ({
   label: (ext || 'file').slice(0, BADGE_LENGTH).toUpperCase(),
-  kind: BADGE_KINDS[ext.toLowerCase()] ?? 'other',
+  kind: BADGE_KINDS.get(ext.toLowerCase()) ?? 'other',
 })
