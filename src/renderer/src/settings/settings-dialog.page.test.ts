@@ -129,3 +129,11 @@ test('a setting that is asked for has the focus once, also on a page that opens 
   await expect.element(asked).toBeInTheDocument()
   await expect.element(button('General')).toHaveFocus()
 })
+
+test('a button that leads to another page leaves the focus with that page', async () => {
+  showSettings()
+  requestSettings('ai')
+  await button('Change keys: Write with the assistant').click()
+  await expect.element(dialog.getByRole('heading', { name: 'Shortcuts', level: 1 })).toBeVisible()
+  await expect.element(button('Shortcuts')).toHaveFocus()
+})

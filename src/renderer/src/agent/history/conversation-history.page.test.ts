@@ -147,7 +147,8 @@ test('a short list asks for more until it fills its place, but not while it is h
   const column = document.querySelector('section')?.parentElement
   if (!column) throw new Error('There is no list')
   column.hidden = true
-  const isRefreshed = () => document.querySelector('ul') && !document.querySelector('header :disabled')
+  const isRefreshed = () =>
+    document.querySelector('ul') && !document.querySelector('header [aria-disabled="true"]')
   await expect.poll(isRefreshed).toBe(true)
   // The list looks whether it is filled when it has been drawn.
   for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
