@@ -1,6 +1,16 @@
 // What the chips of a grid have in common: one of them is in the tab order, and the arrow keys lead to the others.
 
-import { type ComputedRef, computed, type InjectionKey, inject, nextTick, provide, type Ref, ref } from 'vue'
+import {
+  type ComputedRef,
+  computed,
+  type InjectionKey,
+  inject,
+  nextTick,
+  provide,
+  type Ref,
+  ref,
+  watch,
+} from 'vue'
 import type { EventContextMenu } from '../event/popover/context-menu.ts'
 import type { EventActions } from '../event/popover/use-event-actions.ts'
 import type { DeclinedClicks } from '../out-of-office/declined-clicks.ts'
@@ -46,6 +56,21 @@ export const provideGridChips = (
   chipActions: ChipActions,
 ): void => {
   const focusedChip = ref<string>()
+  const focusChip = (key: string): void =>
+    grid.value?.querySelector<HTMLElement>(`[data-chip-key="${CSS.escape(key)}"]`)?.focus()
+
+  // An event that has been moved has another chip, and a deleted one has none. The keyboard stays in its place.
+  watch(keys, async (after, before) => {
+    const place = before.indexOf(focusedChip.value ?? '')
+    const isGone = place >= 0 && !after.includes(before[place] ?? '')
+    const next = after[Math.min(place, after.length - 1)]
+    if (!isGone || next === undefined || new Set(after).isDisjointFrom(new Set(before))) return
+    focusedChip.value = next
+    if (!grid.value?.contains(document.activeElement)) return
+    await nextTick()
+    if (document.activeElement === document.body) focusChip(next)
+  })
+
   provide(GRID_CHIPS, {
     ...chipActions,
     tabStop: computed(() => keys.value.find(key => key === focusedChip.value) ?? keys.value[0]),
@@ -57,7 +82,7 @@ export const provideGridChips = (
       if (next === undefined) return
       focusedChip.value = next
       await nextTick()
-      grid.value?.querySelector<HTMLElement>(`[data-chip-key="${CSS.escape(next)}"]`)?.focus()
+      focusChip(next)
     },
   })
 }

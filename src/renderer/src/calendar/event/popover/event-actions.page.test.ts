@@ -128,6 +128,21 @@ test('whoever writes to a guest gets to the mail without the details', async () 
   await expect.poll(layer).toBe('nothing')
 })
 
+test('the keyboard stays in the place of an event that goes, also while its card is open', async () => {
+  const { calendar } = await openWeek(OWN, INVITATION, { ...OWN, id: 'earlier', title: 'Earlier' })
+  const remove = ({ source, id }: CalendarEvent) => calendar.removeEvent(source, id)
+  ;(chip('Own').element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await expect.poll(layer).toBe('editor')
+  remove(OWN)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(layer).toBe('nothing')
+  await expect.element(chip('Invitation')).toHaveFocus()
+  remove(INVITATION)
+  await expect.element(chip('Earlier')).toHaveFocus()
+})
+
 test('by keyboard, an event opens and grows, and each Escape takes one step back to it', async () => {
   const { calendar } = await openWeek(INVITATION)
   const opener = chip('Invitation').element() as HTMLElement
