@@ -105,8 +105,10 @@ test('without room on either hand it opens below, and it stays when its anchor l
 test.each([
   ['Escape', () => userEvent.keyboard('{Escape}')],
   ['a click beside it', () => userEvent.click(document.body, { position: { x: 5, y: 5 }, force: true })],
-])('it takes the focus, and %s gives it back', async (_, dismiss) => {
+])('it takes the focus and keeps it at Tab, and %s gives it back', async (_, dismiss) => {
   await openPopover('bottom', 160, 130)
+  await expect.element(page.getByRole('button', { name: 'Inside' })).toHaveFocus()
+  await userEvent.tab()
   await expect.element(page.getByRole('button', { name: 'Inside' })).toHaveFocus()
   await dismiss()
   await expect.element(popover).not.toBeInTheDocument()

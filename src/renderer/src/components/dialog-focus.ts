@@ -16,6 +16,9 @@ type DialogFocus = Readonly<{
 
 const MODAL = ':is([role="dialog"], [role="alertdialog"])[aria-modal="true"]'
 
+/** Also a card in a layer over the window, which takes every click beside the card. */
+const KEEPS_TAB = `${MODAL}, [data-keyboard-shortcut-scope="modal"] > [role="dialog"]`
+
 export const FOCUSABLE = [
   'a[href]',
   ':is(button, input, select, textarea):not(:disabled)',
@@ -31,8 +34,8 @@ const endings = new WeakMap<HTMLElement, () => void>()
 const openDialogs: HTMLElement[] = []
 
 /**
- * For the root element of a dialog: takes the focus, keeps Tab inside while the dialog is modal, hands over Escape, and
- * gives the focus back. The element carries its role, `aria-modal` and `tabindex="-1"`.
+ * For the root element of a dialog: takes the focus, keeps Tab inside while the pointer reaches nothing else, hands over
+ * Escape, and gives the focus back. The element carries its role, `aria-modal` and `tabindex="-1"`.
  */
 export const vDialogFocus: ObjectDirective<HTMLElement, DialogFocus | undefined> = {
   mounted(dialog, { value = {} }) {
@@ -63,7 +66,7 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
       event.stopPropagation()
       onEscape()
     }
-    if (event.key === 'Tab' && dialog.matches(MODAL)) keepTabInside(dialog, event)
+    if (event.key === 'Tab' && dialog.matches(KEEPS_TAB)) keepTabInside(dialog, event)
   }
   dialog.addEventListener('keydown', onKeydown)
   /**
