@@ -177,3 +177,20 @@ test('a row is found although its list only comes, and otherwise the beginning s
   await manager.value?.revealSkill('email:gone')
   await expect.element(page.getByRole('heading', { name: 'Skills and automations' })).toBeInViewport()
 })
+
+test('of hundreds of skills those near the view are drawn, and any other one is found all the same', async () => {
+  const { server, manager } = showManager()
+  const dialog = page
+    .getByRole('heading', { name: 'Skills and automations' })
+    .element()
+    .closest('[data-v-app]')
+  dialog?.setAttribute('data-scroller', '')
+  dialog?.setAttribute('style', 'block-size: 400px; overflow: auto;')
+  server.mail = Array.from({ length: 300 }, (_, index) => mailSkill(`skill-${index}`))
+  await expect.element(page.getByText('skill-19', { exact: true })).toBeInTheDocument()
+  expect(rowNames().length).toBeLessThan(100)
+  await page.getByText('skill-19', { exact: true }).element().scrollIntoView()
+  await expect.element(page.getByText('skill-39', { exact: true })).toBeInTheDocument()
+  await manager.value?.revealSkill('email:skill-299')
+  await expect.element(page.getByText('skill-299', { exact: true })).toBeInViewport()
+})
