@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { AttendeeFreeBusyParams, FreeBusyBlock } from '#shared/types/calendar-accounts.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -96,6 +97,15 @@ const openPanel = async (
     verdict: () => page.getByRole('status').element().textContent?.trim(),
   }
 }
+
+test('all times are written in the digits of the language', async () => {
+  onTestFinished(() => {
+    i18n.global.locale.value = 'en-US'
+  })
+  i18n.global.locale.value = 'ar-EG'
+  const { verdict } = await openPanel({ 'ada@example.com': [] })
+  await expect.poll(verdict).toMatch(/١٠:٠٠.*١١:٠٠/)
+})
 
 test('the dragged band is the time of the event, and says who has none', async () => {
   const { asked, axis, band, placeOf, times, verdict } = await openPanel({
