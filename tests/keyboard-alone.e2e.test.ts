@@ -65,4 +65,11 @@ test('the focus follows the open message, to the undo and back, and to the assis
   await press('End')
   await expect.poll(() => focused().innerText()).not.toContain('Inbox')
   await isOpen('Elm')
+  // The search fills the list and closes the message, and with it the button that had the focus.
+  await readingPane().getByRole('button', { name: 'Reply', exact: true }).focus()
+  await press('/')
+  await isFocused('Search mail and people')
+  await page.keyboard.type('Ash')
+  await press('Enter')
+  await isOn('Ash')
 })
