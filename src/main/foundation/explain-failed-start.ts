@@ -5,11 +5,11 @@ import { messageOf } from '#shared/outside-values.ts'
 import { initMainI18n, t } from './translations.ts'
 
 /**
- * Whoever starts a program from the menu sees no terminal. Speaks the system's language: the user's settings are the
- * application's, which did not start. The error's message is the key of a message, or a sentence as it is.
+ * Whoever starts a program from the menu sees no terminal. Speaks the system's language where nobody can tell the user's,
+ * which is a setting of the application. The error's message is the key of a message, or a sentence as it is.
  */
-export const explainFailedStart = async (error: unknown): Promise<void> => {
-  initMainI18n(undefined)
+export const explainFailedStart = async (error: unknown, savedLocale?: string | null): Promise<void> => {
+  initMainI18n(savedLocale)
   const sentence =
     error instanceof InstanceError
       ? t(`main.launcher.${error.reason}`, { folder: appFacts.userDataFolder })

@@ -27,6 +27,7 @@ export type Lifecycle = Readonly<{
   beforeQuit(finish: () => Promise<void> | void): void
   /** Settles when everything is finished, right before the process ends. Asking again changes nothing. */
   quit(): Promise<void>
+  isQuitting(): boolean
 }>
 
 export type LifecycleOptions = Readonly<{ log: Log; systemBus: MessageBus }>
@@ -60,6 +61,7 @@ export const openLifecycle = ({ log, systemBus }: LifecycleOptions): Lifecycle =
       quitting ??= finishAll()
       return quitting
     },
+    isQuitting: () => quitting !== undefined,
   }
 
   for (const signal of QUIT_SIGNALS)

@@ -1,5 +1,7 @@
 import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
+import { getUserConfig } from '#main/foundation/user-config/store.ts'
+import { findBrowser } from '#platform/browser/find-browser.ts'
 import type { BrowserLaunch } from '#platform/browser/launch-browser.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import type { Lifecycle } from '#platform/process/lifecycle.ts'
@@ -16,7 +18,7 @@ export type PageServices = Pick<WindowRuntimeOptions, 'calls' | 'schemes' | 'emb
 type RuntimeNeeds = PageServices &
   Readonly<{
     browserLaunch: BrowserLaunch
-    lifecycle: Pick<Lifecycle, 'report' | 'quit'>
+    lifecycle: Pick<Lifecycle, 'report' | 'quit' | 'isQuitting'>
   }>
 
 const log = getLogger('main')
@@ -35,9 +37,11 @@ export const openRuntime = async ({
     allowsDeveloperTools: !appFacts.isPackaged && process.env.VEDOVUD_DEV === '1',
     log,
   }
-  const runtime = await openWindowRuntime(options, browserLaunch).catch((error: Error) => {
+  const runtime = await openWindowRuntime(options, browserLaunch).catch(async (error: Error) => {
     // The message says what is missing: a stack would only hide it.
     log.error(`[App] ${error.message}`)
+    // Who ends the application while it starts has often ended its browser too.
+    if (!lifecycle.isQuitting()) await explain(error)
     process.exit(1)
   })
   appFacts.noteBrowserVersion(runtime.browserVersion)
@@ -53,4 +57,10 @@ export const openRuntime = async ({
     runtime.webSession.replaceForbiddenPictures(fetchRemotePicture),
   ]).catch((error: unknown) => log.error('[App] The pages have not got their permissions', error))
   return runtime
+}
+
+const explain = async (error: Error): Promise<void> => {
+  const { explainFailedStart } = await import('#main/foundation/explain-failed-start.ts')
+  const reason = findBrowser() ? 'main.launcher.browserFailed' : 'main.launcher.noBrowser'
+  await explainFailedStart(new Error(reason, { cause: error }), getUserConfig().getLocale())
 }
