@@ -189,7 +189,7 @@ test('of hundreds of skills those near the view are drawn, and any other one is 
   server.mail = Array.from({ length: 300 }, (_, index) => mailSkill(`skill-${index}`))
   await expect.element(page.getByText('skill-19', { exact: true })).toBeInTheDocument()
   expect(rowNames().length).toBeLessThan(100)
-  await page.getByText('skill-19', { exact: true }).element().scrollIntoView()
+  page.getByText('skill-19', { exact: true }).element().scrollIntoView()
   await expect.element(page.getByText('skill-39', { exact: true })).toBeInTheDocument()
   await manager.value?.revealSkill('email:skill-299')
   await expect.element(page.getByText('skill-299', { exact: true })).toBeInViewport()
