@@ -2,6 +2,7 @@
 
 import { listOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import { providerKindFromAccountId } from './account-ids.ts'
 
 /** Followed by the id of the group: the folder of a group mailbox. */
 export const GROUP_FOLDER_PREFIX = 'group-'
@@ -84,3 +85,16 @@ export const isGroupEmail = (
 export const isGmailArchivedFolderSet = (
   labelIds: readonly string[] | ReadonlySet<string> | null | undefined,
 ): boolean => typeof labelIds === 'object' && labelIds !== null && !listOf(labelIds).some(isGmailPlace)
+
+/** Where a message lies after a move. At Gmail, sent mail and drafts keep the label that says so, except in spam and trash. */
+export const foldersAfterMove = (
+  accountId: string,
+  folderIds: readonly string[],
+  targetFolderId: string,
+): readonly string[] => {
+  const isReplaced =
+    providerKindFromAccountId(accountId) !== 'gmail' || ['SPAM', 'TRASH'].includes(targetFolderId)
+  const kept = isReplaced ? [] : folderIds.filter(id => id === 'SENT' || id === 'DRAFT')
+  const isArchived = targetFolderId === GMAIL_SYNTHETIC_ARCHIVE_ID && kept.length > 0
+  return isArchived ? kept : [...new Set([targetFolderId, ...kept])]
+}

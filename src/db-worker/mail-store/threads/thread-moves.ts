@@ -2,13 +2,19 @@
 // back. Where a message lies is a matter of each account, whoever of them has written it last.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { foldersAfterMove } from '#shared/mail/folder-ids.ts'
 import { isMailboxScopedFolderId } from '../core/outlook-folder-names.ts'
 import { restorePinSql } from '../core/overlay-sql.ts'
 import { HELD_BY_ACCOUNT } from '../core/query-conditions.ts'
 import { parseDateMs, SERVER_SIDE_IMAP_ID } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
-import { _restorePinnedFolders, placeInFolder, replaceEmailFolders } from '../folders/folder-membership.ts'
+import {
+  _restorePinnedFolders,
+  placeInFolder,
+  readFoldersByEmail,
+  replaceEmailFolders,
+} from '../folders/folder-membership.ts'
 import { _deleteEmailInCurrentTransaction } from '../messages/email-writes.ts'
 import { _confirmImapMoveInCurrentTransaction } from '../messages/key-renames.ts'
 
@@ -102,7 +108,12 @@ export const threadMoves = (store: StoreContext) => {
         followImapMoves(store, accountId, folderId, providerEmailIds ? Object.keys(moves) : members(), moves)
         return
       }
-      for (const emailId of members()) replaceEmailFolders(store, emailId, accountId, [folderId])
+      const ids = members()
+      const foldersById = readFoldersByEmail(store, accountId, ids)
+      for (const emailId of ids) {
+        const folders = foldersAfterMove(accountId, foldersById.get(emailId) ?? [], folderId)
+        replaceEmailFolders(store, emailId, accountId, folders)
+      }
     },
 
     /**

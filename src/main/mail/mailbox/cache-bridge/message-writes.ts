@@ -2,6 +2,7 @@
 
 import { imapMessageMovesFrom } from '#main/mail-api/actions/imap-members.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { foldersAfterMove } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import type { MovedEmail } from '../../ops/dispatch/dispatch-result.ts'
@@ -42,7 +43,8 @@ export const messageWrites = (mailbox: MailboxContext) =>
         const hasMoved = await storage().confirmImapMove(emailId, providerEmailId, accountId, folderId)
         if (!hasMoved) await storage().deleteEmail(emailId)
       } else {
-        await storage().setEmailFolders(emailId, accountId, [folderId])
+        const folders = (await storage().getFoldersForEmails(accountId, [emailId])).get(emailId) ?? []
+        await storage().setEmailFolders(emailId, accountId, foldersAfterMove(accountId, folders, folderId))
       }
       await announceArrival(mailbox, accountId, folderId, 'ops_relocate_email')
     },

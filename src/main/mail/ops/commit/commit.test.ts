@@ -237,6 +237,32 @@ test.for([
   },
 )
 
+test("Gmail's sent mail and drafts stay what they are when their conversation gets a label and loses it again", async () => {
+  const mail = await openOpsMail()
+  const { ops, storage } = mail
+  const box = mail.mail.of('gmail')
+  const { accountId } = box
+  box.addFolder({ id: 'Label_a', name: 'a', wellKnownName: null, parentId: null })
+  const first = box.deliver({ folderIds: ['INBOX'] })
+  const [sent, draft] = ['SENT', 'DRAFT'].map(id => box.deliver({ folderIds: [id], previous: first }))
+  if (!sent || !draft) throw new Error('Nothing was delivered')
+  await mail.pull(accountId, 'INBOX', 'SENT', 'DRAFT')
+  const cachedLabels = () =>
+    Promise.all([first, sent, draft].map(async ({ id }) => (await storage.getFoldersForEmail(id)).toSorted()))
+
+  const thread = { accountId, threadId: first.threadId, sourceFolder: 'INBOX' }
+  await ops.threadMove({ ...thread, targetFolderId: 'Label_a' })
+  await mail.untilSettled()
+  expect(await cachedLabels()).toEqual([['Label_a'], ['Label_a', 'SENT'], ['DRAFT', 'Label_a']])
+  const back = { accountId, emailId: sent.id, sourceFolder: 'Label_a' }
+  await ops.move({ ...back, targetFolderId: GMAIL_SYNTHETIC_ARCHIVE_ID })
+  await mail.untilSettled()
+  expect((await cachedLabels())[1]).toEqual(['SENT'])
+  await ops.threadTrash({ ...thread, sourceFolder: 'Label_a' })
+  await mail.untilSettled()
+  expect((await cachedLabels())[1]).toEqual(['TRASH'])
+})
+
 test('a failed commit releases its hold and is made up for by the sweep, and a group post is never filed', async () => {
   const mail = await openInbox(2)
   const { ops, bridge, accountId, inbox, archive, items } = mail
