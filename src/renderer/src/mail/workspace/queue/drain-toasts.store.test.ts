@@ -98,6 +98,20 @@ test('failures are as loud as the change matters, and a success is told only onc
   expect(describeToasts()).toEqual([])
 })
 
+test('a success that comes account by account is told in one notice, while that shows', async () => {
+  const { main } = await openWorkspace()
+  const succeed = (accountId: string, opType: OpType, count: number) =>
+    main.push('onOpsDrainSuccess', { accountId, groups: [{ opType, count }], sendSuccesses: [] })
+  succeed('a', 'not-spam', 1)
+  succeed('a', 'mark-folder-read', 1)
+  succeed('b', 'not-spam', 3)
+  const folderRead = describeDrainGroupSuccess('mark-folder-read', 1)
+  expect(main.toastTexts()).toEqual([folderRead, '4 messages marked as not spam'])
+  dismissAllToasts()
+  succeed('b', 'not-spam', 2)
+  expect(main.toastTexts()).toEqual(['2 messages marked as not spam'])
+})
+
 test('the buttons of a failed send recover it, or lead to the Sent folder of its account', async () => {
   const { main, shell, store, outlook, settle } = await openWorkspace()
   await settle()

@@ -1,7 +1,7 @@
 // Tells the user what the queue has done in the background, and offers the ways out of a failed send.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import type { ToastAction } from '#renderer/core/toasts.ts'
+import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { OpType, SendAsRecoveryAction, SendFailure } from '#shared/types/op-queue.ts'
@@ -22,10 +22,13 @@ const ALREADY_REPORTED: ReadonlySet<OpType> = new Set([
 ])
 const MIN_REPORTED_CLICKS = 3
 const MERGED_CLICKS_TOAST_MS = 2500
+const SUCCESS_TOAST_MS = 4000
 
 export const createDrainToasts = ({ store, shell, mail, log, queue }: WorkspaceContext) => {
   const user = useUserScope()
   const { t } = i18n.global
+  const { toasts, update } = useAppToast()
+  const successToasts = new Map<OpType, { readonly id: string; count: number }>()
 
   const recoverSend = async (opId: string, action: SendAsRecoveryAction): Promise<void> => {
     const isSameUser = user.fence()
@@ -85,10 +88,21 @@ export const createDrainToasts = ({ store, shell, mail, log, queue }: WorkspaceC
     for (const failure of sendFailures) reportFailedSend(accountId, failure)
   })
 
+  /** Each account tells of its own part, and often in several steps. Together they are one change to the user. */
+  const reportSuccess = (opType: OpType, count: number): void => {
+    const shown = successToasts.get(opType)
+    if (shown && toasts.value.some(({ id }) => id === shown.id)) {
+      shown.count += count
+      update(shown.id, { text: describeDrainGroupSuccess(opType, shown.count), duration: SUCCESS_TOAST_MS })
+      return
+    }
+    const text = describeDrainGroupSuccess(opType, count)
+    successToasts.set(opType, { id: user.showToast({ text, duration: SUCCESS_TOAST_MS }), count })
+  }
+
   queue.onDrainSuccess(({ groups, sendSuccesses }) => {
     for (const { opType, count } of groups)
-      if (feedbackTier(opType) === 2 && !ALREADY_REPORTED.has(opType))
-        user.showToast({ text: describeDrainGroupSuccess(opType, count) })
+      if (feedbackTier(opType) === 2 && !ALREADY_REPORTED.has(opType)) reportSuccess(opType, count)
     for (const sent of sendSuccesses) {
       const subject = sent.subject || t('mail.toast.untitledSubject')
       user.showToast({ tone: 'success', text: t('mail.toast.sendSucceeded', { subject }) })
