@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { failureOf } from '#tests/support/store/open-list.ts'
@@ -140,16 +141,21 @@ test('a closed conversation is flagged, read and moved as a whole', async () => 
   await expect.poll(() => [reply, c].map(foldersOf)).toEqual([['INBOX'], ['INBOX']])
 })
 
-test('a conversation that returns from a label to the inbox of Gmail loses that label', async () => {
+test("a conversation that returns from a label to Gmail's inbox loses that label, also on what lay elsewhere", async () => {
   const { workspace, gmail, b, deliver, sync, foldersOf, undo } = await openFolder()
-  gmail.addFolder({ id: 'Label_trip', name: 'Trip', wellKnownName: null, parentId: null })
-  const members = [deliver('Re: B', 0, { previous: b }), b]
-  await sync(gmail, 'INBOX')
+  for (const name of ['trip', 'work'])
+    gmail.addFolder({ id: `Label_${name}`, name, wellKnownName: null, parentId: null })
+  const answerTo = (folderIds: readonly string[]) => deliver('Re: B', 0, { previous: b, folderIds })
+  const members = [answerTo(['INBOX']), answerTo(['SENT']), answerTo([]), answerTo(['Label_work']), b]
+  const places = members.map(foldersOf)
+  for (const folderId of ['INBOX', 'SENT', 'Label_work', GMAIL_SYNTHETIC_ARCHIVE_ID])
+    await sync(gmail, folderId)
   const thread = { threadId: b.threadId, accountId: gmail.accountId, sourceFolderId: 'INBOX' }
   await workspace.onThreadMove({ ...thread, targetFolderId: 'Label_trip' })
-  await expect.poll(() => members.map(foldersOf)).toEqual([['Label_trip'], ['Label_trip']])
+  const isMoved = () => members.every(member => foldersOf(member)?.includes('Label_trip'))
+  await expect.poll(isMoved).toBe(true)
   await undo()
-  await expect.poll(() => members.map(foldersOf)).toEqual([['INBOX'], ['INBOX']])
+  await expect.poll(() => members.map(foldersOf)).toEqual(places)
 })
 
 test.each([

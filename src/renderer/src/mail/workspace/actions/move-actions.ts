@@ -4,8 +4,9 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { isGmailMarkLabel, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailMarkLabel, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
+import { listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { TargetFolder, ThreadChange } from '#shared/types/mail-changes.ts'
 import { type MailDragPayload, scopeOfDrag } from '../../drag/mail-drag.ts'
@@ -60,7 +61,7 @@ export const createMoveActions = ({ store, list, mail, actions, findAccount }: C
    * A conversation that returns to Gmail's inbox as a whole keeps its labels, and so the one to which it was moved. Its
    * messages lose that. Nothing when the cache lacks some of them: they would be left behind.
    */
-  const listGmailInboxMembers = async (move: ThreadMove): Promise<readonly RemovalUndoItem[]> => {
+  const listGmailMembers = async (move: ThreadMove): Promise<readonly RemovalUndoItem[]> => {
     const { threadId, accountId, sourceFolderId, targetFolderId } = move
     if (sourceFolderId !== 'INBOX' || providerKindFromAccountId(accountId) !== 'gmail') return []
     if (!isGmailUserLabel(targetFolderId)) return []
@@ -68,21 +69,23 @@ export const createMoveActions = ({ store, list, mail, actions, findAccount }: C
       .getLocalThreadMembers({ threadId, accountId, headersOnly: true })
       .catch(() => [])
     if (members.length < (store.threadsMetadata.get(threadId)?.messageCount ?? 0)) return []
-    return members
-      .filter(({ folders }) => folders?.includes(sourceFolderId))
-      .map(({ id }) => ({ emailId: id, accountId, restoreFolderId: sourceFolderId }))
+    return members.flatMap(({ id, folders }) => {
+      const restoreFolderId = findGmailPlace(listOf(folders))
+      const hasMoved = restoreFolderId && restoreFolderId !== targetFolderId
+      return hasMoved ? [{ emailId: id, accountId, restoreFolderId }] : []
+    })
   }
 
   const moveThread = async (move: ThreadMove, knownCount: number): Promise<boolean> => {
     const { threadId, accountId, sourceFolderId, targetFolderId } = move
     // The metadata leaves the list with the conversation's last row.
     const count = store.threadsMetadata.get(threadId)?.messageCount || knownCount
-    const inboxItems = await listGmailInboxMembers(move)
+    const members = await listGmailMembers(move)
     if (!(await store.threadMove(move))) return false
     const back = { sourceFolderId: targetFolderId, targetFolderId: findWayBack(accountId, sourceFolderId) }
     const undo = () =>
-      inboxItems.length > 0
-        ? undoMove(inboxItems, targetFolderId, move.source)
+      members.length > 0
+        ? undoMove(members, targetFolderId, move.source)
         : store.threadMove({ ...move, ...back })
     showMoveToast({ count, targetFolderId, ownerAccountId: accountId, undo })
     return true
@@ -167,3 +170,12 @@ const findWayBack = (accountId: string, viewedFolderId = ''): string =>
   providerKindFromAccountId(accountId) === 'gmail' && isGmailMarkLabel(viewedFolderId)
     ? 'INBOX'
     : viewedFolderId
+
+/** Where a move back takes a message, which its conversation's move has labelled wherever it lay. Drafts stay. */
+const findGmailPlace = (folderIds: readonly string[]): string | undefined => {
+  if (folderIds.includes('INBOX')) return 'INBOX'
+  const label = folderIds.find(isGmailUserLabel)
+  // Nothing can be moved into Sent. The archive takes the labels off, and what was sent stays in Sent.
+  const isPlaced = folderIds.some(id => id === 'SENT' || id === GMAIL_SYNTHETIC_ARCHIVE_ID)
+  return label ?? (isPlaced ? GMAIL_SYNTHETIC_ARCHIVE_ID : undefined)
+}
