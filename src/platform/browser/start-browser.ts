@@ -18,6 +18,8 @@ export type Browser = Readonly<{
 }>
 
 const UNWANTED_FEATURES = [
+  // With it the browser compiles the UI's scripts anew at each start, although it has kept the result.
+  'BackgroundResourceFetch',
   // The UI reaches the main process over a loopback address.
   'LocalNetworkAccessChecks',
   'Translate',

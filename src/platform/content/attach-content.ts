@@ -14,13 +14,19 @@ import {
   UI_ORIGIN,
 } from './answer-page-request.ts'
 import { refuseDroppedFiles } from './dropped-files.ts'
-import { type LoopbackServer, startLoopbackServer } from './loopback-server.ts'
+import { type LoopbackServer, SECRET_HEADER, startLoopbackServer } from './loopback-server.ts'
 import { completePolicy } from './page-policy.ts'
 import { type Headers, type PausedRequest, pausedRequest } from './paused-request.ts'
 import { readUiFile } from './ui-files.ts'
 
 export type ContentOptions = PageRequestOptions &
-  Readonly<{ contentSecurityPolicy: string; embeddedPages?: EmbeddedPageOptions; log: Log }>
+  Readonly<{
+    contentSecurityPolicy: string
+    embeddedPages?: EmbeddedPageOptions
+    /** Of the browser's cache, which outlasts the application. */
+    userDataFolder?: string
+    log: Log
+  }>
 
 export type WindowContent = Readonly<{
   /**
@@ -47,7 +53,7 @@ type WindowDocuments = { admitted?: Readonly<{ address: string; headers: Headers
 
 export const createContent = async (options: ContentOptions): Promise<Content> => {
   const { uiFolder, log } = options
-  const loopback = await startLoopbackServer(log)
+  const loopback = await startLoopbackServer(log, options.userDataFolder)
   const files = loopback.serve(answerPageRequest(options))
   const policy = completePolicy(options.contentSecurityPolicy, {
     schemes: Object.keys(options.schemes),
@@ -82,8 +88,11 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     // Players ask for the later parts of a file only under an address of the web.
     if (type === 'Media' && webAddress !== address) return request.answer(307, { Location: webAddress })
     // The browser's cache knows the answer by this address, so it differs for each one that a page asks for.
-    const place = `${files.address}/${hash('sha256', address, 'base64url')}`
-    return request.sendOn(place, { [ADDRESS_HEADER]: address })
+    const name = hash('sha256', address, 'base64url')
+    const headers = { [ADDRESS_HEADER]: address }
+    if (!address.startsWith(`${UI_ORIGIN}/`)) return request.sendOn(`${files.address}/${name}`, headers)
+    // The same at the next start: then the browser has the UI's scripts already, and what it has compiled of them.
+    return request.sendOn(`${loopback.origin}/ui/${name}`, { ...headers, [SECRET_HEADER]: files.secret })
   }
 
   return {

@@ -1,10 +1,11 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { type ServedPage, startServedPages } from '#tests/support/app/served-pages.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import type { ContentHandler } from '../window-types.ts'
+import { startLoopbackServer } from './loopback-server.ts'
 
 // What the page's own functions see.
 declare const window: Record<string, unknown>
@@ -72,28 +73,41 @@ let page: ServedPage
 let pagesOpen: () => Promise<number>
 const warnings: string[] = []
 
-beforeAll(async () => {
+const createUiFolder = () => {
   const uiFolder = join(temporaryFolder(), 'ui')
   mkdirSync(join(uiFolder, 'assets'), { recursive: true })
   writeFileSync(join(uiFolder, 'index.html'), PAGE)
   writeFileSync(join(uiFolder, 'assets/own.js'), OWN_SCRIPT)
-  writeFileSync(join(uiFolder, '../secret.txt'), 'secret')
+  return uiFolder
+}
+
+const startPages = (uiFolder: string, userDataFolder?: string) => {
   const ignore = () => undefined
-  const { browser, open } = await startServedPages({
+  return startServedPages({
     uiFolder,
+    ...(userDataFolder && { userDataFolder }),
     contentSecurityPolicy: "default-src 'self' vedovud-attachment:; script-src 'self'",
     schemes: { 'vedovud-attachment': serveAttachment },
     log: { debug: ignore, info: ignore, warn: line => warnings.push(line), error: ignore },
   })
+}
+
+const load = async ({ session, content }: ServedPage) => {
+  const loaded = new Promise(resolve => session.on('Page.loadEventFired', resolve))
+  await session.send('Page.navigate', { url: content.admit('/index.html?window=main#/start', {}) })
+  await loaded
+}
+
+beforeAll(async () => {
+  const uiFolder = createUiFolder()
+  writeFileSync(join(uiFolder, '../secret.txt'), 'secret')
+  const { browser, open } = await startPages(uiFolder)
   page = await open()
   pagesOpen = async () => {
     const { targetInfos } = await browser.send('Target.getTargets')
     return targetInfos.filter(({ type }) => type === 'page').length
   }
-  const loaded = new Promise(resolve => page.session.on('Page.loadEventFired', resolve))
-  const url = page.content.admit('/index.html?window=main#/start', {})
-  await page.session.send('Page.navigate', { url })
-  await loaded
+  await load(page)
 })
 
 test('only the scripts of the UI run, and none is made from text', async () => {
@@ -207,4 +221,35 @@ test('a stream runs no further than its reader, and ends with him', async () => 
   })
   await page.run(() => (window.leave as () => void)())
   await waitFor('the end of the stream', () => endless.isCancelled && endless.isAborted)
+})
+
+/** Another program may hold the port of the first one. */
+const findFolderWithFreePort = async (): Promise<string> => {
+  for (;;) {
+    const folder = temporaryFolder()
+    const origins = new Set<string>()
+    for (let start = 0; start < 2; start++) {
+      const server = await startLoopbackServer(console, folder)
+      origins.add(server.origin)
+      await server.close()
+    }
+    if (origins.size === 1) return folder
+  }
+}
+
+test('the browser keeps the scripts of the UI for the next start, and only the UI gets them', async () => {
+  const [uiFolder, userDataFolder] = [createUiFolder(), await findFolderWithFreePort()]
+  const isScriptThere = async () => {
+    const { open, close } = await startPages(uiFolder, userDataFolder)
+    const opened = await open()
+    await load(opened)
+    const isThere = await opened.run(() => window.own)
+    const stranger = await fetch(`${opened.loopback.origin}/ui/`, { headers: { 'x-page-address': ADDRESS } })
+    expect(stranger.status).toBe(404)
+    await close()
+    return isThere
+  }
+  expect(await isScriptThere()).toBe(true)
+  rmSync(join(uiFolder, 'assets/own.js'))
+  expect(await isScriptThere()).toBe(true)
 })

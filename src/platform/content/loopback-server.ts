@@ -1,8 +1,8 @@
 // Bytes do not belong into the messages between main process and browser: they would be copied three times and hold
-// both up. They travel through this server on the loopback address instead, which answers secret paths only.
+// both up. They travel through this server on the loopback address instead, which answers only who knows a secret.
 
-import { randomBytes } from 'node:crypto'
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import { hash, randomBytes } from 'node:crypto'
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Log } from '#shared/types/log.ts'
 
@@ -11,6 +11,13 @@ const { createServer } = process.getBuiltinModule('node:http')
 
 /** Addresses of widget documents hold up to two million characters and arrive in a header. */
 const MAX_HEADER_BYTES = 4 * 1024 * 1024
+
+/** For a request whose address has to be the same at each start: it carries the secret here instead. */
+export const SECRET_HEADER = 'x-loopback-secret'
+
+/** From here on systems pick ports by themselves, so no other program counts on one of these. */
+const FIRST_PORT = 49_152
+const PORT_COUNT = 10_000
 
 /** `path` is what follows the secret part, without its first slash. */
 export type LoopbackHandler = (
@@ -22,16 +29,17 @@ export type LoopbackHandler = (
 export type LoopbackServer = Readonly<{
   origin: string
   /** Answers every request below the address, which nobody can guess, until `stop`. */
-  serve(handler: LoopbackHandler): Readonly<{ address: string; stop(): void }>
+  serve(handler: LoopbackHandler): Readonly<{ address: string; secret: string; stop(): void }>
   close(): Promise<void>
 }>
 
-export const startLoopbackServer = async (log: Log): Promise<LoopbackServer> => {
+/** Has the same port at each start for the same owner, unless another program has taken it. */
+export const startLoopbackServer = async (log: Log, owner?: string): Promise<LoopbackServer> => {
   const handlers = new Map<string, LoopbackHandler>()
 
   const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const [, secret = '', path = ''] = /^\/([^/]*)\/?(.*)$/.exec(request.url ?? '') ?? []
-    const handler = handlers.get(secret)
+    const handler = handlers.get(secret) ?? handlers.get(String(request.headers[SECRET_HEADER]))
     if (!handler) return void response.writeHead(404).end()
     // Else the browser keeps the user's data in its cache on the disk: in the clear, and past the sign-out.
     response.setHeader('Cache-Control', 'no-store')
@@ -47,9 +55,7 @@ export const startLoopbackServer = async (log: Log): Promise<LoopbackServer> => 
   const server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
     void answer(request, response)
   })
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(0, '127.0.0.1', resolve)
-  })
+  await listen(server, owner ? usualPortOf(owner) : 0).catch(() => listen(server, 0))
   server.unref()
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 
@@ -58,7 +64,7 @@ export const startLoopbackServer = async (log: Log): Promise<LoopbackServer> => 
     serve(handler) {
       const secret = randomBytes(24).toString('base64url')
       handlers.set(secret, handler)
-      return { address: `${origin}/${secret}`, stop: () => handlers.delete(secret) }
+      return { address: `${origin}/${secret}`, secret, stop: () => handlers.delete(secret) }
     },
     async close() {
       const closed = new Promise(resolve => server.close(resolve))
@@ -67,3 +73,11 @@ export const startLoopbackServer = async (log: Log): Promise<LoopbackServer> => 
     },
   }
 }
+
+const listen = (server: Server, port: number): Promise<void> =>
+  new Promise((resolve, reject) => {
+    server.once('error', reject).listen(port, '127.0.0.1', resolve)
+  })
+
+const usualPortOf = (owner: string): number =>
+  FIRST_PORT + (Number.parseInt(hash('sha256', owner).slice(0, 8), 16) % PORT_COUNT)

@@ -22,15 +22,19 @@ type FileAnswer = Readonly<{ status: number; headers: Readonly<Record<string, st
 
 const NOT_FOUND: FileAnswer = { status: 404, headers: {}, body: null }
 
+/** The names of the built parts change with what they hold. */
+const PARTS = '/assets/'
+
 /** Answers an address below the UI's origin with the built file. Nothing outside the folder is reachable. */
 export const readUiFile = async (folder: string, address: string): Promise<FileAnswer> => {
-  const path = normalize(decodeURIComponent(new URL(address).pathname))
+  const { pathname } = new URL(address)
+  const path = normalize(decodeURIComponent(pathname))
   try {
     return {
       status: 200,
       headers: {
         'Content-Type': CONTENT_TYPES[extname(path)] ?? 'application/octet-stream',
-        'Cache-Control': 'no-store',
+        'Cache-Control': pathname.startsWith(PARTS) ? 'public, max-age=31536000, immutable' : 'no-store',
         'X-Content-Type-Options': 'nosniff',
       },
       body: await readFile(join(folder, path)),

@@ -20,14 +20,17 @@ export type ServedPage = Readonly<{
 /** A headless browser that shows pages of the UI from the given folder, without windows round them. */
 export const startServedPages = async (options: Omit<ContentOptions, 'log'> & Readonly<{ log: Log }>) => {
   process.env.VEDOVUD_HEADLESS = '1'
-  const [content, browser] = await Promise.all([createContent(options), startBrowser(temporaryFolder())])
-  afterUse(async () => {
+  const { userDataFolder = temporaryFolder() } = options
+  const [content, browser] = await Promise.all([createContent(options), startBrowser(userDataFolder)])
+  const close = async () => {
     await browser.close()
     await content.close()
-  })
+  }
+  afterUse(close)
   await content.start(browser.session)
   return {
     browser: browser.session,
+    close,
     async open(): Promise<ServedPage> {
       const { targetId } = await browser.session.send('Target.createTarget', { url: 'about:blank' })
       const { sessionId } = await browser.session.send('Target.attachToTarget', { targetId, flatten: true })
