@@ -39,9 +39,20 @@ export const openWindowRuntime = async (
   void browser.ended.then(async reason => {
     if (await isLost) events.emit('lost', reason)
   })
-  const [pages, nativeWindows] = await Promise.all([
+  const opening = Promise.all([
     openPages(browser, { allowsDeveloperTools }),
     openNativeWindows(browser.session, log),
+  ])
+  const openEmptyWindow = async () => {
+    const [pages, nativeWindows] = await opening
+    return nativeWindows.catchWindow(pages.open)
+  }
+  // Every application begins with a window: the browser makes it while the rest gets ready.
+  let firstWindow: ReturnType<typeof openEmptyWindow> | undefined = openEmptyWindow()
+  // Whoever asks for it later still gets the failure.
+  firstWindow.catch(() => undefined)
+  const [[pages, nativeWindows]] = await Promise.all([
+    opening,
     content.start(browser.session),
     // Into the user's folder, and never over a file that is there: "allow" would replace it. Without a word from us the
     // browser saves one file for each page, and refuses all others.
@@ -63,10 +74,10 @@ export const openWindowRuntime = async (
     renderPdf: pdfRenderer.render,
     print: createPrintDocument({ browser: browser.session, pages, nativeWindows, load }),
     async openWindow(windowOptions) {
-      const { opened: page, native } = await nativeWindows.catchWindow(
-        pages.open,
-        windowOptions.backgroundColor,
-      )
+      const emptyWindow = firstWindow ?? openEmptyWindow()
+      firstWindow = undefined
+      const { opened: page, native } = await emptyWindow
+      if (windowOptions.backgroundColor) native?.setBackgroundColor(windowOptions.backgroundColor)
       const window = await openApplicationWindow(windowOptions, {
         id: ++lastId,
         browser: browser.session,

@@ -25,7 +25,6 @@ export type NativeWindows = Readonly<{
   /** Takes hold of the window that `open` makes the browser create. One that is not found shows at once. */
   catchWindow<Opened>(
     open: () => Promise<Opened>,
-    backgroundColor: string | undefined,
   ): Promise<Readonly<{ opened: Opened; native?: NativeWindow | undefined }>>
   close(): void
 }>

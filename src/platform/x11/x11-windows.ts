@@ -32,13 +32,9 @@ export const openX11Windows = async (processId: number, log: Log): Promise<Nativ
     }
   }
 
-  const catchNext: NativeWindows['catchWindow'] = async (open, backgroundColor) => {
+  const catchNext: NativeWindows['catchWindow'] = async open => {
     const caught = Promise.withResolvers<NativeWindow>()
-    const stopWatching = watchForWindow(connection, processId, id => {
-      const native = hold(id)
-      if (backgroundColor) native.setBackgroundColor(backgroundColor)
-      caught.resolve(native)
-    })
+    const stopWatching = watchForWindow(connection, processId, id => caught.resolve(hold(id)))
     try {
       const opened = await open()
       const native = await Promise.race([caught.promise, delay(CATCH_LIMIT_MS, undefined, { ref: false })])
@@ -52,8 +48,8 @@ export const openX11Windows = async (processId: number, log: Log): Promise<Nativ
   // One at a time: nothing tells two new windows apart.
   let earlier: Promise<unknown> = Promise.resolve()
   return {
-    catchWindow(open, backgroundColor) {
-      const caught = earlier.then(() => catchNext(open, backgroundColor))
+    catchWindow(open) {
+      const caught = earlier.then(() => catchNext(open))
       earlier = Promise.allSettled([caught])
       return caught
     },
