@@ -170,6 +170,7 @@ test('remote pictures are allowed for one message, or by the preference', async 
   await button('Show images').click()
   await expect.poll(isPictureShown).toBe(true)
   await expect.element(button('Show images')).not.toBeInTheDocument()
+  await expect.poll(() => document.activeElement?.tagName).toBe('IFRAME')
 
   props.detail = email({ htmlBody, accountId: 'imap-other@example.com' })
   await expect.element(button('Show images')).toBeVisible()
