@@ -338,10 +338,11 @@ test('an opened message turns read once, and stays listed under the unread filte
   store.activeFilter = 'unread'
   await settle()
   await open('B')
-  await open('B')
   expect(store.selection?.unread).toBe(false)
-  expect(main.callsOf('markRead')).toMatchObject([{ emailId: b.id, isRead: true, source: 'auto_read' }])
   await expect.poll(() => gmail.find(b.id)?.unread).toBe(false)
+  // A list that was read before the change may still arrive until then.
   await store.reloadListFromCache()
   expect(subjects()).toBe('A B C')
+  await open('B')
+  expect(main.callsOf('markRead')).toMatchObject([{ emailId: b.id, isRead: true, source: 'auto_read' }])
 })
