@@ -1,4 +1,4 @@
-// What a browser does with keys and the wheel, and a window of the application does not.
+// What a browser does with keys, the wheel and WebRTC, and a window of the application does not.
 
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { UI_ORIGIN } from '../content/answer-page-request.ts'
@@ -72,6 +72,15 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
   frame.addEventListener('wheel', refuseZoom, { capture: true, passive: false })
 }
 
+// Runs in the page's own world. No policy keeps WebRTC of an older browser from a server that a page may not reach.
+const refuseWebRtc = () => {
+  const frame = globalThis as unknown as Record<string, unknown>
+  // So it is in a frame that only shows what somebody else has written.
+  if (frame.origin !== 'null') return
+  delete frame.RTCPeerConnection
+  delete frame.webkitRTCPeerConnection
+}
+
 /** Makes a frame ready before its first script. */
 export type PrepareFrame = (frame: ProtocolSession, frameId: string) => Promise<void>
 
@@ -95,6 +104,7 @@ export const guardFrames = async (
       worldName: PLATFORM_WORLD,
       runImmediately: true,
     }),
+    frame.send('Page.addScriptToEvaluateOnNewDocument', { source: `(${refuseWebRtc})()` }),
     frame.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
