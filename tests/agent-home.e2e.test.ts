@@ -76,16 +76,18 @@ test('the next user sees neither to-dos nor skills nor words of the one before',
     await press('Sign in')
     await browser.signIn(app, to)
     await app.page().getByRole('button', { name: to, exact: true }).waitFor()
-    await agent.open()
   }
   await changeUser(OWN, 'Mara Ellison')
-  await home().getByRole('article').first().waitFor()
-  await skills().first().waitFor()
+  // It covers the window as soon as the backend has told of it.
   const invitation = app.page().getByRole('dialog')
   await invitation.getByRole('button', { name: 'Close', exact: true }).click()
+  await agent.open()
+  await home().getByRole('article').first().waitFor()
+  await skills().first().waitFor()
   await agent.box().fill('Between us')
 
   await changeUser('Mara Ellison', OWN)
+  await agent.open()
   await home().getByRole('alert').waitFor()
   const left = [await home().getByRole('article').count(), await skills().count()]
   expect([...left, await agent.box().inputValue()]).toEqual([0, 0, ''])
