@@ -5,17 +5,14 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterUse } from '../after-use.ts'
 
-/** Applications of other tests may still ask 127.0.0.1 for a backend that has ended, and the port can be anybody's by now. */
-const OWN_HOST = '127.0.0.2'
-
 /** Counts whoever connects. */
 export const openWatchedServer = async () => {
   let visits = 0
-  const server = createServer((_, response) => response.end()).listen(0, OWN_HOST)
+  const server = createServer((_, response) => response.end()).listen(0, '127.0.0.1')
   server.on('connection', () => visits++)
   await once(server, 'listening')
   afterUse(() => server.close())
-  return { place: `${OWN_HOST}:${(server.address() as AddressInfo).port}`, visits: () => visits }
+  return { place: `127.0.0.1:${(server.address() as AddressInfo).port}`, visits: () => visits }
 }
 
 /** Ways out of a frame. */
