@@ -9,9 +9,8 @@ import { launchBrowser } from '#platform/browser/launch-browser.ts'
 import { openKeychain } from '#platform/keychain/keychain.ts'
 import { openLinks } from '#platform/links/links.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
-import { openLifecycle } from '#platform/process/lifecycle.ts'
+import { openLifecycle, watchForShutdown } from '#platform/process/lifecycle.ts'
 import { claimInstance } from '#platform/process/single-instance.ts'
-import { openMessageBus } from '#platform/system/message-bus.ts'
 import { spellCheckerLanguages } from './windows/spell-checker.ts'
 
 const log = getLogger('main')
@@ -21,8 +20,7 @@ export const boot = async (): Promise<void> => {
   applyUserDataOverride()
   if (shouldDeferBootForPendingInstall()) process.exit(0)
   const { userDataFolder } = appFacts
-  const systemBus = openMessageBus('system')
-  const lifecycle = openLifecycle({ log, systemBus })
+  const lifecycle = openLifecycle(log)
   const links = openLinks([envProvider.deepLinkScheme, envProvider.emailDeepLinkScheme], log)
   const instance = await claimInstance({
     userDataFolder,
@@ -41,7 +39,10 @@ export const boot = async (): Promise<void> => {
     ...(languages && { spellCheckerLanguages: languages }),
     log,
   })
-  const sessionBus = openMessageBus('session')
+  // Its library takes longer to load than all that the browser's launch needs.
+  const { openMessageBus } = await import('#platform/system/message-bus.ts')
+  const [sessionBus, systemBus] = [openMessageBus('session'), openMessageBus('system')]
+  watchForShutdown(systemBus, lifecycle)
   const keychain = openKeychain({ userDataFolder, sessionBus, log })
   lifecycle.beforeQuit(keychain.close)
 

@@ -10,7 +10,7 @@ const APPLICATION = `
   const { openLifecycle } = await import(${JSON.stringify(import.meta.resolve('./lifecycle.ts'))})
   const print = line => console.log(line)
   const log = { info: print, error: print }
-  const lifecycle = openLifecycle({ log, systemBus: { onSignal: async () => false } })
+  const lifecycle = openLifecycle(log)
   lifecycle.on('sessionEnding', () => console.log('session ends'))
   lifecycle.beforeQuit(() => console.log('windows closed'))
   lifecycle.beforeQuit(async () => { throw new Error('disk full') })

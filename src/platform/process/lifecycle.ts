@@ -30,11 +30,9 @@ export type Lifecycle = Readonly<{
   isQuitting(): boolean
 }>
 
-export type LifecycleOptions = Readonly<{ log: Log; systemBus: MessageBus }>
-
 const QUIT_SIGNALS = ['SIGTERM', 'SIGINT', 'SIGHUP'] as const
 
-export const openLifecycle = ({ log, systemBus }: LifecycleOptions): Lifecycle => {
+export const openLifecycle = (log: Log): Lifecycle => {
   const events = new EventEmitter<LifecycleEvents>()
   const steps: (() => Promise<void> | void)[] = []
   let quitting: Promise<void> | undefined
@@ -70,9 +68,12 @@ export const openLifecycle = ({ log, systemBus }: LifecycleOptions): Lifecycle =
       if (signal === 'SIGHUP') lifecycle.report('sessionEnding')
       void lifecycle.quit()
     })
+  return lifecycle
+}
+
+export const watchForShutdown = (systemBus: MessageBus, { report }: Lifecycle): void => {
   const shutdown = { interface: 'org.freedesktop.login1.Manager', member: 'PrepareForShutdown' }
   void systemBus.onSignal(shutdown, isStarting => {
-    if (isStarting) lifecycle.report('sessionEnding')
+    if (isStarting) report('sessionEnding')
   })
-  return lifecycle
 }
