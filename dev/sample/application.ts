@@ -76,6 +76,6 @@ export const withMainWindow = async <Result>(debugPort: number, work: (page: Pag
     browser
       .contexts()[0]
       ?.pages()
-      .find(page => page.url().startsWith('http'))
+      .find(page => page.url().includes('/index.html'))
   return await work(await waitFor('the main window', findPage, START_LIMIT_MS))
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type BrowserLaunch, launchBrowser } from './browser/launch-browser.ts'
 import { openWebSession } from './browser/web-session.ts'
+import { FIRST_PAGE } from './content/answer-page-request.ts'
 import { createContent } from './content/attach-content.ts'
 import { openSpelling } from './editing/spelling.ts'
 import { attachPageCalls } from './page-calls/attach-page-calls.ts'
@@ -42,10 +43,11 @@ export const openWindowRuntime = async (
   const opening = Promise.all([
     openPages(browser, { allowsDeveloperTools }),
     openNativeWindows(browser.session, log),
+    content.start(browser.session),
   ])
   const openEmptyWindow = async () => {
     const [pages, nativeWindows] = await opening
-    return nativeWindows.catchWindow(pages.open)
+    return nativeWindows.catchWindow(() => pages.open(FIRST_PAGE))
   }
   // Every application begins with a window: the browser makes it while the rest gets ready.
   let firstWindow: ReturnType<typeof openEmptyWindow> | undefined = openEmptyWindow()
@@ -53,7 +55,6 @@ export const openWindowRuntime = async (
   firstWindow.catch(() => undefined)
   const [[pages, nativeWindows]] = await Promise.all([
     opening,
-    content.start(browser.session),
     // Into the user's folder, and never over a file that is there: "allow" would replace it. Without a word from us the
     // browser saves one file for each page, and refuses all others.
     browser.session.send('Browser.setDownloadBehavior', { behavior: 'default' }),

@@ -10,6 +10,7 @@ import { createEmbeddedPages, type EmbeddedPages } from '../embedded/embedded-pa
 import {
   ADDRESS_HEADER,
   answerPageRequest,
+  FIRST_PAGE,
   type PageRequestOptions,
   UI_ORIGIN,
 } from './answer-page-request.ts'
@@ -43,13 +44,22 @@ export type Content = Readonly<{
   embeddedPages: EmbeddedPages
   /** Once for each browser, with its own session: that sees the requests of all windows, frames and workers. */
   start(browser: ProtocolSession): Promise<void>
-  /** For each window, before its first page. The id of its target is also the id of its main frame. */
+  /** For each window, before it loads the UI. The id of its target is also the id of its main frame. */
   attach(page: ProtocolSession, targetId: string): Promise<WindowContent>
   close(): Promise<void>
 }>
 
 /** The document that a window may load next. */
-type WindowDocuments = { admitted?: Readonly<{ address: string; headers: Headers }> }
+type WindowDocuments = { admitted: Readonly<{ address: string; headers: Headers }> | undefined }
+
+const NEW_WINDOW: Readonly<WindowDocuments> = { admitted: { address: FIRST_PAGE, headers: {} } }
+
+const FIRST_HEADERS = {
+  'Content-Type': 'text/html',
+  'Content-Security-Policy': "default-src 'none'; img-src data:",
+}
+/** Without an icon of its own the browser would ask for one. */
+const FIRST_DOCUMENT = Buffer.from('<title>Vedovud</title><link rel="icon" href="data:,">')
 
 export const createContent = async (options: ContentOptions): Promise<Content> => {
   const { uiFolder, log } = options
@@ -82,6 +92,10 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     return request.refuse()
   }
 
+  /** The window may not be known here yet. Once it has loaded the UI, it does not come back to this page. */
+  const asksForFirstPage = ({ address, frameId }: PausedRequest): boolean =>
+    address === FIRST_PAGE && (windows.get(frameId) ?? NEW_WINDOW).admitted?.address === FIRST_PAGE
+
   const serveFile = async (request: PausedRequest): Promise<void> => {
     const { address, type } = request
     const webAddress = toWebAddress(address)
@@ -103,6 +117,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
       browser.on('Fetch.requestPaused', paused => {
         const request = pausedRequest(browser, paused)
         const serve = async () => {
+          if (asksForFirstPage(request)) return request.answer(200, FIRST_HEADERS, FIRST_DOCUMENT)
           const isOfWindow = windows.has(request.frameId)
           if (!isOfWindow && (await embeddedPages.takeRequest(browser, paused))) return
           if (request.type === 'Document') await serveDocument(request)
@@ -132,7 +147,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
       })
     },
     async attach(page, targetId) {
-      const window: WindowDocuments = {}
+      const window = { ...NEW_WINDOW }
       windows.set(targetId, window)
       embeddedPages.addWindow(page)
       void page.ended.then(() => windows.delete(targetId))

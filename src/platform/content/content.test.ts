@@ -154,6 +154,7 @@ test('nothing in a page navigates its window', async () => {
       'script',
       () => page.run(() => location.assign('https://preview.vedovud-attachment.localhost/frame.html')),
     ],
+    ['way to the first page', () => page.run(() => location.assign('/first-page'))],
   ]
   for (const [name, attempt] of attempts) {
     warnings.length = 0

@@ -69,7 +69,7 @@ beforeAll(async () => {
     browser
       .contexts()[0]
       ?.pages()
-      .find(shown => shown.url().startsWith('https:')),
+      .find(shown => shown.url().includes('/index.html')),
   )
 })
 

@@ -41,7 +41,7 @@ export const createPrintDocument = ({ browser, pages, nativeWindows, load }: Pri
   }
 
   return async (document, previewShown, unwanted) => {
-    const { opened, native } = await nativeWindows.catchWindow(pages.open)
+    const { opened, native } = await nativeWindows.catchWindow(() => pages.open())
     native?.setBackgroundColor('#ffffff')
     const { session: page, targetId } = opened
     let isClosed = false

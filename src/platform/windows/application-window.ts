@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
+import { FIRST_PAGE } from '../content/answer-page-request.ts'
 import { type EditingServices, openPageEditing } from '../editing/page-editing.ts'
 import type { PlatformWindow, ThemeSource, WindowEvents, WindowOptions } from '../window-types.ts'
 import { capturePage } from './capture-page.ts'
@@ -160,8 +161,8 @@ export const openApplicationWindow = async (
   page.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== targetId) return
     const hasShownPage = showsPage
-    // Not so the blank first page and the browser's own page of errors.
-    showsPage = frame.url.startsWith('https:')
+    // Not so the first page and the browser's own page of errors.
+    showsPage = frame.url.startsWith('https:') && frame.url !== FIRST_PAGE
     // The browser asks nobody before a page goes to "about:blank".
     if (hasShownPage && !showsPage && !isReplacingPage) void attempt(reload())
   })

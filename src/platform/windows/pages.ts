@@ -4,10 +4,13 @@ import type { Browser } from '../browser/start-browser.ts'
 /** What a window shows. The page stands still, before its first script, until it is told to run. */
 export type Page = Readonly<{ session: ProtocolSession; targetId: string }>
 
-export type Pages = Readonly<{ open(): Promise<Page> }>
+export type Pages = Readonly<{
+  /** The window begins with `firstPage`, which has nothing to show. */
+  open(firstPage?: string): Promise<Page>
+}>
 
 /** The browser keeps a window's place and size under its first address, so this is the same for all but its end. */
-const FIRST_ADDRESS = 'data:text/html,<title>Vedovud</title>'
+const EMPTY_PAGE = 'data:text/html,<title>Vedovud</title>'
 
 /** Lies over the page that is printed. */
 export const PRINT_PREVIEW_ADDRESS = 'chrome://print/'
@@ -44,8 +47,8 @@ export const openPages = async (browser: Browser, { allowsDeveloperTools = false
   ])
 
   return {
-    async open() {
-      const address = `${FIRST_ADDRESS}#${++lastNumber}`
+    async open(firstPage = EMPTY_PAGE) {
+      const address = `${firstPage}#${++lastNumber}`
       const { promise: page, resolve } = Promise.withResolvers<Page>()
       expected.set(address, resolve)
       try {
