@@ -16,6 +16,22 @@ export const uiPlugins = (): PluginOption[] => [
   vueI18n({ include: fromRoot('src/locales/**'), dropMessageCompiler: true }),
 ]
 
+/**
+ * Five of six messages are nothing but text, and a page takes them as such. As the trees that the message compiler makes
+ * of them, they would be thirteen thousand objects more at each start.
+ */
+const keepPlainMessages = (): PluginOption => ({
+  name: 'keep-plain-messages',
+  transform: {
+    order: 'post',
+    filter: { id: /\/locales\/.*\.json$/ },
+    handler: code => ({
+      code: code.replaceAll(/{"t":0,"b":{"t":2,"i":\[{"t":3}\],"s":("(?:[^"\\]|\\.)*")}}/g, '$1'),
+      map: null,
+    }),
+  },
+})
+
 /** Most windows need the inbox's scripts, and else would ask for them only when those before have loaded. */
 const preloadInbox = (): PluginOption => ({
   name: 'preload-inbox',
@@ -30,7 +46,7 @@ const preloadInbox = (): PluginOption => ({
 
 export default defineConfig({
   root: fromRoot('src/renderer'),
-  plugins: [uiPlugins(), preloadInbox()],
+  plugins: [uiPlugins(), keepPlainMessages(), preloadInbox()],
   build: {
     outDir: fromRoot('build/ui'),
     emptyOutDir: true,
