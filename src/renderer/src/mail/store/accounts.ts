@@ -49,16 +49,22 @@ export const useAccountsStore = defineStore('accounts', () => {
 
   const project = (accounts: Roster): Roster => hooks?.project(accounts) ?? accounts
 
+  const identifyUser = async (isSameUser: () => boolean): Promise<void> => {
+    const userId = state.userId ?? (await readUserId())
+    if (isSameUser()) state.userId = userId
+  }
+
   /** Never rejects: after a failure the accounts stay as they were. */
   const load = async (): Promise<void> => {
     const isSameUser = user.fence()
     syncListeners()
     try {
-      // Before the list is asked for, so that no wait lies between its answer and a newer push.
-      const userId = state.userId ?? (await readUserId())
-      if (!isSameUser()) return
-      state.userId = userId
-      const listed = await useMail().listAccounts({ includeFolders: true })
+      // Asked for first, and so answered first: no wait lies between the list's answer and a newer push.
+      const identified = identifyUser(isSameUser)
+      const listing = useMail().listAccounts({ includeFolders: true })
+      // Also before a failed load ends: screens then read what is stored for this user.
+      await Promise.allSettled([identified, listing])
+      const listed = await listing
       if (!isSameUser()) return
       const accounts = project(listed)
       if (!accountsShallowEqual(accounts, state.accounts)) state.accounts = accounts
