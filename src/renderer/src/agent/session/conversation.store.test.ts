@@ -94,6 +94,15 @@ test('a conversation whose connection was lost for good goes on when the user co
   expect(conversation.lines()).toHaveLength(4)
 })
 
+test('an agent that was getting ready when the user stopped it no longer seems to', async () => {
+  const { open } = await openConversations()
+  const conversation = open()
+  conversation.startNew('hello')
+  await waitFor('the start of the agent', () => conversation.boot.value)
+  conversation.cancel()
+  expect(conversation.boot.value).toBeNull()
+})
+
 test('what is sent while the agent gets ready goes out in order, each when the one before is answered', async () => {
   const { main, open } = await openConversations()
   const conversation = open()

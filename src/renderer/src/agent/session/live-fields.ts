@@ -54,6 +54,8 @@ export const createLiveFields = ({ state }: Conversation) => {
       texts.dispose()
       fields = {}
       state.liveDeck = null
+      // Nobody would hear any more how it goes on.
+      if (!state.boot?.completed_at_ms) state.boot = null
     },
   }
 }
