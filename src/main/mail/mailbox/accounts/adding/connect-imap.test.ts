@@ -40,6 +40,18 @@ test('a right password connects the mailbox, which a list that lacks it does not
   expect(pushed('onAccountsChanged')).toHaveLength(1)
 })
 
+test('a mailbox that is connected again keeps its folders, also while no list of accounts comes', async () => {
+  const { backend, connectImap, mail, mailbox } = await openAdding()
+  const { accountId: id, owner } = mail.of('imap')
+  const folders = mailbox.accounts.get(id)?.folders
+  expect(folders?.primary).not.toEqual([])
+  const login = { profile: 'icloud', email: owner.address, username: owner.address, password: 'new' }
+  const account = { id, email: owner.address, profile: 'icloud' }
+  backend.faults.plan(CONNECT, { answer: ok({ account }) })
+  backend.faults.plan('GET /api/vu-zodar/mailbox/accounts', { answer: json({}, 500) }, 9)
+  expect(await connectImap(login)).toMatchObject({ data: { id, folders } })
+})
+
 test('the backend writes the account, and never its password', async () => {
   const { backend, connectImap, login } = await openServers()
   const write = vi.spyOn(backend.store.database, 'write')

@@ -2,6 +2,7 @@
 
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../../mailbox-context.ts'
+import { _carryForwardFolders, carryForwardSettings } from '../carry-forward.ts'
 import { _emptyFolderMailAccountIds, _handleEmptyFolderRecovery } from '../empty-folders.ts'
 import { listKnownAccounts } from '../lookups.ts'
 import { _withAccountsPreservedDuringRefresh, refreshAccountsFromServer } from '../refresh.ts'
@@ -23,11 +24,13 @@ export const registerBoundAccountsAndRefresh = async (
   await refreshKeeping(mailbox, added, reason)
 }
 
-/** They come last, also one that replaces a row of its id. */
+/** They come last. One that was connected before keeps what a connect does not answer, such as its folders. */
 export const registerAddedAccounts = (mailbox: MailboxContext, added: readonly Account[]): void => {
   const others = listKnownAccounts(mailbox).filter(known => !added.some(({ id }) => id === known.id))
+  const withSettings = added.map(account => carryForwardSettings(mailbox.accounts.get(account.id), account))
+  const complete = _carryForwardFolders(mailbox.log, mailbox.accounts, withSettings)
   const previousEmptyIds = _emptyFolderMailAccountIds(mailbox.accounts.values())
-  registerAccounts(mailbox, [...others, ...added])
+  registerAccounts(mailbox, [...others, ...complete])
   const accounts = listKnownAccounts(mailbox)
   _handleEmptyFolderRecovery(mailbox, previousEmptyIds, accounts)
   mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts, source: 'server' })
