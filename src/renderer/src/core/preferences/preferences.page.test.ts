@@ -112,12 +112,18 @@ test('after a sign-out every gate is closed, and late answers for the former use
 
 test('what the account has shows also when the backend could only be asked after the start', async () => {
   let isKnown = false
-  const { push } = openConfig({ getSnoozeEffective: () => isKnown })
+  const { push } = openConfig({ getSnoozeEffective: () => isKnown }, true, {
+    getUnifiedCategorySettings: async () =>
+      isKnown
+        ? { success: true, data: { enabled: true, categories: [] } }
+        : { success: false, error: { message: 'offline' } },
+  })
+  const shown = () => [appPreferences.snoozeEffective, appPreferences.unifiedCategoriesEnabled]
   await initAppPreferences()
-  expect(appPreferences.snoozeEffective).toBe(false)
+  expect(shown()).toEqual([false, false])
   isKnown = true
   push('userCenter', 'onInfoArrived', undefined)
-  await expect.poll(() => appPreferences.snoozeEffective).toBe(true)
+  await expect.poll(shown).toEqual([true, true])
 })
 
 const everySetter: readonly (() => Promise<boolean>)[] = [

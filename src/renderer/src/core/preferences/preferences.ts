@@ -66,7 +66,7 @@ const gateNames = Object.keys(GATES) as GateName[]
 /** Called once, at the start of the window. Each value arrives by itself: one that fails holds up no other. */
 export const initAppPreferences = async (): Promise<void> => {
   listenToMain(main => main.auth?.onLoggedOut(closeGates))
-  listenToMain(main => main.userCenter?.onInfoArrived(() => void readGates()))
+  listenToMain(main => main.userCenter?.onInfoArrived(readWhatWasMissed))
   await Promise.all([loadDogfoodPrefs(), ...settingNames.map(readSetting), readAccountPreferences()])
 }
 
@@ -86,11 +86,20 @@ export const readGate = async (name: GateName): Promise<void> => {
 
 const readGates = (): Promise<unknown> => Promise.all(gateNames.map(readGate))
 
+let hasMissedCategories = false
+
+/** The backend answers. At the start of the application it may have been out of reach. */
+const readWhatWasMissed = (): void => {
+  void readGates()
+  if (hasMissedCategories) void readUnifiedCategories()
+}
+
 const readUnifiedCategories = async (): Promise<void> => {
   const isLatest = startRequest('unifiedCategories')
   const session = await callMainPlain(main => main.auth?.getSession())
   const isNobodySignedIn = session.success && !session.data
   const answer = isNobodySignedIn ? null : await callMain(main => main.mail?.getUnifiedCategorySettings())
+  if (isLatest()) hasMissedCategories = answer?.success === false
   if (answer?.success && isLatest()) applyConfirmed({ unifiedCategoriesEnabled: answer.data.enabled })
   applyConfirmed({ unifiedCategoriesLoaded: true })
 }
