@@ -95,10 +95,12 @@ test('a cleared cache keeps only the sent copies that no server has, and fills a
   await refuse(stores(), opId)
   const attachment = join(dirname(fileOf()), 'attachment')
   writeFileSync(attachment, 'bytes')
+  mailbox.unifiedCategoriesEnabled = true
 
   await service.clearLocalCache()
   expect([query('SELECT id FROM emails'), existsSync(attachment)]).toEqual([[id], false])
   expect(pushed('onAccountsChanged')).toHaveLength(1)
+  expect(mailbox.unifiedCategoriesEnabled).toBe(true)
 
   await mailbox.accountsRefreshInFlight
   clock.advance(30_000)

@@ -28,10 +28,13 @@ export const clearLocalCache = async (mailbox: MailboxContext): Promise<void> =>
     throw new Error('The local cache could not be filled again: accounts_unavailable')
   }
 
+  // The windows ask the server for it only once for each user.
+  const { unifiedCategoriesEnabled } = mailbox
   const removal = closeAndRemove(mailbox, storage, userId)
   await Promise.allSettled([removal])
   try {
     await openMailbox(mailbox, userId)
+    mailbox.unifiedCategoriesEnabled = unifiedCategoriesEnabled
     log.info(`clearLocalCache done user_id:${userId}`)
   } catch (error) {
     log.error(`clearLocalCache reopen_failed user_id:${userId}`, error)

@@ -59,9 +59,12 @@ export const openMailbox = async (mailbox: MailboxContext, userId: string): Prom
 
 /** After the database was lost, or could not be opened. The user is still signed in. */
 export const reopenMailbox = async (mailbox: MailboxContext, userId: string): Promise<void> => {
+  // The windows ask the server for it only once for each user.
+  const { unifiedCategoriesEnabled } = mailbox
   if (mailbox.userId !== null) await closeMailbox(mailbox)
   try {
     await openMailbox(mailbox, userId)
+    mailbox.unifiedCategoriesEnabled = unifiedCategoriesEnabled
   } finally {
     // Last: the windows answer it by listing the accounts, which needs the new mailbox.
     mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
