@@ -20,6 +20,7 @@ import {
   _stampResurfaceListSortTs,
   reassertSnoozeHides,
 } from '../reading/snooze-guards.ts'
+import { keepStoredThreads } from '../reading/stored-threads.ts'
 import { extendLadderToCache } from '../start-repair.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 import { listOutboxEmails } from './outbox.ts'
@@ -64,7 +65,8 @@ export const listFromRemote = async (
   const { total, syncToken } = fetched
   if (!isCurrent()) return { emails: [], total, hasMore: false, syncToken, pageToken: null }
 
-  let page = toListPage(fetched)
+  const listedEmails = await keepStoredThreads(mailbox, accountId, fetched.emails)
+  let page = toListPage({ ...fetched, emails: listedEmails })
   const inboxId = _resolveInboxFolderId(mailbox, accountId)
   if ((fetched.folderId ?? inboxId) === inboxId) page = await applySnoozes(mailbox, accountId, inboxId, page)
   // A message of a Gmail label brings its other labels along.

@@ -20,6 +20,7 @@ import {
 import { settleFailedRead } from './gone-messages.ts'
 import { _scheduleSilentRefresh } from './silent-refresh.ts'
 import { _reassertResurfaceFloors, _routeSingleRowInboxHint } from './snooze-guards.ts'
+import { keepStoredThreads } from './stored-threads.ts'
 import { _imapThreadMemberIds, getLocalThreadMembers } from './thread-members.ts'
 import {
   _reconcileThreadMembership,
@@ -108,9 +109,10 @@ const _performOpenEmailNetwork = async (
   const { accountId } = params
   const read = { accountId, isCurrent, askedAt: Date.now() }
   const request = isImapAccountId(accountId) ? await addImapHints(mailbox, params) : params
-  const answer = await mailbox.api.openEmail(request).catch(async error => {
+  const opened = await mailbox.api.openEmail(request).catch(async error => {
     throw await settleFailedRead(mailbox, { action: 'openEmail', target: params, isCurrent }, error)
   })
+  const answer = await putInStoredThreads(mailbox, accountId, opened)
   const threadId = request.threadId || answer.email.threadId
   const threadMetadata =
     answer.threadMetadata && threadId ? { threadId, accountId, ...answer.threadMetadata } : null
@@ -142,6 +144,18 @@ const addImapHints = async (mailbox: MailboxContext, params: OpenParams): Promis
     memberIds: threadId ? await _imapThreadMemberIds(mailbox, accountId, threadId, emailId) : undefined,
     rfcMessageId: cached?.messageId,
   }
+}
+
+type OpenedMessage = Pick<EmailOpenResponse, 'email' | 'threadMessages'>
+
+const putInStoredThreads = async <Opened extends OpenedMessage>(
+  mailbox: MailboxContext,
+  accountId: string,
+  opened: Opened,
+): Promise<Opened> => {
+  const messages = [opened.email, ...(opened.threadMessages ?? [])]
+  const [email = opened.email, ...members] = await keepStoredThreads(mailbox, accountId, messages)
+  return { ...opened, email, threadMessages: opened.threadMessages && members }
 }
 
 /** Often only this device knows which message a draft answers. */

@@ -17,6 +17,7 @@ import {
 } from './cached-messages.ts'
 import { _isEmailGoneError, settleFailedRead } from './gone-messages.ts'
 import { _scheduleSilentRefresh } from './silent-refresh.ts'
+import { keepStoredThreads } from './stored-threads.ts'
 
 export type ReadParams = ReadEmailQuery & Readonly<{ accountEmail: string }>
 
@@ -43,10 +44,11 @@ export const readEmail = async (mailbox: MailboxContext, query: ReadParams): Pro
   }
 
   const request = await _resolveImapReadParams(mailbox, params)
-  const detail = await mailbox.api.readEmail(request).catch(async error => {
+  const answer = await mailbox.api.readEmail(request).catch(async error => {
     throw await settleFailedRead(mailbox, { action: 'readEmail', target: params, isCurrent }, error)
   })
-  await writeDetail(mailbox, emailId, detail, isCurrent)
+  await writeDetail(mailbox, emailId, answer, isCurrent)
+  const [detail = answer] = await keepStoredThreads(mailbox, accountId, [answer])
   return detail
 }
 

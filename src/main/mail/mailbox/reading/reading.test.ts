@@ -6,6 +6,7 @@ import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { OPEN, openReading, READ, type Reading, THREAD } from '#tests/support/mailbox/open-reading.ts'
+import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { listFromRemote } from '../lists/remote-page.ts'
 import { listWindowRead } from '../lists/window-read.ts'
@@ -19,7 +20,11 @@ const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
 const OLD_BODY = { htmlBody: '<p>cached</p>' }
 const idsOf = (rows: readonly { id: string }[] | null) => rows?.map(({ id }) => id).sort()
 
-const snooze = ({ storage, accountId }: Reading, threadId: string, effectiveSortAt: string | null = null) =>
+const snooze = (
+  { storage, accountId }: Pick<Reading, 'storage' | 'accountId'>,
+  threadId: string,
+  effectiveSortAt: string | null = null,
+) =>
   storage.upsertThreadSnooze({
     accountId,
     threadId,
@@ -427,6 +432,36 @@ test('an IMAP message opens without its folder being named, also after another p
   const { email } = await openEmail(mailbox, params)
   expect(email).toMatchObject(text)
   expect(email.id).not.toBe(emailId)
+})
+
+test('an IMAP answer that names only the message before it opens in its conversation, and wakes none', async () => {
+  switchSnooze(true)
+  const { mailbox, accountId, account, open, stores, connectOtherClient, query } = await createImapMailbox({
+    messagesPerMailbox: 0,
+    longPollOptions: { enabled: false },
+  })
+  const other = await connectOtherClient()
+  const receive = async (id: string, header: string) => {
+    await other.append('INBOX', `Message-ID: <${id}@post.example>\r\n${header}\r\n\r\nText of ${id}\r\n`)
+    await stores().syncManager.updateFolder(accountId, 'INBOX', { force: true })
+  }
+  await open()
+  await receive('one', 'Subject: Plans')
+  await receive('two', 'References: <one@post.example>')
+  await receive('three', 'In-Reply-To: <two@post.example>')
+  const [threadId, ...others] = query('SELECT DISTINCT thread_id FROM emails WHERE account_id = ?', accountId)
+  expect(others).toEqual([])
+
+  const { storage } = stores()
+  const [emailId = ''] = query(`SELECT id FROM emails WHERE message_id LIKE '%three@%'`).map(String)
+  const params = { emailId, accountId, accountEmail: account.address }
+  await snooze({ storage, accountId }, `${threadId}`)
+  await storage.reapplySnoozeHides(accountId, 'INBOX')
+  await storage.updateEmailBody(emailId, {})
+  const { email, threadMessages } = await openEmail(mailbox, params)
+  expect([email, ...(threadMessages ?? [])].map(member => member.threadId)).toEqual(Array(4).fill(threadId))
+  expect(await readEmail(mailbox, { ...params, forceRemote: true })).toMatchObject({ threadId })
+  expect(query('SELECT email_id FROM email_folders WHERE account_id = ?', accountId)).toEqual([])
 })
 
 test('an invitation that this device has read stays readable while the backend is away', async () => {

@@ -10,6 +10,7 @@ import type { LocalThreadQuery } from '#shared/types/reading.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _reassertResurfaceFloors } from './snooze-guards.ts'
+import { keepStoredThreads } from './stored-threads.ts'
 import { _reconcileThreadMembership, announceMemberFolders, writeThreadMembers } from './thread-writes.ts'
 import { resolveThreadView } from './view-folder.ts'
 
@@ -24,10 +25,11 @@ export const listThreadMessages = async (
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   const read = { accountId, isCurrent, askedAt: Date.now() }
   const memberIds = await _imapThreadMemberIds(mailbox, accountId, threadId)
-  const { messages, authoritativeRawMembership } = await mailbox.api.getThreadMessages({
+  const { messages: members, authoritativeRawMembership } = await mailbox.api.getThreadMessages({
     ...params,
     memberIds,
   })
+  const messages = await keepStoredThreads(mailbox, accountId, members)
   if (!isCurrent() || messages.length === 0) return []
 
   try {

@@ -72,9 +72,20 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
   expect(await dataOf(call.listResurfaced({ accountId }))).toEqual([])
 
   await snooze(HOUR_MS)
-  await client.append('INBOX', 'From: ben@mail.test\r\nSubject: Re: Tea\r\nReferences: <Tea@t>\r\n\r\n.')
+  const answer = (id: string, header: string) =>
+    client.append(
+      'INBOX',
+      `From: ben@mail.test\r\nSubject: Re: Tea\r\nMessage-ID: <${id}@t>\r\n${header}\r\n\r\n.`,
+    )
+  await answer('first', 'References: <Tea@t>')
   await sync()
   await waitFor('the answered conversation', async () => (await subjects()).length === 3)
+
+  // This one names only the message before it, and not how the conversation began.
+  await snooze(HOUR_MS)
+  await answer('second', 'In-Reply-To: <first@t>')
+  await sync()
+  await waitFor('the answered conversation', async () => (await subjects()).length === 4)
 })
 
 test('only an answer about this very mailbox gives back what the server no longer hides', async () => {

@@ -19,6 +19,7 @@ import { getAccountPlatform, getAccountSelfEmails } from '../accounts/lookups.ts
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+import { keepStoredThreads } from '../reading/stored-threads.ts'
 import { _notifySnoozeListChanged } from '../window-events.ts'
 
 /** Also gives a snoozed conversation another time. */
@@ -80,11 +81,12 @@ export const unsnoozeThread = async (mailbox: MailboxContext, thread: SnoozeTarg
 export const wakeAnsweredThreads = async (
   mailbox: MailboxContext,
   accountId: string,
-  arrivals: readonly Pick<EmailRow, 'threadId'>[],
+  arrivals: readonly Pick<EmailRow, 'id' | 'threadId'>[],
 ): Promise<void> => {
   const platform = getAccountPlatform(mailbox, accountId)
   if (!platform || !isImapAccountId(accountId)) return
-  for (const threadId of new Set(arrivals.map(email => email.threadId))) {
+  const answers = await keepStoredThreads(mailbox, accountId, arrivals)
+  for (const threadId of new Set(answers.map(email => email.threadId))) {
     try {
       if (threadId && (await mailbox.storage?.isThreadSnoozed(accountId, threadId)))
         await unsnoozeThread(mailbox, { accountId, platform, threadId })
