@@ -17,6 +17,7 @@ const ADDRESS_BOOK = [
   contact('Ida Berg', 'ida@mail.test'),
   contact('Ben Lund', 'ben@mail.test'),
   contact('Ben Lundgren', 'lundgren@mail.test'),
+  contact('Cy', 'cy@mail.test'),
 ]
 
 const openComposer = async (html = '<p>Hello</p>') => {
@@ -78,6 +79,7 @@ test.for<[metadata: AiWriteMetadata, subject: string, recipients: string]>([
     'Lunch',
     'di@mail.test,ida@mail.test |  | eve@mail.test',
   ],
+  [{ to: 'Cy, Ida' }, 'Lunch', 'Cy <cy@mail.test>,ida@mail.test |  | '],
   [{ cc: 'Ida' }, 'Lunch', 'Cy <cy@mail.test> | ida@mail.test | '],
   [{ to: '', recipients_updated: 'true' }, 'Lunch', ' |  | '],
   // Two people have such a name, but only one exactly this.

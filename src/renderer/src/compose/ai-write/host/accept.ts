@@ -5,6 +5,7 @@ import { nextTick } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { showToast } from '#renderer/core/toasts.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import { RECIPIENT_FIELDS, type RecipientField } from '../../recipients/chip-moves.ts'
 import { splitAddressMetadata } from '../../reply-recipients.ts'
@@ -49,7 +50,7 @@ export const createAiWriteAccept = (
         unresolved.push(name)
         continue
       }
-      if (!state[field].some(entry => entry.toLowerCase() === address)) {
+      if (!state[field].some(entry => sameEmail(entry, address))) {
         state[field] = [...state[field], address]
         showRow(field)
       }
