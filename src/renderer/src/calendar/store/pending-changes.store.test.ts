@@ -36,6 +36,23 @@ test('a reminder and a removal show at once, and only their rows change', async 
   ])
 })
 
+test('a meeting in two mailboxes moves in both, and a reminder is that of one', async () => {
+  const { calendar } = await openCalendar()
+  const copyOf = (accountEmail: string) => exampleEvent({ accountEmail, accountId: `gmail-${accountEmail}` })
+  const [guest, host] = [copyOf('guest@x.test'), copyOf('host@x.test')]
+  calendar.events = [guest, host]
+  calendar.patchEventReminder(host, { mode: 'none' })
+  const [startTime, endTime] = ['2024-05-06T12:00:00Z', '2024-05-06T13:00:00Z']
+  const moving = calendar.rescheduleEvent({ event: host, startTime, endTime })
+  const moved = { startTime, endTime }
+  expect(calendar.events).toEqual([
+    { ...guest, ...moved },
+    { ...host, ...moved, reminder: { mode: 'none' } },
+  ])
+  await moving
+  expect(calendar.events.map(event => event.startTime)).toEqual([guest.startTime, host.startTime])
+})
+
 test('events take the colour that the provider has given their calendar', async () => {
   const { calendar, main } = await openWeek(
     { title: 'Tea', startTime: '2027-03-08T10:00:00Z', endTime: '2027-03-08T11:00:00Z' },

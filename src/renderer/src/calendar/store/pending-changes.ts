@@ -7,6 +7,7 @@ import { calendarPainter } from './calendar-colours.ts'
 import { mergeConfirmedEvent, showsConfirmedEvent } from './confirmed-events.ts'
 import type { CalendarContext } from './context.ts'
 import { withPendingColour } from './event-colours.ts'
+import { findLoadedEvent } from './loaded-event.ts'
 import { patchRow } from './patch-row.ts'
 import { answersLeft, pendingAnswerOf } from './pending-answers.ts'
 import type { AskedAt } from './shared-actions.ts'
@@ -95,16 +96,16 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
 
     /** Once the server has it. Without a source it is the account's default. */
     patchEventReminder(
-      { id, source }: Pick<CalendarEvent, 'id' | 'source'>,
+      event: Parameters<typeof findLoadedEvent>[1],
       reminder: PendingReminder['reminder'],
       reminderSource?: PendingReminder['reminderSource'],
     ): void {
-      const row = state.events.find(event => event.id === id && event.source === source)
+      const row = findLoadedEvent(state.events, event)
       if (!row) return
       const key = calendarEventKey(row)
       const change = { reminder, ...(reminderSource && { reminderSource }) }
       pending.reminders = new Map(pending.reminders).set(key, change)
-      actions.forgetConfirmedEvents(event => calendarEventKey(event) === key)
+      actions.forgetConfirmedEvents(confirmed => calendarEventKey(confirmed) === key)
       showPendingChanges()
     },
 

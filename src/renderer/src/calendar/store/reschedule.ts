@@ -23,10 +23,16 @@ export const reschedule = (
 ) => {
   const { user, settings, state, pending, log, actions } = store
 
-  const setPendingTimes = (key: string, times: PendingTimes | undefined): void => {
+  const setPendingTimes = (
+    keys: readonly string[],
+    timesOf: (key: string) => PendingTimes | undefined,
+  ): void => {
     const all = new Map(pending.times)
-    if (times) all.set(key, times)
-    else all.delete(key)
+    for (const key of keys) {
+      const times = timesOf(key)
+      if (times) all.set(key, times)
+      else all.delete(key)
+    }
     pending.times = all
     actions.showPendingChanges()
   }
@@ -42,8 +48,11 @@ export const reschedule = (
   return {
     async rescheduleEvent({ event, startTime, endTime, editScope }: EventMove): Promise<EventMoveOutcome> {
       const { id, source, etag } = event
-      const row = state.events.find(loaded => loaded.id === id && loaded.source === source)
-      if (!row) {
+      // A meeting has one id in the calendars of its host and its guests, and several of them can be the user's.
+      const keys = state.events
+        .filter(loaded => loaded.id === id && loaded.source === source)
+        .map(calendarEventKey)
+      if (keys.length === 0) {
         log.warn(`[useCalendar] reschedule_rejected id:${id} platform:${source} reason:stale_event`)
         return 'stale'
       }
@@ -52,10 +61,9 @@ export const reschedule = (
       if (!isCalendarWriteSource(source)) return deny(id, 'not_writable_source')
 
       const isSameUser = user.fence()
-      const key = calendarEventKey(row)
-      const before = pending.times.get(key)
+      const before = pending.times
       const times: PendingTimes = { startTime, endTime, isAccepted: false }
-      setPendingTimes(key, times)
+      setPendingTimes(keys, () => times)
       // A series must keep the zone in which it repeats, or a change of the clocks moves its later dates.
       const timezone = (source !== 'outlook' && event.timeZone) || 'UTC'
       const answer = await actions.writeEvent(event, { startTime, endTime, timezone, etag, editScope })
@@ -67,9 +75,9 @@ export const reschedule = (
       // Somebody else may have moved the event, and the next attempt would be refused as well.
       else void actions.fetchEvents({ quiet: true })
       // A later move of the event stays on top of this one.
-      if (pending.times.get(key) !== times) return outcome
-      if (answer.success) setPendingTimes(key, { ...times, isAccepted: true })
-      else setPendingTimes(key, before?.isAccepted ? before : undefined)
+      const settled = keys.filter(key => pending.times.get(key) === times)
+      if (answer.success) setPendingTimes(settled, () => ({ ...times, isAccepted: true }))
+      else setPendingTimes(settled, key => (before.get(key)?.isAccepted ? before.get(key) : undefined))
       return outcome
     },
   }

@@ -3,7 +3,6 @@
 import { callMain } from '#renderer/core/bridge.ts'
 import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
-import type { CalendarSource } from '#shared/types/calendar-event.ts'
 import { reminderToChoice } from '../../reminder-choice.ts'
 import { choiceToReminder, isEditForm } from '../confirm-request.ts'
 import { actionOf, type Card, isCreate, platformOf } from '../rules/card-mode.ts'
@@ -34,16 +33,17 @@ export const isReminderChanged = (card: Card): boolean => {
 /** Answers whether it was saved. */
 export const sendReminderOnly = async (card: Card): Promise<boolean> => {
   const { state, calendar } = card
-  const eventId = actionOf(card)?.eventId
+  const { eventId, calendarId } = actionOf(card) ?? {}
   if (!eventId) return false
   const [platform, level] = [platformOf(card), levelOf(card)]
+  const accountEmail = state.account?.email ?? state.action?.accountEmail
   const reminder = choiceToReminder(state.reminder.choice)
   const answer = await callMain(main =>
     main.calendar?.updateEvent(
       omitUndefined({
         eventId,
         platform,
-        accountEmail: state.account?.email ?? state.action?.accountEmail,
+        accountEmail,
         reminder,
         editScope: level === 'series' ? ('all' as const) : undefined,
       }),
@@ -53,6 +53,6 @@ export const sendReminderOnly = async (card: Card): Promise<boolean> => {
   // The rest of the form is saved next, and must not run into a conflict with this.
   state.etag = answer.data.event?.etag ?? state.etag
   state.reminder.saved = { choice: state.reminder.choice, level }
-  calendar.patchEventReminder({ id: eventId, source: platform as CalendarSource }, reminder, level)
+  calendar.patchEventReminder({ id: eventId, source: platform, accountEmail, calendarId }, reminder, level)
   return true
 }
