@@ -1,3 +1,5 @@
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Scene } from '#local-backend/agent/scene.ts'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -45,4 +47,32 @@ test('what waits for the running turn is in the composer after a kill, once, and
   await view.openPast('at work')
   await transcript().getByText('You added: And my salary?').waitFor()
   expect(await box().inputValue()).toBe('')
+})
+
+test('the first prompt of a conversation outlives a kill in the moment when the window no longer keeps it', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 1 })
+  const { app } = screen
+  await screen.signIn()
+  const agent = app.backend.store.of(scriptedAgent)
+  agent.conduct.bootingRefusals = 1000
+  const view = agentScreen(screen)
+  const keptByWindow = () =>
+    globSync(join(app.userDataFolder, 'agent-unsent/*.json')).map(path => readFileSync(path, 'utf8'))
+
+  await view.open()
+  await view.box().fill('Plan my trip')
+  await expect.poll(keptByWindow).toEqual([expect.stringContaining('Plan my trip')])
+  await view.box().press('Enter')
+  await expect.poll(keptByWindow, { interval: 5 }).toEqual([expect.stringContaining('[]')])
+  await app.process().kill()
+
+  agent.conduct.bootingRefusals = 0
+  await app.startAgain()
+  await view.open()
+  await view.openPast('Plan my trip')
+  await view.untilAnswered()
+  const [project] = agent.projects.all()
+  const said = agent.projects.messagesOf(project?.id ?? '').filter(({ role }) => role === 'user')
+  expect(said).toHaveLength(1)
+  expect(await view.box().inputValue()).toBe('')
 })

@@ -36,6 +36,7 @@ const PENDING_GENERATING_MS = 10_000
 const STOP_LIMIT_MS = 5000
 /** Until then the agent has usually confirmed what it got. */
 const STORING_DELAY_MS = 1000
+const STORING_RETRY_MS = 5000
 /** Nobody needs these of a conversation that no window shows: whoever opens it gets them again. */
 const TRANSCRIPT_KINDS: ReadonlySet<AgentEvent['kind']> = new Set([
   'message',
@@ -58,6 +59,7 @@ export class LiveTurns {
   #user: string | undefined
   /** Undefined before the file of the user is read: it must not be replaced by then. */
   #storedWords: string | undefined
+  #storing: Promise<boolean> | undefined
   readonly #storingTimer: SingleTimer
   readonly #generating: GeneratingSet
 
@@ -212,6 +214,14 @@ export class LiveTurns {
       this.#storingTimer.arm(STORING_DELAY_MS, () => void this.#storeWords())
   }
 
+  /** Settles when they are stored, as far as the agent has not heard them. */
+  async storeNotedWords(): Promise<void> {
+    if (this.#storingTimer.isArmed) {
+      this.#storingTimer.cancel()
+      await this.#storeWords()
+    } else await this.#storing
+  }
+
   push(event: AgentEvent): void {
     this.#needs.sendToAllWindows('nativeAgent', 'onEvent', event)
   }
@@ -238,9 +248,13 @@ export class LiveTurns {
     })
     const words: UnheardWords = new Map([...this.#remains, ...ofTurns])
     const text = JSON.stringify([...words])
-    if (text === this.#storedWords) return
-    this.#storedWords = text
-    await this.#needs.unheardWords?.write(words)
+    if (text !== this.#storedWords) {
+      this.#storedWords = text
+      this.#storing = this.#needs.unheardWords?.write(words)
+    }
+    if ((await this.#storing) !== false || this.#storedWords !== text) return
+    this.#storedWords = UNKNOWN_WORDS
+    this.#storingTimer.arm(STORING_RETRY_MS, () => void this.#storeWords())
   }
 
   /** A window that shows a message offers itself to send it again, but no answer. */
@@ -317,6 +331,8 @@ export class LiveTurns {
 }
 
 const NO_WORDS = '[]'
+/** After a write that has failed. */
+const UNKNOWN_WORDS = ''
 
 const remainsOf = ({ session, firstAsk }: AgentTurn, isMessageShown: boolean): Remains | undefined => {
   const { answers, ask } = session.readUnheard?.() ?? { answers: [] }

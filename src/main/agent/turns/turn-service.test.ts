@@ -1,3 +1,5 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -269,7 +271,13 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
   const answered = await killed.open('q')
   answered.unheard = { answers: [['tone', { frame: '{}', timesSent: 1 }]] }
   killed.agent.start({ reqId: 'r', projectId: 'p', prompt: 'Go' })
+  // A write that fails is made up for.
+  const obstacle = join(folder, 'agent-unheard')
+  writeFileSync(obstacle, '')
   await killed.clock.advance(1000)
+  await expect.poll(killed.clock.armedDelays).toContain(5000)
+  rmSync(obstacle)
+  await killed.clock.advance(5000)
   await expect.poll(storedProjects).toEqual(['q', 'p'])
 
   const other = await startApplication('bob')

@@ -149,6 +149,11 @@ export class NativeAgentService {
     return this.#turns.cancelAll()
   }
 
+  /** Settles when what the agent has not heard is stored. */
+  storeUnheard(): Promise<void> {
+    return this.#turns.storeNotedWords()
+  }
+
   /** While the user writes the first prompt of a conversation. Cheap enough for every key press. */
   armPrewarm(): void {
     this.#needs.prewarm.arm()

@@ -47,8 +47,12 @@ export class UnheardWordsFile {
     }
   }
 
-  async write(words: UnheardWords): Promise<void> {
+  /** Answers whether they are stored now. */
+  write(words: UnheardWords): Promise<boolean> {
     const file = this.#file
-    await this.#inTurn(async () => file?.write({ words: [...words] })).catch(() => undefined)
+    return this.#inTurn(async () => file?.write({ words: [...words] })).then(
+      () => true,
+      () => false,
+    )
   }
 }

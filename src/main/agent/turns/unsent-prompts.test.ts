@@ -1,5 +1,8 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
+import { manualClock } from '#tests/support/manual-clock.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { UnsentPrompts } from './unsent-prompts.ts'
 
@@ -8,7 +11,7 @@ const says = (text: string): UnsentAgentPrompt => ({ projectId: 'p', text, image
 test('the newest words outlive the application, no window replaces what it has not read, and sign-out ends them', async () => {
   const folder = temporaryFolder()
   const start = (userId: string) => {
-    const prompts = new UnsentPrompts(folder)
+    const prompts = new UnsentPrompts(folder, async () => {})
     prompts.openForUser(userId)
     return prompts
   }
@@ -27,4 +30,22 @@ test('the newest words outlive the application, no window replaces what it has n
   // A window can still tell what the user before has written.
   await next.keep([says('And hers?')])
   expect([await next.read(), await start('ada').read()]).toEqual([[], []])
+})
+
+test('what could not be written is written later, though the user writes nothing more', async () => {
+  const folder = temporaryFolder()
+  const clock = manualClock()
+  const open = () => {
+    const prompts = new UnsentPrompts(folder, async () => {}, clock)
+    prompts.openForUser('ada')
+    return prompts
+  }
+  const prompts = open()
+  await prompts.read()
+  const place = join(folder, 'agent-unsent')
+  writeFileSync(place, 'in the way')
+  await prompts.keep([says('My salary?')])
+  rmSync(place)
+  await clock.advance(5000)
+  await expect.poll(() => open().read()).toEqual([says('My salary?')])
 })

@@ -2,10 +2,13 @@
 // outlives the application however that ends.
 
 import { join } from 'node:path'
+import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
 import { wireList } from '#shared/read-fields.ts'
 import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
+
+const RETRY_MS = 5000
 
 export class UnsentPrompts {
   readonly #folder: string
@@ -14,9 +17,14 @@ export class UnsentPrompts {
   #file: UserJsonFile | undefined
   /** Undefined before a window has read it: what that does not know must not be replaced. */
   #stored: string | undefined
+  readonly #storeSent: () => Promise<void>
+  readonly #retryTimer: SingleTimer
 
-  constructor(userDataPath: string) {
+  /** What a window has sent to the agent, it keeps no longer: `storeSent` comes first. */
+  constructor(userDataPath: string, storeSent: () => Promise<void>, clock: Clock = systemClock) {
     this.#folder = join(userDataPath, 'agent-unsent')
+    this.#storeSent = storeSent
+    this.#retryTimer = new SingleTimer(clock)
   }
 
   openForUser(userId: string): void {
@@ -39,14 +47,10 @@ export class UnsentPrompts {
   }
 
   async keep(prompts: readonly UnsentAgentPrompt[]): Promise<void> {
-    const file = this.#file
     const text = JSON.stringify(prompts)
     if (this.#stored === undefined || this.#stored === text) return
     this.#stored = text
-    await this.#inTurn(async () => {
-      // While the user types, only the last change counts.
-      if (this.#stored === text) await file?.write({ prompts })
-    })
+    await this.#replace(prompts, text)
   }
 
   /** When the user signs out. */
@@ -56,5 +60,18 @@ export class UnsentPrompts {
     this.#file = undefined
     this.#stored = undefined
     await this.#inTurn(async () => file?.write({ prompts: [] }))
+  }
+
+  async #replace(prompts: readonly UnsentAgentPrompt[], text: string): Promise<void> {
+    const file = this.#file
+    // While the user types, only the last change counts.
+    const isWanted = () => file === this.#file && text === this.#stored
+    await this.#inTurn(async () => {
+      if (isWanted()) await this.#storeSent()
+      if (isWanted()) await file?.write({ prompts })
+    }).catch(() => {
+      // The file has logged its failure. Perhaps the user writes nothing more.
+      if (isWanted()) this.#retryTimer.arm(RETRY_MS, () => void this.#replace(prompts, text))
+    })
   }
 }

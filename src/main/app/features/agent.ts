@@ -60,7 +60,7 @@ export const createAgent = (
     conversationEnded: (projectId, atMs) => void nativeAgentHomeService.markRecentEnded(projectId, atMs),
     renameProject: (projectId, title) => nativeAgentHomeService.renameRecent(projectId, title),
   })
-  const unsentPrompts = new UnsentPrompts(environment.userDataPath)
+  const unsentPrompts = new UnsentPrompts(environment.userDataPath, () => nativeAgentService.storeUnheard())
   appWindows.events.on('mainPageGone', () => nativeAgentService.detachAll())
   const readRecents = () => {
     // A window that asked before the mailbox was open got an empty list.

@@ -28,13 +28,15 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
     isKept: false,
   }))
   const unsent = computed(() => (state.isKept ? [...state.waiting, ...[...state.shown.values()].flat()] : []))
-  const keep = (): void => {
+  const keep = async (): Promise<void> => {
+    // When one view gives way to the next, the words are in neither for a moment.
+    await nextTick()
     if (state.isKept) void callMain(main => main.nativeAgent?.keepUnsent(unsent.value))
   }
   const keepSoon = useThrottleFn(keep, KEEP_PICTURES_MS, true)
   watch(unsent, prompts => {
     if (prompts.some(({ images }) => images.length > 0)) void keepSoon()
-    else keep()
+    else void keep()
   })
 
   return {
