@@ -75,6 +75,12 @@ export type OpApply = Readonly<{
   }>
 }>
 
+/**
+ * Where a server moves by copying and deleting: the folder of the copy, and its end from before. What an interrupted
+ * attempt has copied has this UID or a higher one.
+ */
+export type CopyAttempt = Readonly<{ folder: string; validity: number; uidNext: number }>
+
 export type OpPayload<Type extends OpType = OpType> = Readonly<{
   apply: OpApply[Type]
   sourceFolder?: string
@@ -90,6 +96,8 @@ export type OpPayload<Type extends OpType = OpType> = Readonly<{
   silentSuccess?: true
   /** An earlier attempt may have reached the server. */
   maybeApplied?: true
+  /** Of a move in an IMAP mailbox, from the moment before its copy. */
+  copyAttempt?: CopyAttempt
   /** Taken back while it was on its way: it no longer hides anything. */
   retired?: true
   destinationFolderId?: string

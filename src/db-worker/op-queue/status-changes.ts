@@ -1,6 +1,7 @@
 // The way of a change through the statuses. Between two calls the user may take a change back, or another worker may
 // take it on: whoever has read a status earlier names it here, and learns whether it still held.
 
+import type { CopyAttempt } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
 import { readQueueClock } from './queue-clock.ts'
@@ -73,6 +74,16 @@ export const statusChanges = (store: StoreContext) => {
           { id: opId, now: readQueueClock(store), destination: destinationFolderId },
         )
       })
+    },
+
+    /** An application that ends before the move is done finds the copy by it at the next start. */
+    noteCopyAttempt(opId: string, attempt: CopyAttempt): void {
+      store.run(
+        `UPDATE op_queue SET payload_json = json_set(payload_json, '$.copyAttempt', json(?))
+        WHERE id = ? AND json_valid(payload_json)`,
+        JSON.stringify(attempt),
+        opId,
+      )
     },
 
     markDead(opId: string, lastError: string | null, lastErrorCode: string | null = null): void {

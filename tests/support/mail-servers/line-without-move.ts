@@ -13,6 +13,7 @@ export const openLineWithoutMove = async (serverPort: number) => {
   const { certificate, key } = inject('certificates')
   const sockets = new Set<TLSSocket>()
   let nextBreak: Break | undefined
+  let heldCommand: Readonly<{ command: RegExp; noteArrival: () => void }> | undefined
 
   const tls = { cert: readFileSync(certificate), key: readFileSync(key) }
   const line = createServer(tls, client => {
@@ -26,6 +27,7 @@ export const openLineWithoutMove = async (serverPort: number) => {
       socket.on('error', end).on('close', end)
     }
     client.on('data', (command: Buffer) => {
+      if (heldCommand?.command.test(command.toString('latin1'))) return heldCommand.noteArrival()
       const breaksNow = nextBreak?.command.test(command.toString('latin1'))
       if (breaksNow && !nextBreak?.isCarriedOut) end()
       else server.write(command)
@@ -50,5 +52,12 @@ export const openLineWithoutMove = async (serverPort: number) => {
     breakAt(command: RegExp, { isCarriedOut }: Pick<Break, 'isCarriedOut'>): void {
       nextBreak = { command, isCarriedOut }
     },
+    /** Ends when the client sends that command, which the server never gets. The connection stays open. */
+    untilHeldAt: (command: RegExp) =>
+      new Promise<void>(noteArrival => {
+        heldCommand = { command, noteArrival }
+      }).finally(() => {
+        heldCommand = undefined
+      }),
   }
 }

@@ -24,13 +24,13 @@ export const openDirectMail = async ({ tls = 'implicit', ...options }: Options =
   const opened = await openMailApi(options)
   const { store } = opened.backend
 
-  /** Gives the account a new generation, with the right password unless another is given. */
-  const rotateLogin = (password = account.password) =>
+  /** Gives the account a new generation, with the right password unless another is given. `line` leads to Dovecot. */
+  const rotateLogin = (password = account.password, line = account) =>
     store.of(imapAccounts).put({
       address: account.address,
       username: account.address,
       password,
-      imap: endpointOf(account, tls),
+      imap: endpointOf(line, tls),
       smtp: endpointOf(smtp, tls),
     })
 

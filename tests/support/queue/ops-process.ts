@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { createOpQueueStorageProxy, createSqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
 import { DbWorkerClient } from '#main/mail/database/worker-client.ts'
 import { OpsService } from '#main/mail/ops/ops-service.ts'
+import { NativeMailRuntime } from '#main/mail-api/direct/runtime/mail-runtime.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
 import type { EnqueueInput } from '#shared/types/op-queue.ts'
@@ -20,9 +21,10 @@ type Setup = Readonly<{
 const thisFile = fileURLToPath(import.meta.url)
 
 /** The queue in a process of its own, which queues the changes and sends them until it quits or is killed. */
-export const runOpsProcess = (setup: Setup) => {
+export const runOpsProcess = (setup: Setup, environment: NodeJS.ProcessEnv = {}) => {
   const child = spawn(process.execPath, [thisFile, JSON.stringify(setup)], {
     stdio: ['pipe', 'ignore', 'ignore'],
+    env: { ...process.env, ...environment },
   })
   const ended = once(child, 'exit')
   return {
@@ -45,7 +47,9 @@ const serve = async ({ baseDir, user, origin, sessionId, changes }: Setup): Prom
     keychain: testKeychain,
     auth: { getSessionId: () => sessionId },
     environment: { getURL: (path: string) => origin + path },
+    createRuntime: start => new NativeMailRuntime(start),
   })
+  api.startNativeMail(user, baseDir)
   const ops = new OpsService()
   await ops.start({ opQueueStorage, api })
   ops.reportNetSignal({ kind: 'ok' })

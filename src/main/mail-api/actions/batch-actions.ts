@@ -108,7 +108,7 @@ const changeOnDevice = async (
   const issuedAt = Date.now()
   try {
     const served = await api.direct._direct(accountId, batch.action, imap =>
-      imap.mutate(ids, batch.mutation, undefined, batch.extra?.folder_id),
+      imap.mutate(ids, batch.mutation, undefined, batch.extra?.folder_id, group[0]?.copyNotes),
     )
     if (!served) return null
     const moves = served.value.map(

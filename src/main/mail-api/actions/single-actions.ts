@@ -3,13 +3,18 @@
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId, OWN_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
-import type { NativeImap, NativeMailAction, NativeMoveResult } from '../direct/native-imap.ts'
+import type { CopyNotes, NativeImap, NativeMailAction, NativeMoveResult } from '../direct/native-imap.ts'
 import { NativeMailError } from '../direct/native-mail-error.ts'
 import type { MailApi } from '../mail-api.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
 import { parseWriteTiming, stampWriteTiming, timingSince } from './write-timing.ts'
 
-export type MessageTarget = Readonly<{ emailId: string; accountId: string; accountEmail: string }>
+export type MessageTarget = Readonly<{
+  emailId: string
+  accountId: string
+  accountEmail: string
+  copyNotes?: CopyNotes | undefined
+}>
 
 export type ThreadActionParams = Readonly<{
   accountId: string
@@ -18,6 +23,7 @@ export type ThreadActionParams = Readonly<{
   memberIds?: readonly string[] | undefined
   /** The folder in which the user acted. */
   sourceFolderId?: string | undefined
+  copyNotes?: CopyNotes | undefined
 }>
 
 export type MoveMapping = NativeMoveResult
@@ -43,7 +49,7 @@ export const singleActions = (api: MailApi) => {
     extra: WireRecord & Readonly<{ folder_id?: string }> = {},
   ) =>
     _simpleAction(api, `${EMAILS_PATH}/${path}`, { ...messageFields(target), ...extra }, action, imap =>
-      imap.mutate([target.emailId], mutation, undefined, extra.folder_id),
+      imap.mutate([target.emailId], mutation, undefined, extra.folder_id, target.copyNotes),
     )
 
   const changeThread = (
@@ -64,7 +70,7 @@ export const singleActions = (api: MailApi) => {
       source_folder_id: source,
     }
     return _simpleAction(api, THREAD_ACTION_PATH, body, action, async imap =>
-      imap.mutate(await findMembers(imap, params, source), mutation, source, folderId),
+      imap.mutate(await findMembers(imap, params, source), mutation, source, folderId, params.copyNotes),
     )
   }
 

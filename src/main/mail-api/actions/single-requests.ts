@@ -61,7 +61,7 @@ export const singleRequests = (api: MailApi) => {
       const action = 'reportPhishing'
       const issuedAt = Date.now()
       const served = await direct._direct(target.accountId, action, imap =>
-        imap.mutate([target.emailId], 'junk'),
+        imap.mutate([target.emailId], 'junk', undefined, undefined, target.copyNotes),
       )
       if (served) {
         const mappings = stampWriteTiming(served.value, timingSince(issuedAt))
@@ -95,6 +95,6 @@ export const deleteEmail = (api: MailApi, params: DeleteParams): Promise<SingleA
     folder_id: isInTrash && isImapAccountId(accountId) ? FOLDER_KEY_WELL_KNOWN.trash : undefined,
   }
   return _simpleAction(api, `${EMAILS_PATH}/delete`, body, 'deleteEmail', imap =>
-    imap.mutate([emailId], isInTrash ? 'delete' : 'trash'),
+    imap.mutate([emailId], isInTrash ? 'delete' : 'trash', undefined, undefined, params.copyNotes),
   )
 }

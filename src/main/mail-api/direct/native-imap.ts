@@ -1,5 +1,6 @@
 // One IMAP mailbox, connected from this device: what can be asked of it, and what it answers.
 
+import type { CopyAttempt } from '#shared/types/op-queue.ts'
 import type { DecodedEmail } from './mime/decoded-email.ts'
 import type { MailCredentials } from './runtime/mail-credentials.ts'
 import type { NativeSmtp } from './smtp/native-smtp.ts'
@@ -78,6 +79,13 @@ export type NativeMoveResult = Readonly<{
   didMove: boolean
 }>
 
+/** Where a move notes its copy, so that another attempt finds it, even after the application has ended in between. */
+export type CopyNotes = Readonly<{
+  earlier: CopyAttempt | undefined
+  /** Never fails. */
+  note(attempt: CopyAttempt): Promise<unknown>
+}>
+
 /** Tells the copy that a relay filed by itself, under a Message-ID of its own. */
 export type SentCopyProbe = Readonly<{
   subject: string
@@ -119,6 +127,7 @@ export type NativeImap = Readonly<{
     action: NativeMailAction,
     folderHint?: string,
     destination?: string,
+    copyNotes?: CopyNotes,
   ): Promise<readonly NativeMoveResult[]>
   /** With the time of the user's click, mail that arrived later stays unread. */
   markFolderRead(folder: string, clickedAtMs?: number): Promise<void>

@@ -3,7 +3,7 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { FOLDER_READ_WATERMARK_SLACK_MS } from '#shared/mail/limits.ts'
 import { messageIdentity, messageRef } from '../message-ref.ts'
-import type { NativeImap, NativeMailAction, NativeMoveResult } from '../native-imap.ts'
+import type { CopyNotes, NativeImap, NativeMailAction, NativeMoveResult } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { findDestinationIds } from './copy-uid.ts'
@@ -30,6 +30,7 @@ type Change = Readonly<{
   /** Where a move goes. */
   target: string | undefined
   interrupted: InterruptedMoves
+  copyNotes: CopyNotes | undefined
 }>
 
 type FlagChange = Readonly<{ flag: string; command: 'messageFlagsAdd' | 'messageFlagsRemove' }>
@@ -51,7 +52,7 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
     context._run(op, folder, 'foreground', change).finally(context._invalidateFolders)
 
   return {
-    async mutate(refs, action, folderHint, destination) {
+    async mutate(refs, action, folderHint, destination, copyNotes) {
       const refsByFolder = new Map<string, string[]>()
       for (const ref of refs) {
         const folder = await context.resolveFolder(ref, folderHint)
@@ -67,7 +68,7 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
           const present = new Set(rows.map(({ uid }) => uid))
           const gone = group.messages.filter(({ uid }) => !present.has(uid))
           if (!interrupted.has(gone)) throw new NativeMailError('not_found', 'A message no longer exists')
-          const change = { credentials, action, target, interrupted }
+          const change = { credentials, action, target, interrupted, copyNotes }
           const messages = group.messages.filter(({ uid }) => present.has(uid))
           const changed =
             messages.length > 0 ? await applyAction(client, { ...group, messages }, change, rows) : []
@@ -151,16 +152,22 @@ const applyAction = async (
 const moveMessages = async (
   client: ImapFlow,
   { target, ...group }: Group & Readonly<{ target: string }>,
-  { credentials, interrupted }: Change,
+  { credentials, interrupted, copyNotes }: Change,
   rows: readonly FetchMessageObject[],
 ): Promise<readonly NativeMoveResult[]> => {
   const { folder, validity, messages } = group
-  const copies = await interrupted.findCopies(client, credentials, { messages, rows, target })
+  const copies = await interrupted.findCopies(client, credentials, {
+    messages,
+    rows,
+    target,
+    earlier: copyNotes?.earlier,
+  })
   if (copies) await _select(client, folder, validity, { readOnly: false })
   const copied = messages.filter(({ ref }) => copies?.has(ref))
   const others = messages.filter(({ ref }) => !copies?.has(ref))
   const end = offers(client, 'MOVE') ? undefined : await readFolderEnd(client, target)
   interrupted.note(others, rows, { target, end })
+  if (end && copied.length === 0) await copyNotes?.note({ folder: target, ...end })
   try {
     if (copied.length > 0) await deleteForGood(client, { ...group, messages: copied })
     const moved = others.length > 0 ? await moveGroup(client, { ...group, messages: others }, target) : []

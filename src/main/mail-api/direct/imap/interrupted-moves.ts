@@ -4,6 +4,7 @@
 
 import { isDeepStrictEqual } from 'node:util'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import type { CopyAttempt } from '#shared/types/op-queue.ts'
 import { messageRef } from '../message-ref.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { _fetchUids } from './fetch-messages.ts'
@@ -35,6 +36,8 @@ type Originals = Readonly<{
   messages: readonly Message[]
   rows: readonly FetchMessageObject[]
   target: string
+  /** From before the last start of the application. */
+  earlier: CopyAttempt | undefined
 }>
 
 /** By this a copy is known. */
@@ -72,10 +75,10 @@ export class InterruptedMoves {
   async findCopies(
     client: ImapFlow,
     credentials: MailCredentials,
-    { messages, rows, target }: Originals,
+    { messages, rows, target, earlier }: Originals,
   ): Promise<ReadonlyMap<string, string> | undefined> {
     const attempts = messages.flatMap(({ ref, uid }) => {
-      const move = this.#moves.get(ref)
+      const move = this.#moves.get(ref) ?? (earlier && { target: earlier.folder, end: earlier })
       const original = rows.find(row => row.uid === uid)
       return move?.end && move.target === target && original ? [{ ref, end: move.end, original }] : []
     })

@@ -8,7 +8,7 @@ import type { RateLimitGate } from '../../sync/rate-limit-gate.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
 import type { StoredPayload } from '../op-payload.ts'
 import type { OpsRun } from '../ops-context.ts'
-import { callListener } from '../queue-log.ts'
+import { callListener, tryOrWarn } from '../queue-log.ts'
 import { type DispatchResult, networkRetry, rejection } from './dispatch-result.ts'
 
 /** What the dispatches of one account work with. */
@@ -34,13 +34,20 @@ export const NOT_STARTED = networkRetry('ops-service not started or empty group'
 export const UNREADABLE_PAYLOAD = rejection('payload is not readable', 'invalid')
 
 export const messageTargetOf = (
-  { cache, accountEmail }: DispatchContext,
-  { emailId, accountId }: QueuedOp,
+  { run, cache, accountEmail, log }: DispatchContext,
+  { id, emailId, accountId }: QueuedOp,
   payload: StoredPayload | null,
 ): MessageTarget => ({
   emailId: emailId ?? '',
   accountId,
   accountEmail: payload?.accountEmail || cache?.resolveAccountEmail(accountId) || accountEmail,
+  copyNotes: {
+    earlier: payload?.copyAttempt,
+    note: attempt =>
+      tryOrWarn(log, `noteCopyAttempt failed op_id:${id} msg:`, () =>
+        run.opQueueStorage.noteCopyAttempt(id, attempt),
+      ),
+  },
 })
 
 /**

@@ -110,7 +110,7 @@ const markFolderRead = async ({ api, op, payload: { apply } }: Dispatch): Promis
 }
 
 const changeThread = async (
-  { cache, op, payload: { apply, sourceFolder } }: Dispatch,
+  { cache, op, payload: { apply, sourceFolder }, target: { copyNotes } }: Dispatch,
   change: (thread: ThreadActionParams) => Promise<SingleActionResult>,
 ): Promise<DispatchResult> => {
   const { accountId } = op
@@ -121,7 +121,14 @@ const changeThread = async (
       ? await cache?.listThreadActionMemberIds(accountId, threadId, sourceFolder)
       : undefined
   const platform = filledText(apply.platform)
-  const moves = await change({ accountId, threadId, platform, memberIds, sourceFolderId: sourceFolder })
+  const moves = await change({
+    accountId,
+    threadId,
+    platform,
+    memberIds,
+    sourceFolderId: sourceFolder,
+    copyNotes,
+  })
   const moved = moves.map(move => [move.sourceId, movedEmailOf(move)] as const)
   return {
     kind: 'ok',
