@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ok, refusal } from '#local-backend/answers.ts'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
 import { afterUse } from '#tests/support/after-use.ts'
@@ -46,25 +46,30 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
     const snoozedUntil = new Date(Date.now() + waitMs).toISOString()
     await dataOf(call.snoozeThread({ accountId, platform: 'imap', threadId, snoozedUntil }))
     expect(await subjects()).toEqual(['Cake'])
-    return Date.parse(snoozedUntil)
   }
+  /** For the client and the local backend. No snooze ends before, however slow the machine is. */
+  const pass = (ms: number) => {
+    clock.advance(ms)
+    vi.setSystemTime(clock.now())
+  }
+  vi.useFakeTimers({ toFake: ['Date'], now: clock.now() })
+  afterUse(() => vi.useRealTimers())
 
-  const due = await snooze(1500)
+  await snooze(MINUTE_MS)
   await sync()
   await waitFor('the comparison at the start', () => asked() === 1)
   await sync()
   expect([asked(), await subjects()]).toEqual([1, ['Cake']])
-  await waitFor('the time of the return', () => Date.now() > due)
-  clock.advance(MINUTE_MS)
+  pass(MINUTE_MS)
   await sync()
   await waitFor('the return', async () => (await subjects()).length === 2)
   expect(asked()).toBe(2)
-  clock.advance(MINUTE_MS)
+  pass(MINUTE_MS)
   await sync()
 
-  const dueWhileClosed = await snooze(500)
+  await snooze(MINUTE_MS)
   await service.close()
-  await waitFor('the time of the return', () => Date.now() > dueWhileClosed)
+  pass(MINUTE_MS)
   await open()
   await sync()
   await waitFor('the return', async () => (await subjects()).length === 2)
