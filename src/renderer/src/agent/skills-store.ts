@@ -95,6 +95,12 @@ const useSkillsStore = defineStore('agentSkills', () => {
     }),
     refresh,
     loadOnce: (): void => void (hasLoad || refresh()),
+    /** Reads the lists again if one could not be read. */
+    async loadMissing(): Promise<void> {
+      // A library that cannot be read comes as an empty one.
+      const isWhole = state.presets.length > 0 && state.customSkillsLoaded && !state.customSkillsLoadFailed
+      if (!isWhole && !state.loading) await refresh()
+    },
     bumpWriteEpoch: (): void => void writeEpoch++,
 
     /** The whole text of a skill. Empty when it cannot be read. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
 import { useAugustCampaignStore } from '#renderer/promotions/campaign-store.ts'
-import type { AgentHomeIdentity } from '#shared/types/agent-home.ts'
+import type { AgentHomeIdentity, NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { PublicSession } from '#shared/types/session.ts'
 import { exampleStatus } from '#tests/support/example-campaign.ts'
@@ -26,6 +26,8 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
   let identity = Promise.withResolvers<
     ReturnType<typeof success<AgentHomeIdentity>> | ReturnType<typeof failure>
   >()
+  /** Empty as long as the server cannot be reached. */
+  const library: NativeAgentSkill[] = []
   const { push } = openPageBridge({
     auth: { getSession: () => ({ dorovId: 'ada' }) as PublicSession },
     userCenter: { getInfo: () => null, openMembership: () => false },
@@ -37,6 +39,7 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
     mail: { opsGetNetworkState: () => success({ state: 'offline' }) },
     nativeAgent: {
       homeIdentity: () => identity.promise,
+      homeLibrarySkills: () => success([...library]),
       homeTodosCached: () =>
         success({
           todos,
@@ -55,6 +58,7 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
   showComponent({ setup: () => () => h('div', place, h(AgentHome, props)) })
   return {
     push,
+    library,
     answerIdentity(answer: Awaited<typeof identity.promise>): void {
       identity.resolve(answer)
       // For whoever asks again.
@@ -64,7 +68,7 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
 }
 
 test('the to-dos of this computer show at once, stay without network, and follow the server when it answers again', async () => {
-  const { answerIdentity, push } = await openHome()
+  const { answerIdentity, library, push } = await openHome()
   const todo = page.getByText('Answer Ben')
   await expect.element(todo).toBeVisible()
   answerIdentity(failure('ENETWORK'))
@@ -73,8 +77,10 @@ test('the to-dos of this computer show at once, stay without network, and follow
   await expect.element(todo).toBeVisible()
 
   answerIdentity(success({ dorovId: 'ada', primaryEmail: '', hasAccess: true, hasPersona: true }))
+  library.push({ slug: 'travel-plan', label: 'Plan a trip' } as NativeAgentSkill)
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.poll(() => notice.query()).toBeNull()
+  await expect.element(page.getByText('Plan a trip')).toBeVisible()
 })
 
 test('a user without access sees no to-dos, and can try again', async () => {

@@ -2,6 +2,7 @@
 // wants of it.
 
 import { computed, nextTick, type Ref, ref } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import type { AgentPromptComposer } from '../chat/prompt/composer-state.ts'
@@ -29,6 +30,7 @@ type Host = Readonly<{
 
 export const useHomeSkills = ({ composer, forgetContext, submit }: Host) => {
   const skills = useVelmoraSkills()
+  whenServersAnswerAgain(() => void skills.loadMissing())
   const isApplying = ref(false)
 
   const homeSkills = computed((): readonly HomeSkill[] => {

@@ -27,12 +27,8 @@ export const useSlashCommands = () => {
     }),
     isLoading: toRef(skills, 'loading'),
 
-    /** Each time the menu opens. What could not be read is read again then. */
-    async loadSlashSkills(): Promise<void> {
-      // A library that cannot be read comes as an empty one.
-      const isWhole = skills.presets.length > 0 && skills.customSkillsLoaded && !skills.customSkillsLoadFailed
-      if (!isWhole && !skills.loading) await skills.refresh()
-    },
+    /** Each time the menu opens. */
+    loadSlashSkills: skills.loadMissing,
   }
 }
 
