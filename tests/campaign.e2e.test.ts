@@ -73,10 +73,9 @@ test('the dialog comes again when the credits are spent and when the user can in
   const screen = await startWithCampaign()
   const { app, dialog, button, credit, referral } = screen
   await screen.signIn()
-  // The pointer may rest on the sign beside the title, whose explanation then covers the button.
   await dialog(/^The assistant is free until/)
     .getByRole('button', { name: 'Continue' })
-    .press('Enter')
+    .click()
 
   credit.usage = 'cap_reached'
   await screen.reload()

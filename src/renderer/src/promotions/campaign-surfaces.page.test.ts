@@ -185,6 +185,8 @@ test('the dialog is used by keyboard alone, and explains its credits without lea
   await expect.element(explanation).toBeVisible()
   const { left, right, top, bottom } = await boxAtRest(() => explanation.element())
   expect([left >= 0, top >= 0, right <= innerWidth, bottom <= innerHeight]).toEqual([true, true, true, true])
+  const underPointer = document.elementFromPoint((left + right) / 2, (top + bottom) / 2)
+  expect(underPointer, 'the explanation is in the way of the button below').not.toBe(explanation.element())
   await userEvent.keyboard('{Tab}{Enter}')
   await expect.poll(() => dialog.elements()).toEqual([])
   expect([eventsOf('primary_clicked').length, eventsOf('modal_dismissed').length]).toEqual([1, 0])
