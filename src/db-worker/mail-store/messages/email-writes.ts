@@ -24,6 +24,7 @@ import { type DraftGuard, isSparedDraft } from './draft-states.ts'
 import {
   _adoptImapSentCopy,
   _commitOrphanPulls,
+  _pullEarlierAnswers,
   _pullOrphanRepliesOntoImapSend,
   _relinkImapReplyThread,
 } from './imap-sent-copies.ts'
@@ -176,6 +177,7 @@ const joinConversation = (
 ): Joined => {
   const { email, adoptedId } = _adoptImapSentCopy(store, received, places)
   const relinked = _relinkImapReplyThread(store, email)
+  _pullEarlierAnswers(store, relinked)
   _pullOrphanRepliesOntoImapSend(store, relinked, examinedSends)
   return { email: relinked, adoptedId }
 }

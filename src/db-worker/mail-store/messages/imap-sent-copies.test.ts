@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
 import { imapMessageIdForIntent } from '#shared/mail/message-ids.ts'
-import { type OpenedStore, openStore } from '#tests/support/open-mail-store.ts'
+import { type OpenedStore, openStore, queuedChange } from '#tests/support/open-mail-store.ts'
 import { baseSubject } from '../core/base-subject.ts'
 
 const ACCOUNT = 'imap-ada@post.example'
@@ -120,6 +120,30 @@ test('an answer joins the conversation of its nearest known ancestor', () => {
   expect(threadsOf('imap:inbox:7')).toEqual(['imap-thread:v2:x:two'])
   write(answer({ references, subject: 'Now read' }))
   expect(threadsOf('imap:inbox:7')).toEqual(['imap-thread:v2:x:two'])
+})
+
+test('answers that name only the message before them join in any order, unless the user has acted on them', () => {
+  const chain = ['<1@post.example>', '<2@post.example>', '<3@post.example>', '<4@post.example>']
+  const mailOf = (index: number) => {
+    const [messageId, inReplyTo] = [chain[index], chain[index - 1]]
+    const threadId = imapRfcThreadId(ACCOUNT, [], inReplyTo, messageId)
+    return { id: `imap:${index}`, accountId: ACCOUNT, messageId, inReplyTo, threadId, date: at(index) }
+  }
+  const ids = chain.map((_, index) => `imap:${index}`)
+  const root = mailOf(0).threadId
+  opened.mail.setEmails([3, 2, 1, 0].map(mailOf))
+  expect(threadsOf(...ids)).toEqual(Array(4).fill(root))
+
+  const forged = { ...mailOf(0), id: 'imap:forged', threadId: imapRfcThreadId(ACCOUNT, [], '<x@y>', null) }
+  write(forged)
+  expect(threadsOf('imap:0')).toEqual([root])
+
+  for (const id of ids) opened.mail.deleteEmail(id)
+  write(mailOf(3))
+  const [alone = ''] = threadsOf('imap:3')
+  opened.insert('op_queue', queuedChange('thread-archive', {}, { account_id: ACCOUNT, thread_id: alone }))
+  write(mailOf(2))
+  expect(threadsOf('imap:3')).toEqual([alone])
 })
 
 test('where the relay rewrites Message-IDs, subject and address tell what is answered', () => {

@@ -7,6 +7,7 @@ import { addressSet } from '#shared/mail/addresses.ts'
 import {
   canonicalImapRfcThreadId,
   IMAP_RFC_THREAD_PREFIX,
+  imapRfcThreadId,
   messageAncestry,
   parseImapRfcThreadId,
 } from '#shared/mail/imap-thread-ids.ts'
@@ -216,6 +217,26 @@ export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail
   return withThread(answered.threadId)
 }
 
+/** What the user has done to the conversation as it was names it by its id, so such a one stays. */
+const MOVE_ANSWERS_SQL = `
+  UPDATE emails SET thread_id = :thread WHERE account_id = :account AND thread_id = :begun
+    AND NOT EXISTS (SELECT 1 FROM thread_snooze WHERE account_id = :account AND thread_id = :begun)
+    AND NOT EXISTS (SELECT 1 FROM op_queue WHERE account_id = :account AND thread_id = :begun)`
+
+/**
+ * The same for answers that were stored first: a first synchronisation begins with the newest mail. Those that name
+ * nothing before this message have begun a conversation at it.
+ */
+export const _pullEarlierAnswers = (store: StoreContext, email: IncomingEmail): void => {
+  const { id, accountId, messageId, threadId } = readMatchFields(email)
+  if (!isImapAccountId(accountId) || !isRfcThreadId(threadId)) return
+  const begun = imapRfcThreadId(accountId, [], null, messageId)
+  if (begun === null || begun === threadId || storedEmailRow(store, id)) return
+  // A second message with this id could be forged, to bring the conversation of the first one into another.
+  if (threadOfMessage(store, accountId, messageId)) return
+  store.run(MOVE_ANSWERS_SQL, { thread: threadId, account: accountId, begun })
+}
+
 const createExaminedSends = (): Set<string> => new Set()
 
 const OTHER_THREADS_SQL = `
@@ -223,8 +244,8 @@ const OTHER_THREADS_SQL = `
   WHERE account_id = ? AND date >= ? AND date <= ? AND thread_id <> ?`
 
 /**
- * The same for answers that were stored before the message that they answer. Each send is examined once: `examined` takes
- * those of this transaction, and `_commitOrphanPulls` remembers them when it is written.
+ * The same where a relay has rewritten the Message-ID that they name. Each send is examined once: `examined` takes those
+ * of this transaction, and `_commitOrphanPulls` remembers them when it is written.
  */
 export const _pullOrphanRepliesOntoImapSend = (
   store: StoreContext,
