@@ -79,6 +79,16 @@ test.each(MOVES)('a message that was %s lies where the server says', (_, patch, 
   expect(opened.mail.calibrateFolderCounters('a', 'INBOX').drifted).toBe(false)
 })
 
+test('a message with a new date takes its place in the lists, unless it stands at the time of its return', () => {
+  const days = { old: '2026-01-01', new: '2026-01-02', returned: '2026-01-03' }
+  for (const [id, date] of Object.entries(days)) put(id, { date })
+  opened.mail.patchEmail('old', { date: '2026-01-05' })
+  opened.store.connection.exec(`UPDATE email_folders SET date_ts = 9e12 WHERE email_id = 'returned'`)
+  opened.mail.patchEmail('returned', { date: '2026-01-04' })
+  const { emails } = opened.mail.getEmailsForFolder('a', 'INBOX')
+  expect(emails.map(({ id }) => id)).toEqual(['returned', 'old', 'new'])
+})
+
 test('of two accounts with one mailbox, only that moves whose server told of it', () => {
   put('m1')
   put('m1', { accountId: 'b' })

@@ -3,7 +3,12 @@
 import type { SQLInputValue } from 'node:sqlite'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailArchivedFolderSet } from '#shared/mail/folder-ids.ts'
 import { type EmailTableRow, type IncomingEmail, toIsoDate } from '../core/email-record.ts'
-import { _normaliseFolderIdList, _patchTouchesContent, columnText } from '../core/record-fields.ts'
+import {
+  _normaliseFolderIdList,
+  _patchTouchesContent,
+  columnText,
+  parseDateMs,
+} from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { storedRecord } from '../core/stored-json.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
@@ -109,6 +114,7 @@ export const emailPatches = (store: StoreContext) => ({
         store.run('UPDATE emails SET extras_json = ? WHERE id = ?', JSON.stringify(merged), emailId)
       }
       const patched = storedEmailRow(store, emailId) ?? row
+      if (patched.date && patched.date !== row.date) placeAtNewDate(store, row, patched.date)
       const folders = foldersAfter(store, patched, holderId, move)
       if (folders) {
         const places = _withRestorePins(store, emailId, holderId, folders)
@@ -135,6 +141,16 @@ const writeColumns = (store: StoreContext, emailId: string, columns: readonly As
   const assignments = Object.keys(values).map(column => `${column} = :${column}`)
   if (assignments.length === 0) return
   store.run(`UPDATE emails SET ${assignments.join(', ')} WHERE id = :id`, { ...values, id: emailId })
+}
+
+/** In the lists. A conversation that has come back from a snooze keeps the place of its return. */
+const placeAtNewDate = (store: StoreContext, { id, date }: EmailTableRow, newDate: string): void => {
+  store.run(
+    'UPDATE email_folders SET date_ts = ? WHERE email_id = ? AND date_ts = ?',
+    parseDateMs(newDate),
+    id,
+    parseDateMs(date),
+  )
 }
 
 type FolderMove = Readonly<{
