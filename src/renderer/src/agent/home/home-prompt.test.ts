@@ -33,7 +33,7 @@ const EMAIL = {
 } as const
 
 /** A home with a box that holds what it is given. */
-const openHome = () => {
+const openHome = ({ isForTeam = false } = {}) => {
   const sent: HomeSubmitPayload[] = []
   let held = EMPTY
   const box = {
@@ -54,7 +54,11 @@ const openHome = () => {
     },
   } satisfies Partial<AgentPromptComposer> as unknown as AgentPromptComposer
   box.prepareHandoff()
-  const prompt = useHomePrompt({ composer: shallowRef(box), submit: payload => sent.push(payload) })
+  const prompt = useHomePrompt({
+    composer: shallowRef(box),
+    submit: payload => sent.push(payload),
+    isForTeam: () => isForTeam,
+  })
   return {
     prompt,
     shell: useNativeAgentShellStore(),
@@ -134,6 +138,19 @@ test('an e-mail from another screen goes along, with its thread if that is known
     /^Count\n\nAbout this email thread:\n.*How many\?\n.*\[anchors: .*message_id=m2\]$/s,
   )
   expect(sent?.displayText).toBe('Count')
+})
+
+test('a team gets a thread that is longer than its messages may be by its ids', () => {
+  const thread = Array(4).fill({ body: 'How many? '.repeat(700) })
+  const textFor = (isForTeam: boolean, messages = thread) => {
+    const { prompt, shell, send } = openHome({ isForTeam })
+    shell.requestAttach({ kind: 'email', email: EMAIL, thread: messages })
+    prompt.takeUpRequests()
+    return send('Count')?.text
+  }
+  expect(textFor(true)).toBe('Count\n\n[anchors: message_id=m2 platform=gmail]')
+  expect(textFor(true, thread.slice(1))).toContain('How many?')
+  expect(textFor(false)).toContain('--- Message 4')
 })
 
 test('an e-mail from another screen takes the place of a proposed text, never of what the user has written', async () => {

@@ -15,6 +15,7 @@ import type {
   AgentSubmitPayload,
   SkillSelection,
 } from '../chat/prompt/composer-state.ts'
+import { MAXIMUM_TEAM_TEXT_LENGTH } from '../chat/prompt/submit.ts'
 import { buildCalendarContextBlock } from '../context/calendar-block.ts'
 import { buildEmailContextBlock } from '../context/email-block.ts'
 import { todoBriefForChatSeed } from '../context/todo-seed.ts'
@@ -58,9 +59,14 @@ const useLeftContext = defineStore('agentHomeLeftContext', () => {
 type HomePrompt = Readonly<{
   composer: Readonly<Ref<AgentPromptComposer | null>>
   submit: (payload: HomeSubmitPayload) => void
+  /** An agent of a team will get it. */
+  isForTeam: () => boolean
 }>
 
-export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
+/** For the words that frame a skill. */
+const SPARE_TEAM_TEXT = 500
+
+export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
   const { t } = i18n.global
   const shell = useNativeAgentShellStore()
   const { left, fence } = useLeftContext()
@@ -137,9 +143,12 @@ export const useHomePrompt = ({ composer, submit }: HomePrompt) => {
         submit({ ...payload, text: joinParts(text, context.block), displayText })
       } else if (context) {
         const displayText = label || context.meta.subject
+        const maximumLength = isForTeam()
+          ? MAXIMUM_TEAM_TEXT_LENGTH - SPARE_TEAM_TEXT - (skill?.bodyMd.length ?? 0)
+          : Number.POSITIVE_INFINITY
         submit({
           ...payload,
-          text: describeTodo(text, context),
+          text: describeTodo(text, context, maximumLength),
           ...(displayText && { displayText }),
           ...(context.attachment && {
             sessionState: toEmailAttachmentSessionState(context.attachment),
@@ -230,10 +239,13 @@ const toReference = ({ email, thread }: Extract<AgentAttachment, { kind: 'email'
 const describeTodo = (
   text: string,
   { meta, brief, attachment }: Extract<PreparedContext, { kind: 'email' }>,
+  maximumLength: number,
 ): string => {
-  const anchored = attachment?.threadContext
-    ? joinParts(text, buildEmailContextBlock(attachment, attachment.threadContext))
-    : ensureAgentPromptAnchors(text, meta)
+  const withThread =
+    attachment?.threadContext && joinParts(text, buildEmailContextBlock(attachment, attachment.threadContext))
+  // The agent can read the messages itself.
+  const anchored =
+    withThread && withThread.length <= maximumLength ? withThread : ensureAgentPromptAnchors(text, meta)
   return brief && !anchored.includes(brief)
     ? joinParts(anchored, `${TODO_CONTEXT_OPENING}\n${brief}`)
     : anchored
