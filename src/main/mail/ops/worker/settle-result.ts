@@ -73,14 +73,15 @@ const ladderOf = (result: Waiting['result']): Ladder => {
 }
 
 /**
- * An IMAP message has another id once it has moved. When the application was killed before the server had answered, the
- * repeated move no longer finds it: it was made the first time.
+ * An IMAP message has another id once it has moved. When the application ended before the server had answered, the
+ * repeated move no longer finds it: it was made the first time. A broken connection spends no attempt, but leaves its
+ * error.
  */
 const acceptEarlierMove = (outcome: Outcome): Outcome => {
   const { op, result } = outcome
   const isGone = result.kind === 'reject' && (result.errorClass === 'gone' || result.code === 'not_found')
   const isMove = THREAD_OP_TYPES.has(op.opType) || FOLDER_OP_TYPES.has(op.opType)
-  const isRepeated = op.attemptCount > 0 || isMaybeApplied(op)
+  const isRepeated = op.attemptCount > 0 || op.lastError !== null || isMaybeApplied(op)
   return isGone && isMove && isRepeated && isImapAccountId(op.accountId)
     ? { op, result: { kind: 'gone' } }
     : outcome

@@ -1,0 +1,80 @@
+// On a server without MOVE, which copies and then deletes.
+
+import { expect, inject, test } from 'vitest'
+import { openLineWithoutMove } from '#tests/support/mail-servers/line-without-move.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openImapOpsMail } from '#tests/support/queue/open-ops-mail.ts'
+import { runOpsProcess } from '#tests/support/queue/ops-process.ts'
+
+/** One message in the inbox, of which the user keeps an older copy in the archive. */
+const openWithoutMove = async () => {
+  const mail = await openImapOpsMail()
+  const { api, accountId, account, storage } = mail
+  const line = await openLineWithoutMove(account.tlsPort)
+  mail.rotateLogin(account.password, { ...account, tlsPort: line.tlsPort })
+  await api.discardNativeLogin(accountId)
+  const other = await mail.connectOtherClient()
+  for (const folder of ['Archive', 'INBOX']) await other.append(folder, plainMessage('Plans'))
+  await mail.pull(accountId, 'INBOX')
+  const [row] = (await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 1 })).emails
+  const count = async (folder: string) => {
+    const status = await other.status(folder, { messages: true })
+    return status ? status.messages : undefined
+  }
+  return {
+    ...mail,
+    line,
+    message: { accountId, emailId: row?.id ?? '', threadId: row?.threadId ?? '', sourceFolder: 'INBOX' },
+    countBoth: async () => ({ inbox: await count('INBOX'), archive: await count('Archive') }),
+  }
+}
+
+test.each(['archive', 'thread-archive'] as const)(
+  'the next start goes on with an %s that a kill has stopped after its copy',
+  async opType => {
+    const mail = await openWithoutMove()
+    const { accountId, emailId, threadId, sourceFolder } = mail.message
+    await mail.ops.stop()
+    const copied = mail.line.untilHeldAt(/UID STORE/)
+    const queue = runOpsProcess(
+      {
+        baseDir: mail.database.folder,
+        user: 'user',
+        origin: mail.backend.origins.default,
+        sessionId: mail.auth.getSessionId(),
+        changes: [
+          opType === 'archive'
+            ? { accountId, sourceFolder, opType, emailId, apply: {} }
+            : { accountId, sourceFolder, opType, emailId: null, threadId, apply: { threadId } },
+        ],
+      },
+      { NODE_EXTRA_CA_CERTS: inject('certificates').authority },
+    )
+    await copied.finally(queue.kill)
+    expect(await mail.countBoth()).toEqual({ inbox: 1, archive: 2 })
+
+    await mail.start()
+    mail.wakeAll()
+    await mail.untilSettled()
+    expect(await mail.countBoth()).toEqual({ inbox: 0, archive: 2 })
+  },
+)
+
+test('an archive is no failure when its connection broke after the deletion and the application ended before the retry', async () => {
+  const mail = await openWithoutMove()
+  const { ops, api, message, line, heard } = mail
+  const results: string[] = []
+  ops.onOpSettled(({ result }) => results.push(result))
+  line.breakAt(/UID EXPUNGE/, { isCarriedOut: true })
+  await ops.archive(message)
+  await expect.poll(() => results).toEqual(['retry'])
+
+  await ops.stop()
+  await api.discardNativeLogin(message.accountId)
+  mail.query('UPDATE op_queue SET next_retry_at = NULL')
+  await mail.start()
+  mail.wakeAll()
+  await mail.untilSettled()
+  expect([results, heard.failures]).toEqual([['retry', 'gone'], []])
+  expect(await mail.countBoth()).toEqual({ inbox: 0, archive: 2 })
+})
