@@ -13,6 +13,11 @@ test.each([
   ['the archive is named once', gmail(ARCHIVE), [ARCHIVE]],
   ['no labels: not archived', gmail(), ['INBOX']],
   ['only Gmail has that archive', { platform: 'imap', labelIds: [], labels: ['Work'] }, ['Work']],
+  [
+    'IMAP folders have any name',
+    { platform: 'imap', folderId: 'UNREAD 1', labels: ['UNREAD 1'] },
+    ['UNREAD 1'],
+  ],
   ['neither labels nor a folder', { platform: 'imap', folderId: '' }, []],
 ])('%s', (_name, email, folders) => {
   expect(computeEmailFolders(email)).toEqual(folders)

@@ -18,7 +18,9 @@ export const computeEmailFolders = (email: FolderFields): readonly string[] => {
   const labels = [email.labelIds, email.labels].find(list => list?.length)
   if (!labels) return listOfOne(folderId)
 
-  const folders = labels.filter(label => !label.startsWith('UNREAD') && !label.startsWith('CATEGORY_'))
+  // A folder on an IMAP server may have the name of a state.
+  const isImapFolder = (label: string) => platform === 'imap' && label === folderId
+  const folders = labels.filter(label => !isStateLabel(label) || isImapFolder(label))
   const bins = folders.filter(label => label === 'TRASH' || label === 'SPAM')
   if (bins.length > 0) return bins
   const isArchived = platform === 'gmail' && isGmailArchivedFolderSet(labels)
@@ -30,5 +32,7 @@ export const computeEmailFolders = (email: FolderFields): readonly string[] => {
 /** Pairs each message with its own folders, whichever folder's page brought it. */
 export const stampedWithFolders = <Email extends FolderFields>(emails: readonly Email[]) =>
   emails.map(email => ({ email, folders: computeEmailFolders(email) }))
+
+const isStateLabel = (label: string): boolean => label.startsWith('UNREAD') || label.startsWith('CATEGORY_')
 
 const listOfOne = (folderId: string | null | undefined): readonly string[] => (folderId ? [folderId] : [])
