@@ -73,6 +73,11 @@ test('links and screens open an event or the booking settings, and the last one 
     ['known', { startTimeIso: '2026-05-05T09:00:00Z' }],
   ])
 
+  click('slow', { calendarProvider: 'google' })
+  intents.post({ ...openEvent, payload: { eventId: 'chosen' } })
+  reads.get('slow')?.resolve('2026-05-06T09:00:00Z')
+  expect(await taken()).toEqual(['deep_link', ['chosen', { startTimeIso: '' }]])
+
   click('lost', { calendarProvider: 'caldav' })
   reads.get('lost')?.reject(new Error('offline'))
   expect(await taken()).toEqual(['deep_link', ['lost', { startTimeIso: '' }]])

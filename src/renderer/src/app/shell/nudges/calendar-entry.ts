@@ -27,16 +27,19 @@ export const useCalendarEntrypoints = ({ isActive, activate }: Frame): void => {
   const intents = useShellIntents()
   const user = useUserScope()
 
+  /** Of two wishes the later one counts, whichever event is read first. */
+  const startWish = () => user.fenceLatest('wish')
+
   const takeIntent = ({ kind, payload }: ShellIntent): void => {
     if (kind !== 'calendar.openEvent') return
+    startWish()
     calendar?.requestEventFocus(parseEventFocus(payload))
     if (!isActive()) activate(textOf(payload.openSource))
   }
 
   const openEvent = async (action: OpenCalendarEvent): Promise<void> => {
     if (!calendar) return
-    // Of two clicks the later one counts, whichever event is read first.
-    const isWanted = user.fenceLatest('event')
+    const isWanted = startWish()
     const startTimeIso = action.occurredAt || (await readStartTime(calendar, action))
     if (isWanted()) calendar.requestEventFocus({ eventId: action.eventId, startTimeIso })
   }
@@ -44,8 +47,9 @@ export const useCalendarEntrypoints = ({ isActive, activate }: Frame): void => {
   const takeHostAction = (action: InboxAction): void => {
     if (action.kind !== 'openBookingSettings' && action.kind !== 'openCalendarEvent') return
     activate('deep_link')
-    if (action.kind === 'openCalendarEvent') void openEvent(action)
-    else calendar?.requestBookingSettings(action.tab, action.eventTypeId)
+    if (action.kind === 'openCalendarEvent') return void openEvent(action)
+    startWish()
+    calendar?.requestBookingSettings(action.tab, action.eventTypeId)
   }
 
   listenToMain(main => main.inbox?.onAction(takeHostAction))
