@@ -114,6 +114,19 @@ test('the open message is read again when it changes, and closed when it leaves 
   ])
 })
 
+test('what the user marks while the open message is read again stays so', async () => {
+  const { main, store, folder } = await openAttached()
+  const [opened] = store.emails
+  Object.assign(store, { selectedEmailId: 'm0', detail: opened, thread: [opened] })
+  const read = Promise.withResolvers<unknown>()
+  main.intercept('readEmail', () => read.promise)
+  main.push('onEmailDetailUpdated', { accountId: folder.accountId, emailId: 'm0' })
+  await store.setMark({ emailId: 'm0', marked: true })
+  read.resolve({ success: true, data: { ...opened, subject: 'New' } })
+  await expect.poll(() => store.detail).toMatchObject({ subject: 'New', isStarred: true })
+  expect(store.thread).toEqual([store.detail])
+})
+
 test('a created folder is revealed under the account that has it', async () => {
   const { main, store, folder } = await openAttached()
   const created = {

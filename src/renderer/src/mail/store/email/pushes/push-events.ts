@@ -103,14 +103,21 @@ const rereadShownEmail = async (store: Store, { accountId, emailId }: EmailRefer
   if (!isInScope(store, accountId) || !store.findAccount(accountId) || !state.selectedEmailId) return
   if (state.selectedEmailId !== emailId && !findMember()) return
 
+  const findShown = () => (state.detail?.id === emailId ? state.detail : findMember())
+  const shownBefore = findShown()
   const isSameUser = user.fence()
   try {
     // A background refresh after this read would push the same event again.
     const read = await mail.readEmail({ emailId, accountId, skipSilentRefresh: true })
     if (!isSameUser()) return
-    const shown = state.detail?.id === emailId ? state.detail : findMember()
+    const shown = findShown()
     const groupId = shown?.groupId || deriveGroupReadParams(shown, null, state.activeFolderId)?.groupId
-    const fresh = groupId ? { ...read, groupId } : read
+    const fresh = {
+      ...read,
+      ...(groupId && { groupId }),
+      // What the user has marked meanwhile is newer than this answer.
+      ...(shown && shown !== shownBefore && { isStarred: shown.isStarred, unread: shown.unread }),
+    }
     if (state.selectedEmailId === emailId) state.detail = fresh
     if (state.thread && findMember())
       state.thread = state.thread.map(member => (member.id === emailId ? fresh : member))
