@@ -23,11 +23,12 @@ type Server = {
   refusal?: string
   /** How many of them the device has. */
   cached?: number
+  isOut?: boolean
 }
 
 /** The list in a column of the window, with what it asks of the main process. */
 const openHistory = (server: Server, props: Record<string, unknown> = {}) => {
-  let cached = server.cached ?? server.rows.length
+  let cached = server.isOut ? 0 : (server.cached ?? server.rows.length)
   let pagesRead = 0
   const chosen: string[] = []
   const success = <Data>(data: Data) => ({ success: true, data }) as const
@@ -41,7 +42,11 @@ const openHistory = (server: Server, props: Record<string, unknown> = {}) => {
           unreadTotal: 0,
           hasMore: false,
         }),
-      recentsSyncHead: () => success({ serverHasMore: serverHasMore(), fetched: 0 }),
+      recentsSyncHead: () => {
+        if (server.isOut) return { success: false, error: { message: 'No connection' } }
+        cached = server.cached ?? server.rows.length
+        return success({ serverHasMore: serverHasMore(), fetched: 0 })
+      },
       recentsSyncMore: () => {
         pagesRead++
         cached += PAGE_SIZE
@@ -67,6 +72,16 @@ const names = () =>
   [...document.querySelectorAll('li button:first-child')].map(button => button.textContent.trim())
 const focused = () => document.activeElement?.textContent.trim()
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('what could not be listed without a network is there once the server answers', async () => {
+  const server = { rows: [conversation('One')], isOut: true }
+  const { push } = openHistory(server)
+  await expect.element(page.getByText(/will appear here/)).toBeVisible()
+  server.isOut = false
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(row('One')).toBeVisible()
+})
 
 test('with the keyboard alone a conversation is found, opened and deleted', async () => {
   const rows = ['Offer for lot 3', '', 'Lot 4', 'Travel to Porto'].map(name => conversation(name))
