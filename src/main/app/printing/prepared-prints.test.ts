@@ -22,7 +22,10 @@ test('a print has its pages counted, and a name that a file can have', async () 
   expect([pageCount, Buffer.from(pdfBase64, 'base64').toString()]).toEqual([2, PDF])
   expect(prints.find(artifactId)?.fileName).toBe('Offer 10_26_ _final_.pdf')
   expect(prints.find((await prepare('', 'Letter')).artifactId)?.fileName).toBe('email.pdf')
-  expect(rendered).toMatchObject([{ paper: 'A4' }, { paper: 'Letter' }])
+  expect(rendered).toMatchObject([
+    { title: 'Offer 10/26: "final"', paper: 'A4' },
+    { title: 'email.pdf', paper: 'Letter' },
+  ])
   expect((await openPrints('').prepare()).pageCount).toBe(1)
 })
 

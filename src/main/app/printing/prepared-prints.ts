@@ -42,7 +42,9 @@ export class PreparedPrints {
   async prepareEmailPrint(owner: Owner, request: EmailPrintRequest): Promise<EmailPrintArtifact> {
     const { html, title } = request
     const paper = request.pageSize === 'Letter' ? 'Letter' : 'A4'
-    const document = { html, title, paper } as const
+    const fileName = nameFile(title)
+    // A PDF without a title would be called "about:blank".
+    const document = { html, title: title.trim() || fileName, paper } as const
     const era = this.#era
     log.info(`[Print] canonical PDF load start html_bytes:${Buffer.byteLength(html)} page_size:${paper}`)
     const pdf = await this.#renderPdf(document)
@@ -50,7 +52,7 @@ export class PreparedPrints {
     if (owner.isClosed() || era !== this.#era) throw new Error('The print is no longer wanted')
 
     const artifactId = randomUUID()
-    const print = { document, pdf, fileName: nameFile(title), owner, unwanted: era.signal }
+    const print = { document, pdf, fileName, owner, unwanted: era.signal }
     this.#prints = new Map([...this.#prints, [artifactId, print] as const].slice(-MOST_KEPT))
     this.#watch(owner)
     return { artifactId, pdfBase64: Buffer.from(pdf).toString('base64'), pageCount: countPages(pdf) }
