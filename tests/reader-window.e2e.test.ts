@@ -57,7 +57,7 @@ test('a message in a window of its own is read, answered in the main window, and
   await expect.poll(() => readers().length).toBe(0)
 })
 
-test('what is answered in one window shows in the other', async () => {
+test('what is answered in one window shows in the other, and what is answered elsewhere when the user comes back to it', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const startsAt = Math.ceil(Date.now() / HOUR_MS + 49) * HOUR_MS
   const invitation = {
@@ -67,7 +67,7 @@ test('what is answered in one window shows in the other', async () => {
     endsAt: startsAt + HOUR_MS,
     location: 'Pier 4',
   }
-  screen.gmail.deliver({ subject: 'Please come', to: [screen.gmail.owner], invitation })
+  const message = screen.gmail.deliver({ subject: 'Please come', to: [screen.gmail.owner], invitation })
   await screen.signIn()
   await screen.line('Please come').click()
   const main = screen.app.page()
@@ -81,4 +81,9 @@ test('what is answered in one window shows in the other', async () => {
   await isPressed(main, 'Accept')
   await answer(main, 'Decline').click()
   await isPressed(reader, 'Decline')
+
+  screen.gmail.updateInvitation(message.id, { response: 'TENTATIVE' })
+  // To the test tool's pages each window has the focus.
+  await reader.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await isPressed(reader, 'Maybe')
 })

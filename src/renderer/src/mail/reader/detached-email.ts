@@ -166,6 +166,15 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     }
   }
 
+  /** An invitation may have been answered in the calendar meanwhile. */
+  const refreshInvitation = async (): Promise<void> => {
+    if (!detail.value?.calendarInvitation || gone.value) return
+    const isCurrent = followLoad()
+    // One with a text comes from the cache, and a push follows.
+    const opened = await openWhole().catch(() => null)
+    if (opened && isCurrent()) show(opened.email)
+  }
+
   /** For any change in a mailbox: its event does not always name the messages. */
   const onEmailsUpdated = (update: Readonly<{ accountId: string }>): void => {
     if (update.accountId !== accountId || !detail.value || gone.value) return
@@ -192,6 +201,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     gone,
     load,
     refreshFromCache,
+    refreshInvitation,
     onEmailRemoved,
     onEmailUnmappedFromFolder,
     onEmailsUpdated,
