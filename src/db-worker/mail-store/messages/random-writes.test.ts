@@ -52,6 +52,7 @@ const WRITES: readonly ((opened: Opened, random: SeededRandom) => unknown)[] = [
         removed_folder_ids: someFolders(random),
       }),
       ...(random.chance(0.2) && { folder_id: random.pick(FOLDERS) }),
+      ...(random.chance(0.2) && { date: new Date(Date.UTC(2026, 0, 1 + random.below(20))).toISOString() }),
     }),
   ({ mail }, random) => {
     const place = [random.pick(IDS), random.pick(ACCOUNTS), random.pick(FOLDERS)] as const
