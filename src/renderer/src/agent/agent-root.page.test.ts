@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { h, reactive } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { exampleTodo } from '#tests/support/example-todo.ts'
@@ -112,4 +112,26 @@ test('an answer that the user sees arrive is not new', async () => {
   })
   await seenThrough(shell.backToHome)
   expect(await seenThrough(end)).toEqual([])
+})
+
+test('with keys alone, files open beside the conversation, close again, and the focus is never lost', async () => {
+  const { shell, button } = await openRoot(1300)
+  shell.openProject('bridge')
+  const open = button('agent.header.files')
+  await expect.element(open).toBeVisible()
+  const file = page.getByRole('button', { name: FILE.name })
+  for (const leave of ['{Escape}', '{Shift>}{Tab}{/Shift}{Enter}']) {
+    // Only a key press shows the focus.
+    await userEvent.keyboard('{Shift}')
+    open.element().focus()
+    await userEvent.keyboard('{Enter}')
+    await expect.element(file).toHaveFocus()
+    await userEvent.keyboard(leave)
+    await expect.element(file).not.toBeInTheDocument()
+    await expect.element(open).toHaveFocus()
+  }
+
+  button('agent.header.backToHome').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('heading', { level: 1 })).toHaveFocus()
 })
