@@ -23,6 +23,11 @@ const openRecents = async () => {
   const { projects } = backend.store.of(scriptedAgent)
   const create = (name: string, type = 'vedovud_agent') =>
     projects.create({ type, name, sessionState: {} }).id
+  const list = async () => {
+    const { items, total } = await home.listCachedRecents(0, 200)
+    const rest = total > 200 ? (await home.listCachedRecents(200, 200)).items : []
+    return [...items, ...rest]
+  }
   return {
     backend,
     home,
@@ -31,11 +36,8 @@ const openRecents = async () => {
     create,
     pushes: () => home.heard.filter(([name]) => name === 'onRecentsUpdated').length,
     /** All that the device lists. */
-    async list() {
-      const { items, total } = await home.listCachedRecents(0, 200)
-      const rest = total > 200 ? (await home.listCachedRecents(200, 200)).items : []
-      return [...items, ...rest]
-    },
+    list,
+    clear: async () => store.deleteAgentRecents((await list()).map(({ id }) => id)),
   }
 }
 
@@ -63,6 +65,20 @@ test('scrolling through a long history lists each conversation once, also when s
   const newest = projects.list().filter(project => !project.isPinned)
   expect(newest.slice(0, 200).filter(({ id }) => !listed.includes(id))).toEqual([])
   expect(await home.syncRecentsMore()).toEqual({ serverHasMore: false, fetched: 0 })
+})
+
+test('a list that the user has cleared fills again as far down as before', async () => {
+  const { home, projects, create, list, clear } = await openRecents()
+  const ids = Array.from({ length: 120 }, (_, number) => create(`Conversation ${number}`))
+  projects.change(ids[0] ?? '', { isPinned: true })
+  const readAll = async () => {
+    let { serverHasMore } = await home.syncRecentsHead()
+    while (serverHasMore) serverHasMore = (await home.syncRecentsMore()).serverHasMore
+    await waitFor('all conversations', async () => (await list()).length === ids.length)
+  }
+  await readAll()
+  await clear()
+  await readAll()
 })
 
 test('a conversation keeps its name when the application was killed before the server had it', async () => {

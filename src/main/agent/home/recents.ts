@@ -34,10 +34,11 @@ export const recentOperations = (home: HomeContext) => {
   const { agentRecentsStore, clock, events, requests, sendToAllWindows } = home
   let frontier = FIRST_FRONTIER
   let pinnedFrontier = FIRST_PINNED_FRONTIER
-  events.on('userChanged', () => {
+  const startOver = (): void => {
     frontier = FIRST_FRONTIER
     pinnedFrontier = FIRST_PINNED_FRONTIER
-  })
+  }
+  events.on('userChanged', startOver)
 
   // An older page that is written after a rename would bring the old name back.
   const inRecentsTurn = oneAtATime()
@@ -144,6 +145,8 @@ export const recentOperations = (home: HomeContext) => {
     syncRecentsHead: () =>
       sync(async user => {
         const page = await readRecentsPage(requests, { offset: 0, skipsPinned: false })
+        // The user has cleared what this device keeps, and with it the older pages.
+        if ((await agentRecentsStore(user.id)?.getAgentRecents(0, 1))?.total === 0) startOver()
         await keepPage(user, page)
         const { rawUnpinnedCount: unpinned, rawCount, agentItems } = page
         // Pinned conversations take places of the page.

@@ -62,14 +62,18 @@ export const createAgent = (
   })
   const unsentPrompts = new UnsentPrompts(environment.userDataPath, () => nativeAgentService.storeUnheard())
   appWindows.events.on('mainPageGone', () => nativeAgentService.detachAll())
+  // Offline, or without an agent, there is nothing new to list.
+  const syncRecents = () =>
+    nativeAgentHomeService
+      .syncRecentsHead()
+      .catch((error: unknown) => log.info(`Past conversations not read err:${messageOf(error)}`))
   const readRecents = () => {
     // A window that asked before the mailbox was open got an empty list.
     sendToAllWindows('nativeAgent', 'onRecentsUpdated', undefined)
-    // Offline, or without an agent, there is nothing new to list.
-    return nativeAgentHomeService
-      .syncRecentsHead()
-      .catch((error: unknown) => log.info(`Past conversations not read err:${messageOf(error)}`))
+    return syncRecents()
   }
+  // The list lies beside the mail, which the user may have cleared.
+  appWindows.events.on('accountsChanged', () => void syncRecents())
   const endAll = { name: 'agent', run: () => nativeAgentService.cancelAll() }
   return {
     services: {
