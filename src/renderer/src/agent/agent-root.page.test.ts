@@ -134,4 +134,10 @@ test('with keys alone, files open beside the conversation, close again, and the 
   button('agent.header.backToHome').element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('heading', { level: 1 })).toHaveFocus()
+
+  button('agent.recents.collapse').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button('agentSidebar.conversationHistory')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button('agent.recents.collapse')).toHaveFocus()
 })
