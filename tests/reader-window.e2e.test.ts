@@ -84,6 +84,6 @@ test('what is answered in one window shows in the other, and what is answered el
 
   screen.gmail.updateInvitation(message.id, { response: 'TENTATIVE' })
   // To the test tool's pages each window has the focus.
-  await reader.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await reader.evaluate("dispatchEvent(new Event('focus'))")
   await isPressed(reader, 'Maybe')
 })
