@@ -7,13 +7,13 @@ import { openPasswordKey } from './mail/imap/password-key.ts'
 import { startDelivery } from './mail/sending/delivery.ts'
 import { isOwnBackendRunning } from './running-backend.ts'
 import { startLocalBackend } from './server.ts'
-import { explainFailedStart } from './start-failures.ts'
+import { explainFailedStart, isPortTaken } from './start-failures.ts'
 import { dataFolderOf } from './store/storage.ts'
 
 const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? DEFAULT_PORT)
 /**
- * The launcher of the installed application waits for "ready", or for a sentence that says why not. Its backend never
- * outlives it.
+ * The launcher of the installed application waits for "ready", or for the reason why not: a sentence, or the ports of
+ * which another program has one. Its backend never outlives it.
  */
 const hasLauncher = process.connected
 
@@ -44,8 +44,8 @@ try {
   }
 } catch (error) {
   if (!hasLauncher || !(await isOwnBackendRunning(port))) {
-    const sentence = explainFailedStart(error, port, { hasLauncher })
-    if (hasLauncher) process.send?.(sentence)
+    const sentence = explainFailedStart(error, port)
+    if (hasLauncher) process.send?.(isPortTaken(error) ? { takenPorts: [port, port + 1] } : sentence)
     else console.error(sentence)
     process.exitCode = 1
   }

@@ -1,5 +1,8 @@
 import { globSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { expect, test } from 'vitest'
+import { listen, stopListening } from '#local-backend/http/ports.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { freePort } from '#tests/support/free-port.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -37,4 +40,17 @@ test('a backend that dies is started anew, and ends only with the launcher that 
   expect(await isThere()).toBe(true)
   await backend.close()
   expect(await isThere()).toBe(false)
+})
+
+test('names the ports of which another program has one', async () => {
+  const other = createServer((_, response) => void response.end('{}'))
+  const port = await listen(other, 0)
+  afterUse(() => stopListening(other))
+  const variables = {
+    ...process.env,
+    VEDOVUD_PLATFORM_PORT: String(port),
+    VEDOVUD_BACKEND_DATA_DIR: temporaryFolder(),
+  }
+  const values = { first: String(port), second: String(port + 1) }
+  await expect(openBackend(variables)).rejects.toMatchObject({ message: 'main.launcher.portsTaken', values })
 })

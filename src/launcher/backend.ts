@@ -3,6 +3,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
+import { StartFailure } from '#main/foundation/start-failure.ts'
 
 export type Backend = Readonly<{ close(): Promise<void> }>
 
@@ -53,6 +54,10 @@ const start = async (variables: NodeJS.ProcessEnv): Promise<ChildProcess | undef
   const [outcome] = await Promise.race([once(program, 'message'), once(program, 'close')])
   if (outcome === 'ready') return program
   if (outcome === 0) return undefined
+  if (outcome?.takenPorts) {
+    const [first, second] = outcome.takenPorts.map(String)
+    throw new StartFailure('main.launcher.portsTaken', { first, second })
+  }
   throw new Error(typeof outcome === 'string' ? outcome : 'main.launcher.backendFailed')
 }
 

@@ -2,6 +2,7 @@ import { appFacts } from '#platform/process/app-facts.ts'
 import { InstanceError } from '#platform/process/single-instance.ts'
 import { openMessageBus } from '#platform/system/message-bus.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { StartFailure } from './start-failure.ts'
 import { initMainI18n, t } from './translations.ts'
 
 /**
@@ -13,7 +14,7 @@ export const explainFailedStart = async (error: unknown, savedLocale?: string | 
   const sentence =
     error instanceof InstanceError
       ? t(`main.launcher.${error.reason}`, { folder: appFacts.userDataFolder })
-      : t(messageOf(error))
+      : t(messageOf(error), error instanceof StartFailure ? error.values : {})
   console.error(sentence)
   if (error instanceof Error && error.cause) console.error(messageOf(error.cause))
   const bus = openMessageBus('session')
