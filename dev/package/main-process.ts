@@ -1,5 +1,5 @@
-// The main process in a few files. From source, Node finds, reads and links a thousand at each start, which takes it three
-// times as long. Threads and programs that the main process starts still run from source.
+// The main process and its database thread in a few files. From source, Node finds, reads and links a thousand at each
+// start, which takes it three times as long. The other threads and programs of the main process still run from source.
 
 import { dirname, join, relative } from 'node:path'
 import type { Plugin } from 'vite'
@@ -21,6 +21,20 @@ const keepPlaces = (outputFolder: string): Plugin => ({
   },
 })
 
+/**
+ * One letter that is not ASCII doubles the memory that the text of a whole file takes, and the time to read it. Done last,
+ * as the bundler writes such letters out again.
+ */
+const escapeLetters = (): Plugin => ({
+  name: 'escape-letters',
+  generateBundle(_options, files) {
+    for (const file of Object.values(files))
+      if (file.type === 'chunk') file.code = file.code.replace(/[^\0-\x7f]/g, escapeLetter)
+  },
+})
+
+const escapeLetter = (letter: string): string => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`
+
 /** Of the packed application, into its folder `build/main`. */
 export const bundleMainProcess = async (app: string): Promise<void> => {
   const { build } = await import('vite')
@@ -29,14 +43,18 @@ export const bundleMainProcess = async (app: string): Promise<void> => {
     root: app,
     configFile: false,
     logLevel: 'warn',
-    plugins: [keepPlaces(outDir)],
+    plugins: [keepPlaces(outDir), escapeLetters()],
     build: {
       ssr: true,
       outDir,
       target: `node${process.versions.node}`,
       sourcemap: true,
       rolldownOptions: {
-        input: ['boot', 'start-application'].map(name => join(app, `src/main/app/${name}.ts`)),
+        input: {
+          boot: join(app, 'src/main/app/boot.ts'),
+          'start-application': join(app, 'src/main/app/start-application.ts'),
+          'database-thread': join(app, 'src/db-worker/entry.ts'),
+        },
         output: { chunkFileNames: '[name]-[hash].js', keepNames: true, sourcemapExcludeSources: true },
       },
     },

@@ -53,7 +53,11 @@ export const createPackageFolder = async (options: PackageOptions): Promise<void
 
   const manifest = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
   const { name, productName, description, type } = manifest
-  const imports = { ...manifest.imports, '#start/*': './build/main/*.js' }
+  const imports = {
+    ...manifest.imports,
+    '#start/*': './build/main/*.js',
+    '#database-thread': './build/main/database-thread.js',
+  }
   const config = { buildTime: Date.now(), ...(updateKey && { updateKey }) }
   const shipped = { name, productName, version, private: true, description, type, imports, config }
   writeFileSync(join(app, 'package.json'), `${JSON.stringify(shipped, null, 2)}\n`)

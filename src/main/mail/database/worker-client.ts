@@ -33,7 +33,7 @@ type ReadyState = Readonly<{ promise: Promise<void>; resolve: () => void; reject
 const RESTART_LIMIT = 3
 const RESTART_WINDOW_MS = 60_000
 const RESTART_DELAY_MS = 1_000
-const DEFAULT_WORKER_PATH = fileURLToPath(new URL('../../../db-worker/entry.ts', import.meta.url))
+const DEFAULT_WORKER_PATH = fileURLToPath(import.meta.resolve('#database-thread'))
 
 const TERMINATED = 'db-worker is terminated'
 
