@@ -6,8 +6,6 @@ import type { WebSession } from './browser/web-session.ts'
 import type { EmbeddedPageOptions } from './embedded/embedded-page.ts'
 import type { PrintDocument } from './printing/print-window.ts'
 import type { PdfRenderer } from './printing/render-pdf.ts'
-import type { Displays } from './system/displays.ts'
-import type { MessageBus } from './system/message-bus.ts'
 import type { ContentHandler, PageCallHandler, PlatformWindow, WindowOptions } from './window-types.ts'
 import type { ShowMessageBox } from './windows/message-box.ts'
 
@@ -29,7 +27,6 @@ export type WindowRuntime = Readonly<{
   hasSystemFrame: boolean
   browserVersion: string
   webSession: WebSession
-  displays(sessionBus: MessageBus): Displays
   showMessageBox: ShowMessageBox
   /** Shows nothing on the screen. The document's scripts do not run. */
   renderPdf: PdfRenderer['render']

@@ -11,7 +11,6 @@ import { createPrintDocument } from './printing/print-window.ts'
 import { createPrintableLoader } from './printing/printable-document.ts'
 import { createPdfRenderer } from './printing/render-pdf.ts'
 import type { WindowRuntime, WindowRuntimeOptions } from './runtime-types.ts'
-import { openDisplays } from './system/displays.ts'
 import type { PlatformWindow } from './window-types.ts'
 import { openApplicationWindow } from './windows/application-window.ts'
 import { createMessageBox } from './windows/message-box.ts'
@@ -70,7 +69,6 @@ export const openWindowRuntime = async (
     hasSystemFrame: true,
     browserVersion: browser.version,
     webSession: openWebSession(browser.session, content.embeddedPages),
-    displays: sessionBus => openDisplays({ browser: browser.session, sessionBus }),
     showMessageBox: createMessageBox(parent => (parent && windows.get(parent)) ?? [...windows.values()][0]),
     renderPdf: pdfRenderer.render,
     print: createPrintDocument({ browser: browser.session, pages, nativeWindows, load }),

@@ -15,7 +15,7 @@ const open = (sources: Partial<DisplaySources> = {}) => {
     availHeight: 1040,
   })
   const send = async () => ({ screenInfos: [screen(0, 40), screen(-1920, 0)] })
-  const browser = { send } as unknown as ProtocolSession
+  const browser = Promise.resolve({ send } as unknown as ProtocolSession)
   return openDisplays({ browser, sessionBus: noBus, ask: async () => '', ...sources })
 }
 

@@ -16,7 +16,8 @@ export type Displays = Readonly<{
 }>
 
 export type DisplaySources = Readonly<{
-  browser: Pick<ProtocolSession, 'send'>
+  /** It may still be starting. The preference for dark colours does not wait for it. */
+  browser: Promise<Pick<ProtocolSession, 'send'>>
   sessionBus: MessageBus
   platform?: NodeJS.Platform
   ask?: AskProgram
@@ -26,7 +27,7 @@ const VISIBLE_PART = 80
 
 export const openDisplays = (sources: DisplaySources): Displays => {
   const readWorkAreas = async () => {
-    const { screenInfos } = await sources.browser.send('Emulation.getScreenInfos')
+    const { screenInfos } = await (await sources.browser).send('Emulation.getScreenInfos')
     const mainFirst = screenInfos.toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
     return mainFirst.map(({ availLeft, availTop, availWidth, availHeight }) => ({
       x: availLeft,

@@ -31,7 +31,7 @@ export const createMenus = (
     applicationName: environment.appName,
     applicationVersion: environment.appVersion,
     sessionBus,
-    displays: async () => (await appWindows.uiServices()).displays,
+    displays: appWindows.displays,
   })
   appWindows.events.on('mainOpened', window => window.on('minimizeChanged', () => tray.updateMenu()))
   onLocaleChange(() => tray.updateMenu())

@@ -23,10 +23,10 @@ const openTrayService = (
     applicationName: 'Vedovud',
     applicationVersion: '1.0.0',
     sessionBus,
-    displays: async () => ({
+    displays: {
       prefersDark: async () => false,
       watchPrefersDark: async listener => theme.resolve(listener),
-    }),
+    },
   })
   const note = (word: string) => () => void told.push(word)
   const handlers: TrayHandlers = {

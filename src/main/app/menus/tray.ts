@@ -26,7 +26,7 @@ export type TrayNeeds = Readonly<{
   applicationName: string
   applicationVersion: string
   sessionBus: MessageBus
-  displays(): Promise<Pick<Displays, 'prefersDark' | 'watchPrefersDark'>>
+  displays: Pick<Displays, 'prefersDark' | 'watchPrefersDark'>
 }>
 
 const ICONS = join(import.meta.dirname, '../../../../resources/icons')
@@ -43,10 +43,9 @@ export class TrayService {
   }
 
   async initialize(handlers: TrayHandlers): Promise<void> {
-    const { applicationName, applicationVersion, sessionBus } = this.#needs
+    const { applicationName, applicationVersion, displays, sessionBus } = this.#needs
     const { signal } = this.#ended
     try {
-      const displays = await this.#needs.displays()
       const options = {
         id: applicationName,
         title: applicationName,

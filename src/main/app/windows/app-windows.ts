@@ -8,6 +8,7 @@ import type { PrintDocument } from '#platform/printing/print-window.ts'
 import type { PrintableDocument } from '#platform/printing/printable-document.ts'
 import type { Lifecycle } from '#platform/process/lifecycle.ts'
 import type { WindowRuntime } from '#platform/runtime-types.ts'
+import { type Displays, openDisplays } from '#platform/system/displays.ts'
 import type { MessageBus } from '#platform/system/message-bus.ts'
 import type { Shell } from '#platform/system/shell.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
@@ -17,7 +18,7 @@ import { flushDraftsForQuit } from '../lifecycle/quit.ts'
 import { fetchRemotePicture } from '../security/remote-pictures.ts'
 import { openMainWindow } from './main-window.ts'
 import { openRuntime, type PageServices } from './open-runtime.ts'
-import { syncWindowBackground } from './window-background.ts'
+import { syncWindowBackground, windowBackground } from './window-background.ts'
 
 type WindowNeeds = Readonly<{
   config: UserConfigStore
@@ -47,27 +48,35 @@ const log = getLogger('main')
 /** The windows of the application, and what draws them. */
 export class AppWindows {
   readonly events = new EventEmitter<WindowEvents>()
+  readonly displays: Displays
   readonly #needs: WindowNeeds
   readonly #opening = Promise.withResolvers<WindowRuntime>()
   readonly #draftDrain = Promise.withResolvers<FlushCollaborators['drainMain']>()
   #runtime: WindowRuntime | undefined
   #main: PlatformWindow | undefined
   #mainOpening: Promise<void> | undefined
+  #mainBackground: Promise<string> | undefined
   #isEnding = false
   #isInstalling = () => false
 
   constructor(needs: WindowNeeds) {
     this.#needs = needs
+    const { browserLaunch, sessionBus } = needs
+    const browser = browserLaunch.browser.then(({ session }) => session)
+    browser.catch(() => undefined)
+    this.displays = openDisplays({ browser, sessionBus })
   }
 
   /** Apart from the constructor, because the services that answer the pages need the windows themselves. */
   startRuntime(pageServices: PageServices, drainDraftWrites: FlushCollaborators['drainMain']): void {
-    const { lifecycle, browserLaunch } = this.#needs
+    const { config, lifecycle, browserLaunch } = this.#needs
     this.#draftDrain.resolve(drainDraftWrites)
     this.#opening.resolve(openRuntime({ ...pageServices, lifecycle, browserLaunch }))
     void this.#opening.promise.then(runtime => {
       this.#runtime = runtime
     })
+    // Some systems have to run a program for the answer. Asked for now, it is there when the browser is.
+    this.#mainBackground = windowBackground({ config, displays: this.displays })
   }
 
   all(): readonly PlatformWindow[] {
@@ -114,9 +123,7 @@ export class AppWindows {
 
   /** After each change of the theme. */
   async syncBackground(): Promise<void> {
-    const { config, sessionBus } = this.#needs
-    const displays = (await this.#opening.promise).displays(sessionBus)
-    await syncWindowBackground(this.all(), { config, displays })
+    await syncWindowBackground(this.all(), { config: this.#needs.config, displays: this.displays })
   }
 
   /** Before the quit, before the main window closes, and before a sign-out or the removal of a mailbox. Never rejects. */
@@ -143,9 +150,9 @@ export class AppWindows {
 
   /** What opens a window of the UI. */
   async uiServices() {
-    const { config, sessionBus, shell } = this.#needs
+    const { config, shell } = this.#needs
     const runtime = await this.#opening.promise
-    return { runtime, config, displays: runtime.displays(sessionBus), openAddress: shell.openAddress }
+    return { runtime, config, displays: this.displays, openAddress: shell.openAddress }
   }
 
   async #openMain(): Promise<void> {
@@ -153,6 +160,7 @@ export class AppWindows {
     const mainPageGone = () => void this.events.emit('mainPageGone')
     const window = await openMainWindow({
       ...(await this.uiServices()),
+      background: this.#mainBackground,
       pageBegins: mainPageGone,
       onFirstShow: shown => this.events.emit('mainFirstShown', shown),
       isEnding: () => this.#isEnding || this.#isInstalling(),

@@ -14,6 +14,8 @@ import { MIN_HEIGHT, MIN_WIDTH } from './window-policies.ts'
 export type MainWindowServices = Readonly<{
   displays: Pick<Displays, 'isOnScreen'>
   config: Pick<UserConfigStore, 'getWindowBounds' | 'setWindowBounds'>
+  /** When it is known already, or asked for. */
+  background?: Promise<string> | undefined
   /** Before each load: the page that was there listens no more. */
   pageBegins: () => void
   onFirstShow: (window: PlatformWindow) => void
@@ -22,10 +24,11 @@ export type MainWindowServices = Readonly<{
   ClosingServices
 
 export const openMainWindow = async (services: MainWindowServices): Promise<PlatformWindow> => {
-  const { displays, config, pageBegins } = services
+  const { displays, config, background, pageBegins } = services
   const window = await openUiWindow(services, {
     ...(await loadWindowOptions(config.getWindowBounds(), displays)),
     minimumSize: { width: MIN_WIDTH, height: MIN_HEIGHT },
+    background,
     page: '/index.html',
     title: envProvider.appName,
     pageBegins,

@@ -23,6 +23,7 @@ type UiWindowOptions = Omit<WindowOptions, 'backgroundColor' | 'themeSource' | '
   Readonly<{
     /** What it shows, unless it is the main window. Other users of the machine could read it in an argument. */
     start?: Partial<Pick<StartValues, 'attachmentPreviewInit' | 'emailDetailInit'>>
+    background?: Promise<string> | undefined
     /** Before each load: the page that was there listens no more. */
     pageBegins?: () => void
   }>
@@ -30,10 +31,10 @@ type UiWindowOptions = Omit<WindowOptions, 'backgroundColor' | 'themeSource' | '
 /** A window that shows the UI. What it shows of that, its page reads from the address. */
 export const openUiWindow = async (
   { runtime, displays, config, openAddress }: UiWindowServices,
-  { start, pageBegins, ...options }: UiWindowOptions,
+  { start, background, pageBegins, ...options }: UiWindowOptions,
 ): Promise<PlatformWindow> => {
   const [backgroundColor, pageScript] = await Promise.all([
-    windowBackground({ config, displays }),
+    background ?? windowBackground({ config, displays }),
     readFile(join(buildFolder, 'bridge/window-bridge.js'), 'utf8'),
   ])
   const window = await runtime.openWindow({
