@@ -27,6 +27,7 @@ import { createTelemetry } from './features/telemetry.ts'
 import { createTidy } from './features/tidy.ts'
 import { createUpdates } from './features/updates.ts'
 import { createWindows } from './features/windows.ts'
+import { passFirstScreen } from './lifecycle/first-screen.ts'
 import { finishForQuit } from './lifecycle/quit.ts'
 import { startAll } from './lifecycle/steps.ts'
 import { UserSwitchQueue } from './lifecycle/user-switch-queue.ts'
@@ -84,6 +85,8 @@ const createFeatures = (core: Core) => {
 
 export class MainApp {
   readonly deepLinkService: DeepLinkService
+  /** What nobody sees on it can wait for it. */
+  readonly firstScreen: Promise<void>
   readonly #core: Core
   readonly #features: ReturnType<typeof createFeatures>
   readonly #userSwitches = new UserSwitchQueue()
@@ -96,6 +99,7 @@ export class MainApp {
     const { telemetry, tidy, links, notifications, menus, sideWindows } = this.#features
     const { diagnostics, updates, embeddedPage } = this.#features
     this.deepLinkService = links.services.deepLinkService
+    this.firstScreen = passFirstScreen(core.appWindows, core.lifecycle)
     const calls = registerIpcHandlers({
       ...core,
       ...windows.services,
@@ -146,7 +150,8 @@ export class MainApp {
     ]
     startAll(steps, logFailure)
     await this.#core.appWindows.openMain()
-    startAll([...diagnostics.startWatchdog, ...updates.start, ...menus.startTray], logFailure)
+    startAll([...diagnostics.startWatchdog, ...updates.start], logFailure)
+    void this.firstScreen.then(() => startAll(menus.startTray, logFailure))
     log.info('[App] Initialized')
   }
 

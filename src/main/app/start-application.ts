@@ -7,6 +7,7 @@ import { initCrashReporter } from '#main/foundation/crash-reporter.ts'
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { setProxyResolver } from '#main/foundation/http/connections.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { holdNetwork } from '#main/foundation/network-start.ts'
 import { writeBootSmokeMarker } from '#main/foundation/start-overrides.ts'
 import { createProxyResolver } from '#platform/network/proxy.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
@@ -29,7 +30,6 @@ export const startApplication = async (
   endPhase('logger')
   installChildProcessWatch(lifecycle)
   setProxyResolver(createProxyResolver({ variables: process.env, sessionBus }))
-  installSystemCATrust()
   logLaunchFacts(appFacts)
 
   const constructedFromMs = performance.now()
@@ -37,13 +37,20 @@ export const startApplication = async (
   lifecycle.beforeQuit(() => app.onBeforeQuit())
   lifecycle.beforeQuit(() => instance.refuseStarts())
   endPhase('main_app_construct', constructedFromMs)
-  // The system takes its time to write the registration down, and nobody needs it yet.
+  holdNetwork(app.firstScreen.then(installSystemCATrust))
+  void app.firstScreen.then(() => lifecycle.isQuitting() || registerLinks(app))
   const openedFromMs = performance.now()
-  void app.deepLinkService.register().then(() => endPhase('deep_link_register', openedFromMs))
   await app.initialize()
   endPhase('main_app_initialize', openedFromMs)
   log.info(`[Boot] Boot complete total_ms:${elapsedMs()} is_dev:${!appFacts.isPackaged}`)
   writeBootSmokeMarker({ version: envProvider.appVersion, platform, arch, elapsedMs: elapsedMs() })
+}
+
+/** The system takes its time to write that down. */
+const registerLinks = async ({ deepLinkService }: MainApp): Promise<void> => {
+  const fromMs = performance.now()
+  await deepLinkService.register()
+  endPhase('deep_link_register', fromMs)
 }
 
 /** The span is the phase alone, the line tells when it ended. Both times count from the start of the process. */

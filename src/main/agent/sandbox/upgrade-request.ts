@@ -7,6 +7,7 @@ import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 import { socketHeaders } from '#main/foundation/http/headers.ts'
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { networkStart } from '#main/foundation/network-start.ts'
 import { type ProxyStatus, resolveSystemProxyAgent } from '#main/foundation/system-proxy.ts'
 import { QevError } from './qev-error.ts'
 import { logSession, SESSION_TAG } from './session-log.ts'
@@ -36,6 +37,7 @@ export const prepareUpgrade = async (
   { auth, environment, clientId }: SandboxAccess,
   { projectId, isWanted, onProxyStatus }: Attempt,
 ): Promise<UpgradeRequest | undefined> => {
+  await networkStart()
   const origin = environment.httpDomain
   const address = origin + SANDBOX_SOCKET_PATH
   const sessionId = auth.getSessionId()

@@ -7,6 +7,7 @@ import { isOnline, isReachable } from '#platform/network/online-state.ts'
 import type { Log } from '#shared/types/log.ts'
 import { nativeWaf } from '../gateway-pass.ts'
 import { getLogger } from '../logger.ts'
+import { networkStart } from '../network-start.ts'
 import { isOfflineForced } from '../offline-switch.ts'
 import { getUserConfig } from '../user-config/store.ts'
 import type { Answer } from './answer.ts'
@@ -114,6 +115,7 @@ export class VURaziClient {
 
   /** One request without deadline and retries, whose answer the caller reads piece by piece. */
   async stream(url: string, options: StreamOptions = {}): Promise<StreamResult> {
+    await this.#passStart()
     const { method = 'POST', signal } = options
     const requestId = this.#options.requestId ?? randomUUID()
     const { body, contentType } = encodePayload(options.body, options.contentType)
@@ -153,6 +155,7 @@ export class VURaziClient {
     wantedType?: string,
     { signal }: CallOptions = {},
   ): Promise<void> {
+    await this.#passStart()
     const { maxRetries, retryDelay, withAuth } = this.#options
     const firstId = this.#options.requestId ?? randomUUID()
     const { body, contentType } = encodePayload(payload, wantedType)
@@ -242,6 +245,15 @@ export class VURaziClient {
       this.#note('warn', `HTTP error status:${answer.status} ${details}`)
     }
     reportAnswer(request, answer.status, answer.data)
+  }
+
+  /** The user may sign out meanwhile, and the request would go out in the name of the next one. */
+  async #passStart(): Promise<void> {
+    const start = networkStart()
+    if (!start) return
+    const sessionId = this.#tokenProvider?.getSessionId()
+    await start
+    this.#refuseEndedSession(sessionId)
   }
 
   /** The headers are built once, so a retry would carry the session of a user who has signed out meanwhile. */

@@ -1,4 +1,5 @@
 import type { RequestInit, Response, FormData as SentFormData } from 'undici'
+import { networkStart } from '../network-start.ts'
 import { connectionsFor } from './connections.ts'
 import { FileForm } from './file-form.ts'
 
@@ -17,6 +18,7 @@ performance.setResourceTimingBufferSize(0)
 
 /** The only cookies that travel are those in the settings. */
 export const sendRequest: SendRequest = async (url, { body = null, signal = null, ...settings }) => {
+  await networkStart()
   // The library comes with the first request. It is large, and the first window needs none.
   const { fetch, FormData: SentForm } = await import('undici')
   return fetch(url, {

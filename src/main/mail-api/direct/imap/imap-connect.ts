@@ -2,6 +2,7 @@
 
 import type { ImapFlow, ImapFlowOptions } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
+import { networkStart } from '#main/foundation/network-start.ts'
 import { isOfflineForced } from '#main/foundation/offline-switch.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
@@ -35,6 +36,7 @@ let library: Promise<typeof import('imapflow')> | undefined
 const loadLibrary = () => (library ??= importLibrary())
 
 const importLibrary = async () => {
+  await networkStart()
   await importInSteps([
     () => import('imapflow/lib/logger.js'),
     () => import('iconv-lite'),

@@ -6,6 +6,7 @@ import { Readable } from 'node:stream'
 import { connect as connectTls } from 'node:tls'
 import type Client from 'nodemailer/lib/smtp-connection'
 import type { SMTPConnectionSendInfo } from 'nodemailer/lib/smtp-connection'
+import { networkStart } from '#main/foundation/network-start.ts'
 import { rawCode } from '../classify-failure.ts'
 import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
 import type { MailCredentials, MailEndpoint } from '../runtime/mail-credentials.ts'
@@ -84,6 +85,7 @@ export class SmtpConnection {
 
   async #connect(): Promise<Client> {
     const { smtp, username, password } = this.#login
+    await networkStart()
     const { default: SmtpClient } = await import('nodemailer/lib/smtp-connection')
     const client = new SmtpClient({
       host: smtp.host,
