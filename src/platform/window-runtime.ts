@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type BrowserLaunch, launchBrowser } from './browser/launch-browser.ts'
 import { openWebSession } from './browser/web-session.ts'
-import { FIRST_PAGE } from './content/answer-page-request.ts'
 import { createContent } from './content/attach-content.ts'
 import { openSpelling } from './editing/spelling.ts'
 import { attachPageCalls } from './page-calls/attach-page-calls.ts'
@@ -46,7 +45,8 @@ export const openWindowRuntime = async (
   ])
   const openEmptyWindow = async () => {
     const [pages, nativeWindows] = await opening
-    return nativeWindows.catchWindow(() => pages.open(FIRST_PAGE))
+    const beginning = content.expectWindow()
+    return { beginning, ...(await nativeWindows.catchWindow(() => pages.open(beginning.address))) }
   }
   // Every application begins with a window: the browser makes it while the rest gets ready.
   let firstWindow: ReturnType<typeof openEmptyWindow> | undefined = openEmptyWindow()
@@ -75,7 +75,7 @@ export const openWindowRuntime = async (
     async openWindow(windowOptions) {
       const emptyWindow = firstWindow ?? openEmptyWindow()
       firstWindow = undefined
-      const { opened: page, native } = await emptyWindow
+      const { beginning, opened: page, native } = await emptyWindow
       if (windowOptions.backgroundColor) native?.setBackgroundColor(windowOptions.backgroundColor)
       const window = await openApplicationWindow(windowOptions, {
         id: ++lastId,
@@ -102,6 +102,7 @@ export const openWindowRuntime = async (
             }),
           ])
           return {
+            begin: beginning.leadTo,
             nextAddress: () => documents.admit(windowOptions.page, pageCalls.beginLoad()),
             push: pageCalls.push,
           }

@@ -11,6 +11,7 @@ import { holdNetwork } from '#main/foundation/network-start.ts'
 import { writeBootSmokeMarker } from '#main/foundation/start-overrides.ts'
 import { createProxyResolver } from '#platform/network/proxy.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
+import type { Lifecycle } from '#platform/process/lifecycle.ts'
 import type { RunningInstance } from '#platform/process/single-instance.ts'
 import { createShell } from '#platform/system/shell.ts'
 import type { Desktop } from './features/core.ts'
@@ -38,7 +39,7 @@ export const startApplication = async (
   lifecycle.beforeQuit(() => instance.refuseStarts())
   endPhase('main_app_construct', constructedFromMs)
   holdNetwork(app.firstScreen.then(installSystemCATrust))
-  void app.firstScreen.then(() => lifecycle.isQuitting() || registerLinks(app))
+  void app.firstScreen.then(() => registerLinks(app, lifecycle))
   const openedFromMs = performance.now()
   await app.initialize()
   endPhase('main_app_initialize', openedFromMs)
@@ -47,7 +48,8 @@ export const startApplication = async (
 }
 
 /** The system takes its time to write that down. */
-const registerLinks = async ({ deepLinkService }: MainApp): Promise<void> => {
+const registerLinks = async ({ deepLinkService }: MainApp, lifecycle: Lifecycle): Promise<void> => {
+  if (lifecycle.isQuitting()) return
   const fromMs = performance.now()
   await deepLinkService.register()
   endPhase('deep_link_register', fromMs)

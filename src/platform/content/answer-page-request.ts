@@ -7,12 +7,6 @@ import { readUiFile } from './ui-files.ts'
 /** Constant, so that what pages store stays theirs; secure, so that they may use clipboard and microphone. */
 export const UI_ORIGIN = 'https://interface.vedovud.localhost'
 
-/**
- * What a window shows until it loads the UI. It belongs to the same site: from any other page the browser would go on
- * in a new process, for which the start would wait.
- */
-export const FIRST_PAGE = `${UI_ORIGIN}/first-page`
-
 /** Carries the address that the page asked for. It may be too long for a path. */
 export const ADDRESS_HEADER = 'x-page-address'
 

@@ -1,7 +1,7 @@
 // What pages are served. The UI's origin and the hosts of our own schemes exist nowhere but here: the browser
 // pauses each request for them, and it goes on to the loopback server, whose address the page never sees.
 
-import { hash } from 'node:crypto'
+import { hash, randomUUID } from 'node:crypto'
 import { fromWebAddress, toWebAddress, webOriginsOf } from '#shared/bridge/own-schemes.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
@@ -10,7 +10,6 @@ import { createEmbeddedPages, type EmbeddedPages } from '../embedded/embedded-pa
 import {
   ADDRESS_HEADER,
   answerPageRequest,
-  FIRST_PAGE,
   type PageRequestOptions,
   UI_ORIGIN,
 } from './answer-page-request.ts'
@@ -37,6 +36,9 @@ export type WindowContent = Readonly<{
   admit(page: string, headers: Headers): string
 }>
 
+/** A new window asks for this address. It gets no answer until the window is ready, and is then led to the UI. */
+export type Beginning = Readonly<{ address: string; leadTo(address: string): Promise<void> }>
+
 export type Content = Readonly<{
   uiOrigin: string
   loopback: LoopbackServer
@@ -44,22 +46,15 @@ export type Content = Readonly<{
   embeddedPages: EmbeddedPages
   /** Once for each browser, with its own session: that sees the requests of all windows, frames and workers. */
   start(browser: ProtocolSession): Promise<void>
+  /** For each window. Its process is one for the UI's site, and gets ready meanwhile. */
+  expectWindow(): Beginning
   /** For each window, before it loads the UI. The id of its target is also the id of its main frame. */
   attach(page: ProtocolSession, targetId: string): Promise<WindowContent>
   close(): Promise<void>
 }>
 
 /** The document that a window may load next. */
-type WindowDocuments = { admitted: Readonly<{ address: string; headers: Headers }> | undefined }
-
-const NEW_WINDOW: Readonly<WindowDocuments> = { admitted: { address: FIRST_PAGE, headers: {} } }
-
-const FIRST_HEADERS = {
-  'Content-Type': 'text/html',
-  'Content-Security-Policy': "default-src 'none'; img-src data:",
-}
-/** Without an icon of its own the browser would ask for one. */
-const FIRST_DOCUMENT = Buffer.from('<title>Vedovud</title><link rel="icon" href="data:,">')
+type WindowDocuments = { admitted?: Readonly<{ address: string; headers: Headers }> | undefined }
 
 export const createContent = async (options: ContentOptions): Promise<Content> => {
   const { uiFolder, log } = options
@@ -70,6 +65,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     loopbackOrigin: loopback.origin,
   })
   const windows = new Map<string, WindowDocuments>()
+  const beginnings = new Map<string, (request: PausedRequest) => void>()
   const ownSchemes = Object.keys(options.schemes)
   const isOwnAddress = (address: string): boolean =>
     address.startsWith(`${UI_ORIGIN}/`) ||
@@ -92,10 +88,6 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     return request.refuse()
   }
 
-  /** The window may not be known here yet. Once it has loaded the UI, it does not come back to this page. */
-  const asksForFirstPage = ({ address, frameId }: PausedRequest): boolean =>
-    address === FIRST_PAGE && (windows.get(frameId) ?? NEW_WINDOW).admitted?.address === FIRST_PAGE
-
   const serveFile = async (request: PausedRequest): Promise<void> => {
     const { address, type } = request
     const webAddress = toWebAddress(address)
@@ -117,7 +109,11 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
       browser.on('Fetch.requestPaused', paused => {
         const request = pausedRequest(browser, paused)
         const serve = async () => {
-          if (asksForFirstPage(request)) return request.answer(200, FIRST_HEADERS, FIRST_DOCUMENT)
+          const begin = beginnings.get(request.address)
+          if (begin) {
+            beginnings.delete(request.address)
+            return begin(request)
+          }
           const isOfWindow = windows.has(request.frameId)
           if (!isOfWindow && (await embeddedPages.takeRequest(browser, paused))) return
           if (request.type === 'Document') await serveDocument(request)
@@ -146,8 +142,17 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
         ],
       })
     },
+    expectWindow() {
+      const address = `${UI_ORIGIN}/begin?${randomUUID()}`
+      const { promise: request, resolve } = Promise.withResolvers<PausedRequest>()
+      beginnings.set(address, resolve)
+      return {
+        address,
+        leadTo: async address => (await request).answer(307, { Location: address }),
+      }
+    },
     async attach(page, targetId) {
-      const window = { ...NEW_WINDOW }
+      const window: WindowDocuments = {}
       windows.set(targetId, window)
       embeddedPages.addWindow(page)
       void page.ended.then(() => windows.delete(targetId))

@@ -154,7 +154,7 @@ test('nothing in a page navigates its window', async () => {
       'script',
       () => page.run(() => location.assign('https://preview.vedovud-attachment.localhost/frame.html')),
     ],
-    ['way to the first page', () => page.run(() => location.assign('/first-page'))],
+    ['address of a new window', () => page.run(() => location.assign('/begin'))],
   ]
   for (const [name, attempt] of attempts) {
     warnings.length = 0

@@ -67,7 +67,11 @@ const openWindow = async () => {
             .catch(() => undefined)
         })
         await page.session.send('Fetch.enable', { patterns: [{ urlPattern: 'https://*' }] })
-        return { nextAddress: () => ADDRESS, push: () => undefined }
+        return {
+          begin: async url => void (await page.session.send('Page.navigate', { url })),
+          nextAddress: () => ADDRESS,
+          push: () => undefined,
+        }
       },
     },
   )

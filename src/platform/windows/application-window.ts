@@ -2,7 +2,6 @@ import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { Log } from '#shared/types/log.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
-import { FIRST_PAGE } from '../content/answer-page-request.ts'
 import { type EditingServices, openPageEditing } from '../editing/page-editing.ts'
 import type { PlatformWindow, ThemeSource, WindowEvents, WindowOptions } from '../window-types.ts'
 import { capturePage } from './capture-page.ts'
@@ -20,6 +19,8 @@ import { watchWindow } from './window-watch.ts'
 
 /** What joins a window's page to the application: its files and its calls. */
 export type PageConnection = Readonly<{
+  /** The first load: the window waits for an address. */
+  begin(address: string): Promise<void>
   /** Asked before each load. */
   nextAddress(): string
   push(channel: string, payload: unknown): void
@@ -48,6 +49,7 @@ export const openApplicationWindow = async (
   let { title } = options
   let isClosed = false
   let hasFocus = false
+  let hasBegun = false
   let showsPage = false
   let isReplacingPage = false
   let hadFocusAtCrash = false
@@ -78,6 +80,10 @@ export const openApplicationWindow = async (
 
   const load = async (): Promise<void> => {
     const url = connection.nextAddress()
+    if (!hasBegun) {
+      hasBegun = true
+      return connection.begin(url)
+    }
     const { errorText } = await closeRequests.letLeave(() => page.send('Page.navigate', { url }))
     if (!errorText) return
     events.emit('loadFailed', errorText)
@@ -161,8 +167,8 @@ export const openApplicationWindow = async (
   page.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== targetId) return
     const hasShownPage = showsPage
-    // Not so the first page and the browser's own page of errors.
-    showsPage = frame.url.startsWith('https:') && frame.url !== FIRST_PAGE
+    // Not so the blank first page and the browser's own page of errors.
+    showsPage = frame.url.startsWith('https:')
     // The browser asks nobody before a page goes to "about:blank".
     if (hasShownPage && !showsPage && !isReplacingPage) void attempt(reload())
   })

@@ -5,8 +5,8 @@ import type { Browser } from '../browser/start-browser.ts'
 export type Page = Readonly<{ session: ProtocolSession; targetId: string }>
 
 export type Pages = Readonly<{
-  /** The window begins with `firstPage`, which has nothing to show. */
-  open(firstPage?: string): Promise<Page>
+  /** The window begins with an empty page, or with this address, which no other window has. */
+  open(address?: string): Promise<Page>
 }>
 
 /** The browser keeps a window's place and size under its first address, so this is the same for all but its end. */
@@ -47,8 +47,7 @@ export const openPages = async (browser: Browser, { allowsDeveloperTools = false
   ])
 
   return {
-    async open(firstPage = EMPTY_PAGE) {
-      const address = `${firstPage}#${++lastNumber}`
+    async open(address = `${EMPTY_PAGE}#${++lastNumber}`) {
       const { promise: page, resolve } = Promise.withResolvers<Page>()
       expected.set(address, resolve)
       try {

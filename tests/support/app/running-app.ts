@@ -104,7 +104,7 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
   const windows = () =>
     (browser?.contexts() ?? [])
       .flatMap(context => context.pages())
-      .filter(page => !/^data:|\/first-page/.test(page.url()))
+      .filter(page => /^(https|file):/.test(page.url()))
   const connect = async (windowLimitMs = START_LIMIT_MS) => {
     await browser?.close()
     // By default Playwright takes over what the window saves, unless the application asks for it later.
