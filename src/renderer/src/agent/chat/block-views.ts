@@ -114,11 +114,11 @@ const VIEWS: BlockViews = {
     })
   },
 
-  task: ({ toolCall, resultMessage: message }, chat) =>
+  task: ({ key, toolCall, resultMessage: message }, chat) =>
     h(TaskCard, {
       toolCall,
       message,
-      isAsking: chat.conversation.busy.value,
+      isAsking: chat.isTaskAwaited(key),
       projectId: chat.projectId.value,
       onWatchLive: chat.watchLive,
       onOpenFile: chat.openFile,

@@ -56,6 +56,12 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     const index = blocks.value.findLastIndex(({ type }) => type === 'step-group')
     return index > turnStart.value ? (blocks.value[index]?.key ?? null) : null
   })
+  /** As one text, for the same reason as `liveCallIds`. */
+  const runningTaskKeys = computed(() =>
+    (busy.value ? blocks.value.slice(turnStart.value + 1) : [])
+      .map(({ type, key }) => (type === 'task' ? `${key}\n` : ''))
+      .join(''),
+  )
 
   return {
     blocks,
@@ -65,6 +71,7 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     question,
     growingMessageId,
     runningStepsKey,
+    isTaskAwaited: (key: string): boolean => runningTaskKeys.value.split('\n').includes(key),
     /** Of the last block while a turn runs, or null. */
     runningEndKey: computed(() => (busy.value && blocks.value.at(-1)?.key) || null),
     /** The last message of the user that has begun a turn, or null. */
