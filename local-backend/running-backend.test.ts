@@ -9,10 +9,15 @@ import { isOwnBackendRunning } from './running-backend.ts'
 const IMITATION = `
 const { createServer } = require('node:http')
 const answer = (_, response) => response.end(process.argv[1])
-const first = createServer(answer).listen(0, '127.0.0.1', () => {
-  const { port } = first.address()
-  createServer(answer).listen(port + 1, '127.0.0.1', () => console.log(port))
-})`
+const listen = () => {
+  const first = createServer(answer).listen(0, '127.0.0.1', () => {
+    const { port } = first.address()
+    const second = createServer(answer).listen(port + 1, '127.0.0.1', () => console.log(port))
+    // Another program has that port.
+    second.on('error', () => first.close(listen))
+  })
+}
+listen()`
 
 const startImitation = async (answer: string, uid?: number): Promise<number> => {
   const program = spawn(process.execPath, ['--eval', IMITATION, answer], {
