@@ -4,7 +4,7 @@ import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { refreshCalendarForwardInPlace, useCalendarForwardInPlace } from './forward-in-place.ts'
 
-test('one question serves all who ask, and its answer is not for the next user', async () => {
+test('one question serves all who ask, its answer is not for the next user, and a late one still counts', async () => {
   setActivePinia(createPinia())
   const questions: PromiseWithResolvers<UserCenterInfo | null>[] = []
   const { push } = openPageBridge({
@@ -38,4 +38,10 @@ test('one question serves all who ask, and its answer is not for the next user',
   expect(enabled.value).toBe(false)
   answer(2, 'true')
   expect(await next).toBe(false)
+
+  // As after a start without a network.
+  push('userCenter', 'onInfoArrived', undefined)
+  await expect.poll(() => questions).toHaveLength(4)
+  answer(3, true)
+  await expect.poll(() => enabled.value).toBe(true)
 })

@@ -3,7 +3,7 @@
 
 import { defineStore } from 'pinia'
 import { type ComputedRef, computed } from 'vue'
-import { callMainPlain } from '#renderer/core/bridge.ts'
+import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 
 type Flag = { enabled: boolean; isAsked: boolean; reading: Promise<boolean> | null }
@@ -13,9 +13,9 @@ const useFlag = defineStore('calendarForwardInPlace', () => {
   const flag = user.state((): Flag => ({ enabled: false, isAsked: false, reading: null }))
 
   const read = async (): Promise<boolean> => {
-    const isSameUser = user.fence()
+    const isLatest = user.fenceLatest('flag')
     const answer = await callMainPlain(main => main.userCenter?.getInfo())
-    if (!isSameUser()) return false
+    if (!isLatest()) return false
     flag.reading = null
     flag.enabled = answer.success && answer.data?.calendarForwardInPlaceEnabled === true
     return flag.enabled
@@ -26,6 +26,12 @@ const useFlag = defineStore('calendarForwardInPlace', () => {
     flag.reading ??= read()
     return flag.reading
   }
+  // After a start without a network the backend tells late.
+  listenToMain(main =>
+    main.userCenter?.onInfoArrived(() => {
+      if (flag.isAsked) flag.reading = read()
+    }),
+  )
   return { flag, refresh }
 })
 
