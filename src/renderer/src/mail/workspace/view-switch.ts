@@ -61,8 +61,8 @@ export const createViewSwitch = (context: Context) => {
   const showFirstView = async (): Promise<void> => {
     await useAccountsStore().ensureLoaded()
     if (!scope?.active) return
-    void store.refreshFailedDraftIds()
     loadList()
+    void store.refreshFailedDraftIds()
     hasFirstView.value = true
     const accountProvider = providerOf(store.activeAccountId)
     featureFunnel.view('inbox_list', { surface: 'mail_list', accountProvider })

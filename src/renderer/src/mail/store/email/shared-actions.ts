@@ -50,7 +50,7 @@ export type SharedActions = Readonly<{
   refreshFolderStats(): Promise<void>
   showLocalInboxUnread(): void
   refreshLocalCounts(accountIds: Iterable<string>): void
-  refreshFailedDraftIds(accountId?: string): Promise<void>
+  refreshFailedDraftIds(): Promise<void>
   scheduleUnreadCountsRefresh(): void
   persistHasNewMail(hasNewMail: boolean): void
 

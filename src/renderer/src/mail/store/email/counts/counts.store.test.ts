@@ -117,6 +117,25 @@ test('the servers are asked once, 2 s after the last change, and a closed mailbo
   expect(store.accounts).toBe(accounts)
 })
 
+test('drafts that could not be saved stay marked in the view of all accounts, whichever account has news', async () => {
+  const { store, main, accountId } = await openReadingStore()
+  main.intercept('listFailedDraftIds', (_answer, query) => ({
+    success: true,
+    data: [`draft of ${(query as { accountId: string }).accountId}`],
+  }))
+  const detach = store.attachEventBus()
+  afterUse(detach)
+  const allDrafts = store.accounts.map(({ id }) => `draft of ${id}`)
+  store.setAccountScope(null)
+  main.push('onEmailsUpdated', { accountId, folderId: null })
+  await expect.poll(() => [...store.failedDraftIds]).toEqual(allDrafts)
+  store.setAccountScope(accountId)
+  await store.refreshFailedDraftIds()
+  main.intercept('listFailedDraftIds', () => FAILURE)
+  await store.refreshFailedDraftIds()
+  expect([...store.failedDraftIds]).toEqual([`draft of ${accountId}`])
+})
+
 test('the number on the icon is that of all inboxes, by the cache where it has counted', async () => {
   const { store, accountId } = await openReadingStore()
   store.accounts = store.accounts.map(account => {

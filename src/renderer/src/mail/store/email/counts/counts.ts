@@ -93,15 +93,13 @@ export const counts = (store: EmailContext<'showLocalInboxUnread' | 'reconcilePr
       void refreshMaskedFolderUnread()
     },
 
-    async refreshFailedDraftIds(accountId?: string): Promise<void> {
+    /** Of the viewed account, or of all. */
+    async refreshFailedDraftIds(): Promise<void> {
       const isLatest = user.fenceLatest('failedDraftIds')
-      const ownerId = accountId || state.activeAccountId
-      if (!ownerId) {
-        state.failedDraftIds = new Set()
-        return
-      }
-      const ids = await mail.listFailedDraftIds({ accountId: ownerId }).catch(() => null)
-      if (isLatest() && Array.isArray(ids)) state.failedDraftIds = new Set(ids)
+      const accountIds = state.activeAccountId ? [state.activeAccountId] : roster.accounts.map(({ id }) => id)
+      const lists = accountIds.map(accountId => mail.listFailedDraftIds({ accountId }))
+      const ids = await Promise.all(lists).catch(() => null)
+      if (ids && isLatest()) state.failedDraftIds = new Set(ids.flat())
     },
 
     /** Asks the servers once a run of changes has ended. */

@@ -66,7 +66,7 @@ const noteUpdate = (store: Store, refreshes: Refreshes, update: EmailsUpdate): v
 
   const showsAllAccounts = state.activeAccountId === null && state.activeFolderKey !== null
   if (!showsAllAccounts && store.activeAccount.value?.id !== accountId) return
-  if (touchesDrafts) void actions.refreshFailedDraftIds(accountId)
+  if (touchesDrafts) void actions.refreshFailedDraftIds()
   refreshes.threadAccountIds.add(accountId)
   actions.scheduleUnreadCountsRefresh()
 
