@@ -23,7 +23,7 @@ const openScreen = ({
   const usage = recordCalls<[name: string, properties: object]>()
   const platform = { connected: isConnected, oauthUrl: null }
   const loads: string[] = []
-  openPageBridge({
+  const { push } = openPageBridge({
     tracking: { event: usage.answer },
     calendar: {
       listEvents: async ({ start }) => {
@@ -48,8 +48,17 @@ const openScreen = ({
         h('div', { style }, h(CalendarWorkspace, { active: isActive.value, openSource: 'deep_link' })),
     }),
   )
-  return { isActive, loads, usage: usage.calls }
+  return { isActive, loads, usage: usage.calls, push }
 }
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('what could not be read without a network is read once the servers answer', async () => {
+  const { loads, push } = openScreen()
+  await expect.poll(() => useCalendar().calendarSourcesLoading).toBe(false)
+  expect(loads).toHaveLength(1)
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => loads).toHaveLength(2)
+})
 
 test('only a calendar that somebody sees asks for news', async () => {
   const { isActive, loads } = openScreen()

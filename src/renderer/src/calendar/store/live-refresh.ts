@@ -1,5 +1,6 @@
 // Keeps what is on screen fresh: from the first screen that opens on, by pushes of the main process and by polls.
 
+import { until } from '@vueuse/core'
 import type { CalendarEventsChange } from '#shared/bridge/calendar.ts'
 import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
 import { calendarHostApi } from '../host-api.ts'
@@ -18,7 +19,7 @@ export const liveRefresh = (
     | 'refreshProviderCalendars'
   >,
 ) => {
-  const { user, accounts, internal, log, actions } = store
+  const { user, accounts, state, window, internal, log, actions } = store
   accounts.attach()
 
   const refreshRoster = () =>
@@ -51,16 +52,33 @@ export const liveRefresh = (
     user.listen(() => calendarHostApi.mail.onAccountsChanged(() => void takeAccountsChange()))
   }
 
+  /** Each screen of the calendar calls it when it opens. Ends when the events are there. */
+  const init = async (): Promise<void> => {
+    if (!internal.isStarted) start()
+    void accounts.ensureLoaded()
+    void actions.fetchConnection()
+    void refreshRoster()
+    void actions.refreshCalendarSources()
+    actions.refreshOverlays()
+    await actions.fetchEvents()
+  }
+
   return {
-    /** Each screen of the calendar calls it when it opens. Ends when the events are there. */
-    async init(): Promise<void> {
-      if (!internal.isStarted) start()
-      void accounts.ensureLoaded()
-      void actions.fetchConnection()
-      void refreshRoster()
-      void actions.refreshCalendarSources()
-      actions.refreshOverlays()
-      await actions.fetchEvents()
+    init,
+
+    /** What could not be read without a network. Only the events have a timer that tries again. */
+    async loadMissing(): Promise<void> {
+      if (!internal.isStarted) return
+      if (!state.calendarSourcesLoaded) {
+        const isSameUser = user.fence()
+        await until(() => state.calendarSourcesLoading).toBe(false)
+        // All lists are asked for together, so the others are missing too.
+        if (isSameUser() && !state.calendarSourcesLoaded) await init()
+        return
+      }
+      const overlays = [...state.colleagueOverlays, ...window.holidayOverlays]
+      if (overlays.some(({ visible, isLoading, events }) => visible && !isLoading && events.length === 0))
+        actions.refreshOverlays()
     },
 
     /** For a timer of the visible calendar. A slow server gets a pause as long as its last answer took. */

@@ -79,6 +79,22 @@ test('of each colleague shows what they share, in one colour, for the week on sc
   await waitFor('the colleagues again', () => shown().size > 0)
 })
 
+test('a colleague who could not be read without a network shows once the servers answer', async () => {
+  const { calendar, grant, settle, main } = await openOverlays()
+  grant()
+  const answerAgain = main.calendar.intercept('colleagueEvents', async () => ({
+    success: false,
+    error: { message: 'No connection' },
+  }))
+  calendar.addColleague(ELIF.address)
+  await settle()
+  expect(calendar.colleagueOverlays).toMatchObject([{ errorCode: 'colleague_fetch_failed', events: [] }])
+  answerAgain()
+  await calendar.loadMissing()
+  await settle()
+  expect(calendar.colleagueOverlays).toMatchObject([{ errorCode: null, viewType: 'full' }])
+})
+
 test('a preview is never stored, and goes unless the user keeps it', async () => {
   const { calendar, grant, settle, emails, stored, asked, main } = await openOverlays()
   grant()

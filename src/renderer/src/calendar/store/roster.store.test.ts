@@ -112,6 +112,26 @@ test('a new connection brings its calendars, and a check that fails leaves what 
   })
 })
 
+test('after a start without a network all lists come once the servers answer, also when a read still runs', async () => {
+  const { calendar, main } = await openCalendar()
+  const names = ['listAccounts', 'listCalendars', 'listSources', 'connectionStatus'] as const
+  const goOnline = names.map(name => main.calendar.intercept(name, async () => FAILURE))
+  const slow = Promise.withResolvers<typeof FAILURE>()
+  goOnline.push(main.calendar.intercept('listSources', () => slow.promise))
+  await calendar.init()
+  expect(calendar.providerCalendars).toEqual([])
+  for (const answerAgain of goOnline) answerAgain()
+  const missing = calendar.loadMissing()
+  slow.resolve(FAILURE)
+  await missing
+  await waitFor('the lists', () => calendar.providerCalendars.length > 0 && calendar.calendarSourcesLoaded)
+  expect(calendar.calendarAccounts).not.toEqual([])
+
+  const requests = main.calendar.callsOf('listEvents').length
+  await calendar.loadMissing()
+  expect(main.calendar.callsOf('listEvents')).toHaveLength(requests)
+})
+
 test('what cannot be read on the device counts as not stored', async () => {
   const { main } = await openCalendar()
   const { $state: first } = useCalendar()
