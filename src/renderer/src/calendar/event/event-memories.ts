@@ -15,7 +15,12 @@ export type EventMemory<Value> = Readonly<{
 }>
 
 /** HTML from strangers, as the server sent it. */
-export type FetchedDescription = Readonly<{ html: string; contentType: 'text' | 'html' | undefined }>
+export type FetchedDescription = Readonly<{
+  html: string
+  contentType: 'text' | 'html' | undefined
+  /** What the list said when it was asked for. Once that says something else, the HTML is out of date. */
+  plainText: string | undefined
+}>
 
 export type AnswerNote = Readonly<{ text: string; isOpen: boolean; answer: InvitationAnswer | null }>
 

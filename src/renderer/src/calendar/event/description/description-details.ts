@@ -32,16 +32,16 @@ export const useDescriptionDetails = defineStore('descriptionDetails', () => {
   user.onSignOut(() => reads.clear())
 
   const read = async (event: CalendarEvent, primaryCalendarId: string | undefined): Promise<void> => {
-    const isSameUser = user.fence()
-    const { id: eventId, source: platform, calendarId, accountEmail } = event
+    const key = calendarEventKey(event)
+    const isLatest = user.fenceLatest(key)
+    const { id: eventId, source: platform, calendarId, accountEmail, description: plainText } = event
     const answer = await callMain(main =>
       main.calendar?.getEvent({ eventId, platform, calendarId, accountEmail }),
     )
-    if (!isSameUser() || !answer.success || !answer.data) return
+    if (!isLatest() || !answer.success || !answer.data) return
     if (!descriptionDetailMatchesEvent(answer.data, event, primaryCalendarId)) return
     const { descriptionHtml: html, descriptionContentType: contentType } = answer.data
-    const key = calendarEventKey(event)
-    if (html) memories.descriptions.set(key, { html, contentType })
+    if (html) memories.descriptions.set(key, { html, contentType, plainText })
     else memories.descriptions.delete(key)
   }
 

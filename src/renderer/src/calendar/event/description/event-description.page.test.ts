@@ -73,17 +73,24 @@ test('a late description never shows under the next event, and is there when its
   expect(text()).toBe('Plain plan')
 })
 
-test('a description that came with an answer is read again when a list takes it away', async () => {
-  const { show, reads, text } = openEvent({ id: 'planning', etag: '1' })
+test('a changed description never goes back to the old one, whatever comes late', async () => {
+  const { show, reads, text } = openEvent({ id: 'planning', etag: '1', description: 'Old' })
   await expect.poll(() => reads.length).toBe(1)
-  reads[0]?.answer('Old plan')
+  reads[0]?.answer('<b>Old</b> plan')
   await expect.poll(text).toBe('Old plan')
-  show({ id: 'planning', etag: '2', descriptionHtml: 'New plan' })
+  show({ id: 'planning', etag: '2', description: 'New', descriptionHtml: '<b>New</b> plan' })
   await expect.poll(text).toBe('New plan')
-  show({ id: 'planning', etag: '2' })
+  // A list brings the plain text alone.
+  show({ id: 'planning', etag: '2', description: 'New' })
   await expect.poll(() => reads.length).toBe(2)
-  reads[1]?.answer('New plan')
-  await expect.poll(text).toBe('New plan')
+  await expect.poll(text).toBe('New')
+  show({ id: 'planning', etag: '3', description: 'Newer' })
+  await expect.poll(() => reads.length).toBe(3)
+  reads[2]?.answer('<b>Newer</b> plan')
+  await expect.poll(text).toBe('Newer plan')
+  reads[1]?.answer('<b>New</b> plan')
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(text()).toBe('Newer plan')
 })
 
 test('pictures wait for the consent, which holds for this event alone', async () => {
