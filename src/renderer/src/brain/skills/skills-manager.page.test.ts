@@ -27,6 +27,14 @@ const mailSkill = (slug: string, changes: Partial<EmailSkill> = {}): EmailSkill 
   ...changes,
 })
 
+const recommended = (slug: string): LibrarySkillCard => ({
+  ...mailSkill(slug),
+  publisherDorovId: 'p',
+  publisherDisplayName: '',
+  icon: '',
+  installed: false,
+})
+
 const ownSkill = (slug: string, label: string): NativeAgentSkill => ({
   slug,
   label,
@@ -71,6 +79,10 @@ const showManager = ({
         return answer(server.mail)
       },
       getLibrarySkills: async () => answer(await catalogue),
+      installLibrarySkill({ slug }) {
+        server.mail = [...server.mail, mailSkill(slug)]
+        return answer(true)
+      },
       uninstallSkill: ({ slug }) => {
         if (!server.refuses) server.mail = server.mail.filter(skill => skill.slug !== slug)
         return answer(true)
@@ -124,6 +136,16 @@ test('a skill is removed by keyboard after a question, and comes back when the s
   expect(rowNames()).toEqual(['Travel', 'Weekly report'])
 })
 
+test('the keyboard adds one recommended skill after the other', async () => {
+  showManager({ catalogue: Promise.resolve(['Digest', 'Trips', 'Questions'].map(recommended)) })
+  await expect.element(button('Add: Trips')).toBeVisible()
+  button('Add: Trips').element().focus()
+  for (const next of ['Add: Questions', 'Add: Digest']) {
+    await userEvent.keyboard('{Enter}')
+    await expect.element(button(next)).toHaveFocus()
+  }
+})
+
 test('an unsaved schedule is only dropped when the user agrees', async () => {
   const { heard, manager } = showManager()
   await mode('Travel', 'By schedule').click()
@@ -163,14 +185,7 @@ test('a row is found although its list only comes, and otherwise the beginning s
   skills.resolve()
   await expect.poll(() => document.querySelector('.is-revealed')?.textContent).toMatch('Travel')
   // What comes above it now pushes it away.
-  const card = {
-    ...mailSkill(''),
-    publisherDorovId: 'p',
-    publisherDisplayName: '',
-    icon: '',
-    installed: false,
-  }
-  catalogue.resolve(Array.from({ length: 20 }, (_, index) => ({ ...card, slug: `card-${index}` })))
+  catalogue.resolve(Array.from({ length: 20 }, (_, index) => recommended(`card-${index}`)))
   await expect.element(page.getByRole('heading', { name: 'Recommended' })).toBeInTheDocument()
   for (let frame = 0; frame < 60; frame++) await new Promise(requestAnimationFrame)
   await expect.element(page.getByText('Travel', { exact: true })).toBeInViewport()
