@@ -14,7 +14,11 @@ import { patchRow } from './patch-row.ts'
 
 export const calendarColours = (
   store: CalendarContext<
-    'calendarAccountFor' | 'calendarEntryFor' | 'primaryCalendarEntryFor' | 'showPendingChanges'
+    | 'calendarAccountFor'
+    | 'calendarEntryFor'
+    | 'primaryCalendarEntryFor'
+    | 'repeatRunningReads'
+    | 'showPendingChanges'
   >,
 ) => {
   const { user, state, actions } = store
@@ -63,7 +67,10 @@ export const calendarColours = (
       if (!answer.success) return { status: 'error', message: answer.error.message }
       // A provider may take the nearest colour that it knows.
       const { status, color: taken = color } = answer.data
-      if (status === 'ok' && isSameUser()) showCalendarColour(accountId, calendarId, taken)
+      if (status === 'ok' && isSameUser()) {
+        showCalendarColour(accountId, calendarId, taken)
+        actions.repeatRunningReads()
+      }
       return answer.data
     },
 

@@ -86,6 +86,21 @@ test('events take the colour that the provider has given their calendar', async 
   expect(colours()).toEqual(['#0b8043', redBefore])
 })
 
+test('a list of calendars that was asked for before a change of colour does not undo it', async () => {
+  const { calendar, main } = await openWeek()
+  await waitFor('the accounts', () => calendar.calendarAccounts.length > 0)
+  const [{ accountId = '', id: calendarId = '' } = {}] = calendar.providerCalendars
+  const held = (['listCalendars', 'listAccounts'] as const).map(name => main.calendar.holdNext(name))
+  const reads = [calendar.refreshProviderCalendars(), calendar.refreshCalendarAccounts()]
+  await Promise.all(held.map(({ answered }) => answered))
+  const color = '#8e24aa'
+  expect(await calendar.setCalendarColor({ accountId, calendarId, color })).toMatchObject({ status: 'ok' })
+  for (const { release } of held) release()
+  await Promise.all(reads)
+  expect(calendar.calendarEntryFor(accountId, calendarId)).toMatchObject({ color })
+  expect(calendar.calendarAccountFor(accountId)?.calendars[0]).toMatchObject({ color })
+})
+
 test('the categories of a mailbox are read once, unless that fails', async () => {
   const { calendar, main } = await openCalendar()
   const fail = main.calendar.intercept('listOutlookCategories', async () => ({

@@ -12,6 +12,7 @@ import { isCalendarShown } from './visible-events.ts'
 export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetchEvents'>) => {
   const { user, accounts, state, window, actions } = store
   let lastCalendarsFetchId = 0
+  let [isReadingAccounts, isReadingCalendars] = [false, false]
 
   const readRosterChoices = (): void => {
     state.disabledAccountIds = readDisabledAccounts()
@@ -22,8 +23,11 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
 
   const refreshCalendarAccounts = async (): Promise<void> => {
     const isNewest = user.fenceLatest('calendarAccounts')
+    isReadingAccounts = true
     const answer = await callMain(main => main.calendar?.listAccounts())
-    if (!isNewest() || !answer.success) return
+    if (!isNewest()) return
+    isReadingAccounts = false
+    if (!answer.success) return
     state.calendarAccounts = answer.data.accounts
     state.sourcesConnected = answer.data.sourcesConnected
     state.hasFetchedSubscriptions = true
@@ -32,8 +36,11 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
   const refreshProviderCalendars = async (): Promise<boolean> => {
     const fetchId = ++lastCalendarsFetchId
     const isNewest = user.fenceLatest('providerCalendars')
+    isReadingCalendars = true
     const answer = await callMain(main => main.calendar?.listCalendars())
-    if (!isNewest() || !answer.success) return false
+    if (!isNewest()) return false
+    isReadingCalendars = false
+    if (!answer.success) return false
     state.providerCalendars = answer.data
     state.defaultVisibility = new Map(
       answer.data.map(entry => [
@@ -46,6 +53,12 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     state.events = actions.applyPendingEventPatches(state.events)
     window.providerCalendarsLastAppliedFetchId = fetchId
     return true
+  }
+
+  /** After a change: a list that is on its way can be older, and would undo it. */
+  const repeatRunningReads = (): void => {
+    if (isReadingAccounts) void refreshCalendarAccounts()
+    if (isReadingCalendars) void refreshProviderCalendars()
   }
 
   const calendarAccountFor = (accountId: string): CalendarAccount | undefined =>
@@ -87,6 +100,7 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     readRosterChoices,
     refreshCalendarAccounts,
     refreshProviderCalendars,
+    repeatRunningReads,
     calendarAccountFor,
     calendarEntryFor: (accountId: string, calendarId: string): CalendarEntry | undefined =>
       findListed(accountId, calendarId) ??
