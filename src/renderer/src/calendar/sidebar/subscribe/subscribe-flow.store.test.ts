@@ -158,6 +158,22 @@ test('what an earlier opening has looked up changes nothing in a later one', asy
   expect(flow.target.value.host).toBe(SAMPLE_FEED.host)
 })
 
+test('a subscription that succeeds after the dialog was opened anew leaves alone what is written there', async () => {
+  const { main, flow, told, type, discover } = await openFlow()
+  flow.open()
+  await discover(FEED_ADDRESS)
+  const held = main.holdNext('connectSource')
+  const late = flow.onConnect()
+  await held.answered
+  flow.close()
+  flow.open()
+  type({ address: 'https://other.example' })
+  held.release()
+  await late
+  expect(told).toEqual(['close', SAMPLE_FEED.sourceId])
+  expect(flow.form.value.address).toBe('https://other.example')
+})
+
 test('a provider is looked up at once, unless something else still is', async () => {
   const { main, flow, discover } = await openFlow()
   flow.open()

@@ -135,7 +135,8 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
         }),
       })
       onSubscribed(subscribed)
-      close()
+      // In a dialog that was opened anew, the user is writing something else by now.
+      if (form.value === asked) close()
     } catch (error) {
       form.value.errorKey = describeError(error)
       track('calendar_subscribe_failed', {
