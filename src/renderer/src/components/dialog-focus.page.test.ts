@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref, type VNode, withDirectives } from 'vue'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
+import { mouse } from '#tests/support/page/mouse.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import AppDialog from './app-dialog.vue'
 import { vDialogFocus } from './dialog-focus.ts'
 
 type Options = Parameters<NonNullable<typeof vDialogFocus.mounted>>[1]['value']
@@ -80,4 +83,40 @@ test('the focus goes back to the chosen element while it can take it, else to th
     returnFocus.remove()
     before.remove()
   }
+})
+
+test('the second click of a double click is not for what the first one has opened, or has laid bare', async () => {
+  const presses: string[] = []
+  const isOpen = ref(false)
+  const style = 'position: fixed; inset: 0; inline-size: 100%; block-size: 100%'
+  const press = () => presses.push('inside')
+  showComponent(() => [
+    h('button', { style, onClick: () => (isOpen.value = true) }, 'Open'),
+    isOpen.value &&
+      h(AppDialog, { title: 'Dialog', onClose: () => (isOpen.value = false) }, () =>
+        h('button', { onClick: press }, 'Inside'),
+      ),
+  ])
+  const dialog = page.getByRole('dialog', { name: 'Dialog' })
+  const click = async (x: number, y: number, options: Parameters<typeof mouse>[3]) => {
+    await mouse('press', x, y, options)
+    await mouse('release', x, y, options)
+  }
+  const second = { clickCount: 2 }
+  await click(5, 5, {})
+  const { x, y } = await boxAtRest(() => button('Inside').query())
+  await click(5, 5, second)
+  await expect.element(dialog).toBeVisible()
+  // As if it had come later: a slow machine takes its time between the two.
+  await click(5, 5, { atMs: performance.now() + 5000 })
+  await expect.element(dialog).not.toBeInTheDocument()
+  await click(5, 5, second)
+  expect(isOpen.value).toBe(false)
+
+  await click(x + 5, y + 5, {})
+  await expect.element(dialog).toBeVisible()
+  await click(x + 5, y + 5, second)
+  expect(presses).toEqual([])
+  await click(x + 5, y + 5, {})
+  expect(presses).toEqual(['inside'])
 })

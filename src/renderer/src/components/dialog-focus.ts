@@ -1,6 +1,7 @@
 import type { ObjectDirective } from 'vue'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
+import { guardSecondClick } from './second-click.ts'
 
 type DialogFocus = Readonly<{
   /** Selects the element inside the dialog that gets the focus first. */
@@ -56,6 +57,7 @@ const release = (dialog: HTMLElement): void => {
 const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   const { initialFocus, onEscape, returnFocus, keepsShortcuts } = options
   const focusedBefore = document.activeElement
+  const selectedBefore = selectionIn(focusedBefore)
   // Otherwise the same Escape would run the shortcut that closes what lies below the dialog.
   const endSuspension = onEscape && !keepsShortcuts && acquireShortcutSuspension()
 
@@ -85,6 +87,7 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     if (event.target === surroundings) event.preventDefault()
   }
   surroundings?.addEventListener('mousedown', keepFocus)
+  const endGuard = surroundings?.matches('.scrim') ? guardSecondClick(surroundings) : undefined
 
   // Once everything that belongs to the dialog is in place.
   void Promise.resolve().then(() => {
@@ -99,6 +102,7 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     window.removeEventListener('keydown', onStrayKeydown)
     openDialogs.splice(openDialogs.indexOf(dialog), 1)
     surroundings?.removeEventListener('mousedown', keepFocus)
+    endGuard?.()
     if (endSuspension) endSuspension()
     const hasFocusMoved = document.activeElement !== document.body && !dialog.contains(document.activeElement)
     // Whoever has hidden it may have led the user on.
@@ -106,10 +110,21 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     void Promise.resolve().then(() => {
       const next = returnFocus && canTakeFocus(returnFocus) ? returnFocus : focusedBefore
       // Whoever had it before is still in its place, and often larger than the view, such as a long message.
-      if (next instanceof HTMLElement && next.isConnected)
-        next.focus({ preventScroll: next === focusedBefore })
+      if (!(next instanceof HTMLElement && next.isConnected) || next === document.activeElement) return
+      next.focus({ preventScroll: next === focusedBefore })
+      if (next !== focusedBefore || !selectedBefore) return
+      getSelection()?.removeAllRanges()
+      getSelection()?.addRange(selectedBefore)
     })
   }
+}
+
+/** Of an editor, whose caret would come back at its start. Fields keep theirs by themselves. */
+const selectionIn = (element: Element | null): Range | null => {
+  const selection = getSelection()
+  if (!(element instanceof HTMLElement && element.isContentEditable && selection?.rangeCount)) return null
+  const range = selection.getRangeAt(0)
+  return element.contains(range.commonAncestorContainer) ? range.cloneRange() : null
 }
 
 const isOfInnerDialog = (dialog: HTMLElement, target: EventTarget | null): boolean => {
