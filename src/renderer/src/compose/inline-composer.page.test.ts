@@ -47,7 +47,10 @@ const signatures: SignaturesPayload = {
 
 const editor = page.getByRole('textbox', { name: 'Message', exact: true })
 
-type Host = Readonly<{ signaturesArrive?: Promise<void>; answerSend?: () => IpcResult<never> }>
+type Host = Readonly<{
+  signaturesArrive?: Promise<void>
+  answerSend?: () => IpcResult<never> | Promise<IpcResult<never>>
+}>
 
 const showComposer = async (given: Partial<ComposerInputs>, { signaturesArrive, answerSend }: Host = {}) => {
   const sends = recordCalls<[message: ComposeEmailData]>()
@@ -101,6 +104,7 @@ const showComposer = async (given: Partial<ComposerInputs>, { signaturesArrive, 
   await nextTick()
   await nextTick()
   return {
+    inputs,
     events,
     sends: sends.calls,
     schedules: schedules.calls,
@@ -240,6 +244,32 @@ test('a refused message stays as it was, and says why', async () => {
   expect(events).not.toContain('sent')
 })
 
+test('a message on its way takes in nothing that it would leave without', async () => {
+  const answer = Promise.withResolvers<IpcResult<never>>()
+  const { api, sends } = await showComposer(
+    { prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] },
+    { answerSend: () => answer.promise },
+  )
+  await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
+  const draft = api().snapshot()
+  const sending = api().send()
+  await expect.poll(() => sends).toHaveLength(1)
+
+  await editor.click()
+  const [text, file] = [new DataTransfer(), new DataTransfer()]
+  text.setData('text/plain', 'More')
+  file.items.add(new File(['plan'], 'Plan.txt', { type: 'text/plain' }))
+  const passing = { bubbles: true, cancelable: true }
+  const paste = new ClipboardEvent('paste', { ...passing, clipboardData: text })
+  const drop = new DragEvent('drop', { ...passing, dataTransfer: file })
+  for (const event of [paste, drop]) editor.element().dispatchEvent(event)
+  // Else the browser would insert the one and open the other.
+  expect([paste, drop].map(event => event.defaultPrevented)).toEqual([true, true])
+  answer.resolve({ success: false, error: { message: 'No' } })
+  await sending
+  expect(api().snapshot()).toEqual(draft)
+})
+
 test("a newsletter's styles stay in its quote, and its addresses reach the wire", async () => {
   const newsletter = `<html><head><style>body, button { color: rgb(255, 0, 0) } @font-face { font-family: News; src: url(https://news.test/f.woff2) }</style></head>
     <body><style>.composer { display: none !important }</style>
@@ -288,6 +318,23 @@ test('the sender is picked by keyboard, and a new message takes the signature of
   expect(api().snapshot()).toMatchObject({ accountId: OUTLOOK.id, fromAddress: 'ada@alias.test' })
   expect(api().snapshot().body).not.toContain('data-vdv-sig')
   expect(events).toContain(`sender-change ${OUTLOOK.id}`)
+})
+
+test('who writes before the mailboxes are known gets a sender and a signature with them', async () => {
+  const { api, events, inputs } = await showComposer({ accounts: [] })
+  await editor.click()
+  await userEvent.keyboard('Hi')
+  expect(api().snapshot().accountId).toBe('')
+  events.length = 0
+  inputs.accounts = [OUTLOOK, GMAIL]
+  await expect
+    .poll(() => page.getByRole('button', { name: /^From:/ }).element().textContent)
+    .toContain(OUTLOOK.email)
+  expect(api().snapshot().accountId).toBe(OUTLOOK.id)
+  await expect.poll(() => editor.element().textContent).toMatch(new RegExp(`Hi.*${SIGNATURE}`))
+  // The host saves what was written, into this mailbox.
+  await expect.poll(() => events).toContain('autosave')
+  expect(events).not.toContain(`sender-change ${OUTLOOK.id}`)
 })
 
 test("a draft's files keep the message that holds them, and removing the last one empties the server's list", async () => {

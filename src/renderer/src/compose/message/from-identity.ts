@@ -1,6 +1,6 @@
 // The address that the message is sent from, and its menu.
 
-import { computed, shallowReactive } from 'vue'
+import { computed, shallowReactive, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -14,13 +14,23 @@ import {
 } from '../from-identities.ts'
 import { deliveredFromOption, fallbackAccountId, initialAccountId, initialFromAddress } from './from-seed.ts'
 
-type Needed = 'identityCtx' | 'offeredFromOptions' | 'selectedFromOption' | 'signForSender'
+type Needed = 'identityCtx' | 'initAccount' | 'offeredFromOptions' | 'selectedFromOption' | 'signForSender'
 
 export const createFromIdentity = (composer: ComposerContext<Needed>) => {
   const { inputs, emit, state, selectedAccount, actions } = composer
   const { track } = useTracking()
   const menu = shallowReactive({ isOpen: false, isSaving: false, error: '' })
   const isLocked = computed(() => Boolean(inputs.sending || inputs.senderSwitching || state.isSending))
+
+  // Right after the start, and after the first sign-in, the user can write before the mailboxes are known.
+  watch(
+    () => inputs.accounts.length > 0,
+    hasAccounts => {
+      if (!hasAccounts || state.fromAccountId) return
+      actions.initAccount()
+      actions.signForSender(null)
+    },
+  )
 
   return {
     fromMenu: menu,
