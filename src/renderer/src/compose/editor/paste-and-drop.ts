@@ -76,7 +76,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     onComposerDragOver(event: DragEvent): void {
       if (!event.dataTransfer || !carriesFiles(event)) return
       event.preventDefault()
-      event.dataTransfer.dropEffect = 'copy'
+      event.dataTransfer.dropEffect = state.isSending ? 'none' : 'copy'
     },
 
     onComposerDrop(event: DragEvent): void {
@@ -84,6 +84,8 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
       event.preventDefault()
       dragDepth = 0
       isDragging.value = false
+      // It would miss the message, like everything that comes now.
+      if (state.isSending) return
       const { files, hasFolder } = extractDroppedFiles(event.dataTransfer)
       const errors = hasFolder ? [i18n.global.t('compose.folderNotSupported')] : []
       if (files.length > 0) void actions.processFiles(files, errors)
@@ -93,6 +95,10 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     onBodyPaste(event: ClipboardEvent): void {
       const { clipboardData: paste, target } = event
       const body = editor.value
+      if (state.isSending) {
+        event.preventDefault()
+        return
+      }
       if (!paste || !body || (target instanceof Node && isInsideAiWriteAnchor(target))) return
       // The browser empties the clipboard's data after the event.
       const files = [...paste.files]
