@@ -53,7 +53,7 @@ test.each([
 })
 
 test('a folder that does not show the message is not the one that it can leave', async () => {
-  const { mail, reader, answer, leave } = open(['TRASH'], 'INBOX')
+  const { mail, reader, reads, answer, leave } = open(['TRASH'], 'INBOX')
   mail.listOriginFolderMembers.mockResolvedValueOnce([])
   const loading = reader.load()
   answer()
@@ -64,7 +64,16 @@ test('a folder that does not show the message is not the one that it can leave',
   mail.listOriginFolderMembers.mockResolvedValueOnce(null)
   await reader.refreshFromCache(OWN)
   expect(reader.gone.value).toBeNull()
-  mail.listOriginFolderMembers.mockResolvedValueOnce([])
+  mail.listOriginFolderMembers.mockResolvedValue([])
+  // The user has cleared the stored mail: it came from the server, and is in no folder yet.
+  reads.push(
+    () => emailIn(['TRASH']),
+    () => {
+      throw new MailIpcError({ message: 'Not cached', code: 'cache-miss' })
+    },
+  )
+  await reader.refreshFromCache(OWN)
+  expect(reader.gone.value).toBeNull()
   await reader.refreshFromCache(OWN)
   expect(reader.gone.value).toBe('left_folder')
 })

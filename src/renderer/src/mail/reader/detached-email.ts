@@ -159,12 +159,20 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
       error.value = null
       if (!isOriginSettled || !originFolderId) return
       const members = await mail.listOriginFolderMembers(originFolderId)
-      if (isCurrent() && members && !holdsOwn(members)) leave('left_folder')
+      if (!members || holdsOwn(members)) return
+      if ((await isStored()) && isCurrent()) leave('left_folder')
     } catch (failure) {
       // Any other failure leaves what is shown: the next change brings another refresh.
       if (isEmailGoneError(failure)) leave('email_gone')
     }
   }
+
+  /** Once the user has cleared what the device had, no folder shows the message until it is fetched again. */
+  const isStored = (): Promise<boolean> =>
+    mail.readEmail({ emailId, accountId, cacheOnly: true }).then(
+      () => true,
+      () => false,
+    )
 
   /** An invitation may have been answered in the calendar meanwhile. */
   const refreshInvitation = async (): Promise<void> => {
