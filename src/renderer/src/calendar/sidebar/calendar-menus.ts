@@ -38,7 +38,9 @@ export const useCalendarMenus = () => {
   const openMenuCalendarId = ref<string | null>(null)
   const menuAnchor = shallowRef<Element | null>(null)
   const colorBusy = ref(false)
-  const calendarScopeReauthPlatform = ref<'google' | 'outlook' | null>(null)
+  /** The user is asked to let us change its colours. */
+  const reauthAccount = shallowRef<Account>()
+  const calendarScopeReauthPlatform = computed(() => mailProviderForAccount(reauthAccount.value))
 
   const menuAccount = computed(() => calendar.knownAccounts.find(({ id }) => id === openMenuId.value) ?? null)
   const menuCalendar = computed((): CalendarEntry | undefined => {
@@ -80,7 +82,18 @@ export const useCalendarMenus = () => {
   }
 
   const askToReconnect = (account: Account): void => {
-    calendarScopeReauthPlatform.value = mailProviderForAccount(account)
+    reauthAccount.value = account
+  }
+
+  const connect = async (
+    { email }: Account,
+    request: Parameters<typeof calendar.connect>[0],
+  ): Promise<void> => {
+    const isSameUser = notices.fence()
+    const answer = await calendar.connect(request)
+    if (answer.success || !isSameUser()) return
+    const logKey = 'calendar.accountHealth.reconnectFailed'
+    notices.showToast({ tone: 'error', text: t(logKey, { email }), logKey })
   }
 
   const applyColor = async (account: Account, color: string, chosen?: CalendarEntry): Promise<void> => {
@@ -133,7 +146,7 @@ export const useCalendarMenus = () => {
       const missingScopes = missing.length > 0 ? missing : (['calendar'] as const)
       const scopes = buildIncrementalOauthScopes(platform, missingScopes)
       track('calendar_share_reauth_prompted', { target, platform })
-      void calendar.connect({ platform, scopes, missingScopes })
+      void connect(account, { platform, scopes, missingScopes })
     },
 
     onMenuApplyColor(color: string): void {
@@ -150,16 +163,16 @@ export const useCalendarMenus = () => {
     },
 
     confirmCalendarScopeReauth(): void {
-      const platform = calendarScopeReauthPlatform.value
-      calendarScopeReauthPlatform.value = null
-      if (!platform) return
+      const [account, platform] = [reauthAccount.value, calendarScopeReauthPlatform.value]
+      reauthAccount.value = undefined
+      if (!account || !platform) return
       track('calendar_scope_reauth_confirmed', { surface: 'color', target, platform })
-      void calendar.connect(platform)
+      void connect(account, platform)
     },
 
     cancelCalendarScopeReauth(): void {
       const platform = calendarScopeReauthPlatform.value
-      calendarScopeReauthPlatform.value = null
+      reauthAccount.value = undefined
       if (platform) track('calendar_scope_reauth_cancelled', { surface: 'color', target, platform })
     },
   })

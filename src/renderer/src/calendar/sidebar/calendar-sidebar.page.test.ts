@@ -6,6 +6,7 @@ import { setLocale } from '#renderer/core/i18n/i18n.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarEntry, ColorWriteResult } from '#shared/types/calendar-accounts.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -48,7 +49,7 @@ const showSidebar = async (
   localStorage.setItem('vedovud.calendar.referenceTimezone', '"Pacific/Auckland"')
   localStorage.setItem('vedovud.calendar.collabOverride', '1')
   const event = vi.fn()
-  const startConnect = vi.fn(() => ({ success: true, data: true }) as const)
+  const startConnect = vi.fn((): IpcResult<true> => ({ success: true, data: true }))
   const updateCalendarColor = vi.fn(async () => ({ success: true, data: await answerColour() }) as const)
   const emitted = vi.fn()
   openPageBridge({
@@ -168,7 +169,9 @@ test('an account that has not allowed its calendar is connected again for colour
   expect(updateCalendarColor).not.toHaveBeenCalled()
   expect(eventsNamed('calendar_scope_reauth_cancelled')).toHaveLength(1)
 
+  startConnect.mockReturnValueOnce({ success: false, error: { message: 'No connection' } })
   await page.getByRole('button', { name: 'Allow sharing' }).click()
+  await expect.element(page.getByText(`${outlook.email} could not be connected. Try again.`)).toBeVisible()
   expect(startConnect).toHaveBeenLastCalledWith({
     platform: 'outlook',
     scopes: 'email,calendar',
