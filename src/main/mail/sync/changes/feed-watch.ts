@@ -2,6 +2,7 @@
 // over it, so the page first takes in what the feed has told since its request.
 
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { computeEmailFolders } from '../cache/email-folders.ts'
 import type { FeedRevision, SyncContext } from '../sync-types.ts'
 
 export type FeedWatch = Disposable &
@@ -23,6 +24,17 @@ export const watchFeed = (sync: SyncContext | undefined): FeedWatch => {
     [Symbol.dispose]: () => void sync?.feedWatches.delete(revisions),
   }
 }
+
+/** What the feed has named lies where the feed says. */
+export const reviseItems = <Item extends Readonly<{ email: ParsedEmail; folders: readonly string[] }>>(
+  feed: FeedWatch,
+  items: readonly Item[],
+): Item[] =>
+  items.flatMap(item => {
+    const email = feed.revise(item.email)
+    if (email === item.email) return item
+    return email ? { ...item, email, folders: computeEmailFolders(email) } : []
+  })
 
 /** Right before the feed writes its change. */
 export const reviseOpenPages = (sync: SyncContext, emailId: string, revision: FeedRevision): void => {

@@ -6,8 +6,7 @@ import type { ListEmailsParams } from '#main/mail-api/lists/folder-pages.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { computeEmailFolders } from '../cache/email-folders.ts'
-import { type FeedWatch, watchFeed } from '../changes/feed-watch.ts'
+import { type FeedWatch, reviseItems, watchFeed } from '../changes/feed-watch.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
 import { noteProviderBackoff } from '../run-failures.ts'
 import {
@@ -219,12 +218,10 @@ const writePage = async (
   const { emails } = page
   const listed = await _buildSnapshotItems(sync, accountId, emails)
   assertWritable(sync, lease)
-  const items = listed.flatMap(item => {
-    if (sync.cache.isFinishedDraft(item.email)) return []
-    const email = feed.revise(item.email)
-    if (email === item.email) return item
-    return email ? { email, folders: computeEmailFolders(email) } : []
-  })
+  const items = reviseItems(
+    feed,
+    listed.filter(({ email }) => !sync.cache.isFinishedDraft(email)),
+  )
   _clearMessageGoneFor(accountId, items)
   const insertedIds = await sync.storage.setEmails(items)
   announceSentDrafts(sync, accountId, listed)

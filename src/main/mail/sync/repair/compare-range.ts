@@ -5,6 +5,7 @@ import type { ListEmailsParams } from '#main/mail-api/lists/folder-pages.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { confirmAbsentBeforeUnmap, diffAndPatchReconcilable, unmapAndMaybeDelete } from '../cache-repair.ts'
+import { type FeedWatch, watchFeed } from '../changes/feed-watch.ts'
 import { isExemptFromRemoval } from './removal-exemptions.ts'
 import { describeFolder, type RepairRun } from './repair-run.ts'
 
@@ -24,7 +25,7 @@ export type RangeListing = Readonly<{
 export const listRange = async (
   run: RepairRun,
   { maxPages, ...request }: RangeRequest,
-  applyPage: (emails: readonly ParsedEmail[]) => Promise<void>,
+  applyPage: (emails: readonly ParsedEmail[], feed: FeedWatch) => Promise<void>,
 ): Promise<RangeListing> => {
   const { emailApi, syncManager, accountId, folderId, log, logTag, isCurrent } = run
   const { signal } = syncManager.context.closing
@@ -32,6 +33,7 @@ export const listRange = async (
   let pageToken: string | undefined
   for (let pageCount = 0; pageCount < maxPages; pageCount++) {
     if (!isCurrent()) return { serverIds, outcome: 'abandoned' }
+    using feed = watchFeed(syncManager.context)
     const page = await emailApi
       .listEmails({ ...request, accountId, folderId, pageToken, includeBody: false, signal })
       .catch(error =>
@@ -39,10 +41,10 @@ export const listRange = async (
           `${logTag} fetch failed ${describeFolder(run)} partial:${serverIds.size} reason:${messageOf(error)}`,
         ),
       )
-    if (!page) return { serverIds, outcome: 'failed' }
     if (!isCurrent()) return { serverIds, outcome: 'abandoned' }
+    if (!page) return { serverIds, outcome: 'failed' }
     for (const { id } of page.emails) serverIds.add(id)
-    await applyPage(page.emails)
+    await applyPage(page.emails, feed)
     if (!page.pageToken && !page.hasMore) return { serverIds, outcome: 'complete' }
     if (!page.pageToken) break
     pageToken = page.pageToken
@@ -52,7 +54,11 @@ export const listRange = async (
 }
 
 /** Compares with the rows as they are stored: a change that still waits in the queue is no drift. */
-export const patchDrifted = async (run: RepairRun, emails: readonly ParsedEmail[]): Promise<void> => {
+export const patchDrifted = async (
+  run: RepairRun,
+  emails: readonly ParsedEmail[],
+  feed: FeedWatch,
+): Promise<void> => {
   const rows = await run.storage.getStoredEmails(emails.map(({ id }) => id)).catch(error => {
     for (const { id } of emails) countRowFailure(run, 'patch', id, error)
     return []
@@ -62,7 +68,9 @@ export const patchDrifted = async (run: RepairRun, emails: readonly ParsedEmail[
     if (!run.isCurrent()) return
     const stored = storedById.get(email.id)
     try {
-      if (stored && (await diffAndPatchReconcilable(stored, email, run.accountId, run))) run.counts.patched++
+      const current = stored && feed.revise(email)
+      if (current && (await diffAndPatchReconcilable(stored, current, run.accountId, run)))
+        run.counts.patched++
     } catch (error) {
       countRowFailure(run, 'patch', email.id, error)
     }

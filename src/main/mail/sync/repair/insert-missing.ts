@@ -1,6 +1,7 @@
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
 import { computeEmailFolders } from '../cache/email-folders.ts'
+import { type FeedWatch, reviseItems } from '../changes/feed-watch.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
 import { resolveInboxId } from '../outlook/folder-keys.ts'
 import { _buildSnapshotItems, announceSentDrafts } from '../snapshots.ts'
@@ -9,15 +10,20 @@ import { _clearMessageGoneFor, _requireAccountEmail, findAccount } from '../sync
 import type { RepairRun } from './repair-run.ts'
 
 /** Files the listed messages that the folder lacks. Those that are cached elsewhere keep their other folders. */
-export const insertMissing = async (run: RepairRun, listed: readonly ParsedEmail[]): Promise<void> => {
+export const insertMissing = async (
+  run: RepairRun,
+  listed: readonly ParsedEmail[],
+  feed: FeedWatch,
+): Promise<void> => {
   const { storage, accountId, isCurrent } = run
   const sync = run.syncManager.context
   const missing = await selectMissing(run, sync.cache.filterRecentlyDeleted(listed))
   if (missing.length === 0 || !isCurrent()) return
 
   const emails = missing.map(email => completeEmail(run, email))
-  const items = await _buildSnapshotItems(sync, accountId, emails)
+  const snapshot = await _buildSnapshotItems(sync, accountId, emails)
   if (!isCurrent()) return
+  const items = reviseItems(feed, snapshot)
   _clearMessageGoneFor(accountId, items)
   await storage.setEmails(items)
   announceSentDrafts(sync, accountId, items)

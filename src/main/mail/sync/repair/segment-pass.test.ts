@@ -107,6 +107,34 @@ test('a message that is deleted during the listing does not come back with it', 
   expect(repair.inboxSubjects()).toEqual([])
 })
 
+test.each([
+  ['gmail', 'a pass'],
+  ['outlook', 'a pass'],
+  ['gmail', 'the viewport'],
+] as const)('at %s, %s takes back no change that has overtaken its listing', async (provider, reconciler) => {
+  const repair = await openRepair(provider)
+  const { server, manager, accountId, inboxId, daysAgo } = repair
+  const mailbox = repair.mail.of(provider)
+  const read = mailbox.deliver({ subject: 'read', date: daysAgo(1) })
+  await repair.fillInbox()
+  await server.add('moved', daysAgo(1))
+  repair.interceptListings(async (params, list) => {
+    const page = await list(params)
+    mailbox.update(read.id, { unread: false })
+    const moved = mailbox.messages.find(({ subject }) => subject === 'moved')
+    mailbox.update(moved?.id ?? '', { folderIds: [mailbox.folderId('trash')] })
+    await manager.updateFolder(accountId, inboxId, { bypassThrottle: true })
+    return page
+  })
+
+  if (reconciler === 'a pass') await repair.pass()
+  else {
+    const [from, to] = [daysAgo(2), daysAgo(0)].map(ms => new Date(ms).toISOString())
+    await repair.viewport.runRange(accountId, inboxId, from ?? '', to ?? '')
+  }
+  expect([repair.inboxSubjects(), repair.inboxSubjects('unread')]).toEqual([['read'], []])
+})
+
 /** A message for each of 120 days, of which the first sync has brought three, and a stray old one. */
 const openLargeInbox = async () => {
   const repair = await openRepair('outlook')

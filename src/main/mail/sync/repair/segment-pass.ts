@@ -5,6 +5,7 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { segmentIdxForDate, segmentTimeRange } from '#shared/mail/segment-bands.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { SegmentStoreProxy } from '../../database/store-proxies.ts'
+import type { FeedWatch } from '../changes/feed-watch.ts'
 import type { FolderRef } from '../sync-types.ts'
 import { listRange, patchDrifted, removeUnlisted } from './compare-range.ts'
 import { insertMissing } from './insert-missing.ts'
@@ -106,12 +107,12 @@ const compareBand = async (run: RepairRun, segmentIdx: number, nowMs: number): P
   let oldestMs = Number.POSITIVE_INFINITY
   let hasHole = false
 
-  const applyPage = async (emails: readonly ParsedEmail[]): Promise<void> => {
-    await patchDrifted(run, emails)
+  const applyPage = async (emails: readonly ParsedEmail[], feed: FeedWatch): Promise<void> => {
+    await patchDrifted(run, emails, feed)
     // What has left the folder since the pass began is newer knowledge than this page.
     const unknown = emails.filter(({ id }) => !heldBefore.has(id))
     try {
-      await insertMissing(run, unknown)
+      await insertMissing(run, unknown, feed)
     } catch (error) {
       hasHole = true
       run.counts.errors++

@@ -56,7 +56,7 @@ export class ViewportReconciler {
       maxPages: MAX_PAGES,
       timeoutMs: RECONCILE_TIMEOUT_MS,
     }
-    const listing = await listRange(run, request, emails => patchDrifted(run, emails))
+    const listing = await listRange(run, request, (emails, feed) => patchDrifted(run, emails, feed))
     await removeUnlisted(run, cachedIds, listing)
 
     const { patched, deleted, errors } = run.counts
