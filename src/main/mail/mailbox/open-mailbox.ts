@@ -219,7 +219,7 @@ const createScheduler = (mailbox: MailboxContext): MailScheduler =>
     updateFolder: (accountId, folderId, options) =>
       updateFolderOnSchedule(mailbox, accountId, folderId, options),
     refreshAccountsFromServer: () => refreshAccountsFromServer(mailbox, { reason: 'account-tree' }),
-    reconcileSegments: async () => mailbox.reconcileService?.tick(),
+    reconcileSegments: () => reconcileUnlessOffline(mailbox),
     cleanup: () => cleanUpCache(mailbox),
   })
 
@@ -235,6 +235,11 @@ const updateFolderOnSchedule = async (
     return
   }
   await syncManager?.updateFolder(accountId, folderId, options)
+}
+
+/** A segment that fails counts as compared until its next turn, which may be days away. */
+const reconcileUnlessOffline = async ({ opsService, reconcileService }: MailboxContext): Promise<void> => {
+  if (!opsService?.isOffline()) await reconcileService?.tick()
 }
 
 const cleanUpCache = async (mailbox: MailboxContext): Promise<void> => {

@@ -129,12 +129,9 @@ test('a folder that cannot be resolved is reported once and tried again every ho
 
 test('a pass that fails stays due after a burst, and waits its interval after a tick', async () => {
   const repair = await openRepair('gmail')
-  const service = await repair.startService({
-    resolveCanonicalFolderId() {
-      throw new Error('broken')
-    },
-  })
+  const { service } = repair
   await service.onBootstrapComplete(repair.accountId, 'INBOX', null)
+  repair.interceptListings(() => Promise.reject(new Error('no network')))
 
   await service.runImmediate(repair.accountId, 'history_expired')
   expect(readStamps(repair)).toEqual([null])

@@ -54,6 +54,7 @@ export class SegmentReconciler {
     this.#collaborators = collaborators
   }
 
+  /** Fails when nothing could be compared. */
   async runSegment(
     accountId: string,
     folderId: string,
@@ -123,6 +124,8 @@ const compareBand = async (run: RepairRun, segmentIdx: number, nowMs: number): P
   }
   const window = { afterDate: new Date(startMs).toISOString(), beforeDate: new Date(endMs).toISOString() }
   const listing = await listRange(run, { ...PAGES, ...window }, applyPage)
+  if (listing.outcome === 'failed' && listing.serverIds.size === 0)
+    throw new Error('the server has not listed the band')
   await removeUnlisted(run, cachedIds, listing)
 
   // A listing may bring mail that is dated before its window, without the mail in between.
