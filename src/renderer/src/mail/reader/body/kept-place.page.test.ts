@@ -1,38 +1,61 @@
 import { expect, test } from 'vitest'
 import { h, ref } from 'vue'
+import { setTheme } from '#renderer/core/preferences/theme.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import EmailBodyFrame from '../../email-body-frame.vue'
+import MailDetailPanel from '../../mail-detail-panel.vue'
 
-test('a long message is where it was after its screen was hidden, and another one begins at its top', async () => {
-  const [isHidden, textBody] = [ref(false), ref('one\n'.repeat(500))]
-  let shownCount = 0
-  const onDocumentShown = () => shownCount++
+const TEXT = 'The path along the river is closed.\n'.repeat(500)
+
+test('a long message stays where it is while its screen is hidden and when the theme changes; another begins at its top', async () => {
+  openPageBridge({ config: { setTheme: () => true } })
+  const [isHidden, emailId] = [ref(false), ref('one')]
   showComponent({
     render: () =>
-      h('div', { style: { blockSize: '300px', display: isHidden.value ? 'none' : 'block' } }, [
-        h(EmailBodyFrame, { textBody: textBody.value, onDocumentShown }),
+      h('div', { style: { blockSize: '500px', display: isHidden.value ? 'none' : 'block' } }, [
+        h(MailDetailPanel, { detail: exampleEmail(emailId.value, 0, { textBody: TEXT }) }),
       ]),
   })
-  const frame = () => document.querySelector('iframe')
+  const frame = () => document.querySelector<HTMLIFrameElement>('.body-frame')
   const offset = () => frame()?.contentWindow?.scrollY
-  const hideForAWhile = async () => {
+  const themeShown = () => frame()?.contentDocument?.documentElement.dataset.theme
+  const isReady = () => Boolean(document.querySelector('.is-measured') && frame()?.clientHeight)
+  const scrollTo = async (top: number) => {
+    const hasScrolled = new Promise(resolve =>
+      frame()?.contentDocument?.addEventListener('scroll', resolve, { once: true }),
+    )
+    frame()?.contentWindow?.scrollTo(0, top)
+    await hasScrolled
+  }
+  const hideWhile = async (change?: () => Promise<unknown>) => {
     isHidden.value = true
     await expect.poll(offset).toBe(0)
+    await change?.()
     isHidden.value = false
-    await expect.poll(() => frame()?.clientHeight).toBe(300)
+    await expect.poll(isReady).toBe(true)
   }
 
-  await expect.poll(() => shownCount).toBe(1)
-  const hasScrolled = new Promise(resolve =>
-    frame()?.contentDocument?.addEventListener('scroll', resolve, { once: true }),
-  )
-  frame()?.contentWindow?.scrollTo(0, 700)
-  await hasScrolled
-  await hideForAWhile()
+  await setTheme('light')
+  await expect.poll(isReady).toBe(true)
+  await scrollTo(700)
+  await hideWhile()
   await expect.poll(offset).toBe(700)
 
-  textBody.value = 'two\n'.repeat(500)
-  await expect.poll(() => shownCount).toBe(2)
-  await hideForAWhile()
+  await setTheme('dark')
+  await expect.poll(themeShown).toBe('dark')
+  await expect.poll(offset).toBe(700)
+
+  await scrollTo(900)
+  await hideWhile(async () => {
+    await setTheme('light')
+    await expect.poll(themeShown).toBe('light')
+  })
+  await expect.poll(offset).toBe(900)
+
+  emailId.value = 'two'
+  await expect.poll(isReady).toBe(true)
+  await expect.poll(offset).toBe(0)
+  await hideWhile()
   expect(offset()).toBe(0)
 })

@@ -1,23 +1,39 @@
-// A frame that is hidden forgets how far it was scrolled, and the open message is hidden in every other mode.
+// A frame forgets how far it was scrolled while it is hidden, as the open message is in every other mode, and when its
+// message is drawn anew: in another theme, with its pictures, or with a link to a quoted file.
 
 import { useResizeObserver } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { captureInFrame } from '#renderer/core/html/frame-listeners.ts'
+import { isBeingParsed } from './frame-listeners.ts'
 
-/** Answers what to call once for each document that the frame shows. */
+/** For the frame of one message. */
 export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => {
   let top = 0
   let isHidden = false
+  const scrollTo = (place: number): void =>
+    frame.value?.contentWindow?.scrollTo({ top: place, behavior: 'instant' })
   useResizeObserver(frame, ([entry]) => {
     const wasHidden = isHidden
     isHidden = entry?.contentRect.height === 0
-    if (wasHidden && !isHidden) frame.value?.contentWindow?.scrollTo({ top, behavior: 'instant' })
+    if (wasHidden && !isHidden) scrollTo(top)
   })
 
-  return (shown: Document): void => {
-    top = 0
-    captureInFrame(shown, 'scroll', () => {
-      if (frame.value?.clientHeight) top = frame.value.contentWindow?.scrollY ?? 0
-    })
+  const notePlace = (): void => {
+    if (frame.value?.clientHeight) top = frame.value.contentWindow?.scrollY ?? 0
+  }
+
+  return {
+    notePlace,
+
+    /** Once for each document that the frame shows. */
+    keepPlace(shown: Document): void {
+      const place = top
+      if (place > 0) {
+        scrollTo(place)
+        // Until then the text may be too short for it.
+        if (isBeingParsed(shown)) captureInFrame(shown, 'DOMContentLoaded', () => scrollTo(place))
+      }
+      captureInFrame(shown, 'scroll', notePlace)
+    },
   }
 }
