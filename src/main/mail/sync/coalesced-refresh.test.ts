@@ -42,6 +42,15 @@ test.each([
   },
 )
 
+test('a clock that is set back by an hour holds up no call', async () => {
+  const { call, finish } = createGate()
+  call()
+  await vi.advanceTimersByTimeAsync(2000)
+  vi.setSystemTime(Date.now() - 3_600_000)
+  call()
+  expect(await finish()).toEqual({ answers: [1, 2], startSeconds: [0, -3598] })
+})
+
 test('a forced call serves those who wait; fresh ones share one run after it, even when it fails', async () => {
   const { call, finish } = createGate(2)
   call()

@@ -37,8 +37,10 @@ export class CoalescedRefresh<Value> {
 
   refresh({ force, fresh }: RefreshOptions = {}): Promise<Value> {
     if (this.#inFlight) return force && fresh ? this.#runAfter(this.#inFlight) : this.#inFlight
-    const remainingMs = this.#minIntervalMs - (this.#now() - this.#lastDoneMs)
-    if (!force && this.#lastDoneMs > 0 && remainingMs > 0) return this.#runIn(remainingMs)
+    const sinceLastMs = this.#now() - this.#lastDoneMs
+    // Below zero, the system's clock was set back.
+    if (!force && this.#lastDoneMs > 0 && sinceLastMs >= 0 && sinceLastMs < this.#minIntervalMs)
+      return this.#runIn(this.#minIntervalMs - sinceLastMs)
     return this.#joinOrStart()
   }
 

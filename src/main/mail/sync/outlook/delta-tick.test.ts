@@ -42,6 +42,9 @@ test('each folder is polled at its own interval, sooner when it is viewed or a w
   active = { ...active, accountId: 'outlook-other@example.com' }
   clock.advance(90_000)
   expect(await poll()).toEqual(['inbox', 'sentitems', 'drafts'])
+  // The system's clock is set back.
+  clock.advance(-3_600_000)
+  expect(await poll()).toEqual(ALL_FOLDERS)
 })
 
 test('a backlog of 60 pages finishes over several ticks, and no applied page is asked for twice', async () => {

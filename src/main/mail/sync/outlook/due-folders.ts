@@ -37,7 +37,9 @@ export const takeDueFolders = (
     const link = links[key]
     if (!isUsableLink(link)) return []
     const intervalMs = key === activeKey ? OUTLOOK_ACTIVE_FOLDER_POLL_MS : OUTLOOK_FOLDER_POLL_MS[key]
-    const isOld = sync.now() - (lastPolledAt[key] ?? 0) >= intervalMs - OUTLOOK_DELTA_DUE_SLACK_MS
+    const sinceLastMs = sync.now() - (lastPolledAt[key] ?? 0)
+    // Below zero, the system's clock was set back.
+    const isOld = sinceLastMs < 0 || sinceLastMs >= intervalMs - OUTLOOK_DELTA_DUE_SLACK_MS
     const wasMarked = marked?.delete(key) ?? false
     return isOld || wasMarked ? { key, link, wasMarked } : []
   })
