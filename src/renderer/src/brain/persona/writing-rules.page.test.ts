@@ -18,6 +18,7 @@ const field = page.getByRole('textbox')
 const showRules = (rows = RULES, answers: (typeof ok | typeof refused)[] = []) => {
   const added: string[] = []
   const deleted: string[] = []
+  const shown = shallowReactive({ isShown: true, rows })
   const { push } = openPageBridge({
     emailBrain: {
       addWritingRule({ text }) {
@@ -26,14 +27,14 @@ const showRules = (rows = RULES, answers: (typeof ok | typeof refused)[] = []) =
       },
       deleteWritingRule({ itemId }) {
         deleted.push(itemId)
+        shown.rows = shown.rows.filter(({ id }) => id !== itemId)
         return ok
       },
     },
     tracking: { event: () => ok },
     log: { forward: () => ok },
   })
-  const shown = shallowReactive({ isShown: true })
-  showComponent(() => (shown.isShown ? h(WritingRulesSection, { rows }) : null))
+  showComponent(() => (shown.isShown ? h(WritingRulesSection, { rows: shown.rows }) : null))
   return { added, deleted, shown, signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }) }
 }
 
@@ -97,15 +98,15 @@ test('a refused rule is still there to try again', async () => {
   expect(added).toEqual(['No exclamation marks', 'No exclamation marks'])
 })
 
-test('the rules of the user are marked, and any rule can be deleted', async () => {
+test('the rules of the user are marked, and any rule can be deleted, also by keyboard', async () => {
   const { deleted } = showRules()
   const rules = page.getByRole('listitem')
   await expect.element(rules.nth(1).getByText('Added by you')).toBeVisible()
   expect(rules.nth(0).getByText('Added by you').elements()).toEqual([])
-  for (const index of [0, 1]) {
-    await rules.nth(index).getByRole('button', { name: 'Forget' }).click()
-    await rules.nth(index).getByRole('button', { name: 'Forget' }).click()
-    await expect.poll(() => deleted).toHaveLength(index + 1)
-  }
-  expect(deleted).toEqual(['tone', 'dates'])
+  await rules.nth(1).getByRole('button', { name: 'Forget' }).click()
+  await expect.element(button('Cancel')).toHaveFocus()
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(button('Correct')).toHaveFocus()
+  await userEvent.keyboard('{Tab}{Enter}{Tab}{Enter}')
+  await expect.poll(() => deleted).toEqual(['dates', 'tone'])
 })
