@@ -44,9 +44,26 @@ const preloadInbox = (): PluginOption => ({
   },
 })
 
+/**
+ * The browser keeps what it has compiled of a script, but does so before the first screen has used it. Without this line
+ * it would compile some 1,700 functions anew at each start.
+ */
+const compileFirstScreen = (): PluginOption => ({
+  name: 'compile-first-screen',
+  generateBundle: {
+    order: 'post',
+    handler(_, bundle) {
+      for (const script of Object.values(bundle)) {
+        if (script.type === 'chunk' && ['start', 'inbox'].includes(script.name))
+          script.code = `//# allFunctionsCalledOnLoad\n${script.code}`
+      }
+    },
+  },
+})
+
 export default defineConfig({
   root: fromRoot('src/renderer'),
-  plugins: [uiPlugins(), keepPlainMessages(), preloadInbox()],
+  plugins: [uiPlugins(), keepPlainMessages(), preloadInbox(), compileFirstScreen()],
   build: {
     outDir: fromRoot('build/ui'),
     emptyOutDir: true,
