@@ -18,6 +18,12 @@ const openWithMessage = async () => {
   return { ...opened, received, readView }
 }
 
+test('the first list is read once, although the accounts bring the last mailbox with them', async () => {
+  const { store, main, gmail, settle } = await openWorkspace()
+  await settle()
+  expect([store.activeAccountId, main.callsOf('listFromCache').length]).toEqual([gmail.accountId, 1])
+})
+
 test('a list that answers late stays out of the next folder, and coming back reopens the message', async () => {
   const { store, main, received, settle } = await openWithMessage()
   const late = main.holdNext('listFromCache')

@@ -23,10 +23,12 @@ const INBOX = { folderKey: 'inbox', folderId: null } as const
 export const createViewSwitch = (context: Context) => {
   const { store, mail, log, findAccount } = context
   let loaded = { view: readView(store), listKey: store.listKey }
+  let hasLoadedList = false
   /** Set right before the view is written, for the one switch that follows. */
   let nextSwitch: SwitchOptions = {}
 
   const loadList = (): void => {
+    hasLoadedList = true
     loaded = { view: readView(store), listKey: store.listKey }
     void store.loadEmails({ source: 'cache' })
     void store.refreshCategoryUnread()
@@ -61,7 +63,8 @@ export const createViewSwitch = (context: Context) => {
   const showFirstView = async (): Promise<void> => {
     await useAccountsStore().ensureLoaded()
     if (!scope?.active) return
-    loadList()
+    // The accounts can bring the user's last mailbox with them, and so a switch that has begun to load it.
+    if (!hasLoadedList) loadList()
     void store.refreshFailedDraftIds()
     hasFirstView.value = true
     const accountProvider = providerOf(store.activeAccountId)
