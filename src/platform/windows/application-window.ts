@@ -209,6 +209,8 @@ export const openApplicationWindow = async (
   ])
   await page.send('Runtime.runIfWaitingForDebugger')
   void attempt(load())
+  // The first format of dates or numbers takes a process some 20 ms. Until the UI has come, this one is idle.
+  void attempt(page.send('Runtime.evaluate', { expression: 'new Intl.DateTimeFormat()' }))
   return window
 }
 
