@@ -47,6 +47,8 @@ export type ComposeRequest =
       mode: 'reply' | 'replyAll' | 'forward'
       emailId: string
       accountId: string
+      /** A message of a group mailbox is found only there. */
+      folderId?: string
     }>
   | Readonly<{ kind: 'composeTo'; address: string }>
   | Readonly<{ kind: 'openEmail'; emailId: string; accountId: string; folderId: string }>

@@ -3,6 +3,7 @@
 import type { GroupAttachmentParams } from '#shared/mail/attachment-url.ts'
 import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import type { MailFacade } from './mail-facade.ts'
 
 export type GroupReadParams = Readonly<{
   groupId: string
@@ -38,6 +39,20 @@ export const deriveGroupReadParams = (
   const { accountId, conversationId } = email
   const groupDisplayName = accountId && resolveGroupName?.(accountId, groupId)
   return { groupId, ...(conversationId && { conversationId }), ...(groupDisplayName && { groupDisplayName }) }
+}
+
+/** For a message of which only the ids are known. The group wants its conversation named. */
+export const findGroupReadParams = async (
+  mail: Pick<MailFacade, 'readEmail'>,
+  {
+    emailId,
+    accountId,
+    folderId,
+  }: Readonly<{ emailId: string; accountId: string; folderId?: string | null }>,
+): Promise<GroupReadParams | null> => {
+  if (!folderId || !isGroupFolderId(folderId)) return null
+  const cached = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
+  return deriveGroupReadParams({ folderId, conversationId: cached?.conversationId ?? null })
 }
 
 /** Null for a file that is not part of a group post. */

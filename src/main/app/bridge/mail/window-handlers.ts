@@ -63,5 +63,6 @@ const readComposeRequest = (request: unknown): ComposeRequest => {
   if (kind === 'openEmail') return { kind, ...email, folderId: requireText(folderId) }
   const knownMode = wordOf(['reply', 'replyAll', 'forward'], mode)
   if (kind !== 'replyToEmail' || !knownMode) throw new Error('invalid_args')
-  return { kind, mode: knownMode, ...email }
+  const knownFolderId = filledText(folderId)
+  return { kind, mode: knownMode, ...email, ...(knownFolderId && { folderId: knownFolderId }) }
 }

@@ -8,7 +8,7 @@ import { isGmailMarkLabel, isGroupEmail, isGroupFolderId } from '#shared/mail/fo
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { EmailDetailInit } from '#shared/types/window-start.ts'
-import { deriveGroupReadParams, type GroupReadParams } from '../group-read.ts'
+import { findGroupReadParams, type GroupReadParams } from '../group-read.ts'
 import { isEmailGoneError } from '../mail-error.ts'
 import type { MailFacade } from '../mail-facade.ts'
 
@@ -66,10 +66,9 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     threadId ??= email.threadId || null
   }
 
-  /** The user's own mailbox does not have it, and the group wants its conversation named. */
+  /** The user's own mailbox does not have it. */
   const readFromGroup = async (folderId: string): Promise<Opened> => {
-    const cached = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
-    group = deriveGroupReadParams({ folderId, conversationId: cached?.conversationId ?? null })
+    group = await findGroupReadParams(mail, { emailId, accountId, folderId })
     return { email: await mail.readEmail({ emailId, accountId, folderId, ...group }), threadMessages: null }
   }
 

@@ -114,6 +114,7 @@ export type RevealOptions = Readonly<{
 export type ReplyRequest = Readonly<{
   emailId: string
   accountId: string
+  folderId?: string
   mode: 'reply' | 'replyAll' | 'forward'
 }>
 

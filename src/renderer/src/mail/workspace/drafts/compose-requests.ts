@@ -5,6 +5,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { listOf, messageOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import { findGroupReadParams } from '../../group-read.ts'
 import type { ReplyRequest, WorkspaceContext } from '../workspace-context.ts'
 
 type Context = WorkspaceContext<'focusRecipientsOnOpen' | 'openComposer' | 'selectEmail'>
@@ -21,6 +22,14 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
       const logKey = 'mail.detail.loadFailed'
       showToast({ tone: 'error', text: i18n.global.t('mail.detail.loadFailed'), logKey })
     }
+  }
+
+  /** An answer to a message of a group mailbox goes to the group. */
+  const readOrigin = async ({ emailId, accountId, folderId }: ReplyRequest): Promise<EmailRow> => {
+    const group = await findGroupReadParams(mail, { emailId, accountId, folderId })
+    if (!group) return (await mail.openEmail({ emailId, accountId, conversationView: false })).email
+    const email = await mail.readEmail({ emailId, accountId, folderId, ...group })
+    return { ...email, groupId: group.groupId }
   }
 
   watch(
@@ -67,11 +76,11 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
       })
     },
 
-    async replyFromDetachedWindow({ emailId, accountId, mode }: ReplyRequest): Promise<void> {
+    async replyFromDetachedWindow(request: ReplyRequest): Promise<void> {
+      const { emailId, mode } = request
       showMail()
       try {
-        const { email } = await mail.openEmail({ emailId, accountId, conversationView: false })
-        store.pendingReply = { mode, origin: email }
+        store.pendingReply = { mode, origin: await readOrigin(request) }
       } catch (error) {
         log.error(`[MailWorkspace] replyToEmail relay failed email_id:${emailId} reason:${messageOf(error)}`)
       }
