@@ -238,6 +238,22 @@ test.each([
   expect(clock.armedDelays()).toEqual([30 * SECOND])
 })
 
+test('a mailbox whose own server is down keeps no body of the others away', async () => {
+  const { add, serve, run, clock, bodiless } = openPrefetch()
+  const unreachable = ['i1', 'i2', 'i3', 'i4']
+  for (const thread of unreachable) add('imap-cy', thread)
+  for (const thread of ['a', 'b']) add(ADA, thread)
+  serve(({ accountId }, members) =>
+    accountId === ADA ? members : Promise.reject(refusal({ code: 'provider_unavailable' })),
+  )
+  await run()
+  expect(bodiless()).toEqual(unreachable)
+
+  serve(answerAll)
+  await clock.advance(2 * MINUTE)
+  expect(bodiless()).toEqual([])
+})
+
 test('one conversation that keeps timing out rests after three tries, then gets one try for each rest', async () => {
   const { add, serve, run, fetches, bodiless } = openPrefetch({ throttleMs: 0 })
   add(ADA, 'huge')

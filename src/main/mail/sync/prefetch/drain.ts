@@ -2,6 +2,7 @@
 
 import { addAbortListener } from 'node:events'
 import { authBlockedAccountIds } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { PrefetchCandidate, PrefetchContext } from './prefetch-context.ts'
 import { processCandidate } from './process-candidate.ts'
@@ -32,11 +33,15 @@ type Progress = {
   hasReachedServer: boolean
   /** Not picked again in this drain. */
   readonly networkFailedThreads: Set<string>
-  /** The conversations of the latest network failures in a row. */
-  failureStreak: readonly string[]
+  /** The latest network failures in a row. */
+  failureStreak: readonly PrefetchCandidate[]
+  /** IMAP accounts whose own server does not answer. Left alone for the rest of this drain. */
+  readonly unreachableAccounts: Set<string>
 }
 
-export type DrainReport = Readonly<Omit<Progress, 'failureStreak'> & { end: DrainEnd }>
+export type DrainReport = Readonly<
+  Omit<Progress, 'failureStreak' | 'unreachableAccounts'> & { end: DrainEnd }
+>
 
 export const isDatabaseBusy = (queueDepth: number): boolean => queueDepth > DB_BACKPRESSURE_MAX_PENDING
 
@@ -47,6 +52,7 @@ export const drain = async (prefetch: PrefetchContext): Promise<DrainReport> => 
     hasReachedServer: false,
     networkFailedThreads: new Set(),
     failureStreak: [],
+    unreachableAccounts: new Set(),
   }
   let end: DrainEnd | null = null
   try {
@@ -68,11 +74,13 @@ const runPass = async (prefetch: PrefetchContext, progress: Progress): Promise<D
   const spentAccounts = budget.listSpentAccounts(now)
   const candidate = await prefetch.storage.pickNextPrefetchCandidate(
     [...prefetch.messageStrikes.blacklist],
-    [...new Set([...listHeldAccounts(prefetch, now), ...spentAccounts])],
+    [...new Set([...listHeldAccounts(prefetch, now), ...spentAccounts, ...progress.unreachableAccounts])],
     [...progress.networkFailedThreads, ...prefetch.networkStrikes.listCooldowns(now).keys()],
   )
   // The next user may be signed in by the time a fetch leaves.
   if (stopping.signal.aborted) return { reason: 'stopped' }
+  if (!candidate && progress.unreachableAccounts.size > 0)
+    return { reason: 'network-streak', streak: OUTAGE_CONSECUTIVE_NETWORK_FAILURES }
   if (!candidate) return { reason: 'dry', budgetDeferredAccounts: spentAccounts }
   budget.recordFetch(candidate.accountId, now)
   return fetchAndSettle(prefetch, progress, candidate)
@@ -102,10 +110,14 @@ const fetchAndSettle = async (
       return null
     case 'network-failed':
       progress.networkFailedThreads.add(candidate.threadId)
-      progress.failureStreak = [...progress.failureStreak, candidate.threadId]
+      progress.failureStreak = [...progress.failureStreak, candidate]
       if (progress.failureStreak.length < OUTAGE_CONSECUTIVE_NETWORK_FAILURES) return null
       refundStreak(prefetch, progress)
-      return { reason: 'network-streak', streak: progress.failureStreak.length }
+      if (!isOfOneImapAccount(progress.failureStreak))
+        return { reason: 'network-streak', streak: progress.failureStreak.length }
+      progress.unreachableAccounts.add(candidate.accountId)
+      progress.failureStreak = []
+      return null
     case 'network-offline':
       refundStreak(prefetch, progress)
       return { reason: 'offline' }
@@ -125,9 +137,12 @@ const noteServerAnswer = (progress: Progress): void => {
   progress.failureStreak = []
 }
 
+const isOfOneImapAccount = (failures: readonly PrefetchCandidate[]): boolean =>
+  failures.every(({ accountId }) => isImapAccountId(accountId) && accountId === failures[0]?.accountId)
+
 /** An outage is not the fault of the conversations that met it. */
 const refundStreak = ({ networkStrikes }: PrefetchContext, { failureStreak }: Progress): void => {
-  for (const threadId of failureStreak) networkStrikes.refund(threadId)
+  for (const { threadId } of failureStreak) networkStrikes.refund(threadId)
 }
 
 /** A stop ends it at once: closing the mailbox waits for the drain. */
