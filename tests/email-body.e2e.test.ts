@@ -219,6 +219,26 @@ describe('in an open mail', () => {
     await loaded
   })
 
+  test('a picture whose server was out of reach shows when the network is back', async () => {
+    let isReachable = false
+    const server = createServer((_request, response) => {
+      response.writeHead(isReachable ? 200 : 503, { 'Content-Type': 'image/svg+xml' })
+      response.end(isReachable ? '<svg xmlns="http://www.w3.org/2000/svg" width="70" height="50"/>' : '')
+    }).listen(0, '127.0.0.1')
+    afterUse(() => server.close().closeAllConnections())
+    await once(server, 'listening')
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+    await show({ htmlBody: `<img id=late src="${address}">`, loadRemoteImages: true })
+    expect(await window.read('#late', 'naturalWidth')).toBe(0)
+
+    isReachable = true
+    const context = window.page.context()
+    await context.setOffline(true)
+    await waitFor('the loss of the network', () => window.page.evaluate('!navigator.onLine'))
+    await context.setOffline(false)
+    await expect.poll(() => window.read('#late', 'naturalWidth')).toBe(70)
+  })
+
   test('plain text keeps its signs and gets links', async () => {
     const textBody = 'a <b> & c\n  https://x.example/a'
     await show({ textBody })

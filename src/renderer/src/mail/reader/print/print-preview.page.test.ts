@@ -59,6 +59,7 @@ const openPreview = async () => {
       }),
     disposeEmailPrint: async ({ artifactId }: { artifactId: string }) => held.delete(artifactId),
     saveEmailPdf: () => finishSaving.promise,
+    onOpsNetworkStateChanged: () => () => {},
   }
   Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: { mail }, configurable: true })
   onTestFinished(() => {
