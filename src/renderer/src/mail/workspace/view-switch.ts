@@ -21,9 +21,10 @@ type View = Readonly<{ accountId: string | null; folderKey: FolderKey | null; fo
 const INBOX = { folderKey: 'inbox', folderId: null } as const
 
 export const createViewSwitch = (context: Context) => {
-  const { store, mail, log, findAccount } = context
+  const { store, state, mail, log, findAccount } = context
   let loaded = { view: readView(store), listKey: store.listKey }
   let hasLoadedList = false
+  const hasFirstView = ref(false)
   /** Set right before the view is written, for the one switch that follows. */
   let nextSwitch: SwitchOptions = {}
 
@@ -37,7 +38,8 @@ export const createViewSwitch = (context: Context) => {
   watch(
     () => store.listKey,
     listKey => {
-      const options = nextSwitch
+      // The accounts bring the user's last mailbox. A link or a quick key may have opened a composer before.
+      const options = hasFirstView.value ? nextSwitch : { preserveComposer: state.composer !== null }
       nextSwitch = {}
       if (!isSameView(readView(store), loaded.view)) switchView(context, loaded.view, options, loadList)
       else if (listKey !== loaded.listKey) loadList()
@@ -59,7 +61,6 @@ export const createViewSwitch = (context: Context) => {
   })
 
   const scope = getCurrentScope()
-  const hasFirstView = ref(false)
   const showFirstView = async (): Promise<void> => {
     await useAccountsStore().ensureLoaded()
     if (!scope?.active) return

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { describeMailCommands } from '../mail-commands.ts'
 
@@ -34,6 +35,15 @@ test('of two forwards that wait for files the later opens, with the files of its
     originMail: { id: origin.id },
     threadAttachmentsSettled: true,
   })
+})
+
+test('a composer that opens before the mailboxes are known stays when they come', async () => {
+  const { workspace, store, settle } = await openWorkspace()
+  await workspace.openComposer('new', { prefillTo: ['cy@mail.test'] })
+  expect(store.accounts).toEqual([])
+  await settle()
+  expect(store.activeAccountId).not.toBeNull()
+  expect(workspace.state.composer?.prefillTo).toEqual(['cy@mail.test'])
 })
 
 test('a composer that another screen asks for comes into sight', async () => {
