@@ -39,7 +39,8 @@ export const createViewSwitch = (context: Context) => {
     () => store.listKey,
     listKey => {
       // The accounts bring the user's last mailbox. A link or a quick key may have opened a composer before.
-      const options = hasFirstView.value ? nextSwitch : { preserveComposer: state.composer !== null }
+      const options =
+        state.composer && !hasFirstView.value ? { ...nextSwitch, preserveComposer: true } : nextSwitch
       nextSwitch = {}
       if (!isSameView(readView(store), loaded.view)) switchView(context, loaded.view, options, loadList)
       else if (listKey !== loaded.listKey) loadList()
