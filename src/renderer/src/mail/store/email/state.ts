@@ -146,6 +146,8 @@ type Reading = {
   detail: EmailRow | null
   thread: readonly EmailRow[] | null
   detailLoading: boolean
+  /** The message that shows already while its text is still being read. */
+  awaitedTextId: string | null
   detailError: string | null
   /** Without bodies. */
   threadMessagesCache: ThreadCache
@@ -164,6 +166,7 @@ const createReading = (): Reading => ({
   detail: null,
   thread: null,
   detailLoading: false,
+  awaitedTextId: null,
   detailError: null,
   threadMessagesCache: new Map(),
   expandedThreadMembers: new Map(),

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 
 test('an answer from the window of a group message goes to the group', async () => {
   const { workspace, outlook, sync, settle } = await openWorkspace()
@@ -17,4 +19,40 @@ test('an answer from the window of a group message goes to the group', async () 
       groupId: folderId.slice(GROUP_FOLDER_PREFIX.length),
       htmlBody: expect.any(String),
     })
+})
+
+test('an answer waits for the text that it quotes, and gives way to whatever the user opens meanwhile', async () => {
+  const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
+  const previous = gmail.deliver({ subject: 'Plan' })
+  const { id: latestId } = gmail.deliver({ subject: 'Plan', previous })
+  await settle()
+  await sync(gmail, gmail.folderId('inbox'))
+  const latest = store.emails.find(({ id }) => id === latestId)
+  if (!latest) throw new Error('The message is not listed')
+  await workspace.selectEmail(latest)
+  const first = await waitFor('the conversation', () => store.thread?.find(({ id }) => id === previous.id))
+
+  const answerWhileReading = async () => {
+    const held = main.holdNext('openEmail')
+    void workspace.selectEmail(first)
+    await held.answered
+    expect(store.detail).toMatchObject({ id: first.id })
+    expect(store.detail?.htmlBody || store.detail?.textBody).toBeFalsy()
+    return { held, answered: workspace.openComposer('forward', { origin: store.detail }) }
+  }
+  const left = await answerWhileReading()
+  await workspace.selectEmail(latest)
+  await left.answered
+  expect([workspace.state.composer, areShortcutsSuspended.value]).toEqual([null, false])
+  left.held.release()
+
+  const { held, answered } = await answerWhileReading()
+  expect([workspace.state.composer, areShortcutsSuspended.value]).toEqual([null, true])
+  held.release()
+  await answered
+  expect(workspace.state.composer?.originMail).toMatchObject({
+    id: first.id,
+    htmlBody: expect.stringContaining('<'),
+  })
+  expect(areShortcutsSuspended.value).toBe(false)
 })

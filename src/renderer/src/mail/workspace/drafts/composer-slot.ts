@@ -1,7 +1,9 @@
 // The place of the composer: how a message comes there, and how it leaves again without being sent.
 
+import { until } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
+import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -42,6 +44,15 @@ export const createComposerSlot = (context: Context) => {
   let latestRequest: ComposeRequest | null = null
   /** Of the message that is being written. */
   let funnel: Funnel | null = null
+
+  /** An answer quotes the text, which can come after the headers. Null when the user has moved on, or it fails. */
+  const waitForText = async ({ id }: EmailRow): Promise<EmailRow | null> => {
+    const isOpen = () => store.selectedEmailId === id
+    const endSuspension = acquireShortcutSuspension()
+    await until(() => isOpen() && (store.awaitedTextId === id || store.detailLoading)).toBe(false)
+    endSuspension()
+    return isOpen() && store.detail?.id === id ? store.detail : null
+  }
 
   /** A forward can take along the files of the whole conversation, as far as that is the open one. */
   const copyThreadFiles = async (origin: EmailRow): Promise<Partial<ComposerSlotState>> => {
@@ -102,9 +113,12 @@ export const createComposerSlot = (context: Context) => {
   }
 
   const openComposer = async (mode: NewMode, request: ComposeRequest = {}): Promise<void> => {
-    const { origin = null, source = 'unknown', ...prefill } = request
+    const { origin: chosen = null, source = 'unknown', ...prefill } = request
     const ownRequest = { ...request }
     latestRequest = ownRequest
+    const isTextDue = chosen !== null && chosen.id === store.awaitedTextId
+    const origin = isTextDue ? await waitForText(chosen) : chosen
+    if (isTextDue && !origin) return
     const files = mode === 'forward' && origin ? await copyThreadFiles(origin) : {}
     if (latestRequest !== ownRequest)
       return log.info('[MailWorkspace] Forward superseded during thread attachments wait')

@@ -18,6 +18,7 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
     lastSlowOpen: null as Promise<void> | null,
     runningTopUps: new Set<string>(),
   }))
+  let lastFastOpening: Opening | null = null
 
   /** Select the row first: only the selected message is shown. `prefetched` spares the read. Never rejects. */
   const openReadingEmail = async (row: EmailRow, prefetched?: Prefetched | null): Promise<void> => {
@@ -34,6 +35,7 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
     state.detail = null
     state.thread = null
     state.detailLoading = true
+    state.awaitedTextId = null
     state.detailError = null
     if (row.threadId) void actions.loadLocalThreadMembers(row.threadId, row.accountId)
     await (prefetched ? runSlowOpen(store, opening, prefetched) : queueSlowOpen(opening))
@@ -85,6 +87,7 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
 
   const startOpening = (row: EmailRow): Opening => {
     const isLatest = user.fenceLatest('open')
+    state.awaitedTextId = null
     state.detailError = null
     return {
       row,
@@ -120,12 +123,18 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
     state.detailLoading = false
     if (state.detail?.id === member.id && hasBody(state.detail)) return 'ended'
     state.detail = member
+    state.awaitedTextId = member.id
+    lastFastOpening = opening
+    const endWait = (): 'ended' => {
+      if (lastFastOpening === opening) state.awaitedTextId = null
+      return 'ended'
+    }
     try {
       const email = await opening.reader.fetch()
       if (opening.isCurrent()) showInThread(email)
-      return 'ended'
+      return endWait()
     } catch (error) {
-      if (!opening.isCurrent()) return 'ended'
+      if (!opening.isCurrent()) return endWait()
       log.warn(
         `[EmailStore] same-thread body fetch failed, falling back to slow path email_id:${member.id} reason:${messageOf(error)}`,
       )
