@@ -1,7 +1,7 @@
 import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
 import type { ContentAnswer, ContentHandler, ContentRequest } from '../window-types.ts'
 import type { LoopbackHandler } from './loopback-server.ts'
-import { sendAnswer } from './send-answer.ts'
+import { readHeaders, sendAnswer } from './send-answer.ts'
 import { readUiFile } from './ui-files.ts'
 
 /** Constant, so that what pages store stays theirs; secure, so that they may use clipboard and microphone. */
@@ -44,13 +44,13 @@ const answerOwnAddress = async (
 }
 
 const completePageHeaders = (given: ContentAnswer['headers'], address: string): Record<string, string> => {
-  const headers = new Headers(given)
+  const headers = readHeaders(given)
   // The browser may store what is the same for everybody, and nothing of the user.
-  if (!headers.get('Cache-Control')?.startsWith('public')) headers.delete('Cache-Control')
-  headers.set('Access-Control-Allow-Origin', UI_ORIGIN)
-  headers.set('Access-Control-Expose-Headers', '*')
+  if (!headers.get('cache-control')?.startsWith('public')) headers.delete('cache-control')
+  headers.set('access-control-allow-origin', UI_ORIGIN)
+  headers.set('access-control-expose-headers', '*')
   // The browser would take 'self' for the loopback server.
-  const policy = headers.get('Content-Security-Policy')
-  if (policy) headers.set('Content-Security-Policy', policy.replaceAll("'self'", new URL(address).origin))
+  const policy = headers.get('content-security-policy')
+  if (policy) headers.set('content-security-policy', policy.replaceAll("'self'", new URL(address).origin))
   return Object.fromEntries(headers)
 }

@@ -3,6 +3,10 @@ import type { ContentAnswer } from '../window-types.ts'
 
 const CHUNK_BYTES = 256 * 1024
 
+/** By names in small letters. `Headers` would load an HTTP client, for which the first window would wait. */
+export const readHeaders = (headers: ContentAnswer['headers']): Map<string, string> =>
+  new Map(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
+
 type Part = Readonly<{ start: number; end: number }>
 
 /**
@@ -14,16 +18,16 @@ export const sendAnswer = async (
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> => {
-  const headers = new Headers(answer.headers)
-  if (answer.body instanceof Uint8Array) headers.set('Content-Length', String(answer.body.byteLength))
-  const length = Number(headers.get('Content-Length') ?? Number.NaN)
+  const headers = readHeaders(answer.headers)
+  if (answer.body instanceof Uint8Array) headers.set('content-length', String(answer.body.byteLength))
+  const length = Number(headers.get('content-length') ?? Number.NaN)
   const canCut = answer.status === 200 && answer.body !== null && Number.isSafeInteger(length)
   const part = canCut ? wantedPart(request.headers.range, length) : undefined
 
-  if (canCut) headers.set('Accept-Ranges', 'bytes')
+  if (canCut) headers.set('accept-ranges', 'bytes')
   if (part) {
-    headers.set('Content-Range', `bytes ${part.start}-${part.end - 1}/${length}`)
-    headers.set('Content-Length', String(part.end - part.start))
+    headers.set('content-range', `bytes ${part.start}-${part.end - 1}/${length}`)
+    headers.set('content-length', String(part.end - part.start))
   }
   response.writeHead(part ? 206 : answer.status, Object.fromEntries(headers))
 
