@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import type { Agent } from 'node:http'
-import { WebSocket } from 'ws'
+import type { WebSocket } from 'ws'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import { nativeWaf } from '#main/foundation/gateway-pass.ts'
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
@@ -60,10 +60,9 @@ export class VoiceRealtimeService {
 
   /** The caller makes up the id. */
   start(sessionId: string): void {
-    const headers = this.#buildHeaders()
-    if (process.env.VEDOVUD_NATIVE_WAF === '0') this.#open(sessionId, headers)
-    else if (!this.#sessions.has(sessionId) && !this.#admissions.has(sessionId))
-      void this.#admit(sessionId, headers)
+    if (this.#sessions.has(sessionId) || this.#admissions.has(sessionId))
+      log.warn(`${TAG} session already open session:${sessionId}`)
+    else void this.#admit(sessionId, this.#buildHeaders())
   }
 
   sendAudioChunk(sessionId: string, pcm: Uint8Array): void {
@@ -133,16 +132,21 @@ export class VoiceRealtimeService {
     const admission: Admission = { abort: new AbortController(), audio: [] }
     this.#admissions.set(sessionId, admission)
     const { signal } = admission.abort
-    // Fails only when `stop` has ended it, and that tells the windows itself.
-    const preparation = nativeWaf
-      .prepare(this.#address(), { headers, signal }, sendRequest)
-      .catch(() => undefined)
-    // The network can be another one than after the last dictation.
-    const [admitted] = await Promise.all([preparation, this.#findProxy()])
+    const needsPass = process.env.VEDOVUD_NATIVE_WAF !== '0'
+    const preparation = needsPass
+      ? nativeWaf.prepare(this.#address(), { headers, signal }, sendRequest)
+      : Promise.resolve({ headers })
+    const [admitted, { WebSocket }] = await Promise.all([
+      // Fails only when `stop` has ended it, and that tells the windows itself.
+      preparation.catch(() => undefined),
+      import('ws'),
+      // The network can be another one than after the last dictation.
+      this.#findProxy(),
+    ])
     if (this.#admissions.get(sessionId) !== admission) return
     this.#admissions.delete(sessionId)
     if (!admitted) return
-    this.#open(sessionId, admitted.headers)
+    this.#open(sessionId, url => new WebSocket(url, { headers: admitted.headers, agent: this.#proxy }))
     for (const audio of admission.audio) this.#sendAudio(sessionId, audio)
   }
 
@@ -150,15 +154,11 @@ export class VoiceRealtimeService {
     return this.#access.environment.getURL('/api/voice-realtime/ws')
   }
 
-  #open(sessionId: string, headers: Headers): void {
-    if (this.#sessions.has(sessionId)) {
-      log.warn(`${TAG} session already open session:${sessionId}`)
-      return
-    }
+  #open(sessionId: string, connect: (url: string) => WebSocket): void {
     const url = this.#address().replace(/^http/, 'ws')
     log.info(`${TAG} start session:${sessionId} url:${url}`)
     try {
-      const socket = new WebSocket(url, { headers, agent: this.#proxy })
+      const socket = connect(url)
       const session: Session = { socket, audio: [], isReady: false }
       this.#sessions.set(sessionId, session)
       this.#follow(sessionId, session)
@@ -207,7 +207,7 @@ export class VoiceRealtimeService {
   }
 }
 
-const isOpen = ({ socket }: Session): boolean => socket.readyState === WebSocket.OPEN
+const isOpen = ({ socket }: Session): boolean => socket.readyState === socket.OPEN
 
 const send = ({ socket }: Session, message: ClientMessage): void =>
   socket.send(JSON.stringify(message), error => {

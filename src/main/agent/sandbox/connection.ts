@@ -2,7 +2,7 @@
 // a drop to the place where the conversation stood.
 
 import { randomUUID } from 'node:crypto'
-import { WebSocket } from 'ws'
+import type { WebSocket } from 'ws'
 import { SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { classifySocketFailure, type ProxyStatus } from '#main/foundation/system-proxy.ts'
 import { TransportTelemetry } from '#main/foundation/transport-telemetry.ts'
@@ -10,7 +10,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { AgentSessionState } from '#shared/types/agent-event.ts'
 import type { AttachIntent, UnconfirmedFrame } from '../agent-session.ts'
 import type { QevErrorFrame } from './frame.ts'
-import { openSocket, type SocketError } from './open-socket.ts'
+import type { SocketError } from './open-socket.ts'
 import { QevError } from './qev-error.ts'
 import { ReconnectLadder } from './reconnect.ts'
 import { logSession } from './session-log.ts'
@@ -108,7 +108,8 @@ export class SandboxConnection {
   }
 
   get isOpen(): boolean {
-    return this.#socket?.readyState === WebSocket.OPEN
+    const socket = this.#socket
+    return socket !== undefined && socket.readyState === socket.OPEN
   }
   get isReady(): boolean {
     return this.#isReady && this.isOpen
@@ -275,6 +276,8 @@ export class SandboxConnection {
       const onProxyStatus = (status: ProxyStatus) => {
         this.#proxyStatus = status
       }
+      // The library for sockets comes with the first of them.
+      const { openSocket } = await import('./open-socket.ts')
       const request = await prepareUpgrade(this.#access, { projectId, isWanted, onProxyStatus })
       if (!request || !isWanted()) return
       const events = {
