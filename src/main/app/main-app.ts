@@ -27,7 +27,7 @@ import { createTelemetry } from './features/telemetry.ts'
 import { createTidy } from './features/tidy.ts'
 import { createUpdates } from './features/updates.ts'
 import { createWindows } from './features/windows.ts'
-import { passFirstScreen } from './lifecycle/first-screen.ts'
+import { firstScreenIsThere } from './lifecycle/first-screen.ts'
 import { finishForQuit } from './lifecycle/quit.ts'
 import { startAll } from './lifecycle/steps.ts'
 import { UserSwitchQueue } from './lifecycle/user-switch-queue.ts'
@@ -85,11 +85,10 @@ const createFeatures = (core: Core) => {
 
 export class MainApp {
   readonly deepLinkService: DeepLinkService
-  /** What nobody sees on it can wait for it. */
-  readonly firstScreen: Promise<void>
   readonly #core: Core
   readonly #features: ReturnType<typeof createFeatures>
   readonly #userSwitches = new UserSwitchQueue()
+  readonly #firstScreen = Promise.withResolvers<void>()
 
   constructor(desktop: Desktop) {
     const core = createCore(desktop)
@@ -99,7 +98,7 @@ export class MainApp {
     const { telemetry, tidy, links, notifications, menus, sideWindows } = this.#features
     const { diagnostics, updates, embeddedPage } = this.#features
     this.deepLinkService = links.services.deepLinkService
-    this.firstScreen = passFirstScreen(core.appWindows, core.lifecycle)
+    void firstScreenIsThere(core.appWindows).then(this.#firstScreen.resolve)
     const calls = registerIpcHandlers({
       ...core,
       ...windows.services,
@@ -130,6 +129,11 @@ export class MainApp {
     core.auth.on('Logout', ({ userId }) => this.#signOut(userId))
   }
 
+  /** What nobody sees on the first screen can wait for it. Settles also when the application is to end. */
+  get firstScreen(): Promise<void> {
+    return this.#firstScreen.promise
+  }
+
   /** Settles when the main window is there. The session comes back in the background. */
   async initialize(): Promise<void> {
     const { windows, session, account, mail, installation, telemetry, diagnostics } = this.#features
@@ -146,12 +150,11 @@ export class MainApp {
       ...telemetry.start,
       ...diagnostics.start,
       ...gates.start,
-      ...heartbeat.start,
     ]
     startAll(steps, logFailure)
     await this.#core.appWindows.openMain()
     startAll([...diagnostics.startWatchdog, ...updates.start], logFailure)
-    void this.firstScreen.then(() => startAll(menus.startTray, logFailure))
+    void this.firstScreen.then(() => startAll([...menus.startTray, ...heartbeat.start], logFailure))
     log.info('[App] Initialized')
   }
 
@@ -169,6 +172,7 @@ export class MainApp {
     const { installation, diagnostics, updates, embeddedPage } = this.#features
     const startMs = performance.now()
     this.#core.appWindows.prepareEnd()
+    this.#firstScreen.resolve()
     await finishForQuit([
       ...windows.quit,
       ...heartbeat.quit,

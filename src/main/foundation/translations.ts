@@ -34,7 +34,8 @@ export const initMainI18n = (
 /** Stays with the present language when the new one is unknown or its bundle cannot be read. */
 export const setMainLocale = (locale: string): void => {
   const next = normalizeLocale(locale)
-  const messages = next && loadMessages(next)
+  if (!next) return
+  const messages = next === DEFAULT_LOCALE ? fallbackMessages : loadMessages(next)
   if (!messages) return
   currentLocale = next
   currentMessages = messages

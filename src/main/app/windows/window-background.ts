@@ -10,8 +10,8 @@ type ColorSources = Readonly<{
 
 /** What shows until the page has painted. */
 export const windowBackground = async ({ config, displays }: ColorSources): Promise<string> => {
-  const systemPrefersDark = await displays.prefersDark()
-  // Read after the wait: the user may have chosen again.
+  const systemPrefersDark = config.getTheme() === 'system' && (await displays.prefersDark())
+  // Read again after the wait: the user may have chosen.
   const theme = config.getTheme()
   const isDark = theme === 'dark' || (theme !== 'light' && systemPrefersDark)
   return isDark ? accentColorsFor(config.getAccent()).darkPage : '#ffffff'
