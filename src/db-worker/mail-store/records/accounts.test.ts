@@ -80,7 +80,10 @@ test('a list adds and changes accounts, and keeps their kinds of folder in step'
   expect(trashes()).toEqual(['a', 'b'])
   mail.setAccounts([{ id: 'a', folders: { primary: [] } }])
   expect(trashes()).toEqual(['b'])
-  expect(mail.getAccounts().map(({ id }) => id)).toEqual(['b', 'a'])
+  const order = () => mail.getAccounts().map(({ id }) => id)
+  expect(order()).toEqual(['b', 'a'])
+  mail.setAccounts([{ id: 'c' }, { id: 'a' }, { id: 'b' }])
+  expect(order()).toEqual(['c', 'a', 'b'])
 })
 
 test('a removed account takes along only what no other account holds', () => {

@@ -35,7 +35,19 @@ const putAccounts = (store: StoreContext, accounts: readonly unknown[]): void =>
       store.run(accountUpsertSql(row), row)
       _syncFolderKindsForAccount({ prepare: store.statement }, account.id, _flattenFolders(account.folders))
     }
+    placeInOrder(store, [...new Set(known.map(({ id }) => id))])
   })
+}
+
+const listIds = (store: StoreContext): readonly string[] =>
+  store.all<{ id: string }>('SELECT id FROM accounts ORDER BY rowid').map(({ id }) => id)
+
+/** The next start shows them in the user's order before the server has told it. */
+const placeInOrder = (store: StoreContext, ids: readonly string[]): void => {
+  const stored = listIds(store).filter(id => ids.includes(id))
+  if (stored.every((id, place) => id === ids[place])) return
+  for (const id of ids)
+    store.run('UPDATE accounts SET rowid = (SELECT max(rowid) + 1 FROM accounts) WHERE id = ?', id)
 }
 
 /** Rows stay when another account holds the message too. They must not go on naming this one, by which much is found. */
