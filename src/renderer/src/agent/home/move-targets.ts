@@ -1,7 +1,7 @@
 // Where the mail of a to-do can move to: the one folder that its row offers, and all folders of its mailbox for the
 // preview.
 
-import { computed, onScopeDispose, shallowReactive, shallowRef, toRefs, watch } from 'vue'
+import { computed, getCurrentScope, onScopeDispose, shallowReactive, shallowRef, toRefs, watch } from 'vue'
 import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
 import { listMoveTargets } from '#renderer/mail/shown-folders.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
@@ -77,6 +77,7 @@ export const useMoveTargets = (
   const rowTargets = shallowRef<ReadonlyMap<string, FoundTarget>>(new Map())
   const resolving = new Set<string>()
 
+  const scope = getCurrentScope()
   const ensureRowMoveTarget = async (todo: AgentTodo, suggestedFolder: string): Promise<void> => {
     const key = rowMoveKey(todo, suggestedFolder)
     if (resolving.has(key) || rowTargets.value.get(key)?.mailboxesKey === mailboxesKey.value) return
@@ -84,6 +85,7 @@ export const useMoveTargets = (
     const startedWith = mailboxesKey.value
     const account = await resolveTodoMoveAccount(todo)
     resolving.delete(key)
+    if (!scope?.active) return
     if (startedWith !== mailboxesKey.value) return ensureRowMoveTarget(todo, suggestedFolder)
     if (!account) return
     const folder = matchSuggestedFolder(suggestedFolder, account.pickerFolders)
