@@ -55,5 +55,14 @@ export const draftSaves = (store: StoreContext) => {
         accountId,
         emailId,
       ),
+
+    /** Tried again, they would deliver an earlier text of the draft and then remove it. Answers them as they were. */
+    removeFailedSends: (emailId: string, accountId: string): readonly QueuedOp[] =>
+      store.all<QueuedOp>(
+        `DELETE FROM op_queue WHERE account_id = ? AND email_id = ? AND op_type = 'send' AND status = 'dead'
+          RETURNING ${QUEUED_OP_COLUMNS}`,
+        accountId,
+        emailId,
+      ),
   }
 }

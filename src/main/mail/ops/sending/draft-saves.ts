@@ -7,6 +7,7 @@ import type { DraftSaveInput, EnqueueInput, EnqueueResult, QueuedOp } from '#sha
 import type { AccountLease } from '../../sync/cache/account-leases.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _emitReductionMergedIfNeeded, _logEnqueueResult } from '../actions/action-log.ts'
+import { _afterDiscard } from '../commit/discard.ts'
 import { parsePayload } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
@@ -131,6 +132,19 @@ const storeSave = async (context: OpsContext, run: OpsRun, lease: AccountLease, 
   await writeLocalDraft(context, run, save)
   assertLease(lease)
   announceSave(context, run, save, await run.opQueueStorage.enqueueDraftSave(save))
+  await abandonFailedSends(context, run, save)
+}
+
+/** Whoever edits the draft of a failed message goes on from there, as with "Edit draft" in the outbox. */
+const abandonFailedSends = async (
+  context: OpsContext,
+  { opQueueStorage }: OpsRun,
+  { emailId, accountId }: DraftSaveInput,
+): Promise<void> => {
+  await tryOrWarn(context.log, `abandonFailedSends failed email_id:${emailId} msg:`, async () => {
+    for (const send of await opQueueStorage.removeFailedSends(emailId, accountId))
+      await _afterDiscard(context, send)
+  })
 }
 
 /** Never fails: the row in the queue keeps the text. */

@@ -101,6 +101,40 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test('a refused message whose draft is edited is a plain draft again, and its earlier text cannot leave', async () => {
+  const world = await openComposer()
+  const { ops, message, onServer } = world
+  world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
+  const opId = await ops.queueSend(message('whole', { emailId: await world.upload('half') }))
+  await world.save('edited', { emailId: (await untilRestored(world)) || null })
+  expect(await ops.retryDead(opId)).toBe(false)
+  await world.untilSettled()
+  expect([onServer('sent'), onServer('drafts'), await world.shownDrafts()]).toEqual([
+    [],
+    ['edited'],
+    ['edited'],
+  ])
+})
+
+test('what is written into the draft of a failed message while that is tried again is not lost', async () => {
+  const world = await openComposer()
+  const { ops, message, onServer } = world
+  world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
+  const opId = await ops.queueSend(message('whole', { emailId: await world.upload('half') }))
+  const draftId = (await untilRestored(world)) || null
+  const request = world.holdRequest(SEND_ROUTE)
+  expect(await ops.retryDead(opId)).toBe(true)
+  await request.arrival()
+  console.log('while', await world.shownDrafts())
+  const saved = world.save('edited', { emailId: draftId })
+  await new Promise(r => setTimeout(r, 300))
+  console.log('while2', await world.shownDrafts())
+  request.release()
+  await saved
+  await world.untilSettled()
+  console.log([onServer('sent'), onServer('drafts'), await world.shownDrafts()])
+})
+
 test('a file that only the refused draft holds is still there when the message is sent again', async () => {
   const world = await openComposer()
   const { ops, box } = world

@@ -81,7 +81,7 @@ const queueSendOfDraft = async (
   }
 }
 
-/** The new one takes their place. Tried again, they would deliver an earlier text as a second message. */
+/** The new one takes their place. */
 const removeFailedSends = async (
   { log, summary }: OpsContext,
   { opQueueStorage }: OpsRun,
@@ -89,10 +89,7 @@ const removeFailedSends = async (
   accountId: string,
 ): Promise<void> => {
   await tryOrWarn(log, `removeFailedSends failed email_id:${emailId} reason:`, async () => {
-    const failed = (await opQueueStorage.listOutbox(accountId)).filter(
-      op => op.opType === 'send' && op.status === 'dead' && op.emailId === emailId,
-    )
-    for (const { id } of failed) await opQueueStorage.remove(id)
+    const failed = await opQueueStorage.removeFailedSends(emailId, accountId)
     if (failed.length > 0) summary.noteChange()
   })
 }
