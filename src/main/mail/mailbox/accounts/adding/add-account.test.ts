@@ -2,7 +2,12 @@ import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
 import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { connectMailbox, consentScript } from '#local-backend/oauth/consents.ts'
+import {
+  authBlockedAccountIds,
+  registerTerminalAuthFailure,
+} from '#main/mail-api/direct/auth-failure-gate.ts'
 import { ADD_ACCOUNT_TIMEOUT_MS } from '#main/session/bind/add-mailbox-attempt.ts'
+import type { Account } from '#shared/types/account.ts'
 import { answerConsent, startBind } from '#tests/support/bind-mailbox.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
 import { openAdding } from '#tests/support/mailbox/open-adding.ts'
@@ -210,6 +215,21 @@ test('a mailbox that heals by itself ends the wait, but the refusal of its recon
   expect(world.pushed('onOauthReturn')).toMatchObject([
     { errorCode: 'mailbox_hosted_elsewhere', mailProvider: 'google', reconnectAccountId: accountId },
   ])
+})
+
+test('a reconnected mailbox works, however often its old sign-in was refused during the consent', async () => {
+  const world = await openAdding()
+  const { accountId, owner } = world.mail.of('outlook')
+  const [shared, untouched] = ['outlook-team', world.mail.of('gmail').accountId]
+  const registered = world.service.listKnownAccounts()
+  const team = { ...world.mailbox.accounts.get(accountId), id: shared, email: 'team@x.example' } as Account
+  const sharedOwnerEmail = owner.address
+  world.service.registerAccounts([...registered, { ...team, isShared: true, sharedOwnerEmail }])
+  await world.addAccount('outlook', { reconnectAccountId: accountId })
+  for (const id of [accountId, shared, untouched]) registerTerminalAuthFailure(id, 'needs_reauth')
+  await world.follow(await world.consent())
+  expect(authBlockedAccountIds()).toEqual([untouched])
+  expect(world.mailbox.accounts.get(accountId)?.needsReauth).toBe(false)
 })
 
 test('a reconnect asks for exactly its mailbox, or for the owner of a shared one', async () => {

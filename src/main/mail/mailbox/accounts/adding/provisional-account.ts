@@ -1,5 +1,7 @@
 // Lists a mailbox that was just connected at once: an outage of its provider can hold the backend's account list up.
 
+import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../../mailbox-context.ts'
 import { _carryForwardFolders, carryForwardSettings } from '../carry-forward.ts'
@@ -7,6 +9,7 @@ import { _emptyFolderMailAccountIds, _handleEmptyFolderRecovery } from '../empty
 import { listKnownAccounts } from '../lookups.ts'
 import { _withAccountsPreservedDuringRefresh, refreshAccountsFromServer } from '../refresh.ts'
 import { registerAccounts } from '../registry.ts'
+import { clearAuthFailuresForAccount } from '../revival.ts'
 import type { BoundAccounts } from './bind-outcome.ts'
 import { providerOfPlatform } from './bind-providers.ts'
 
@@ -17,6 +20,7 @@ export const registerBoundAccountsAndRefresh = async (
   reason: string,
 ): Promise<void> => {
   const added = bound && mailbox.userId !== null ? buildProvisionalAccounts(mailbox, bound) : []
+  if (bound) liftBlocksOfBoundAccounts(mailbox, bound)
   if (added.length > 0) {
     registerAddedAccounts(mailbox, added)
     mailbox.log.info(`addAccount provisional_registered platform:${bound?.platform} count:${added.length}`)
@@ -43,6 +47,17 @@ export const refreshKeeping = (mailbox: MailboxContext, added: readonly Account[
     added.map(({ id }) => id),
     () => refreshAccountsFromServer(mailbox, { force: true, reason }),
   )
+
+/** While the user was at the consent page, the old sign-in was refused again. A shared mailbox lives on its owner's. */
+const liftBlocksOfBoundAccounts = (mailbox: MailboxContext, { platform, accounts }: BoundAccounts): void => {
+  for (const account of listKnownAccounts(mailbox)) {
+    const isBound = accounts.some(
+      address => sameEmail(account.email, address) || sameEmail(account.sharedOwnerEmail, address),
+    )
+    if (isBound && account.platform === platform && isAccountAuthBlocked(account.id))
+      clearAuthFailuresForAccount(mailbox, account.id)
+  }
+}
 
 const buildProvisionalAccounts = (mailbox: MailboxContext, { platform, accounts }: BoundAccounts) => {
   if (!providerOfPlatform(platform)) return []
