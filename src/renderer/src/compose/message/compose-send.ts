@@ -146,6 +146,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
           composer.aiSession.hasContent ||
           state.attachments.some(({ isInline }) => !isInline)) &&
         !actions.isUploading.value &&
+        // It shows as failed, and the message would leave without it.
+        !state.attachments.some(({ status }) => status === 'failed') &&
         !state.isSending &&
         !state.hasLeft,
     ),

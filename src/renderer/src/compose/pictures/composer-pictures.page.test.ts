@@ -200,6 +200,21 @@ test('a picture that cannot be uploaded goes, and one that came with text stays 
   await expect.poll(() => snapshot().attachments).toEqual([])
 })
 
+test('a message waits for the user when a file could not be uploaded: it would leave without it', async () => {
+  const sendable: boolean[] = []
+  await showComposer({
+    prefillTo: ['ada@post.example'],
+    prefillBody: '<p>See</p>',
+    onCanSendChange: canSend => sendable.push(canSend),
+  })
+  expect(sendable.at(-1)).toBe(true)
+  paste(data => data.items.add(new File(['plan'], 'Plan.txt', { type: 'text/plain' })))
+  await expect.element(page.getByText('Upload failed')).toBeVisible()
+  expect(sendable.at(-1)).toBe(false)
+  await page.getByRole('button', { name: 'Remove attachment: Plan.txt' }).click()
+  expect(sendable.at(-1)).toBe(true)
+})
+
 test('a picture that does not decode is sent all the same, and shows its name', async () => {
   const { snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
   pasteFile(new Blob(['no picture']), 'cut.png')
