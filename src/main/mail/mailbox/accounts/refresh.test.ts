@@ -137,8 +137,11 @@ test('unforced refreshes keep their distance and share a request; a forced one m
   }
   stop()
   expect(await requestsOf(false)).toBe(0)
-  await requestsOf(true)
+  clock.advance(-3_600_000)
+  expect(await requestsOf(false)).toBe(perRefresh)
   clock.advance(60_000)
+  expect(await requestsOf(false)).toBe(perRefresh)
+  clock.advance(-3_600_000)
   expect(await requestsOf(false)).toBe(perRefresh)
 })
 

@@ -90,14 +90,15 @@ export const sortAccountsByOrder = (
 const isTooEarly = (mailbox: MailboxContext, reason: string): boolean => {
   const now = mailbox.now()
   const remainingMs = mailbox.accountsRefreshBackoffUntil - now
-  if (remainingMs > 0) {
+  // Longer than any back-off, or an age below zero: the system's clock was set back.
+  if (remainingMs > 0 && remainingMs <= ACCOUNTS_REFRESH_BACKOFF_CAP_MS) {
     mailbox.log.debug(
       `refreshAccountsFromServer backing_off reason:${reason} remaining_ms:${remainingMs} streak:${mailbox.accountsRefreshFailureStreak}`,
     )
     return true
   }
   const ageMs = now - mailbox.lastAccountsRefreshAt
-  if (ageMs >= ACCOUNTS_REFRESH_MIN_INTERVAL_MS) return false
+  if (ageMs < 0 || ageMs >= ACCOUNTS_REFRESH_MIN_INTERVAL_MS) return false
   mailbox.log.debug(`refreshAccountsFromServer throttled reason:${reason} age_ms:${ageMs}`)
   return true
 }

@@ -164,3 +164,10 @@ test('an IMAP inbox keeps its pace beside a healthy stream and beside a failing 
   expect(scheduler.isServerDegraded()).toBe(false)
   expect(await pullsWithin(300)).toEqual({ gmail: [300], outlook: [300], imap: every30s(10) })
 })
+
+test('a clock that is set back by an hour leaves no inbox out of the sweeps', () => {
+  const keys = ['gmail', 'imap'].map(accountId => ({ accountId, folderId: 'inbox' }))
+  const now = 3_600_000
+  const sweep = { keys, platformOf: (id: string) => id, longPollHealthy: true, relaxedMs: 300_000, now }
+  expect(filterInboxKeysForTick({ ...sweep, lastStreamCoveredSweepAt: now + 3_600_000 }).keys).toEqual(keys)
+})

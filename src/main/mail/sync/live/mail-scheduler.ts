@@ -71,7 +71,9 @@ type FilteredSweep = Pick<SweepFilterInput, 'keys' | 'lastStreamCoveredSweepAt'>
 export const filterInboxKeysForTick = (input: SweepFilterInput): FilteredSweep => {
   const { keys, platformOf, longPollHealthy, lastStreamCoveredSweepAt, relaxedMs, now } = input
   const hasImapInbox = keys.some(({ accountId }) => platformOf(accountId) === 'imap')
-  if (!longPollHealthy || !hasImapInbox || now - lastStreamCoveredSweepAt >= relaxedMs) {
+  const sinceLastMs = now - lastStreamCoveredSweepAt
+  // Below zero, the system's clock was set back.
+  if (!longPollHealthy || !hasImapInbox || sinceLastMs < 0 || sinceLastMs >= relaxedMs) {
     return { keys, heldAccountIds: new Set(), lastStreamCoveredSweepAt: now }
   }
   const isOnStream = (accountId: string) => ['gmail', 'outlook'].includes(platformOf(accountId) ?? '')
