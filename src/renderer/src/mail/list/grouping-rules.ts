@@ -30,6 +30,10 @@ export const groupConversations = (emails: readonly EmailRow[]): readonly Thread
 export const groupStandalone = (emails: readonly EmailRow[]): readonly ThreadGroup[] =>
   groupEmails(emails, email => email.id)
 
+/** The list of scheduled or snoozed mail: what comes next stands at the top. */
+export const sortSoonestFirst = <Row extends Pick<ThreadGroup, 'sortTs'>>(rows: readonly Row[]): Row[] =>
+  rows.toSorted((one, other) => one.sortTs - other.sortTs)
+
 const groupEmails = (
   emails: readonly EmailRow[],
   keyOf: (email: EmailRow) => string,

@@ -4,7 +4,13 @@ import { bareAddressOf } from '#shared/mail/addresses.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { senderLabel } from '#shared/mail/recipients.ts'
 import type { EmailRow, ThreadMetadata } from '#shared/types/email.ts'
-import { emailTime, groupConversations, groupStandalone, sortNewestFirst } from './grouping-rules.ts'
+import {
+  emailTime,
+  groupConversations,
+  groupStandalone,
+  sortNewestFirst,
+  sortSoonestFirst,
+} from './grouping-rules.ts'
 import type { ThreadGroup, ThreadMember, ThreadRow, ThreadSummary } from './list-types.ts'
 
 /** What the store holds of the conversations, and how the list shows them. */
@@ -32,7 +38,7 @@ export const buildThreadRows = (
 ): readonly ThreadRow[] => {
   const groups = conversations.isStandalone ? groupStandalone(emails) : groupConversations(emails)
   const rows = groups.map(group => toRow(dateBySnooze(group, view), conversations, view))
-  return view.isScheduled || view.snoozedUntil ? rows.sort((one, other) => one.sortTs - other.sortTs) : rows
+  return view.isScheduled || view.snoozedUntil ? sortSoonestFirst(rows) : rows
 }
 
 /** A scheduled send is neither unread nor flagged. */

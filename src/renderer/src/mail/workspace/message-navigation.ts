@@ -4,7 +4,7 @@ import { computed, watch } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { groupConversations, listRowsAreStandalone } from '../list/grouping-rules.ts'
+import { groupConversations, listRowsAreStandalone, sortSoonestFirst } from '../list/grouping-rules.ts'
 import type { Direction, WorkspaceContext } from './workspace-context.ts'
 
 /** Enough for the list to fill a screen above its last row. */
@@ -24,9 +24,11 @@ export const createMessageNavigation = ({
     })
 
   /** The stops of the list: a conversation is one, entered at its newest message. */
-  const navigableRows = computed(() =>
-    areRowsStandalone() ? store.emails : groupConversations(store.emails).map(group => group.representative),
-  )
+  const navigableRows = computed(() => {
+    if (areRowsStandalone()) return store.emails
+    const groups = groupConversations(store.emails)
+    return (store.isSnoozedView ? sortSoonestFirst(groups) : groups).map(group => group.representative)
+  })
 
   const keyOf = ({ id, threadId }: EmailRow) => (areRowsStandalone() ? id : threadId || id)
 

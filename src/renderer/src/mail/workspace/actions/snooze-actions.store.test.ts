@@ -81,6 +81,23 @@ test('a snoozed conversation waits under Snoozed, where its time can be changed 
   expect(count()).toBe(0)
 })
 
+test('the keys walk through snoozed mail as it is listed: what returns first stands at the top', async () => {
+  const { store, workspace, rowOf, snooze, showSnoozed, settle } = await openInbox()
+  for (const [subject, hours] of [
+    ['Later', 2],
+    ['Now', 1],
+  ] as const)
+    await snooze(rowOf(subject), hours * 60 * MINUTE_MS)
+  await showSnoozed()
+  const subjects = []
+  for (const direction of [1, 1, -1] as const) {
+    workspace.tryAdvanceListRow(direction)
+    await settle()
+    subjects.push(store.selection?.subject)
+  }
+  expect(subjects).toEqual(['Now', 'Later', 'Now'])
+})
+
 test('the undo of a snooze brings the conversation back at once', async () => {
   const { rowOf, subjects, count, snooze, clickUndo } = await openInbox()
   await snooze(rowOf('Later'), 60 * MINUTE_MS)
