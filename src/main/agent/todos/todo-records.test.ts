@@ -53,7 +53,8 @@ test.each([
 
 test('of what belongs to a to-do, only what is whole is kept', () => {
   const skill = (slug: string) => ({ slug, display_name: slug })
-  const event = { schema_version: 1, type: 'schedule_calendar', title: 'Lunch', attendees: ['a@b.c', '', 3] }
+  const told = { title: 'Lunch', timezone: 'GMT+8', attendees: ['a@b.c', '', 3] }
+  const event = { schema_version: 1, type: 'schedule_calendar', ...told }
   const action = (structured_data: object) => ({ label: 'Add', prompt: 'Add it', structured_data })
   const todo = readOne({
     recommended_skills: [{ slug: 'nameless' }, skill('one'), skill('two'), skill('three')],
@@ -77,7 +78,12 @@ test('of what belongs to a to-do, only what is whole is kept', () => {
   ])
   expect(todo?.brief?.sections).toEqual([{ title: '', body: 'Text' }])
   expect(todo?.brief?.agentCanDo.map(({ structuredData }) => structuredData)).toEqual([
-    expect.objectContaining({ title: 'Lunch', attendees: ['a@b.c'], allDay: false }),
+    expect.objectContaining({
+      title: 'Lunch',
+      attendees: ['a@b.c'],
+      timezone: 'Etc/GMT-8',
+      allDay: false,
+    }),
     null,
   ])
   expect(todo).toMatchObject({ zaraCategoryId: 'work', meta: { messageId: 'm' } })

@@ -1,6 +1,7 @@
 // Makes to-dos of what the server answers. Nothing here fails: a damaged to-do is left out, a damaged field is as good as
 // not sent.
 
+import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,
@@ -185,7 +186,7 @@ const actionOf = (action: WireRecord): TodoAgentAction | undefined => {
     suggestedLocation: textOrNull(action.suggested_location),
     suggestedStartTime: textOrNull(action.suggested_start_time),
     suggestedEndTime: textOrNull(action.suggested_end_time),
-    suggestedTimezone: textOrNull(action.suggested_timezone),
+    suggestedTimezone: timeZoneOrNull(action.suggested_timezone),
     structuredData: scheduleDataOf(recordOf(action.structured_data)),
     extractedData: isRecord(action.extracted_data) ? action.extracted_data : null,
   }
@@ -201,7 +202,7 @@ const scheduleDataOf = (data: WireRecord): TodoScheduleData | null => {
     date: textOrNull(data.date),
     startTime: textOrNull(data.start_time),
     endTime: textOrNull(data.end_time),
-    timezone: textOrNull(data.timezone),
+    timezone: timeZoneOrNull(data.timezone),
     location: textOrNull(data.location),
     description: textOrNull(data.description),
     attendees: wireList(data.attendees).flatMap(attendee => filledText(attendee) ?? []),
@@ -215,3 +216,7 @@ const recordsIn = (list: unknown): readonly WireRecord[] => wireList(list).filte
 const text = (value: unknown, fallback = ''): string => filledText(value) ?? fallback
 
 const textOrNull = (value: unknown): string | null => filledText(value) ?? null
+
+/** The assistant also writes "GMT+8". */
+const timeZoneOrNull = (value: unknown): string | null =>
+  normalizeTimeZoneId(text(value)) || textOrNull(value)

@@ -1,10 +1,13 @@
 import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
-import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import { isValidTimeZone, systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import type { TodoScheduleData } from '#shared/types/agent-todo.ts'
 import { resolveTimedEndTime } from './schedule-prefill.ts'
 
-/** When a proposed event takes place, by the clock of its own zone. Empty where that is not known. */
+/**
+ * When a proposed event takes place, by the clock of its own zone. Empty where that is not known, and as it is written
+ * where nobody knows the zone.
+ */
 export const describeScheduleTime = (
   { allDay, date, startTime, endTime, timezone }: TodoScheduleData,
   locale: string,
@@ -18,7 +21,7 @@ export const describeScheduleTime = (
 }
 
 const describeTime = (time: string | null, timeZone: string, locale: string): string => {
-  const timeMs = time && calendarTimeMs(time, timeZone)
+  const timeMs = time && isValidTimeZone(timeZone) && calendarTimeMs(time, timeZone)
   if (typeof timeMs !== 'number') return time ?? ''
   const shown = {
     weekday: 'short',
