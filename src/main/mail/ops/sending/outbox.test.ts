@@ -116,24 +116,24 @@ test('a refused message whose draft is edited is a plain draft again, and its ea
   ])
 })
 
-test('what is written into the draft of a failed message while that is tried again is not lost', async () => {
-  const world = await openComposer()
-  const { ops, message, onServer } = world
-  world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
-  const opId = await ops.queueSend(message('whole', { emailId: await world.upload('half') }))
-  const draftId = (await untilRestored(world)) || null
-  const request = world.holdRequest(SEND_ROUTE)
-  expect(await ops.retryDead(opId)).toBe(true)
-  await request.arrival()
-  console.log('while', await world.shownDrafts())
-  const saved = world.save('edited', { emailId: draftId })
-  await new Promise(r => setTimeout(r, 300))
-  console.log('while2', await world.shownDrafts())
-  request.release()
-  await saved
-  await world.untilSettled()
-  console.log([onServer('sent'), onServer('drafts'), await world.shownDrafts()])
-})
+test.each(['gmail', 'outlook'] as const)(
+  '%s: a failed message that is tried again leaves Drafts, where it could be edited or sent a second time',
+  async provider => {
+    const world = await openComposer(provider)
+    const { ops, shownDrafts } = world
+    const refused = { answer: refusal(422, 'no_recipients') }
+    world.backend.faults.plan(SEND_ROUTE, refused)
+    const opId = await ops.queueSend(world.message('whole', { emailId: await world.upload('half') }))
+    await untilRestored(world)
+    const request = world.holdRequest(SEND_ROUTE, refused)
+    await ops.retryDead(opId)
+    await request.arrival()
+    expect(await shownDrafts()).toEqual([])
+    request.release()
+    await untilRestored(world)
+    expect(await shownDrafts()).toEqual(['whole send_failed'])
+  },
+)
 
 test('a file that only the refused draft holds is still there when the message is sent again', async () => {
   const world = await openComposer()

@@ -11,6 +11,7 @@ import { _wakeAccount } from '../queue-access.ts'
 import { coalesceKey } from '../worker/batch-key.ts'
 import { turnSendIntoDraft } from './draft-saves.ts'
 import { maySentCopyReplaceDraft } from './failed-send.ts'
+import { hideDraft } from './send.ts'
 
 /** Rows of every status, oldest first. */
 export const listOutbox = async ({ run }: OpsContext, accountId?: string): Promise<readonly OutboxEntry[]> =>
@@ -18,11 +19,21 @@ export const listOutbox = async ({ run }: OpsContext, accountId?: string): Promi
 
 /** False when the operation has not failed for good. */
 export const retryDead = async (context: OpsContext, opId: string): Promise<boolean> => {
-  const storage = context.run?.opQueueStorage
-  const op = await storage?.getById(opId)
-  if (!op || !(await storage?.resetDead(opId))) return false
+  const { run } = context
+  const op = await run?.opQueueStorage.getById(opId)
+  if (!run || op?.status !== 'dead') return false
+  if (op.opType === 'send') await hideFailedDraft(context, run, op)
+  if (!(await run.opQueueStorage.resetDead(opId))) return false
   _wakeAccount(context, op.accountId)
   return true
+}
+
+/** Before the worker can take the message: its draft could be sent as well. A Sent copy that has come since stays. */
+const hideFailedDraft = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<void> => {
+  const { emailId } = op
+  const data = composeDataOf(op)
+  if (data && emailId && !(await run.cache?.isSendConfirmed(emailId)))
+    await hideDraft(context, run, { ...data, emailId }, { held: true })
 }
 
 /** Undo Send. False when the worker has taken the message already. When it fails, the message still leaves. */

@@ -60,12 +60,7 @@ const queueSendOfDraft = async (
   const { cache } = run
   const { emailId, accountId } = data
   await cancelQueuedDraftUpserts(context, emailId, accountId)
-  const held = options.initialNextRetryAt !== undefined
-  const isMarked =
-    data.deliveryMode !== 'outlook_group_reply' &&
-    (await tryOrWarn(log, `markSendingIfEligible failed email_id:${emailId} reason:`, () =>
-      cache?.markSendingIfEligible(emailId, accountId, { held }),
-    ))
+  const isMarked = await hideDraft(context, run, data, { held: options.initialNextRetryAt !== undefined })
   try {
     assertLease(lease)
     const opId = await enqueueSend(context, run, data, options)
@@ -79,6 +74,20 @@ const queueSendOfDraft = async (
       )
     throw error
   }
+}
+
+/** While its message waits or is on its way, the draft shows in no list. Answers whether there was one to hide. */
+export const hideDraft = async (
+  { log }: OpsContext,
+  { cache }: OpsRun,
+  { emailId, accountId, deliveryMode }: ComposeEmailData & Readonly<{ emailId: string }>,
+  options: Readonly<{ held: boolean }>,
+): Promise<boolean> => {
+  if (deliveryMode === 'outlook_group_reply') return false
+  const isMarked = await tryOrWarn(log, `markSendingIfEligible failed email_id:${emailId} reason:`, () =>
+    cache?.markSendingIfEligible(emailId, accountId, options),
+  )
+  return isMarked === true
 }
 
 /** The new one takes their place. */
