@@ -9,6 +9,7 @@ import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import type { RemovalConfirmState } from '#shared/types/account-removal.ts'
+import type { CalendarInvitation } from '#shared/types/email.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { SnoozedPage } from '#shared/types/snooze.ts'
 import type {
@@ -138,6 +139,9 @@ export const createSessionState = () => ({
   snoozeReconcileInFlight: new Set<string>(),
   /** The accounts whose feed is being read for what is snoozed. */
   firstSnoozeReadsInFlight: new Set<string>(),
+
+  /** By message: the user's latest answer to its invitation, and when it was stored, in epoch milliseconds. */
+  invitationAnswers: new Map<string, Readonly<{ at: number; calendarInvitation: CalendarInvitation }>>(),
 
   /** The saves, sends and discards of drafts that have not ended, in the order of their arrival. */
   draftSteps: new Set<DraftStep>(),

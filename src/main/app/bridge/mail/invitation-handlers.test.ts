@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
+import { emailRecord } from '#local-backend/mail/email-record.ts'
 import type { CalendarInvitation, InviteAnswer } from '#shared/types/email.ts'
-import { openReading } from '#tests/support/mailbox/open-reading.ts'
+import { OPEN, openReading } from '#tests/support/mailbox/open-reading.ts'
 import { invitationHandlers } from './invitation-handlers.ts'
 
 const RESPOND = 'POST /api/vu-zodar/respond-calendar-invite'
@@ -46,6 +47,21 @@ test('an answer shows in the cached message at once, for the series or for one d
     { name: 'onEventsChanged', payload: { action: 'rsvp', platform: 'google', accountEmail } },
   ])
   await respond({ scope: 'all' })
+  expect(await cachedAnswers()).toEqual(['ACCEPTED', null, 'ACCEPTED'])
+})
+
+test('a refresh that was asked for before the answer does not take it back', async () => {
+  const { backend, mail, message, openEmail, refresh, respond, cachedAnswers } = await openInvitation()
+  const record = emailRecord(message, mail.of('gmail'), true)
+  const before = ok({ email: record, is_thread: false, thread_messages: [record] })
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(OPEN, { heldUntil: held.promise, answer: before })
+  await openEmail(message)
+  const refreshed = refresh()
+  await backend.requests.waitFor(OPEN, 2)
+  await respond({ scope: 'all' })
+  held.resolve()
+  await refreshed
   expect(await cachedAnswers()).toEqual(['ACCEPTED', null, 'ACCEPTED'])
 })
 

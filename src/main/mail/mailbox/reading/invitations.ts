@@ -5,6 +5,7 @@ import { sameEmail } from '#shared/mail/addresses.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import type {
   CalendarInvitation,
+  EmailRow,
   InviteAnswer,
   InviteImport,
   InviteResponse,
@@ -14,6 +15,16 @@ import { getAccountEmail } from '../accounts/lookups.ts'
 import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { formatRefreshFailure, shortenEmailId } from './cached-messages.ts'
+
+/** What a server was asked for before the user answered would take the answer back. */
+export const keepLaterAnswer = <Email extends Pick<EmailRow, 'id' | 'calendarInvitation'>>(
+  { invitationAnswers }: Pick<MailboxContext, 'invitationAnswers'>,
+  askedAt: number,
+  email: Email,
+): Email => {
+  const given = invitationAnswers.get(email.id)
+  return given && given.at >= askedAt ? { ...email, calendarInvitation: given.calendarInvitation } : email
+}
 
 export const respondCalendarInvite = async (
   mailbox: MailboxContext,
@@ -90,7 +101,7 @@ const fakeResponse = (
 
 /** Changes the invitation alone: flags and folders of the message may change while it is answered. */
 const recordAnswer = async (
-  { storage, accounts }: MailboxContext,
+  { storage, accounts, invitationAnswers }: MailboxContext,
   { accountId, emailId, response }: InviteAnswer,
   { appliedScope }: InviteResponse,
   isCurrent: MailboxLease,
@@ -112,6 +123,7 @@ const recordAnswer = async (
             sameEmail(attendee.email, viewer) ? { ...attendee, status: response } : attendee,
           ),
         }
+  invitationAnswers.set(emailId, { at: Date.now(), calendarInvitation })
   await storage.patchEmail(emailId, { calendarInvitation })
 }
 

@@ -18,6 +18,7 @@ import {
   refuseUnsyncedDraft,
 } from './cached-messages.ts'
 import { settleFailedRead } from './gone-messages.ts'
+import { keepLaterAnswer } from './invitations.ts'
 import { _scheduleSilentRefresh } from './silent-refresh.ts'
 import { _reassertResurfaceFloors, _routeSingleRowInboxHint } from './snooze-guards.ts'
 import { keepStoredThreads } from './stored-threads.ts'
@@ -121,7 +122,7 @@ const _performOpenEmailNetwork = async (
 
   try {
     const known = await mailbox.cache?.getEmail(email.id)
-    email = keepInvitation(keepReplyLink(email, known), known)
+    email = keepLaterAnswer(mailbox, read.askedAt, keepInvitation(keepReplyLink(email, known), known))
     await writeClickedEmail(mailbox, email, isCurrent)
     if (isCurrent()) onEmailWritten?.(email.id)
   } catch (error) {

@@ -9,6 +9,7 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { hasFolderHint } from '../read-rules.ts'
 import { _emitAccountEmails, _emitEmailRemoved } from '../window-events.ts'
 import { FROM_SERVER } from './cached-messages.ts'
+import { keepLaterAnswer } from './invitations.ts'
 import { _stripInboxHintForSnoozed } from './snooze-guards.ts'
 
 /** Made before the request leaves. */
@@ -22,12 +23,14 @@ export type ServerRead = Readonly<{
 /** A member that names no folder stays where it is. */
 export const writeThreadMembers = async (
   mailbox: MailboxContext,
-  { accountId, isCurrent }: ServerRead,
+  { accountId, isCurrent, askedAt }: ServerRead,
   members: readonly EmailRow[],
 ): Promise<void> => {
   const { cache, storage } = mailbox
   if (!cache || !storage) return
-  const owned = members.map(member => (member.accountId ? member : { ...member, accountId }))
+  const owned = members
+    .map(member => (member.accountId ? member : { ...member, accountId }))
+    .map(member => keepLaterAnswer(mailbox, askedAt, member))
   const pairs = await _stripInboxHintForSnoozed(
     mailbox,
     accountId,
