@@ -123,6 +123,17 @@ test.for([{ namesRule: false }, { namesRule: true }])(
   },
 )
 
+test('a conversation that is open twice makes one rule', async () => {
+  const { rules, openView } = await openWorld()
+  const before = rules.all().length
+  const first = await openView({ seed: SEED })
+  const second = await openView({ projectId: first.project })
+  await first.choose('save')
+  expect(second.rule.saveState.commitStatus).toBe('saved_on_demand')
+  expect(await second.choose('enable')).toBe('saved_enabled')
+  expect(rules.all()).toHaveLength(before + 1)
+})
+
 test('a rule that was deleted is made again, and one that cannot be switched on is saved all the same', async () => {
   const { rules, openView, backend } = await openWorld()
   const { choose, rule } = await openView({ seed: SEED })

@@ -1,6 +1,7 @@
 // Saves the new rule that a conversation has worked out. Whatever is confirmed later in the same conversation changes that
 // rule, also after a restart or when an answer of the server was lost.
 
+import { useEventBus } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useDezarudAgentFeature } from '#renderer/core/dezarud-agent-feature.ts'
@@ -44,13 +45,23 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
 
   watch(scope, project => (savedRule.value = readSavedRule(project)), { immediate: true, flush: 'sync' })
 
+  // The conversation can be open in a second view, which must not make a rule of its own.
+  const changes = useEventBus<Readonly<{ scope: string; record: SavedRuleRecord | null }>>('savedRule')
+  changes.on(changed => {
+    if (changed.scope === scope()) savedRule.value = changed.record
+  })
+  const keep = (record: SavedRuleRecord | null): void => {
+    savedRule.value = record
+    changes.emit({ scope: scope(), record })
+  }
+
   const remember = (record: SavedRuleRecord): void => {
     rememberSavedRule(scope(), record)
-    savedRule.value = record
+    keep(record)
   }
   const forget = (): void => {
     forgetSavedRule(scope())
-    savedRule.value = null
+    keep(null)
   }
 
   const switchRunMode = async (saved: SavedRuleRecord, runMode: RuleRunMode) => {
