@@ -36,6 +36,7 @@ export type SharedActions = Readonly<{
   listedThreadIds(): ReadonlySet<string>
   loadLocalThreadMembers(threadId: string, accountId: string): Promise<void>
   refreshCachedThreads(accountId: string): Promise<void>
+  loadThreadAttachments(threadId?: string | null, accountId?: string | null): Promise<void>
   invalidateThread(threadId: string): void
   invalidateAllThreads(): void
   clearUnreadStickySession(): void

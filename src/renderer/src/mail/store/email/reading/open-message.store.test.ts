@@ -3,6 +3,7 @@ import { watch } from 'vue'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { SCHEDULED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
 import { FAILURE, openReadingStore } from '#tests/support/store/open-reading-store.ts'
+import { useMail } from '../../../mail-facade.ts'
 
 test('of ten conversations opened in a burst only the last is shown, after two reads', async () => {
   const { store, main, deliverThread, select } = await openReadingStore()
@@ -52,6 +53,29 @@ test('a member of the open conversation shows its headers at once, and needs no 
   onTestFinished(() => applyConfirmed({ conversationViewEnabled: true }))
   await select(first)
   expect([store.detail?.id, store.thread, main.callsOf('openEmail').length]).toEqual([first?.id, null, 3])
+})
+
+test('an answer joins the open conversation when it arrives, and the drawer outlives a removed message', async () => {
+  const { store, server, accountId, fileNamed, select } = await openReadingStore()
+  onTestFinished(store.attachEventBus())
+  const sync = () => useMail().listFromNetwork({ accountId, folderId: 'INBOX', limit: 100 })
+  const question = server.deliver({ attachments: [], date: Date.now() - 60_000 })
+  const { threadId } = question
+  const { emails } = await sync()
+  await store.loadEmails({ source: 'cache' })
+  await select(emails.find(({ id }) => id === question.id))
+  store.syncOpenThreadDrawers([threadId])
+  expect(store.thread).toBeNull()
+
+  const answer = server.deliver({ previous: question, attachments: [fileNamed('plan.pdf')] })
+  await sync()
+  await expect.poll(() => store.thread?.map(({ id }) => id)).toEqual([answer.id, question.id])
+  expect(store.thread?.map(({ htmlBody }) => Boolean(htmlBody))).toEqual([false, true])
+  await expect.poll(() => store.threadAttachments).toMatchObject([{ messageId: answer.id }])
+
+  await store.bulkDelete([answer.id])
+  await expect.poll(() => store.threadMessagesCache.get(threadId)?.map(({ id }) => id)).toEqual([question.id])
+  expect(store.thread).toHaveLength(1)
 })
 
 test('the files of a held member are fetched only where the user stays', async () => {

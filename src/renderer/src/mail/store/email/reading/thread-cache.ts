@@ -59,9 +59,13 @@ export const threadCache = ({
     cacheExpandedThread(threadId: string, members: readonly EmailRow[]): void {
       state.expandedThreadMembers = withCachedThread(state.expandedThreadMembers, threadId, members)
     },
+    /** An open drawer keeps its lines until they are read anew: without any it would close. */
     invalidateThread(threadId: string): void {
-      state.threadMessagesCache = withoutThread(state.threadMessagesCache, threadId)
       state.expandedThreadMembers = withoutThread(state.expandedThreadMembers, threadId)
+      const [member] = state.threadMessagesCache.get(threadId) ?? []
+      if (member && drawers.openThreadIds.has(threadId))
+        void actions.loadLocalThreadMembers(threadId, member.accountId)
+      else state.threadMessagesCache = withoutThread(state.threadMessagesCache, threadId)
     },
     invalidateAllThreads(): void {
       generations.threadCache++

@@ -1,5 +1,6 @@
 // Reads the members of a conversation, from the local cache or the server, into the thread caches.
 
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { LocalThreadQuery } from '#shared/types/reading.ts'
 import type { EmailContext } from '../context.ts'
@@ -9,7 +10,13 @@ type FetchOptions = Readonly<{ folderId?: string | undefined }>
 type ExpandRequest = Readonly<{ threadId: string; accountId?: string | null | undefined }>
 
 export const threadMembers = (
-  store: EmailContext<'cacheThreadMembers' | 'cacheExpandedThread' | 'invalidateThread' | 'listedThreadIds'>,
+  store: EmailContext<
+    | 'cacheThreadMembers'
+    | 'cacheExpandedThread'
+    | 'invalidateThread'
+    | 'listedThreadIds'
+    | 'loadThreadAttachments'
+  >,
 ) => {
   const { state, user, mail, generations, actions } = store
   const work = user.state(() => ({
@@ -25,8 +32,25 @@ export const threadMembers = (
       ...query,
       folderId: state.activeFolderKey ?? undefined,
     })
-    if (generation === generations.threadCache) actions.cacheThreadMembers(query.threadId, members)
+    if (generation === generations.threadCache) {
+      actions.cacheThreadMembers(query.threadId, members)
+      updateOpenThread(query, members)
+    }
     return members
+  }
+
+  /** The reading pane shows the open message among the others, which come and go while it is read. */
+  const updateOpenThread = ({ threadId, accountId }: LocalThreadQuery, members: Members): void => {
+    const { detail, thread } = state
+    const isOpen = detail?.threadId === threadId && detail.accountId === accountId
+    if (!isOpen || !appPreferences.conversationViewEnabled || (!thread && members.length < 2)) return
+    const held = new Map([...(thread ?? []), detail].map(row => [row.id, row]))
+    state.thread = members.map(member => {
+      const known = held.get(member.id)
+      // The new record lacks the body.
+      return known ? { ...known, unread: member.unread, isStarred: member.isStarred } : member
+    })
+    if (members.some(({ id }) => !held.has(id))) void actions.loadThreadAttachments(threadId, accountId)
   }
 
   /** After a failure the cache keeps what it held. */
