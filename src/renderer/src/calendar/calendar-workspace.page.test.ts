@@ -6,6 +6,7 @@ import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useBookingLink } from './booking-link.ts'
 import CalendarWorkspace from './calendar-workspace.vue'
 import { useCalendar } from './store/use-calendar.ts'
 
@@ -161,6 +162,18 @@ test('the agenda is named by its days, and a new event is written over it', asyn
   await page.getByRole('button', { name: 'New event' }).first().click()
   await expect.element(page.getByTestId('calendar-action-card')).toBeVisible()
   expect(useCalendar().viewMode).toBe('agenda')
+})
+
+test('an event that a notification leads to is shown in place of the booking pages', async () => {
+  openScreen({ isActive: ref(true) })
+  const event = page.getByRole('button', { name: /Planning the garden/ })
+  await expect.element(event).toBeVisible()
+  useBookingLink().requestBookingSettings(undefined, undefined)
+  await expect.element(page.getByRole('button', { name: 'Back to the calendar' })).toBeVisible()
+  const { id: eventId, startTime: startTimeIso } = exampleEvent()
+  useCalendar().requestEventFocus({ eventId, startTimeIso })
+  await expect.element(event).toHaveClass(/is-located/)
+  await expect.element(event).toBeVisible()
 })
 
 test('a calendar that could not be loaded says so, and is tried again', async () => {
