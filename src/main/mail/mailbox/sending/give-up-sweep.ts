@@ -1,9 +1,11 @@
 // A message that is marked as being sent shows in no list. When nothing has been heard of it for long, it is a draft again.
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { isOutlookAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { SYSTEM_TIMERS } from '../../sync/live/scheduled-task.ts'
+import { _resolveSentItemsFolderId } from '../folder-lookups.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitAccountEmails, _emitOutboxFolder } from '../window-events.ts'
@@ -32,11 +34,21 @@ export const _sweepSendTimeouts = async (mailbox: MailboxContext): Promise<void>
     ({ opType, status }) => opType === 'send' && (status === 'queued' || status === 'running'),
   )
 
+  const overdue = marked
+    .map(({ id, accountId, sendingSince }) => {
+      const ageMs = measureSendingMs(mailbox, sendingSince) ?? _SEND_GIVE_UP_MS
+      return { id, accountId, ageMs }
+    })
+    .filter(({ ageMs }) => ageMs >= _SEND_GIVE_UP_MS)
+    .filter(({ id, accountId }) =>
+      waitingSends.every(send => send.emailId !== id || send.accountId !== accountId),
+    )
+  const unanswered = await findAccountsOutOfReach(mailbox, new Set(overdue.map(({ accountId }) => accountId)))
+  const confirmed = new Set((await storage.listSendConfirmCandidates()).map(({ id }) => id))
+
   const changedAccountIds = new Set<string>()
-  for (const { id, accountId, sendingSince } of marked) {
-    const ageMs = measureSendingMs(mailbox, sendingSince) ?? _SEND_GIVE_UP_MS
-    const isStillQueued = waitingSends.some(send => send.emailId === id && send.accountId === accountId)
-    if (ageMs < _SEND_GIVE_UP_MS || isStillQueued) continue
+  for (const { id, accountId, ageMs } of overdue) {
+    if (unanswered.has(accountId) || confirmed.has(id)) continue
     // A queue that has stopped lists nothing.
     if (!isSameSession()) return
     if (!(await storage.clearEmailSending(id))) continue
@@ -49,4 +61,24 @@ export const _sweepSendTimeouts = async (mailbox: MailboxContext): Promise<void>
     _emitAccountEmails(mailbox, accountId, null)
     _emitOutboxFolder(mailbox, accountId)
   }
+}
+
+/**
+ * Outlook's copy may have arrived while the computer slept or had no network. A message that is taken for a draft then
+ * would be sent a second time.
+ */
+const findAccountsOutOfReach = async (
+  mailbox: MailboxContext,
+  accountIds: ReadonlySet<string>,
+): Promise<ReadonlySet<string>> => {
+  const outOfReach = new Set<string>()
+  for (const accountId of accountIds) {
+    if (!isOutlookAccountId(accountId) || isAccountAuthBlocked(accountId)) continue
+    const folderId = _resolveSentItemsFolderId(mailbox, accountId)
+    const result = await mailbox.syncManager
+      ?.updateFolder(accountId, folderId, { force: true, rerunAfterInFlight: true })
+      .catch(() => null)
+    if (!result?.ok || result.kind === 'throttled') outOfReach.add(accountId)
+  }
+  return outOfReach
 }

@@ -160,6 +160,26 @@ test('after ten silent minutes the message is a draft again, counted from when t
   await waitFor('the draft', async () => `${await world.shown('drafts')}` === 'Report')
 })
 
+test('minutes without a network do not count: the copy may be there by now', async () => {
+  const world = await openSilentSend()
+  const { box, draft } = world
+  const goOnline = world.goOffline()
+  world.clock.advance(30 * MINUTE_MS)
+  await _sweepSendTimeouts(world.mailbox)
+  expect(listSending(world)).toEqual(['Report'])
+  box.withoutEvents(() => box.remove(draft.id))
+  submitOutlookDraft(
+    box,
+    { ...draft, bcc: [], written: { html: null, text: '' } },
+    draft,
+    'copy with another id',
+  )
+  goOnline()
+  await _sweepSendTimeouts(world.mailbox)
+  await waitFor('the confirmation', () => listSending(world).length === 0)
+  expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([[], ['Report']])
+})
+
 test('a copy with the id of the draft lands after an open outcome, and stays when the send is abandoned', async () => {
   const world = await openSending('outlook')
   const box = world.mail.of('outlook')
