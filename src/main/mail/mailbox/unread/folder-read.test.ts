@@ -67,6 +67,19 @@ test('the folder reads as read at once, spares new and re-marked mail, and is wr
   expect(folder.storedUnread()).toBe(2)
 })
 
+test('mail that was marked unread before the click is read as well, here and on the server', async () => {
+  const folder = await openFolder()
+  const { accountId, server, emailIds } = folder
+  const mark = (emailId = '') => folder.stores().opsService.markRead({ accountId, emailId, isRead: false })
+  await mark(emailIds[0])
+  await folder.untilSettled()
+  await mark(emailIds[1])
+  await folder.markAll()
+  expect([await folder.badge(), await folder.shownUnread()]).toEqual([0, []])
+  await folder.untilSettled()
+  expect(server.messages.filter(({ unread }) => unread)).toEqual([])
+})
+
 test('a message dated years ahead does not make later mail read', async () => {
   const folder = await openFolder()
   const ahead = folder.deliver(Date.now() + 30_000 * HOUR_MS)

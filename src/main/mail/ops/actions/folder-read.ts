@@ -33,11 +33,26 @@ export const markFolderRead = async (context: OpsContext, input: FolderReadInput
     source,
     scope: 'batch',
   })
+  await readMarkedUnread(action, folderId, watermarkDateTs)
   const apply = { folderId, watermarkDateTs, clickedAt, scope }
   const result = await action.enqueue({ accountId, emailId: null, opType, apply })
   _logEnqueueResult(context, opType, accountId, folderId, result)
   context.telemetry.markAllReadStarted({ folder: folderId, provider, accountId, scope })
   refreshAndWake(action, [folderId])
+}
+
+/** What the user has marked unread shows through the mask. That holds for a mark after the click, not for an earlier one. */
+const readMarkedUnread = async (
+  { run: { opQueueStorage }, accountId, admit }: AccountAction,
+  folderId: string,
+  watermarkDateTs: number,
+): Promise<void> => {
+  const emailIds = await opQueueStorage.listMarkedUnreadIds(accountId, folderId, watermarkDateTs)
+  if (emailIds.length === 0) return
+  const apply = { isRead: true }
+  await opQueueStorage.enqueueAll(
+    emailIds.map(emailId => admit({ accountId, emailId, opType: 'mark-read', apply })),
+  )
 }
 
 /** Takes the folder's masks down early, once nothing unread is left under them. Answers their count. */
