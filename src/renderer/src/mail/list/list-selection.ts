@@ -5,7 +5,7 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { flatEntryKey, resolveEntryIds } from './list-entries.ts'
 import { createSelectionState, type ListModel } from './list-model.ts'
 import type { ListEntry } from './list-types.ts'
-import { cachedMembers } from './thread-rows.ts'
+import { cachedMembers, rowLacksMembers } from './thread-rows.ts'
 
 export type ListSelection = ReturnType<typeof useListSelection>
 
@@ -59,10 +59,7 @@ export const useListSelection = (list: ListModel) => {
   /** What the list has not loaded of a closed conversation is read from the cache, and joins the range then. */
   const completeRange = async (entry: ListEntry, lines: readonly ListEntry[]): Promise<void> => {
     const partial = lines.filter(
-      ({ row, showBadge, badgeOpen }) =>
-        showBadge &&
-        !badgeOpen &&
-        row.count > Math.max(row.members.length, cachedMembers(row, conversations.value).length),
+      ({ row, showBadge, badgeOpen }) => showBadge && !badgeOpen && rowLacksMembers(row, conversations.value),
     )
     if (partial.length === 0) return
     const seq = selectionMutationSeq

@@ -65,6 +65,11 @@ export const rowIsThreadParent = (row: ThreadRow, conversations: Conversations):
   Boolean(row.representative.threadId) &&
   (row.count > 1 || cachedMembers(row, conversations).length > 1)
 
+/** Some of its messages lie below the loaded rows, and nobody has opened it yet. */
+export const rowLacksMembers = (row: ThreadRow, conversations: Conversations): boolean =>
+  rowIsThreadParent(row, conversations) &&
+  row.count > Math.max(row.members.length, cachedMembers(row, conversations).length)
+
 export const rowMarkedAggregate = (row: ThreadRow, conversations: Conversations): boolean =>
   row.marked || cachedMembers(row, conversations).some(member => member.isStarred)
 

@@ -17,6 +17,7 @@ import { flatEntryKey } from '../list-entries.ts'
 import type { ListModel } from '../list-model.ts'
 import type { ListEntry } from '../list-types.ts'
 import { findRowAccount, findSourceFolderId, selectionAround } from '../row-context.ts'
+import { rowLacksMembers } from '../thread-rows.ts'
 import { buildMailRowMenuItems, type MailRowMenuAction, type MailRowMenuItem } from './row-menu-items.ts'
 import type { RowSnooze } from './row-snooze.ts'
 import { type RowTarget, resolveRowTarget } from './row-target.ts'
@@ -105,6 +106,13 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
 
   const findTarget = (entry: ListEntry): RowTarget => resolveRowTarget(list, bulk, entry)
 
+  /** An action reaches only messages that the list knows. These are there before the user has chosen one. */
+  const readUnloadedMembers = ({ row }: ListEntry): void => {
+    const { threadId, accountId } = row.representative
+    if (threadId && rowLacksMembers(row, list.conversations.value))
+      void list.store.loadLocalThreadMembers(threadId, accountId)
+  }
+
   const actions: Readonly<Record<MailRowMenuAction, (entry: ListEntry, target: RowTarget) => void>> = {
     'open-window': ({ email }) => emit('open-window', email, 'context_menu'),
     reply: ({ email }) => emit('row-compose', 'reply', email),
@@ -149,8 +157,10 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
       const items = listItems(entry)
       if (items.length === 0) return
       opening.value = { entry, items, x: event.clientX, y: event.clientY }
+      const target = findTarget(entry)
+      if (target.kind === 'thread') readUnloadedMembers(entry)
       track('mail_row_context_menu_shown', {
-        ...describeUse(entry, findTarget(entry)),
+        ...describeUse(entry, target),
         item_count: items.length,
         folder: props.folderId || props.folderKey || 'unknown',
       })

@@ -1,16 +1,19 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { EmailRow } from '#shared/types/email.ts'
 import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
-import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { exampleEmail, exampleThread } from '#tests/support/page/example-emails.ts'
 import { exampleFolder } from '#tests/support/page/example-folders.ts'
 import { showExampleList } from '#tests/support/page/example-list.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { speak } from '#tests/support/page/speak.ts'
 
-const showList = async () => {
+/** A hundred rows are loaded. */
+const showList = async (...oldest: readonly EmailRow[]) => {
   const list = await showExampleList([
     ...['c2', 'c1'].map((id, index) => exampleEmail(id, -index, { threadId: 'c' })),
-    ...Array.from({ length: 20 }, (_, index) => exampleEmail(`m${index}`, -9 - index)),
+    ...Array.from({ length: 120 }, (_, index) => exampleEmail(`m${index}`, -9 - index)),
+    ...oldest,
   ])
   const folders = { primary: [exampleFolder('INBOX'), exampleFolder('Harbour')], more: [] }
   list.store.accounts = list.store.accounts.map(account => ({ ...account, platform: 'google', folders }))
@@ -88,4 +91,16 @@ test('a right click on another row opens its menu, and a menu goes with its row'
   await expect.element(menu).toBeVisible()
   store.emails = store.emails.filter(({ id }) => id !== 'm1')
   await expect.element(menu).not.toBeInTheDocument()
+})
+
+test('an action on a conversation that was never opened also reaches what lies below the loaded rows', async () => {
+  const older = (id: string, folder: string) =>
+    exampleEmail(id, Date.UTC(1960), { threadId: 'c', folders: [folder], unread: true })
+  const { rightClick, store, events } = await showList(older('c0', 'INBOX'), older('sent', 'SENT'))
+  store.threadsMetadata = new Map(store.threadsMetadata).set('c', exampleThread('c', 4))
+  await rightClick('row:c')
+  await page.getByTestId('mail-row-menu-mark-unread').click()
+  await rightClick('row:c')
+  await page.getByTestId('mail-row-menu-mark-read').click()
+  await expect.poll(() => events).toEqual(['bulk-mark-read c0 c1 c2', 'bulk-mark-read c0 c1 c2 sent'])
 })

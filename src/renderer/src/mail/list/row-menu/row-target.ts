@@ -48,6 +48,13 @@ const toThreadTarget = (list: ListModel, entry: ListEntry): RowTarget | null => 
     kind: 'thread',
     archive: () => list.emit('thread-archive', payload),
     remove: () => list.emit('thread-trash', payload),
+    // The user's own answers in Sent have been read.
+    markRead: isRead =>
+      list.emit(
+        'bulk-mark-read',
+        { ids: isRead ? memberIds : list.store.withoutMailElsewhere(memberIds), isRead },
+        SOURCE,
+      ),
     mark() {
       const { row } = entry
       const conversations = list.conversations.value
