@@ -9,7 +9,7 @@ import { _resolveSentItemsFolderId } from '../folder-lookups.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitAccountEmails, _emitOutboxFolder } from '../window-events.ts'
-import { measureSendingMs } from './send-confirmation.ts'
+import { _handleSendConfirmCandidates, measureSendingMs } from './send-confirmation.ts'
 
 const _SEND_GIVE_UP_MS = 10 * 60_000
 const _SEND_SWEEP_INTERVAL_MS = 60_000
@@ -44,11 +44,12 @@ export const _sweepSendTimeouts = async (mailbox: MailboxContext): Promise<void>
       waitingSends.every(send => send.emailId !== id || send.accountId !== accountId),
     )
   const unanswered = await findAccountsOutOfReach(mailbox, new Set(overdue.map(({ accountId }) => accountId)))
-  const confirmed = new Set((await storage.listSendConfirmCandidates()).map(({ id }) => id))
+  if (overdue.length > 0)
+    await _handleSendConfirmCandidates(mailbox, await storage.listSendConfirmCandidates())
 
   const changedAccountIds = new Set<string>()
   for (const { id, accountId, ageMs } of overdue) {
-    if (unanswered.has(accountId) || confirmed.has(id)) continue
+    if (unanswered.has(accountId)) continue
     // A queue that has stopped lists nothing.
     if (!isSameSession()) return
     if (!(await storage.clearEmailSending(id))) continue
