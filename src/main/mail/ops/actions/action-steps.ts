@@ -37,11 +37,12 @@ export const beginAction = (context: OpsContext, accountId: string): AccountActi
   return { context, run, accountId, admit, enqueue: async input => run.opQueueStorage.enqueue(admit(input)) }
 }
 
-/** The IMAP move that is being taken back may have ended while the guards ran. Its commit renames only stored rows. */
+/**
+ * An IMAP message has another id after each move, and a window of its own still knows the first. The move may also have
+ * ended while the guards ran: its commit renames only stored rows.
+ */
 const followMovedId = ({ movedIds }: OpsContext, input: EnqueueInput): EnqueueInput =>
-  input.emailId && (input.opType === 'move' || input.opType === 'not-spam')
-    ? { ...input, emailId: movedIds.resolve(input.emailId) }
-    : input
+  input.emailId ? { ...input, emailId: movedIds.resolve(input.emailId) } : input
 
 /** Queues the change of one message or conversation, with its log line and its usage event. */
 export const enqueueAndReport = async (

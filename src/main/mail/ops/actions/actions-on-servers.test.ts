@@ -228,6 +228,21 @@ test('IMAP moves and a spam report are taken back by the ids from before, and th
   }
 })
 
+test('an IMAP message that has moved is still found by whoever knows its earlier id', async () => {
+  const mail = await openProviderMail('imap')
+  const { ops, accountId } = mail
+  const { inbox, other } = mail.folders
+  await mail.deliver('moved', inbox)
+  await mail.pull(accountId, inbox)
+  const message = await mail.find('moved')
+  await ops.move({ ...message, sourceFolder: inbox, targetFolderId: other })
+  await mail.untilSettled()
+  await ops.toggleStar({ ...message, isStarred: true })
+  await ops.markReadBatch({ items: [message], isRead: true })
+  await mail.untilSettled()
+  expect(await mail.onServer('moved')).toEqual({ folders: [other], unread: false, starred: true })
+})
+
 test('marking a folder read writes no cached message, and leaves later mail unread', async () => {
   const mail = await openProviderMail('imap')
   const { ops, accountId } = mail
