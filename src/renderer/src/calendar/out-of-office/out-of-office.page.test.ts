@@ -49,7 +49,7 @@ beforeEach(async () => {
 
 const openWeek = async (...events: readonly CalendarEvent[]) => {
   const reads: { eventId: string; answer: (meetings: readonly DeclinedMeeting[] | null) => void }[] = []
-  openPageBridge({
+  const { push } = openPageBridge({
     calendar: {
       listEventsCached: () => ({ success: true, data: { events } }),
       listEvents: () => ({ success: true, data: { events } }),
@@ -72,7 +72,7 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
     await expect.poll(() => reads.length).toBeGreaterThanOrEqual(number)
     return reads[number - 1]
   }
-  return { calendar, reads, read }
+  return { calendar, reads, read, push }
 }
 
 /** What a screen reader says of the declined meetings. */
@@ -82,6 +82,17 @@ const cells = () =>
   )
 const cell = (title: string) => page.getByRole('button', { name: new RegExp(`^${title}, `) })
 const details = () => document.querySelector('[data-testid="event-details"] h2')?.textContent.trim()
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('declined meetings that could not be read without a network come once the servers answer', async () => {
+  const { read, push } = await openWeek(away('block'))
+  ;(await read(1))?.answer(null)
+  // Everything that follows from an answer is done by then.
+  await new Promise(done => setTimeout(done))
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  ;(await read(2))?.answer([declined('Talk', '12:00', '13:00', false)])
+  await expect.poll(cells).toEqual(['Talk, 12 PM – 1 PM'])
+})
 
 test('each version of a block is read once, and only the newest answer counts', async () => {
   const subscribed = away('subscribed', { source: 'ics', accountId: 'source' })

@@ -1,6 +1,7 @@
 // Reads the meetings that were declined during each out-of-office block, once for each version of the block.
 
 import { type ShallowRef, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { isOAuthCalendarSource } from '#shared/calendar/constants.ts'
@@ -43,19 +44,24 @@ export const useOutOfOfficeDeclined = (
     if (kept.length < declinedByBlock.value.size) declinedByBlock.value = new Map(kept)
   }
 
+  const readMissing = (list: readonly CalendarEvent[]): void => {
+    for (const block of list) {
+      const [key, version] = [calendarEventKey(block), fingerprint(block)]
+      if (!isOAuthCalendarSource(block.source)) continue
+      if (loaded.get(key) !== version && inFlight.get(key)?.version !== version)
+        void read(block, key, version)
+    }
+  }
   watch(
     blocks,
     list => {
-      for (const block of list) {
-        const [key, version] = [calendarEventKey(block), fingerprint(block)]
-        if (!isOAuthCalendarSource(block.source)) continue
-        if (loaded.get(key) !== version && inFlight.get(key)?.version !== version)
-          void read(block, key, version)
-      }
+      readMissing(list)
       forgetAllBut(new Set(list.map(calendarEventKey)))
     },
     { immediate: true },
   )
+  // The list is still the same then.
+  whenServersAnswerAgain(() => readMissing(blocks()))
 
   return { declinedByBlock }
 }
