@@ -209,7 +209,20 @@ test.each([
   serve(answerAll)
   await run(WAKE_DELAY)
   expect(fetches).toHaveLength(1)
-  await run(WAKE_DELAY)
+  await run(2 * WAKE_DELAY)
+  expect(bodiless()).toEqual([])
+})
+
+test('a rate limit of one account keeps no body of the others away, and its own follow when it ends', async () => {
+  const { add, serve, run, clock, bodiless } = openPrefetch()
+  add(ADA, 'a')
+  add(BEN, 'b')
+  const limit = refusal({ code: 'rate_limited', retryAfterMs: 90_000 })
+  serve(({ accountId }, members) => (accountId === ADA ? Promise.reject(limit) : members))
+  await run()
+  expect(bodiless()).toEqual(['a'])
+  serve(answerAll)
+  await clock.advance(MINUTE)
   expect(bodiless()).toEqual([])
 })
 

@@ -17,7 +17,7 @@ export class BodyPrefetchWorker {
   readonly #prefetch: PrefetchContext
   readonly #startTimer: SingleTimer
   readonly #refillTimer: SingleTimer
-  readonly #networkRetryTimer: SingleTimer
+  readonly #retryTimer: SingleTimer
   #runningDrain: Promise<void> | null = null
   #wakeRequested = false
   #parkLogged = false
@@ -36,7 +36,7 @@ export class BodyPrefetchWorker {
     const { clock } = this.#prefetch
     this.#startTimer = new SingleTimer(clock)
     this.#refillTimer = new SingleTimer(clock)
-    this.#networkRetryTimer = new SingleTimer(clock)
+    this.#retryTimer = new SingleTimer(clock)
   }
 
   /** Takes up what an earlier run has left. */
@@ -61,7 +61,7 @@ export class BodyPrefetchWorker {
     if (this.#isStopped()) return
     const { clock, stopping } = this.#prefetch
     stopping.abort()
-    for (const timer of [this.#startTimer, this.#refillTimer, this.#networkRetryTimer]) timer.cancel()
+    for (const timer of [this.#startTimer, this.#refillTimer, this.#retryTimer]) timer.cancel()
     if (!this.#runningDrain) return
     const deadline = Promise.withResolvers<void>()
     const cancelDeadline = clock.startTimer(STOP_WAIT_MS, deadline.resolve)
@@ -83,7 +83,7 @@ export class BodyPrefetchWorker {
 
   #tick(): void {
     const { clock, getDbQueueDepth, log } = this.#prefetch
-    this.#networkRetryTimer.cancel()
+    this.#retryTimer.cancel()
     const depth = getDbQueueDepth()
     if (isDatabaseBusy(depth)) {
       if (!this.#parkLogged)
@@ -121,29 +121,32 @@ export class BodyPrefetchWorker {
     this.#scheduleRetryOf(networkFailedThreads)
     if (end.reason === 'dry') this.#scheduleBudgetRefill(end.budgetDeferredAccounts)
     if (end.reason === 'busy-database') this.#scheduleStart(DB_BACKPRESSURE_RETRY_MS)
-    else if (this.#wakeRequested) this.#scheduleStart(wakeDebounceMs)
+    // The other accounts are not limited.
+    else if (this.#wakeRequested || end.reason === 'throttled') this.#scheduleStart(wakeDebounceMs)
   }
 
   #pauseAfterOutage(end: DrainEnd): void {
     const { clock, log } = this.#prefetch
     const pauseMs = Math.min(NETWORK_RETRY_BASE_MS * 2 ** this.#networkOutageStreak++, NETWORK_RETRY_MAX_MS)
     this.#networkPausedUntil = clock.now() + pauseMs
-    this.#armNetworkRetry(pauseMs)
+    this.#armRetry(pauseMs)
     if (end.reason === 'network-streak')
       log('warn', 'Loop break on network streak', { streak: end.streak, retry_ms: pauseMs })
   }
 
-  /** Also wakes when the first of the resting conversations may be picked again. */
+  /** Also wakes when the first of the resting conversations and rate-limited accounts may be picked again. */
   #scheduleRetryOf(failedThreads: ReadonlySet<string>): void {
-    const now = this.#prefetch.clock.now()
-    const cooldowns = this.#prefetch.networkStrikes.listCooldowns(now)
-    const delays = [...cooldowns.values()].map(endTime => endTime - now)
+    const { clock, networkStrikes, rateLimitGate } = this.#prefetch
+    const now = clock.now()
+    const cooldowns = networkStrikes.listCooldowns(now)
+    const limitEnds = rateLimitGate.throttledAccountIds().map(id => rateLimitGate.throttledUntil(id) ?? now)
+    const delays = [...cooldowns.values(), ...limitEnds].map(endTime => endTime - now)
     if (!failedThreads.isSubsetOf(cooldowns)) delays.push(NETWORK_RETRY_BASE_MS)
-    if (delays.length > 0) this.#armNetworkRetry(Math.min(...delays))
+    if (delays.length > 0) this.#armRetry(Math.min(...delays))
   }
 
-  #armNetworkRetry(delayMs: number): void {
-    this.#networkRetryTimer.arm(delayMs, () => {
+  #armRetry(delayMs: number): void {
+    this.#retryTimer.arm(delayMs, () => {
       this.#networkPausedUntil = 0
       this.wake()
     })

@@ -87,7 +87,7 @@ const runPass = async (prefetch: PrefetchContext, progress: Progress): Promise<D
 }
 
 const listHeldAccounts = ({ rateLimitGate, authParkedUntil }: PrefetchContext, now: number) => [
-  ...(rateLimitGate?.throttledAccountIds() ?? []),
+  ...rateLimitGate.throttledAccountIds(),
   ...authBlockedAccountIds(),
   ...dropEnded(authParkedUntil, now).keys(),
 ]

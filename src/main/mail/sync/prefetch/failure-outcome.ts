@@ -47,7 +47,7 @@ export const chargeFailure = (
   if (code === 'rate_limited' || code === 'provider_throttled' || httpStatus === 429) {
     const backoffMs =
       code === 'provider_throttled' ? IMAP_PROVIDER_THROTTLE_BACKOFF_MS : finiteNumber(retryAfterMs)
-    prefetch.rateLimitGate?.recordThrottle(candidate.accountId, backoffMs)
+    prefetch.rateLimitGate.recordThrottle(candidate.accountId, backoffMs)
     track(FAILED_EVENT, { reason: 'rate' })
     log('warn', 'Thread throttled', ids)
     return 'network-error'

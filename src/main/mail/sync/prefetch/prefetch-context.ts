@@ -7,7 +7,7 @@ import type { Tracker } from '#main/foundation/tracking/facade.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
-import type { RateLimitGate } from '../rate-limit-gate.ts'
+import { RateLimitGate } from '../rate-limit-gate.ts'
 import { AccountBudget } from './account-budget.ts'
 import { MessageStrikes, NetworkStrikes } from './strikes.ts'
 
@@ -73,6 +73,7 @@ export const createPrefetchContext = ({
   track = () => undefined,
   logger = getLogger('main'),
   getDbQueueDepth = () => 0,
+  rateLimitGate = new RateLimitGate(clock),
   ...collaborators
 }: BodyPrefetchOptions) => ({
   ...collaborators,
@@ -81,6 +82,7 @@ export const createPrefetchContext = ({
   clock,
   track,
   getDbQueueDepth,
+  rateLimitGate,
   log(level: keyof Log, event: string, fields: LogFields = {}): void {
     const pairs = Object.entries(fields).map(([key, value]) => `${key}:${value}`)
     logger[level](['[BodyPrefetch]', event, ...pairs].join(' '))
