@@ -3,7 +3,7 @@
 import { _incrementalSyncAccount, _runAccountIncremental } from './change-cycle.ts'
 import { _handleHistoryExpired, _isHistoryExpiredError } from './expired-cursor.ts'
 import { _bootstrapFolder, _refreshFolderTopN } from './folder-pull.ts'
-import { HELD_BACK, recordRunFailure } from './run-failures.ts'
+import { HELD_BACK, isImapHeldBack, recordRunFailure } from './run-failures.ts'
 import { _isFolderLive, _isImapAccount, findProgress } from './sync-accounts.ts'
 import { _emit, _log } from './sync-events.ts'
 import type {
@@ -31,7 +31,7 @@ const choosePull = async (sync: SyncContext, run: FolderRun): Promise<SyncResult
   assertWritable(sync, lease)
   const progress = findProgress(sync, accountId)
   const isImap = _isImapAccount(accountId, progress)
-  if (isImap && background && (sync.imapRetry.get(accountId)?.retryAt ?? 0) > sync.now()) return HELD_BACK
+  if (isImap && background && isImapHeldBack(sync, accountId)) return HELD_BACK
 
   const cursor = isImap ? progress?.imapFolderCursors?.[folderId] : progress?.historyId
   if (!isLive || !progress || !cursor)

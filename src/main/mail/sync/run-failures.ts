@@ -76,6 +76,12 @@ export const readAdvisedDelayMs = (error: unknown): number | null => {
   return typeof retryAfterMs === 'number' && retryAfterMs > 0 ? retryAfterMs : null
 }
 
+export const isImapHeldBack = (sync: SyncContext, accountId: string): boolean => {
+  const leftMs = (sync.imapRetry.get(accountId)?.retryAt ?? 0) - sync.now()
+  // Longer than any back-off, the system's clock was set back.
+  return leftMs > 0 && leftMs <= IMAP_RETRY_MAX_MS
+}
+
 const noteImapFailure = (sync: SyncContext, accountId: string, error: unknown): void => {
   const { classification } = classifyImapFailure(error)
   if (classification !== 'transport' && classification !== 'timeout') return
