@@ -13,8 +13,8 @@ import { readStoredChoice, storeChoice } from './stored-choices.ts'
 /** Stored in place of an account's id. */
 const ALL_ACCOUNTS = 'all'
 
-export const accountScope = (store: EmailContext) => {
-  const { state, user, roster, activeAccount } = store
+export const accountScope = (store: EmailContext<'clearSelection'>) => {
+  const { state, user, roster, activeAccount, actions } = store
   const start = user.state(() => ({ hasChosenScope: false }))
 
   const showInbox = (): void => {
@@ -57,6 +57,9 @@ export const accountScope = (store: EmailContext) => {
       isBoot = !roster.accountsInitialized && roster.userId !== null,
     ): void {
       if (accounts.length === 0) return
+      // Where all accounts show, the view stays when a mailbox goes.
+      const openAccountId = state.detail?.accountId
+      if (openAccountId && !accounts.some(({ id }) => id === openAccountId)) actions.clearSelection()
       if (state.activeAccountId && !accounts.some(({ id }) => id === state.activeAccountId)) {
         showInbox()
         state.activeAccountId = selectDefaultAccountId(accounts)

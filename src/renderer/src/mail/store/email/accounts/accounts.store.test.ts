@@ -72,6 +72,17 @@ test('the view leaves a folder, tab or account that it can no longer show', asyn
   ])
 })
 
+test('where all accounts show, an open message goes with its mailbox', async () => {
+  const { store, accountId, deliverThread, select } = await openReadingStore()
+  const [email] = await deliverThread(1)
+  store.setAccountScope(null)
+  await select(email)
+  store.reconcileActiveSelection(store.accounts)
+  expect(store.detail?.id).toBe(email?.id)
+  store.reconcileActiveSelection(store.accounts.filter(({ id }) => id !== accountId))
+  expect([store.selectedEmailId, store.detail]).toEqual([null, null])
+})
+
 test('a failed sign-in for a mailbox says why, and offers what can help', async () => {
   const { store, main } = await openReadingStore()
   const { toasts } = useAppToast()
