@@ -3,12 +3,14 @@
 
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
 import {
   type EnqueueInput,
   type EnqueueResult,
   MERGE_GROUPS,
   type OpPayload,
+  type OpType,
 } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedRecord } from '../mail-store/core/stored-json.ts'
@@ -16,6 +18,7 @@ import { inTransaction } from '../transaction.ts'
 import { readQueueClock } from './queue-clock.ts'
 
 type FoldedRow = Readonly<{
+  op_type: OpType
   created_at: number
   payload_json: string
   attempt_count: number
@@ -76,7 +79,7 @@ const mustNotMerge = (store: StoreContext, input: EnqueueInput, now: number): bo
 const deleteReplacedOps = (store: StoreContext, input: EnqueueInput): readonly FoldedRow[] => {
   const rows = store.all<FoldedRow>(
     `DELETE FROM op_queue WHERE ${IS_REPLACED}
-    RETURNING created_at, payload_json, attempt_count, next_retry_at, last_error`,
+    RETURNING op_type, created_at, payload_json, attempt_count, next_retry_at, last_error`,
     bindReplacedOps(input),
   )
   return rows.toSorted((a, b) => a.created_at - b.created_at)
@@ -124,10 +127,19 @@ const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload
     undoOf: input.undoOf?.opId,
     undoAfter: input.undoOf?.after || undefined,
     silentSuccess: input.silentSuccess || undefined,
-    maybeApplied: isMarked('maybeApplied') || undefined,
+    maybeApplied:
+      isMarked('maybeApplied') || folded.some(row => hasBroughtBack(row, input.accountId)) || undefined,
     todoId: input.todoId,
   }
 }
+
+/**
+ * An undo shows the message in its folder at once, and on Outlook "not spam" in the inbox, while the server still has it
+ * elsewhere. So it is not enough to drop the change that replaces such a one when the user takes that back.
+ */
+const hasBroughtBack = (row: FoldedRow, accountId: string): boolean =>
+  storedRecord(row.payload_json).undoOf !== undefined ||
+  (row.op_type === 'not-spam' && isOutlookAccountId(accountId))
 
 const firstSourceOf = (first: Readonly<Record<string, unknown>> | undefined): string | null | undefined =>
   first && (filledText('firstSourceFolder' in first ? first.firstSourceFolder : first.sourceFolder) ?? null)

@@ -85,6 +85,37 @@ test.for(['gmail', 'outlook'] as const)('an archive is undone in every state: %s
   expect(mail.bridgeCalls.filter(([name]) => name === 'recordRetiredRemoval')).toHaveLength(1)
 })
 
+test.for(['gmail', 'outlook'] as const)(
+  'an archive that replaces a way back to the inbox is undone there and on the server: %s',
+  async provider => {
+    const mail = await openProviderMail(provider)
+    const { inbox, spam } = mail.folders
+    const archiveAndUndo = async (subject: string) => {
+      const { opIds } = await mail.ops.archive({ ...(await mail.find(subject)), sourceFolder: inbox })
+      expect(await mail.ops.undoRemoval({ kind: 'archive', opIds })).toEqual(REVERSED)
+    }
+    await mail.deliver('no spam', spam)
+    await mail.pull(mail.accountId, spam)
+    const server = Promise.withResolvers<void>()
+    mail.backend.faults.plan(ARCHIVE, { heldUntil: server.promise })
+    const undo = await archiveNew(mail, 'twice')
+    await mail.untilCount('running', 1)
+    await undo()
+    await archiveAndUndo('twice')
+    // On Gmail it shows in the inbox only when the server has answered.
+    const reported = provider === 'outlook' ? ['no spam'] : []
+    for (const subject of reported) {
+      await mail.ops.notSpam({ ...(await mail.find(subject)), sourceFolder: spam })
+      await archiveAndUndo(subject)
+    }
+
+    server.resolve()
+    await sweep(mail)
+    for (const subject of ['twice', ...reported])
+      expect(await placesOf(mail, subject), subject).toEqual({ server: [inbox], cache: [inbox] })
+  },
+)
+
 test('an IMAP removal is undone while it is held, and no longer once it has left', async () => {
   const mail = await openProviderMail('imap')
   const undoHeld = await archiveNew(mail, 'held')
