@@ -37,14 +37,16 @@ export const createOpenEmail = (context: Context) => {
       return actions.openDraftForEditing(email)
     }
     void store.acknowledgeResurfaced(email)
-    await store.openReadingEmail(markOpenedRead(context, email), options.prefetched ?? options.readAhead)
+    const shown = options.keepUnread ? email : markOpenedRead(context, email)
+    await store.openReadingEmail(shown, options.prefetched ?? options.readAhead)
     reportOutcome(context, email)
   }
 
   watch(
     () => store.pendingRestoreEmailId && store.emails.find(({ id }) => id === store.pendingRestoreEmailId),
     row => {
-      if (row) void selectEmail(row, { source: 'watcher' })
+      // A request from outside has selected it already. Otherwise it was open before, and what is unread was marked so.
+      if (row) void selectEmail(row, { source: 'watcher', keepUnread: store.selectedEmailId !== row.id })
     },
   )
 

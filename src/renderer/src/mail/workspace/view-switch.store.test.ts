@@ -38,6 +38,18 @@ test('a list that answers late stays out of the next folder, and coming back reo
   expect(store.emails.map(({ id }) => id)).toEqual([received.id])
 })
 
+test('a message that the user has marked unread stays so when its folder brings it back', async () => {
+  const { store, main, received, workspace, settle } = await openWithMessage()
+  await workspace.onPrimaryToggleRead()
+  const callsBefore = main.callsOf('markRead').length
+  for (const folderKey of ['sent', 'inbox'] as const) {
+    store.activeFolderKey = folderKey
+    await settle()
+  }
+  await expect.poll(() => store.detail?.id).toBe(received.id)
+  expect([store.selection?.unread, main.callsOf('markRead').length]).toEqual([true, callsBefore])
+})
+
 test('the list comes back when the user has cleared the mail that the device had', async () => {
   const { world, store, gmail, received, settle } = await openWithMessage()
   for (const accountId of [gmail.accountId, null]) {

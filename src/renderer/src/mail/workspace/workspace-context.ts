@@ -102,6 +102,7 @@ export type SelectOptions = Readonly<{
   keepCollapsed?: boolean
   /** The list does not scroll to the row. */
   skipReveal?: boolean
+  keepUnread?: boolean
 }>
 
 export type RevealOptions = Readonly<{
