@@ -2,6 +2,7 @@
 // that has changed in a tick, and decides what survives a change of account or folder.
 
 import { computed, getCurrentScope, ref, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -59,6 +60,13 @@ export const createViewSwitch = (context: Context) => {
   }
   mail.onAccountsChanged(() => {
     refillClearedList().catch(error => log.debug(`[MailWorkspace] refill failed reason:${messageOf(error)}`))
+  })
+
+  // Only the backend keeps what is scheduled or snoozed, and no push follows a request that has failed.
+  whenServersAnswerAgain(() => {
+    void store.completeScheduledVisibility()
+    void store.probeSnoozedVisibility()
+    if (store.listError && (store.isScheduledView || store.isSnoozedView)) loadList()
   })
 
   const scope = getCurrentScope()

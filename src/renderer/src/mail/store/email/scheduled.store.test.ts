@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { SCHEDULED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
 import type { CancelScheduledOutcome } from '#shared/types/scheduled-email.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { composeData } from '#tests/support/compose-data.ts'
+import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { useMail } from '../../mail-facade.ts'
 
@@ -35,6 +37,24 @@ const openScheduled = async () => {
     countOf: ({ accountId }: typeof gmail) => store.scheduledCountByAccount.get(accountId),
   }
 }
+
+// First in this file: what a window knows of the network outlives its stores.
+test('after a start without a network the scheduled mail comes with the first answer of the servers', async () => {
+  const { main, store, gmail, subjects, countOf, settle } = await openScheduled()
+  const repair = main.intercept('listScheduled', () => FAILURE)
+  store.clearScheduledVisibility()
+  await store.refreshList()
+  await store.probeScheduledVisibility()
+  expect([countOf(gmail), subjects(), store.listError]).toEqual([undefined, [], expect.any(String)])
+
+  repair()
+  main.push('onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  main.push('onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => countOf(gmail)).toBe(2)
+  await settle()
+  expect(subjects()).toEqual(['first', 'second', 'third'])
+})
 
 test('a cancelled message never shows again, although the server still lists it', async () => {
   const { main, store, gmail, outlook, subjects, countOf } = await openScheduled()

@@ -20,6 +20,8 @@ type Scheduled = {
   /** Never shown again: the server can still list them. */
   cancelledIds: ReadonlySet<string>
   recountAt: number
+  /** An account did not answer the last count. */
+  lacksAnswers: boolean
 }
 
 /** How long a message whose time has come may take to leave. */
@@ -36,6 +38,7 @@ export const scheduled = (
     listed: new Map(),
     cancelledIds: new Set(),
     recountAt: Number.POSITIVE_INFINITY,
+    lacksAnswers: false,
   }))
 
   /** Nobody tells when a message leaves, so the server is asked again once one should have. */
@@ -125,6 +128,7 @@ export const scheduled = (
         }),
       )
       if (!isLatest()) return
+      memory.lacksAnswers = answers.some(({ waiting }) => !waiting)
       for (const { id, waiting } of answers) {
         if (waiting && store.isScheduledView.value) removeDeparted(id, waiting)
         if (!waiting && state.scheduledCountByAccount.get(id)) planRecount(Date.now() + MINUTE_MS)
@@ -136,6 +140,11 @@ export const scheduled = (
         return count === undefined ? [] : [[id, count]]
       })
       state.scheduledCountByAccount = new Map(counts)
+    },
+
+    /** After a time without the servers. */
+    async completeScheduledVisibility(): Promise<void> {
+      if (memory.lacksAnswers) await actions.probeScheduledVisibility()
     },
 
     clearScheduledVisibility(): void {
