@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { h } from 'vue'
+import type { AgentEvent } from '#shared/types/agent-event.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import ChatView from './chat-view.vue'
+
+const success = <Data>(data: Data) => ({ success: true, data }) as const
+
+test('a turn whose connection was given up is followed again when the servers answer', async () => {
+  const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
+  const { push } = openPageBridge({
+    mail: { opsGetNetworkState: () => success({ state: 'offline' }) },
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({ messages: [], history: [], currentSessionId: null, compactSessionId: null }),
+      resume: resumed.answer,
+    },
+  })
+  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
+  await expect.poll(() => resumed.calls).toHaveLength(1)
+  const { reqId } = resumed.calls[0]?.[0] ?? { reqId: '' }
+  const events: readonly AgentEvent[] = [
+    { reqId, kind: 'status', state: 'ready' },
+    { reqId, kind: 'project', projectId: 'past' },
+    { reqId, kind: 'ack', accepted: true, askId: 'a' },
+    { reqId, kind: 'status', state: 'recovering' },
+    { reqId, kind: 'status', state: 'error' },
+  ]
+  for (const event of events) push('nativeAgent', 'onEvent', event)
+  await expect
+    .element(page.getByRole('button', { name: /^The connection to the agent is lost/ }))
+    .toBeVisible()
+
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => resumed.calls).toHaveLength(2)
+})
