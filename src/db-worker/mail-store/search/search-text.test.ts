@@ -35,6 +35,14 @@ test.each([
   expect(isFound(text, query)).toBe(found)
 })
 
+test.each(['Grüße', 'café', "don't", 'smørrebrød', 'Zoë', 'Donaudampf', 'x < y'])(
+  'finds %j in a body that writes its letters as entities',
+  query => {
+    const html = `Gr&uuml;&szlig;e caf&#xE9; don&rsquo;t sm&oslash;rrebr&#248;d Zo&Euml; Donau&shy;dampf x&nbsp;&lt; y`
+    expect(isFound(extractFtsBody(html, null), query)).toBe(true)
+  },
+)
+
 test('words are split as the index splits them', () => {
   const connection = new DatabaseSync(':memory:')
   connection.exec(`${EMAIL_FTS_DDL}; CREATE VIRTUAL TABLE words USING fts5vocab(email_fts, instance)`)

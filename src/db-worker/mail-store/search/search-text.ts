@@ -7,14 +7,27 @@ import { storedRecord } from '../core/stored-json.ts'
 
 const MAXIMUM_BODY_LENGTH = 50_000
 
-const ENTITIES = [
-  [/&nbsp;/gi, ' '],
-  [/&amp;/gi, '&'],
-  [/&lt;/gi, '<'],
-  [/&gt;/gi, '>'],
-  [/&quot;/gi, '"'],
-  [/&#39;/gi, "'"],
-] as const
+const NAMED_CHARACTERS: Readonly<Record<string, string>> = {
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  szlig: 'ß',
+  aelig: 'æ',
+  oelig: 'œ',
+  oslash: 'ø',
+  shy: '',
+}
+
+/** The index knows neither accents nor signs, so a bare letter or a blank will do for all others. */
+const decodeEntity = (_entity: string, sign: string | undefined, name: string): string => {
+  if (sign) {
+    const code = Number.parseInt(name, sign === '#' ? 10 : 16)
+    return code <= 0x10ffff ? String.fromCodePoint(code) : ' '
+  }
+  const [, letter] = /^([a-z])(?:grave|acute|circ|tilde|uml|ring|cedil|caron)$/i.exec(name) ?? []
+  return NAMED_CHARACTERS[name.toLowerCase()] ?? letter ?? ' '
+}
 
 /** An element that never ends takes the rest with it, as in a browser. */
 const HIDDEN_ELEMENTS = [/<style\b.*?(?:<\/style\s*>|$)/gis, /<script\b.*?(?:<\/script\s*>|$)/gis] as const
@@ -24,7 +37,8 @@ const textOfHtml = (html: string): string => {
   // Only up to the last bracket: behind it every "<" would read the whole rest in vain.
   const tagsEnd = shown.lastIndexOf('>') + 1
   const untagged = shown.slice(0, tagsEnd).replace(/<[^>]*>/g, ' ') + shown.slice(tagsEnd)
-  return ENTITIES.reduce((text, [entity, character]) => text.replace(entity, character), untagged)
+  return untagged
+    .replace(/&(#x?)?([a-z\d]{1,9});/gi, decodeEntity)
     .replace(/\s+/g, ' ')
     .trim()
 }
