@@ -142,6 +142,20 @@ test('a note goes with the answer, and stays with its event when the answer fail
   expect(server.answers[1]).toEqual({ ...ANSWER, response: 'declined', comment: 'I am late' })
 })
 
+test('a note that is written while the answer is on its way is kept for the next one', async () => {
+  const { server } = showInvitation()
+  const late = Promise.withResolvers<void>()
+  server.wait = late.promise
+  await button('Accept').click()
+  await choose('Add a note')
+  await userEvent.keyboard('I am late')
+  late.resolve()
+  await expect.element(page.getByText('Your answer was sent.')).toBeVisible()
+  await expect
+    .element(page.getByRole('textbox', { name: 'Note to the organizer' }))
+    .toHaveValue('I am late')
+})
+
 test('one answer an event is on its way at a time, and none reaches the next user', async () => {
   const { server, host, push } = showInvitation()
   const late = Promise.withResolvers<void>()
