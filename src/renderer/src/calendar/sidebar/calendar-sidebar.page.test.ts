@@ -125,6 +125,15 @@ test('accounts and calendars are shown and hidden, each in its own group', async
   expect([...calendar.disabledAccountIds]).toEqual([gmail.id])
 })
 
+test('a calendar that was hidden can be shown again when it is the last one of its account', async () => {
+  const { calendar } = await showSidebar()
+  await row('Work').click()
+  calendar.providerCalendars = CALENDARS.filter(({ id }) => id !== 'Site')
+  await expect.element(row('Work')).not.toBeChecked()
+  await row('Work').click()
+  await expect.element(row('Work')).toBeChecked()
+})
+
 test('a calendar gets the colour that its provider has taken, one at a time', async () => {
   const answer = Promise.withResolvers<ColorWriteResult>()
   const { updateCalendarColor, calendar } = await showSidebar(() => answer.promise)
