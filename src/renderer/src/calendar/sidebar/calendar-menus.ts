@@ -12,6 +12,7 @@ import {
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarEntry, ColorWriteResult } from '#shared/types/calendar-accounts.ts'
 import { useCalendarCollabFeature } from '../collaboration-gate.ts'
+import { useConnectAccount } from '../connect-account.ts'
 import { useEventNotices } from '../event/event-notices.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 
@@ -31,6 +32,7 @@ export const useCalendarMenus = () => {
   const { track } = useTracking()
   const calendar = useCalendar()
   const notices = useEventNotices()
+  const connectAccount = useConnectAccount()
   const { showCollabShare } = useCalendarCollabFeature()
 
   const openMenuId = ref<string | null>(null)
@@ -85,17 +87,6 @@ export const useCalendarMenus = () => {
     reauthAccount.value = account
   }
 
-  const connect = async (
-    { email }: Account,
-    request: Parameters<typeof calendar.connect>[0],
-  ): Promise<void> => {
-    const isSameUser = notices.fence()
-    const answer = await calendar.connect(request)
-    if (answer.success || !isSameUser()) return
-    const logKey = 'calendar.accountHealth.reconnectFailed'
-    notices.showToast({ tone: 'error', text: t(logKey, { email }), logKey })
-  }
-
   const applyColor = async (account: Account, color: string, chosen?: CalendarEntry): Promise<void> => {
     const entry = chosen ?? calendar.primaryCalendarEntryFor(account.id)
     if (!entry || colorBusy.value) return
@@ -146,7 +137,7 @@ export const useCalendarMenus = () => {
       const missingScopes = missing.length > 0 ? missing : (['calendar'] as const)
       const scopes = buildIncrementalOauthScopes(platform, missingScopes)
       track('calendar_share_reauth_prompted', { target, platform })
-      void connect(account, { platform, scopes, missingScopes })
+      void connectAccount(account.email, { platform, scopes, missingScopes })
     },
 
     onMenuApplyColor(color: string): void {
@@ -167,7 +158,7 @@ export const useCalendarMenus = () => {
       reauthAccount.value = undefined
       if (!account || !platform) return
       track('calendar_scope_reauth_confirmed', { surface: 'color', target, platform })
-      void connect(account, platform)
+      void connectAccount(account.email, platform)
     },
 
     cancelCalendarScopeReauth(): void {

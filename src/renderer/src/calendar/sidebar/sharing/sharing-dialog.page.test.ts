@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
+import ToastHost from '#renderer/components/toast-host.vue'
 import type {
   SharingPermission,
   SharingPermissionList,
@@ -28,7 +29,7 @@ const refusal = (code: string) => ({ success: false, error: { message: 'refused'
 
 const openDialog = async (list: Partial<SharingPermissionList> | IpcResult<SharingPermissionList>) => {
   const usage = recordCalls<[name: string, properties: object]>()
-  const connects = recordCalls<[request: unknown]>()
+  const startConnect = vi.fn((): IpcResult<true> => ({ success: true, data: true }))
   const [loads, writes] = [[] as unknown[], [] as string[]]
   const server = { answer: async (): Promise<IpcResult<true>> => ({ success: true, data: true }) }
   const write = async <Data>(what: string, data: Data): Promise<IpcResult<Data>> => {
@@ -64,20 +65,21 @@ const openDialog = async (list: Partial<SharingPermissionList> | IpcResult<Shari
       updateSharingPermission: ({ permissionId, role }) =>
         write(`${permissionId} ${role}`, written(permissionId, role)),
       revokeSharingPermission: ({ permissionId }) => write(`without ${permissionId}`, true),
-      startConnect: connects.answer,
+      startConnect,
     },
   })
   const props = shallowReactive({ open: true, accountEmail: 'mara@example.com' })
-  showComponent(() =>
+  showComponent(() => [
     h(CalendarSharingDialog, {
       ...props,
       onClose: () => {
         props.open = false
       },
     }),
-  )
+    h(ToastHost),
+  ])
   await expect.poll(() => loads).toHaveLength(1)
-  return { props, loads, writes, server, connects: connects.calls, usage: usage.calls }
+  return { props, loads, writes, server, startConnect, usage: usage.calls }
 }
 
 const address = page.getByRole('textbox', { name: 'Email address' })
@@ -185,10 +187,16 @@ test('a list that the user may not change can only be read', async () => {
 })
 
 test('an account without permission is connected again', async () => {
-  const { connects } = await openDialog(refusal('missing_scope'))
+  const { startConnect } = await openDialog(refusal('missing_scope'))
   await page.getByRole('button', { name: 'Connect again' }).click()
-  await expect
-    .poll(() => connects)
-    .toEqual([[{ platform: 'outlook', scopes: 'email,calendar', missingScopes: ['calendar'] }]])
+  expect(startConnect).toHaveBeenCalledExactlyOnceWith({
+    platform: 'outlook',
+    scopes: 'email,calendar',
+    missingScopes: ['calendar'],
+  })
   expect(page.getByRole('textbox').elements()).toEqual([])
+
+  startConnect.mockReturnValueOnce({ success: false, error: { message: 'No connection' } })
+  await page.getByRole('button', { name: 'Connect again' }).click()
+  await expect.element(page.getByText('mara@example.com could not be connected. Try again.')).toBeVisible()
 })

@@ -1,0 +1,22 @@
+// Asks the provider for what the calendar of an account lacks. What the user grants there arrives as a push.
+
+import { useI18n } from 'vue-i18n'
+import { useEventNotices } from './event/event-notices.ts'
+import { useCalendar } from './store/use-calendar.ts'
+
+type Request = Parameters<ReturnType<typeof useCalendar>['connect']>[0]
+
+export const useConnectAccount = () => {
+  const { t } = useI18n()
+  const calendar = useCalendar()
+  const notices = useEventNotices()
+
+  /** Says so when the provider's page could not be opened. */
+  return async (email: string | null | undefined, request: Request): Promise<void> => {
+    const isSameUser = notices.fence()
+    const answer = await calendar.connect(request)
+    if (answer.success || !isSameUser()) return
+    const logKey = 'calendar.accountHealth.reconnectFailed'
+    notices.showToast({ tone: 'error', text: t(logKey, { email }), logKey })
+  }
+}
