@@ -151,9 +151,7 @@ test('a note that is written while the answer is on its way is kept for the next
   await userEvent.keyboard('I am late')
   late.resolve()
   await expect.element(page.getByText('Your answer was sent.')).toBeVisible()
-  await expect
-    .element(page.getByRole('textbox', { name: 'Note to the organizer' }))
-    .toHaveValue('I am late')
+  await expect.element(page.getByRole('textbox', { name: 'Note to the organizer' })).toHaveValue('I am late')
 })
 
 test('one answer an event is on its way at a time, and none reaches the next user', async () => {
