@@ -53,6 +53,27 @@ const openBrainPage = (persona: PersonaEnvelope | null, { rebuild = null, startR
   return { push, refreshed: refreshed.promise, eventNames: () => events.map(([name]) => name), events }
 }
 
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('what could not be loaded without a network comes with it', async () => {
+  let persona: PersonaEnvelope = { ...READY, status: 'http_error', profile: null }
+  let isConnected = false
+  const { push } = openPageBridge({
+    emailBrain: {
+      getCached: () => ok({ persona, fetchedAt: 1, rebuild: null }),
+      refresh: () => {
+        if (isConnected) persona = READY
+        push('emailBrain', 'onUpdated', undefined)
+        return ok(true)
+      },
+    },
+  })
+  showComponent(BrainPage)
+  await expect.element(page.getByText(/could not be loaded/)).toBeVisible()
+  isConnected = true
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(page.getByText('Architect')).toBeVisible()
+})
+
 const EMPTY = 'Nothing yet. The assistant learns from the mail that you get and write.'
 
 test.each([
