@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
 import { type Answer, json } from '#local-backend/answers.ts'
 import { smartRules } from '#local-backend/assistant/rules/smart-rules.ts'
+import { ruleCommitRequestId } from '#shared/agent/rule-commit-id.ts'
 import type { RuleCommitParams } from '#shared/types/email-rules.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { createEmailBrainApi } from '../brain/api.ts'
-import { commitEmailRule, ruleCommitRequestId } from './commit-rule.ts'
+import { commitEmailRule } from './commit-rule.ts'
 
 const COMMIT = 'POST /api/inbox-brain/email-skill/rules/commit'
 const RECEIPT = 'GET /api/inbox-brain/email-skill/rules/receipts/{requestId}'

@@ -2,7 +2,7 @@
 // server keeps a receipt for each id: so a repeated commit lands once, and a lost answer can be read later.
 
 import { setTimeout as pause } from 'node:timers/promises'
-import { digestOf } from '#shared/digest.ts'
+import { ruleCommitRequestId } from '#shared/agent/rule-commit-id.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import { filledText, type WireRecord, wordOf } from '#shared/read-fields.ts'
 import {
@@ -22,7 +22,6 @@ type Waits = Readonly<{
 }>
 
 const RULE_RECEIPT_POLL_DELAYS_MS = [1000, 2000, 4000, 8000]
-const REQUEST_ID_LENGTH = 40
 
 /** Never rejects for lack of an answer: the outcome is "unknown" then, with the id for the next commit. */
 export const commitEmailRule = async (
@@ -69,27 +68,20 @@ const settlePending = async (
   return slug && slug !== rule.slug ? params : { ...params, slug: rule.slug, expectedRevision: rule.revision }
 }
 
-export const ruleCommitRequestId = (params: RuleCommitParams): string => {
-  const { idempotencyScope, slug = '', expectedRevision = '', runMode, dezarudAgentId } = params
-  const content = [
-    idempotencyScope,
-    slug,
-    expectedRevision,
-    ruleTitle(params),
-    params.triggerCondition.trim(),
-    params.actionBodyMd.trim(),
-    runMode,
-    ...(dezarudAgentId ? [dezarudAgentId] : []),
-  ]
-  return `rule-${digestOf(JSON.stringify(content)).toHex().slice(0, REQUEST_ID_LENGTH)}`
-}
-
 const commitBody = (params: RuleCommitParams, requestId: string): WireRecord => {
-  const { triggerCondition, actionBodyMd, runMode, dezarudAgentId, slug, expectedRevision = '' } = params
+  const {
+    title,
+    triggerCondition,
+    actionBodyMd,
+    runMode,
+    dezarudAgentId,
+    slug,
+    expectedRevision = '',
+  } = params
   return {
     request_id: requestId,
     confirmed: true,
-    title: ruleTitle(params),
+    title: title.trim(),
     trigger_condition: triggerCondition.trim(),
     action_body_md: actionBodyMd,
     run_mode: runMode,
@@ -97,8 +89,6 @@ const commitBody = (params: RuleCommitParams, requestId: string): WireRecord => 
     ...(slug && { slug, expected_revision: expectedRevision }),
   }
 }
-
-const ruleTitle = ({ title }: RuleCommitParams): string => title.trim()
 
 /** Nothing while the outcome is not known yet. */
 const mapCommitResponse = (answer: RawAnswer, { slug }: RuleCommitParams): RuleCommitOutcome | undefined => {

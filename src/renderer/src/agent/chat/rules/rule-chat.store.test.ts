@@ -3,8 +3,8 @@ import { computed, effectScope, ref } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { smartRules } from '#local-backend/assistant/rules/smart-rules.ts'
 import { ownSkills } from '#local-backend/assistant/skills/own-skills.ts'
-import { ruleCommitRequestId } from '#main/ai/rules/commit-rule.ts'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
+import { ruleCommitRequestId } from '#shared/agent/rule-commit-id.ts'
 import type { RuleCommitOutcome, RuleCommitParams } from '#shared/types/email-rules.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
@@ -131,6 +131,22 @@ test('a conversation that is open twice makes one rule', async () => {
   await first.choose('save')
   expect(second.rule.saveState.commitStatus).toBe('saved_on_demand')
   expect(await second.choose('enable')).toBe('saved_enabled')
+  expect(rules.all()).toHaveLength(before + 1)
+})
+
+test('an application that ends while a rule is saved makes no second one afterwards', async () => {
+  const { rules, openView, window } = await openWorld()
+  const before = rules.all().length
+  const killed = await openView({ seed: SEED })
+  const restart = window.brain.intercept('commitRule', async answer => {
+    await answer()
+    return new Promise(() => {})
+  })
+  killed.rule.confirmRule('save')
+  await waitFor('the rule', () => rules.all().length > before)
+  restart()
+  const { choose } = await openView({ projectId: killed.project })
+  expect(await choose('enable')).toBe('saved_enabled')
   expect(rules.all()).toHaveLength(before + 1)
 })
 

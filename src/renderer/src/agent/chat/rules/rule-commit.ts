@@ -5,6 +5,7 @@ import { useEventBus } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useDezarudAgentFeature } from '#renderer/core/dezarud-agent-feature.ts'
+import { ruleCommitRequestId } from '#shared/agent/rule-commit-id.ts'
 import { digestOf } from '#shared/digest.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { RuleCommitParams, RuleRunMode } from '#shared/types/email-rules.ts'
@@ -105,6 +106,8 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
       expectedRevision: saved?.revision,
       pendingRequestId: readPendingCommit(scope()),
     })
+    // The application can end before the answer comes.
+    if (!params.pendingRequestId) rememberPendingCommit(scope(), ruleCommitRequestId(params))
     const answer = await callMain(main => main.emailBrain?.commitRule(params))
     if (!answer.success) return 'error'
     const outcome = answer.data
