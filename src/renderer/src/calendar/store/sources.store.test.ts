@@ -56,6 +56,14 @@ test('a subscription shows its events at once, without a calendar that is hidden
   expect([titles(), calendar.calendarSourceBusy.size]).toEqual([[], 0])
 })
 
+test('a subscription counts as a calendar also while the accounts cannot be read', async () => {
+  const { calendar, main } = await openSources()
+  const failure = { success: false, error: { message: 'HTTP 500' } } as const
+  main.calendar.intercept('listAccounts', async () => failure)
+  await calendar.connectCalendarSource(FEED)
+  expect(calendar.sourcesConnected).toBe(true)
+})
+
 test('a refusal arrives in the words of the server', async () => {
   const { calendar, main } = await openSources()
   const { sourceId } = await calendar.connectCalendarSource(CLUB_LOGIN)

@@ -34,6 +34,8 @@ export const sources = ({
     state.calendarSources = answer.data
     state.calendarSourcesLoaded = true
     state.hasFetchedSubscriptions = true
+    // Without any, the accounts say whether there are calendars of another kind.
+    if (answer.data.length > 0) state.sourcesConnected = true
   }
 
   /** A sign-out ends it. */
