@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { createMemoryHistory } from 'vue-router'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { showToast } from '#renderer/core/toasts.ts'
 import {
   LOGIN_SUCCESS,
   type LoginRequest,
@@ -118,7 +119,7 @@ test('the screen shows how the sign-in goes, in the best words there are', async
   }
 })
 
-test('whoever has signed in gets to the page that was asked for', async () => {
+test('whoever has signed in gets to the page that was asked for, and leaves no notice to the next user', async () => {
   let session: PublicSession | null = null
   const { push, router } = await openLogin(
     { getSession: () => session },
@@ -140,8 +141,12 @@ test('whoever has signed in gets to the page that was asked for', async () => {
   await expect.poll(() => appPreferences.snoozeEffective).toBe(true)
 
   session = null
+  const notice = page.getByText('Salaries.pdf could not be opened')
+  showToast({ tone: 'error', text: 'Salaries.pdf could not be opened' })
+  await expect.element(notice).toBeVisible()
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })
   await expect.poll(() => router.currentRoute.value.fullPath).toBe('/login')
+  await expect.element(notice).not.toBeInTheDocument()
 })
 
 test('the user picks the server with the keyboard, unless the main process refuses', async () => {
