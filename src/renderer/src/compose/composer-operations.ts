@@ -115,6 +115,8 @@ export type ComposerOperations = Readonly<{
   onBodyEdited(): void
   /** Brings `state.body` in step with the editor. A long quote takes time, so no key press waits for it. */
   syncBody(): void
+  /** For the open translation, after each edit by the user. */
+  readTranslatedBody(): void
   stopAutosave(): void
   resumeAutosave(): void
   bodyHasContent(): boolean

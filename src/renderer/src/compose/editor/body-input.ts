@@ -6,7 +6,8 @@ import type { ComposerContext } from '../composer-context.ts'
 import { hasBodyContent, hasHtmlContent } from './body-content-test.ts'
 import { elementAt } from './element-at.ts'
 
-type Needed = 'bodyHasContent' | 'noteBodyEdit' | 'onBodyEdited' | 'refreshMentionTrigger' | 'syncBody'
+type Needed =
+  'bodyHasContent' | 'noteBodyEdit' | 'onBodyEdited' | 'readTranslatedBody' | 'refreshMentionTrigger'
 
 export const createBodyInput = ({ state, editor, aiWrite, actions }: ComposerContext<Needed>) => ({
   bodyHasContent: (): boolean => (editor.value ? hasBodyContent(editor.value) : hasHtmlContent(state.body)),
@@ -21,7 +22,7 @@ export const createBodyInput = ({ state, editor, aiWrite, actions }: ComposerCon
     actions.refreshMentionTrigger()
     actions.onBodyEdited()
     // The preview closes when the text changes.
-    if (state.showTranslatePreview) actions.syncBody()
+    if (state.showTranslatePreview) actions.readTranslatedBody()
   },
 })
 

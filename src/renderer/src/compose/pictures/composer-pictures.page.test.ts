@@ -215,6 +215,20 @@ test('a message waits for the user when a file could not be uploaded: it would l
   expect(sendable.at(-1)).toBe(true)
 })
 
+test('the translated draft stays on show while its pictures are uploaded', async () => {
+  const { getComposer, snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteFile(await drawPicture(30, 20))
+  await expect.poll(() => pictures().length).toBe(1)
+  getComposer()?.openTranslatePreview()
+  const preview = page.getByRole('dialog', { name: 'Translation', exact: true })
+  await expect.element(preview).toBeVisible()
+  await finishUpload()
+  // As the next save reads it.
+  await expect.poll(() => snapshot().attachments?.[0]?.status).toBe('uploaded')
+  await nextTick()
+  expect(preview.query()).not.toBeNull()
+})
+
 test('a picture that does not decode is sent all the same, and shows its name', async () => {
   const { snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
   pasteFile(new Blob(['no picture']), 'cut.png')

@@ -13,12 +13,14 @@ import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { composerModeToWire } from '#shared/mail/write-mode.ts'
 import type { ComposerContext } from '../composer-context.ts'
 
-export const createTranslateOverlay = (composer: ComposerContext<'syncBody'>) => {
+export const createTranslateOverlay = (composer: ComposerContext<'readTranslatedBody' | 'syncBody'>) => {
   const { inputs, state, root, bodyArea, aiWrite, actions } = composer
   const { locale } = useI18n()
   const pickedLanguage = shallowRef<TranslateLanguage | null>(null)
   /** The button that opened the menu of languages. */
   const translateLangAnchor = shallowRef<Element | null>(null)
+  /** A save also reads the body, which changes with each picture that has been uploaded. */
+  const translatedBody = ref('')
   const translateOverlayTopPx = ref(0)
   const translateOverlayHeightPx = ref(0)
 
@@ -51,8 +53,7 @@ export const createTranslateOverlay = (composer: ComposerContext<'syncBody'>) =>
 
   const openTranslatePreview = (): void => {
     if (state.showTranslatePreview) return
-    // From now on only a change by the user changes the text, and closes the preview.
-    actions.syncBody()
+    actions.readTranslatedBody()
     state.showTranslatePreview = true
     mailTelemetry.composeTranslatePreviewOpened({ mode: composerModeToWire(inputs.mode) ?? inputs.mode })
     featureFunnel.start('ai_translate', {
@@ -62,6 +63,11 @@ export const createTranslateOverlay = (composer: ComposerContext<'syncBody'>) =>
   }
 
   return {
+    translatedBody,
+    readTranslatedBody(): void {
+      actions.syncBody()
+      translatedBody.value = state.body
+    },
     translateOverlayTopPx,
     translateOverlayHeightPx,
     translateLangAnchor,
