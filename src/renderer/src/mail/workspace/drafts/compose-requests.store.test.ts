@@ -56,3 +56,19 @@ test('an answer waits for the text that it quotes, and gives way to whatever the
   })
   expect(areShortcutsSuspended.value).toBe(false)
 })
+
+test('an answer from the menu of a row does not cover what the user opens meanwhile', async () => {
+  const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
+  for (const subject of ['Plan', 'Lunch']) gmail.deliver({ subject })
+  await settle()
+  await sync(gmail, gmail.folderId('inbox'))
+  const [row, other] = store.emails
+  if (!row || !other) throw new Error('The messages are not listed')
+  const held = main.holdNext('openEmail')
+  const answered = workspace.onRowContextCompose('reply', row)
+  await held.answered
+  const opened = workspace.selectEmail(other)
+  held.release()
+  await Promise.all([answered, opened])
+  expect([workspace.state.composer, store.detail?.id]).toEqual([null, other.id])
+})

@@ -88,7 +88,11 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
 
     /** From a row's menu. The message is opened first, so that its text can be quoted. */
     async onRowContextCompose(mode: ReplyRequest['mode'], row: EmailRow): Promise<void> {
-      if (store.detail?.id !== row.id) await actions.selectEmail(row, { source: 'row_click' })
+      if (store.detail?.id !== row.id) {
+        await actions.selectEmail(row, { source: 'row_click' })
+        // The user has opened another one meanwhile, or the message is gone.
+        if (store.selectedEmailId !== row.id) return
+      }
       const origin = store.detail?.id === row.id ? store.detail : row
       await actions.openComposer(mode, { origin, source: 'context_menu' })
     },
