@@ -48,10 +48,16 @@ export const openCard = async (
   {
     background = Promise.resolve(),
     accounts = [ACCOUNT],
+    isOut = false,
     ...detail
-  }: Partial<CalendarEvent> & { background?: Promise<void>; accounts?: readonly Account[] } = {},
+  }: Partial<CalendarEvent> & {
+    background?: Promise<void>
+    accounts?: readonly Account[]
+    isOut?: boolean
+  } = {},
 ) => {
   const server = {
+    isOut,
     refusal: '',
     confirmed: [] as QorcalConfirmPayload[],
     updates: [] as UpdateEventParams[],
@@ -77,7 +83,8 @@ export const openCard = async (
         return { success: false, error: { message: 'refused' } }
       },
       getNotificationSettings: () => answer({ defaultReminderMinutes: 10 as const, enabled: true }),
-      getEvent: () => answer(event),
+      getEvent: () =>
+        server.isOut ? { success: false, error: { message: 'No connection' } } : answer(event),
       uploadAttachment: () =>
         answer({ eventId: event.id, event: { ...event, etag: '"2"' }, refreshRequired: false }),
       updateEvent: async change => {
@@ -122,6 +129,10 @@ export const openCard = async (
     handedOver,
     card,
     tracked: tracked.calls,
+    reconnect(): void {
+      server.isOut = false
+      push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+    },
     signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
     /** Closes the card, and opens another one for the same. */
     async reopen(): Promise<void> {

@@ -18,6 +18,19 @@ const chooseReminder = async (name: string) => {
   await page.getByRole('option', { name, exact: true }).click()
 }
 
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('an event that could not be read without a network shows once the server answers', async () => {
+  const values = { action: 'delete', provider: 'caldav', 'event-id': 'event', summary: 'Spam' }
+  const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  const stored = { title: 'Board meeting', source: 'caldav', calendarId: 'team' } as const
+  const { reconnect } = await openCard({ content: tags.join('\n') }, { ...stored, isOut: true })
+  await expect.element(failure).toBeVisible()
+  reconnect()
+  await expect.element(page.getByText('Board meeting')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Delete event' })).toBeEnabled()
+  expect(failure.elements()).toEqual([])
+})
+
 test('only what the user has changed is sent, and nothing when that is nothing', async () => {
   // Some providers name no weekday where it is that of the first date.
   const weekly = { recurring: true, recurrenceRule: { frequency: 'weekly', interval: 1 } } as const

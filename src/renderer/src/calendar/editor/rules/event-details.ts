@@ -2,6 +2,7 @@
 // changed in the meantime, and a failure leaves the card as it is.
 
 import { whenever } from '@vueuse/core'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -46,6 +47,13 @@ export const readBackground = async (card: Card): Promise<void> => {
   )
   const accountLookup = resolveAccount(card)
   void readNamedEvent(card, accountLookup)
+  whenServersAnswerAgain(() => {
+    if (!state.namedEvent) void readNamedEvent(card, accountLookup)
+    if (needsAgentScopeDetail(card) && !state.agentScopeDetail) {
+      state.errorText = ''
+      void readAgentScopeDetail(card)
+    }
+  })
   if (!state.action?.skipDetailEnrichment) {
     void readDetails(card, accountLookup)
     // The backend may say only later that it knows how events repeat.
@@ -190,8 +198,11 @@ const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise
   if (state.isForm || isCreate(card) || !eventId || (confirmedAt && startTime)) return
   state.isNamedEventLoading = true
   await accountLookup
-  state.namedEvent = await readEvent(card, { eventId, ...(calendarId && { calendarId }) })
-  if (state.namedEvent) completeTimes(card, state.namedEvent)
+  const event = await readEvent(card, { eventId, ...(calendarId && { calendarId }) })
+  if (event) {
+    state.namedEvent = event
+    completeTimes(card, event)
+  }
   state.isNamedEventLoading = false
 }
 
