@@ -29,6 +29,20 @@ const openDay = async (attendees: readonly string[] = [LUCY.address]) => {
   return { main, world, asked, open, dates }
 }
 
+// The first one: a window hears of the network through the bridge that it has begun with.
+test('a day that could not be read without a network is there once the server answers', async () => {
+  const { main, open } = await openDay()
+  const restore = main.calendar.intercept('attendeeFreeBusy', async () => {
+    throw new Error('No connection')
+  })
+  const { answer, isLoading } = open()
+  main.push('onOpsNetworkStateChanged', { state: 'offline' })
+  await waitFor('the failure', () => !isLoading.value)
+  restore()
+  main.push('onOpsNetworkStateChanged', { state: 'online' })
+  await waitFor('the day', () => answer.value)
+})
+
 test('each day is asked for once, and the ones beside it are there before the user', async () => {
   const { open, dates, asked } = await openDay()
   const { date, answer, isLoading, suggestions, scope } = open()

@@ -2,6 +2,7 @@
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import type { AttendeeFreeBusyResult } from '#shared/types/calendar-accounts.ts'
 import { addDaysToDate } from '../time-input.ts'
 import { type DayQuestion, requestKeyFor, throttleKeyFor, useAvailabilityDays } from './availability-days.ts'
@@ -40,6 +41,7 @@ export const useViewedDay = (firstDate: string, ask: (date: string) => DayQuesti
     for (const step of [-1, 1]) days.fetchDay({ ...asked, date: addDaysToDate(asked.date, step) })
   }
   watch(questionKey, loadViewedDay, { immediate: true })
+  whenServersAnswerAgain(() => loaded.value || void loadViewedDay())
 
   const answerFor = (keyOf: (question: DayQuestion) => string): AttendeeFreeBusyResult | null =>
     loaded.value && question.value && keyOf(loaded.value.question) === keyOf(question.value)
