@@ -52,7 +52,7 @@ export const eventWindow = (
     if (!internal.isStarted) return
     const visible = visibleWindow()
     const roster = state.providerCalendars
-    const calendars = selectFetchCalendars(roster, state.calendarVisibility)
+    const calendars = selectFetchCalendars(roster, state.calendarVisibility, state.disabledAccountIds)
     const key = [visible.start, visible.end, JSON.stringify(calendars.calendarScopes ?? null)].join('|')
     if (poll && running.has(key)) return
 

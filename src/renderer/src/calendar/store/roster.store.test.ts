@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { calendarPrefKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
-import { openCalendar } from '#tests/support/store/open-calendar.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openCalendar, openWeek } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useCalendar } from './use-calendar.ts'
 
@@ -50,6 +51,22 @@ test('showing a calendar loads its events, hiding it does not, and the device ke
 
   expect(calendar.toggleCalendarVisibility(accountId, calendarId)).toBe(true)
   await waitFor('the events', () => requests() > before)
+})
+
+test('a meeting in two mailboxes still shows when one of them is switched off', async () => {
+  const { calendar, calendarApi } = await openWeek()
+  // The service keeps the first one of two events with the same id.
+  vi.spyOn(calendarApi, 'listEvents').mockImplementation(async ({ calendarScopes = [] }) => ({
+    events: calendarScopes.map(scope => exampleEvent({ ...scope, startTime: '2027-03-08T10:00:00Z' })),
+  }))
+  await calendar.refresh()
+  const shownIn = () => calendar.visibleEvents.map(({ accountId }) => accountId)
+  const [first = ''] = shownIn()
+  calendar.setAccountEnabled(first, false)
+  await waitFor('the other copy', () => calendar.visibleEvents.length === 1)
+  expect(shownIn()).not.toEqual([first])
+  calendar.setAccountEnabled(first, true)
+  await waitFor('the first copy', () => shownIn()[0] === first)
 })
 
 test('a calendar that the provider hides does not flash up at the next start', async () => {

@@ -94,6 +94,7 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     else disabled.add(accountId)
     state.disabledAccountIds = disabled
     storeValue(STORED_NAMES.disabledAccounts, [...disabled])
+    void actions.fetchEvents()
   }
 
   return {

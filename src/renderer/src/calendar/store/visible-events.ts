@@ -17,19 +17,28 @@ const isShownAtFirst = ({ isPrimary, isSelected, isActuallyOwned, platform }: Ca
 
 /**
  * Empty when the calendars cannot be named: then the server answers with those of all accounts. Both forms are needed,
- * because only the ids narrow the calendars of IMAP mailboxes.
+ * because only the ids narrow the calendars of IMAP mailboxes. Of a meeting that is in two mailboxes there is only one
+ * copy in the answer, which must not be that of an account that is switched off.
  */
 export const selectFetchCalendars = (
   roster: readonly CalendarEntry[],
   choices: Choices,
+  disabledAccountIds: ReadonlySet<string> = new Set(),
 ): Pick<CalendarEventListParams, 'calendarIds' | 'calendarScopes'> => {
-  const shown = roster.filter(calendar => isCalendarShown(calendar, choices))
+  const shown = roster.filter(
+    calendar =>
+      isCalendarShown(calendar, choices) &&
+      (isOfSomebodyElse(calendar) || !disabledAccountIds.has(calendar.accountId)),
+  )
   if (shown.length === 0 || roster.some(({ id }) => isPrimaryCalendarAlias(id))) return {}
   return {
     calendarIds: [...new Set(shown.map(({ id }) => id))],
     calendarScopes: shown.map(({ accountId, id }) => ({ accountId, calendarId: id })),
   }
 }
+
+/** It shows its events although the account through which it is read is switched off. */
+const isOfSomebodyElse = ({ isActuallyOwned }: CalendarEntry): boolean => isActuallyOwned === false
 
 export type EventFilter = Readonly<{
   roster: readonly CalendarEntry[]
@@ -50,10 +59,9 @@ export const selectVisibleEvents = (
         [calendarPrefKey(calendar.accountId, calendar.id), isCalendarShown(calendar, choices)] as const,
     ),
   ])
-  // Somebody else's calendar shows its events although the account through which it is read is switched off.
   const overlays = new Set(
     roster
-      .filter(calendar => calendar.isActuallyOwned === false && isCalendarShown(calendar, choices))
+      .filter(calendar => isOfSomebodyElse(calendar) && isCalendarShown(calendar, choices))
       .map(({ accountId, id }) => calendarPrefKey(accountId, id)),
   )
   const primaryIds = new Map(
