@@ -214,6 +214,23 @@ test.each([
   },
 )
 
+test('a reply to a group leaves without the pictures of the quoted post: a post can hold no files', async () => {
+  const { api, sends } = await showComposer({
+    mode: 'reply',
+    originMail: {
+      ...ORIGIN,
+      ...{ accountId: OUTLOOK.id, groupId: 'group', threadId: 'thread' },
+      htmlBody: '<p>Agreed <img src="cid:logo"></p>',
+      attachments: [
+        { id: 'part', filename: 'logo.png', mimeType: 'image/png', size: 10, contentId: '<logo>' },
+      ],
+    },
+  })
+  expect(api().snapshot().attachments).toHaveLength(1)
+  await api().send()
+  expect(sends).toMatchObject([[{ deliveryMode: 'outlook_group_reply', attachments: [] }]])
+})
+
 test('a refused message stays as it was, and says why', async () => {
   let refusal: IpcError = { message: 'No', code: 'unauthorized_from_identity', fromIdentitySource: 'group' }
   const { api, schedules, events } = await showComposer(

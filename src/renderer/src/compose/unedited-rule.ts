@@ -43,11 +43,7 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
   const initial = computeInitialPrefill(message)
   const hasInitialFiles = () => {
     if (!attachments) return true
-    // Those of quote and signature come by themselves. One that lay in their HTML is uploaded when the composer opens.
-    const givenCids = quotedCidRefs(body).union(signatureCidRefs(body))
-    const isGivenPicture = ({ isInline, originAttachmentId, contentId }: ComposeAttachmentRef) =>
-      isInline && (originAttachmentId || givenCids.has(normaliseCid(contentId)))
-    const files = attachments.filter(entry => !isGivenPicture(entry))
+    const files = withoutGivenPictures(attachments, body)
     const inherited =
       mode === 'forward' && originMail ? readInheritedAttachments(originMail, bodyCidRefs(body)) : []
     // One that is too large for the message was never taken along.
@@ -64,6 +60,21 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
     !bodyHasUserContent(body) &&
     !isSignatureEdited(message) &&
     !isQuoteEdited(message)
+  )
+}
+
+/**
+ * The pictures of quote and signature come by themselves. One that lay in their HTML is uploaded when the composer
+ * opens.
+ */
+export const withoutGivenPictures = (
+  attachments: readonly ComposeAttachmentRef[],
+  body: string,
+): readonly ComposeAttachmentRef[] => {
+  const givenCids = quotedCidRefs(body).union(signatureCidRefs(body))
+  return attachments.filter(
+    ({ isInline, originAttachmentId, contentId }) =>
+      !(isInline && (originAttachmentId || givenCids.has(normaliseCid(contentId)))),
   )
 }
 

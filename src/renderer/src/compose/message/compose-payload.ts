@@ -5,6 +5,7 @@ import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { fromAddressForSend } from '../from-identities.ts'
 import { buildRfcReplyHeaders, shouldPostToOutlookGroupConversation } from '../reply-headers.ts'
+import { withoutGivenPictures } from '../unedited-rule.ts'
 
 type Needed =
   | 'selectedFromOption'
@@ -51,6 +52,7 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
       actions.trackInlineWireAnomalies()
       const option = actions.selectedFromOption.value
       const postsToGroup = !scheduledTime && actions.postsToGroupConversation.value
+      const [body, attachments] = [actions.wireBody('send'), actions.attachmentsForPayload()]
       return {
         accountId: state.fromAccountId ?? '',
         fromAddress: fromAddressForSend(option, inputs.currentDraftId),
@@ -62,11 +64,12 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
         cc: [...state.cc],
         bcc: [...state.bcc],
         subject: state.subject,
-        body: actions.wireBody('send'),
+        body,
         contentType: 'html',
         references: [],
         ...describeOrigin(),
-        attachments: actions.attachmentsForPayload(),
+        // A post holds no files, and is refused with any.
+        attachments: postsToGroup && attachments ? withoutGivenPictures(attachments, body) : attachments,
         emailId: inputs.currentEmailId ?? undefined,
         draftId: inputs.currentDraftId ?? undefined,
         originalMessageId: inputs.currentEmailId ?? null,
