@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { effectScope } from 'vue'
+import { effectScope, nextTick } from 'vue'
 import { useSettingsNavigation } from '#renderer/core/shell-requests.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
@@ -7,6 +7,7 @@ import type { Account } from '#shared/types/account.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { USER } from '#tests/support/mailbox/open-mailbox.ts'
+import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useImapAwarenessNudge } from './imap-awareness.ts'
 
@@ -42,11 +43,24 @@ const openNudges = async () => {
       ) as ReturnType<typeof useImapAwarenessNudge>
       await expect.poll(() => main.callsOf('getImapAwarenessEntry')).toHaveLength(++starts * 2 - 1)
       // Answered after the same questions of the nudge.
-      await Promise.all([useMail().listImapSmtpPresets(), useMail().getImapAwarenessEntry('icloud')])
+      await Promise.allSettled([useMail().listImapSmtpPresets(), useMail().getImapAwarenessEntry('icloud')])
       return nudge
     },
   }
 }
+
+test('after a start without a network the mailbox is offered once the servers answer', async () => {
+  const { main, startAfter } = await openNudges()
+  const repair = main.intercept('listImapSmtpPresets', () => FAILURE)
+  const nudge = await startAfter(0)
+  expect(nudge.cardTarget).toBeNull()
+  repair()
+  for (const state of ['offline', 'online'] as const) {
+    main.push('onOpsNetworkStateChanged', { state })
+    await nextTick()
+  }
+  await expect.poll(() => nudge.toastTarget).toMatchObject({ profile: 'icloud' })
+})
 
 test('a mailbox is offered three times, a week apart', async () => {
   const { startAfter, entry } = await openNudges()

@@ -2,6 +2,7 @@
 // be connected.
 
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { type ImapAwarenessTarget, requestSettings } from '#renderer/core/shell-requests.ts'
@@ -53,6 +54,7 @@ export const useImapAwarenessNudge = ({
   const preset = shallowRef<ImapSmtpPreset | null>(null)
   const entry = shallowRef<ImapAwarenessEntry | null>(null)
   const isToastOpen = ref(false)
+  let hasLoadFailed = false
   let hasRecordedConnection = false
   let hasRecordedShowing = false
 
@@ -68,6 +70,7 @@ export const useImapAwarenessNudge = ({
   const toastTarget = computed(() => (isToastOpen.value && !isToastSuppressed() ? target.value : null))
 
   const load = async (): Promise<void> => {
+    hasLoadFailed = false
     const email = await readSignInEmail()
     const profile = imapAwarenessProfileOf(email)
     if (!profile || !isSameUser()) return
@@ -83,10 +86,12 @@ export const useImapAwarenessNudge = ({
       preset.value =
         presets.find(each => each.profile === profile && each.credentialKind !== 'oauth2') ?? null
     } catch (error) {
+      hasLoadFailed = true
       log.warn(`[ImapAwareness] load failed reason:${messageOf(error)}`)
     }
   }
   void load()
+  whenServersAnswerAgain(() => hasLoadFailed && void load())
 
   const closeToast = (): void => {
     isToastOpen.value = false
