@@ -66,6 +66,35 @@ test('a turn goes on when its view closes, and the next view shows all of it', a
   expect(isWhole()).toBe(true)
 })
 
+test.for([true, false])(
+  'a view whose turn another one has taken over shows all of it when the user is back; it still runs: %s',
+  async knownGenerating => {
+    const { agent, open } = await openConversations()
+    const [isHalfway, halfway] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+    const pause = async () => {
+      isHalfway.resolve()
+      await halfway.promise
+    }
+    agent.scenes.push({ name: 'long', play: turn => turn.say(LONG_ANSWER, { halfway: pause }) })
+    const [first, second] = [open(), open()]
+    first.startNew('long')
+    await isHalfway.promise
+    await waitFor('half of the answer', () => first.messages.value[1]?.content)
+    await second.resumeProject(first.projectId.value ?? '', { knownGenerating: true })
+    await waitFor('the running turn', () => second.canInteract.value)
+    if (!knownGenerating) {
+      halfway.resolve()
+      await second.untilIdle()
+    }
+    await first.catchUp({ knownGenerating })
+    if (knownGenerating) await waitFor('the running turn', () => first.canInteract.value)
+    halfway.resolve()
+    await first.untilIdle()
+    const [, answer, ...more] = first.messages.value
+    expect([answer?.content.split('word after word').length, more]).toEqual([201, []])
+  },
+)
+
 test('a conversation whose connection was lost for good goes on when the user connects again', async () => {
   const { agent, open, relay } = await openConversations()
   const [isHalfway, halfway] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]

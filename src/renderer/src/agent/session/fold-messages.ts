@@ -94,7 +94,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
 
   const ingestHistory = (records: readonly WireRecord[]): readonly AgentMessage[] => {
     const messages = records.flatMap(record => {
-      const id = filledText(record.id) ?? textOf(record.message_id)
+      const id = storedIdOf(record)
       return id && !seededIds.has(id) ? [readMessage(id, record)] : []
     })
     for (const { id } of messages) seededIds.add(id)
@@ -145,11 +145,13 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
       messages.forEach(indexMessage)
     },
 
-    /** Of a conversation that is on screen already. */
+    /** Of a conversation that is on screen already. Its last message may have been cut off there. */
     appendHistory(records: readonly WireRecord[]): void {
-      const messages = ingestHistory(records).filter(({ id }) => !hasMessage(id))
-      state.messages = [...state.messages, ...messages]
-      messages.forEach(indexMessage)
+      for (const record of records) {
+        const id = storedIdOf(record)
+        if (!seededIds.has(id)) finishMessage({ ...record, id, message_type: undefined })
+        if (id) seededIds.add(id)
+      }
     },
 
     prependHistory(records: readonly WireRecord[]): void {
@@ -160,6 +162,8 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
     },
   }
 }
+
+const storedIdOf = (record: WireRecord): string => filledText(record.id) ?? textOf(record.message_id)
 
 /** What a stored or finished message tells. Fields of which it tells nothing are absent. */
 const readMessage = (id: string, record: WireRecord): AgentMessage => {

@@ -133,10 +133,11 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
       folding.prependHistory(answer.data.messages)
     },
 
-    /** Adds what was said in another view, which has taken over the connection. */
-    async catchUp(): Promise<void> {
+    /** Adds what was said in another view, which has taken over the connection. A turn that still runs comes back here. */
+    async catchUp({ knownGenerating = false }: Readonly<{ knownGenerating?: boolean }> = {}): Promise<void> {
       const { projectId, started, executionBlocked, failedSend } = state
       if (projectId === null || started || executionBlocked || failedSend) return
+      if (knownGenerating) return retryConnection()
       const isCurrent = conversation.fence()
       const answer = await callMain(main => main.nativeAgent?.homeProjectMessages({ projectId }))
       if (answer.success && isCurrent() && !state.started) folding.appendHistory(answer.data.messages)
