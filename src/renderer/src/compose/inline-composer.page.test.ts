@@ -257,6 +257,11 @@ test('a refused message stays as it was, and says why', async () => {
   refusal = { message: 'rate limited', code: 'rate_limited' }
   await api().scheduleSend(tomorrow)
   await expect.poll(() => error.element().textContent).toContain('try again in a few minutes')
+
+  // The server may still be at it, and the message would leave twice.
+  refusal = { message: 'Timeout after 15000ms', code: 'ETIMEDOUT' }
+  await api().scheduleSend(tomorrow)
+  await expect.poll(() => error.element().textContent).toContain('may be scheduled already')
   expect(api().snapshot()).toEqual(draft)
   expect(events).not.toContain('sent')
 })

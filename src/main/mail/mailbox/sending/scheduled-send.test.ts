@@ -39,6 +39,24 @@ test('a scheduled message leaves Drafts, and comes back once however often it is
   expect(world.mail.of('gmail').messages[0]?.written?.html).toBe('<p>Later</p>')
 })
 
+test('a message that the server has scheduled is not reported as failed when the answer was lost', async () => {
+  const world = await openSending('gmail')
+  const { accountId, backend, handlers } = world
+  const emailId = await world.upload('Draft')
+  const message = world.message('Later', { emailId, scheduledTime: inHours(1) })
+  const listed = () => dataOf(handlers.listScheduled(WINDOW, { accountId }))
+
+  backend.faults.plan(SCHEDULE_ROUTE, { drop: 'before-effect' })
+  expect(await handlers.scheduleSend(WINDOW, message)).toMatchObject({ success: false })
+  expect([await listed(), await world.shown('drafts')]).toEqual([[], ['Draft']])
+
+  backend.faults.plan(SCHEDULE_ROUTE, { drop: 'after-effect' })
+  const { scheduledActionId } = await dataOf(handlers.scheduleSend(WINDOW, message))
+  expect(await listed()).toMatchObject([{ subject: 'Later', scheduledActionId }])
+  await world.untilSettled()
+  expect([await world.shown('drafts'), world.onServer('drafts')]).toEqual([[], []])
+})
+
 test('a message that was to leave from another address of the user comes back with that sender', async () => {
   const world = await openScheduled({ fromAddress: SAMPLE_ALIAS.address })
   await world.cancel()

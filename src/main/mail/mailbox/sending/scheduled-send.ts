@@ -1,5 +1,6 @@
 // Sends that the server carries out later. They pass the queue by, whose retries are for what is due now.
 
+import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { CancelScheduledResult, ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
@@ -82,13 +83,28 @@ export const cancelScheduled = async (
   return left
 }
 
-const requestSchedule = async (
-  { api, now }: MailboxContext,
-  data: ComposeEmailData,
-): Promise<ScheduleResult> => {
-  const isAhead = Date.parse(data.scheduledTime ?? '') > now()
+const requestSchedule = async (mailbox: MailboxContext, data: ComposeEmailData): Promise<ScheduleResult> => {
+  const isAhead = Date.parse(data.scheduledTime ?? '') > mailbox.now()
   if (!isAhead) throw new Error('That send time has already passed — pick a later time.')
-  return api.scheduleEmail(data)
+  try {
+    return await mailbox.api.scheduleEmail(data)
+  } catch (error) {
+    // Only the answer may have been lost. Whoever then sends the message at once would send it twice.
+    const waiting = await listScheduled(mailbox, data.accountId).catch(() => [])
+    const scheduled = waiting.find(email => !email.hasError && isSameSend(email, data))
+    if (!scheduled) throw error
+    const { scheduledActionId, scheduledAt, platform } = scheduled
+    return { scheduledActionId, scheduledAt, platform: platform ?? '' }
+  }
+}
+
+const isSameSend = (email: ScheduledEmail, data: ComposeEmailData): boolean => {
+  const describe = ({ to, cc = [], bcc = [], subject }: ScheduledEmail | ComposeEmailData) =>
+    JSON.stringify([subject, ...[to, cc, bcc].map(row => row.map(bareAddressOf))])
+  return (
+    Date.parse(email.scheduledAt) === Date.parse(data.scheduledTime ?? '') &&
+    describe(email) === describe(data)
+  )
 }
 
 const withoutSchedule = ({ scheduledTime, clientSendId, ...draft }: ComposeEmailData): ComposeEmailData =>

@@ -57,7 +57,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       return null
     } catch (error) {
       resolve(null)
-      state.error = describeFailure(error)
+      state.error = describeFailure(error, state.subject)
       actions.resumeAutosave()
       // A send button has lost it while it was disabled.
       if (document.activeElement === document.body) composer.editor.value?.focus()
@@ -214,11 +214,14 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 }
 
-const describeFailure = (error: unknown): string => {
+const describeFailure = (error: unknown, subject: string): string => {
   const { t } = i18n.global
   const unsupportedKey = imapUnsupportedI18nKey(error)
   if (unsupportedKey) return t(unsupportedKey)
   if (error instanceof MailIpcError && error.code === 'rate_limited') return t('compose.errRateLimited')
+  // Only a request to schedule waits for a server, which may still be at it.
+  if (error instanceof MailIpcError && error.code === 'ETIMEDOUT')
+    return t('agent.vedovud.scheduleOutcomeUnknown', { subject: subject || t('mail.toast.untitledSubject') })
   if (!(error instanceof MailIpcError) || error.code !== 'unauthorized_from_identity') {
     // The server's own words say best what is wrong with the message. Without a network there are none.
     const failure = error instanceof Error ? error : String(error)
