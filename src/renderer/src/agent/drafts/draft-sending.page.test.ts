@@ -39,7 +39,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
     files: [] as string[],
     learned: [] as unknown[],
   }
-  const errors: { save?: IpcError; send?: IpcError; file?: IpcError; read?: IpcError } = {}
+  const errors: Partial<Record<'save' | 'send' | 'schedule' | 'file' | 'read', IpcError>> = {}
   /** What the project has. */
   const project = { text: file }
   /** `waiting` is null while it cannot be asked. */
@@ -66,7 +66,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
       scheduleSend(message) {
         calls.scheduled.push(message)
         if (server.isSilent) return new Promise(() => {})
-        return ok({
+        return failing(errors.schedule, {
           scheduledActionId: 'action<1>',
           scheduledAt: message.scheduledTime ?? '',
           platform: 'gmail',
@@ -222,15 +222,19 @@ test('nothing leaves without a recipient, a mailbox or the text that was checked
 test('a draft is scheduled from the earliest time on', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-06T09:00:30Z') })
   onTestFinished(() => void vi.useRealTimers())
-  const { card, scheduled, files } = await openCard({
+  const { card, scheduled, files, errors } = await openCard({
     file: `${FILE}<vedovud-forward-from-message-id>m1</vedovud-forward-from-message-id>`,
   })
   const earliest = scheduleSendSlots.earliest(new Date())
   await card.scheduleSend(new Date(earliest.getTime() - 1).toISOString())
   await card.scheduleSend('soon')
   expect([toasts()[0], scheduled.length]).toEqual(['This time has passed. Pick a later one.', 0])
+  errors.schedule = { message: 'Timeout after 15000ms', code: 'ETIMEDOUT' }
   await card.scheduleSend(earliest.toISOString())
-  expect(scheduled).toMatchObject([
+  expect(toasts()[0]).toContain('may be scheduled already')
+  delete errors.schedule
+  await card.scheduleSend(earliest.toISOString())
+  expect(scheduled.slice(1)).toMatchObject([
     { forwardFromMessageId: 'm1', includeOriginal: true, scheduledTime: earliest.toISOString() },
   ])
   expect([card.end, endInList()]).toEqual([{ kind: 'scheduled', at: earliest.toISOString() }, 'scheduled'])

@@ -82,6 +82,9 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       const isPartlySent = error.reason === 'recipients_refused'
       return t(isPartlySent ? 'agent.vedovud.partlySent' : 'mail.toast.sendOutcomeUnknown', named(subject))
     }
+    // The server may still be at it.
+    if (error instanceof MailIpcError && error.code === 'ETIMEDOUT' && stage === 'draft_schedule')
+      return t('agent.vedovud.scheduleOutcomeUnknown', named(subject))
     const failure = error instanceof Error ? error : String(error)
     return localizedFailure(failure, t('compose.errSendFailed'), '[AgentComposerHost]', stage)
   }
