@@ -50,6 +50,15 @@ export const createOpenEmail = (context: Context) => {
     },
   )
 
+  // Whoever scrolls on without it looks for something else. Synchronous: the rows that arrive may hold it.
+  watch(
+    () => store.emails.length > 0 && (store.listLoadingMore || store.windowHeadGap > 0),
+    hasScrolledOn => {
+      if (hasScrolledOn && store.selectedEmailId !== store.pendingRestoreEmailId) store.consumePendingRestore()
+    },
+    { flush: 'sync' },
+  )
+
   // An invitation may have been answered in the calendar meanwhile.
   watch(isShown, shown => {
     if (shown && store.detail?.calendarInvitation) void store.revalidateDetail()
@@ -66,7 +75,8 @@ export const createOpenEmail = (context: Context) => {
     onDetailRetry(): void {
       if (!store.selectedEmailId) return
       store.detailError = null
-      if (store.selection) void selectEmail(store.selection, { source: 'row_click' })
+      // It also comes by itself with the network, and must not scroll the list then.
+      if (store.selection) void selectEmail(store.selection, { source: 'row_click', skipReveal: true })
       else actions.repeatOpenRequest()
     },
 

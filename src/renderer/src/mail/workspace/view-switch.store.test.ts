@@ -50,6 +50,26 @@ test('a message that the user has marked unread stays so when its folder brings 
   expect([store.selection?.unread, main.callsOf('markRead').length]).toEqual([true, callsBefore])
 })
 
+test('a message far down in its folder does not open by itself when the user scrolls there later', async () => {
+  const { store, workspace, gmail, sync, settle } = await openWorkspace()
+  for (let age = 0; age < 120; age++) gmail.deliver({ subject: `${age}`, date: Date.now() - age * 60_000 })
+  await sync(gmail, 'INBOX')
+  const loadAll = async () => {
+    while (store.emails.length < 120) await store.loadMoreEmails('scroll')
+  }
+  await loadAll()
+  const last = store.emails.at(-1)
+  if (last) await workspace.selectEmail(last)
+  for (const folderKey of ['sent', 'inbox'] as const) {
+    store.activeFolderKey = folderKey
+    await settle()
+  }
+  expect(store.emails.length).toBeLessThan(120)
+  await loadAll()
+  await settle()
+  expect(store.selection).toBeNull()
+})
+
 test('the list comes back when the user has cleared the mail that the device had', async () => {
   const { world, store, gmail, received, settle } = await openWithMessage()
   for (const accountId of [gmail.accountId, null]) {
