@@ -54,7 +54,8 @@ export const createOpenEmail = (context: Context) => {
   watch(
     () => store.emails.length > 0 && (store.listLoadingMore || store.windowHeadGap > 0),
     hasScrolledOn => {
-      if (hasScrolledOn && store.selectedEmailId !== store.pendingRestoreEmailId) store.consumePendingRestore()
+      if (hasScrolledOn && store.selectedEmailId !== store.pendingRestoreEmailId)
+        store.consumePendingRestore()
     },
     { flush: 'sync' },
   )
