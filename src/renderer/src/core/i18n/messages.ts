@@ -25,10 +25,27 @@ export const i18n = createI18n({
 type Translate = (key: string, ...args: readonly unknown[]) => string
 const translate = i18n.global.t as Translate
 
+/** By language and key. Undefined for a message that the library has to put together, or to find in English. */
+const plainTexts = new Map<string, string | undefined>()
+
+/** Most messages are nothing but text. They are half of what the first screen translates, and the library is slow. */
+const readPlainText = (key: string): string | undefined => {
+  const locale = i18n.global.locale.value
+  const place = `${locale} ${key}`
+  if (!plainTexts.has(place)) {
+    const readPart = (part: unknown, name: string) => (isRecord(part) ? part[name] : undefined)
+    const message = key.split('.').reduce<unknown>(readPart, i18n.global.getLocaleMessage(locale))
+    plainTexts.set(place, typeof message === 'string' && !/[{}@|]/.test(message) ? message : undefined)
+  }
+  return plainTexts.get(place)
+}
+
 const isNumber = (value: unknown): value is number => typeof value === 'number'
 
 /** Writes numbers in the digits of the language. Without a number of its own, {count} or {n} chooses the plural form. */
 const translateWithDigits: Translate = (key, ...args) => {
+  const plainText = args.length === 0 ? readPlainText(key) : undefined
+  if (plainText !== undefined) return plainText
   const [values, ...others] = isNumber(args[0]) ? [{}, ...args] : args
   if (!isRecord(values)) return translate(key, ...args)
   const format = getNumberFormat(i18n.global.locale.value)
