@@ -24,10 +24,12 @@ export const refuseDroppedFiles = async (page: ProtocolSession): Promise<void> =
     // It may go away again before it has begun.
     refuseDroppedFiles(page.attached(sessionId)).catch(() => undefined)
   })
-  await page.send('Page.enable')
-  await page.send('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(${guard})()`,
-    worldName: 'platform',
-    runImmediately: true,
-  })
+  await Promise.all([
+    page.send('Page.enable'),
+    page.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${guard})()`,
+      worldName: 'platform',
+      runImmediately: true,
+    }),
+  ])
 }

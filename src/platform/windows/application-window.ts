@@ -207,10 +207,9 @@ export const openApplicationWindow = async (
     applyStartBounds(),
     native && options.minimumSize && limitSize(browser, native, options.minimumSize),
   ])
-  await page.send('Runtime.runIfWaitingForDebugger')
+  const isRunning = page.send('Runtime.runIfWaitingForDebugger')
   void attempt(load())
-  // The first format of dates or numbers takes a process some 20 ms. Until the UI has come, this one is idle.
-  void attempt(page.send('Runtime.evaluate', { expression: 'new Intl.DateTimeFormat()' }))
+  await isRunning
   return window
 }
 
