@@ -58,7 +58,14 @@ export const applyChangePage = async (
 ): Promise<void> => {
   const emails = completeAddedMail(sync, run, page.added)
   await applyUpdates(sync, run, page.updated)
-  await applyDeletions(sync, run, page.deleted, folderId)
+  // What has left and come back stays. Deleted first, it would be told as new, and lose the changes that wait for it.
+  const keptIds = new Set(emails.map(({ id }) => id))
+  await applyDeletions(
+    sync,
+    run,
+    page.deleted.filter(id => !keptIds.has(id)),
+    folderId,
+  )
   for (let start = 0; start < emails.length; start += MAX_EMAILS_PER_WRITE) {
     const batch = emails.slice(start, start + MAX_EMAILS_PER_WRITE)
     await writeMail(sync, run, batch, insertedIds => run.added.add(batch, insertedIds))

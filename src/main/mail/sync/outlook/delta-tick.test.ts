@@ -150,6 +150,20 @@ test('mail that has moved to the inbox stays there when the feed of its old fold
   expect(inbox.storedIds(inbox.accountId, inboxId)).toContain(id)
 })
 
+test('mail that has left the inbox and come back between two ticks was never away, and is no new mail', async () => {
+  const inbox = await openOutlook()
+  const { mailbox, inboxId, manager } = inbox
+  const announced = inbox.record('newEmails')
+  const removed: string[] = []
+  manager.installHook('onEmailHardDeleted', id => removed.push(id))
+  const [id = ''] = inbox.storedIds(inbox.accountId, inboxId).map(String)
+  for (const folderId of [mailbox.folderId('archive'), inboxId]) mailbox.update(id, { folderIds: [folderId] })
+  await inbox.update()
+  expect(inbox.storedIds(inbox.accountId, inboxId)).toContain(id)
+  expect(announced).toMatchObject([{ newlyAddedIds: [] }])
+  expect(removed).toEqual([])
+})
+
 test('an expired link is replaced inside the tick, under the id of its folder', async () => {
   const inbox = await openOutlook()
   const { accountId, inboxId, progress } = inbox
