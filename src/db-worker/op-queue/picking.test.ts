@@ -18,8 +18,8 @@ const add = (opType: OpType, apply: object, more: Parameters<typeof queuedChange
 const picked = () => opened.queue.pickReadyWindow('a').map(({ id }) => id)
 
 test('picks the oldest that are ready, and no more than one call to a provider takes', () => {
-  add('star', {}, { id: 'too early', created_at: 1, next_retry_at: opened.clock.now + 1 })
-  add('star', {}, { id: 'just ready', created_at: 2, next_retry_at: opened.clock.now })
+  add('star', {}, { id: 'too early', email_id: 'n', created_at: 1, next_retry_at: opened.clock.now + 1 })
+  add('star', {}, { id: 'just ready', email_id: 'o', created_at: 2, next_retry_at: opened.clock.now })
   add('star', {}, { id: 'other account', account_id: 'b', created_at: 1 })
   for (const status of ['running', 'confirmed', 'dead']) add('star', {}, { status, created_at: 1 })
   for (let n = 0; n < 20; n++) add('star', {}, { id: `${n}` })
@@ -27,6 +27,22 @@ test('picks the oldest that are ready, and no more than one call to a provider t
   expect(opened.queue.pickNext('a')?.id).toBe('just ready')
   expect(opened.queue.pickNext('a', opened.clock.now - 1)?.id).toBe('0')
   expect(opened.queue.pickNext('c')).toBeNull()
+})
+
+test('a change waits while an earlier one of the same kind and mail is put off', () => {
+  const next_retry_at = opened.clock.now + 1
+  const ofThread = { email_id: null, thread_id: 't' }
+  add('star', {}, { email_id: 'starred', next_retry_at })
+  add('archive', {}, { email_id: 'archived', next_retry_at })
+  add('thread-archive', {}, { ...ofThread, next_retry_at })
+  add('star', {}, { id: 'later star', email_id: 'starred' })
+  add('move', {}, { id: 'later move', email_id: 'archived' })
+  add('thread-move', {}, { id: 'later move of all', ...ofThread })
+  add('star', {}, { id: 'other kind', email_id: 'archived' })
+  add('move', {}, { id: 'other mail', email_id: 'starred' })
+  expect(picked()).toEqual(['other kind', 'other mail'])
+  opened.clock.now += 1
+  expect(picked()).toHaveLength(8)
 })
 
 test('the second step of an undo waits until the first is done, whatever becomes of it', () => {
@@ -85,7 +101,7 @@ test('a clock that is set back, a little or by hours, makes no wait longer or sh
   expect(picked()).toEqual([])
   const now = () => clock.now - clock.setBackMs
   const wait = (opId: string, waitMs: number) => {
-    add('star', {}, { id: opId, status: 'running' })
+    add('star', {}, { id: opId, email_id: opId, status: 'running' })
     queue.reschedule(opId, now() + waitMs, 1, 'busy')
   }
   add('star', {}, { id: 'confirmed', status: 'confirmed', confirmed_at: now() })

@@ -7,6 +7,7 @@ import {
   CONFIRMED_TTL_SQL,
   FOLDER_READ_RETENTION_SQL,
   IN_ORDER_OF_WRITING,
+  isInTurn,
   UNDO_STEP_READY_SQL,
 } from './queue-conditions.ts'
 import { selectOps } from './queued-ops.ts'
@@ -14,8 +15,8 @@ import { selectOps } from './queued-ops.ts'
 /** As many as the strictest provider takes in one call. */
 const WINDOW_SIZE = 20
 
-const IS_READY = `live.account_id = ? AND live.status = 'queued'
-  AND (live.next_retry_at IS NULL OR live.next_retry_at <= ?) AND ${UNDO_STEP_READY_SQL}`
+const IS_READY = `live.account_id = ?1 AND live.status = 'queued'
+  AND (live.next_retry_at IS NULL OR live.next_retry_at <= ?2) AND ${UNDO_STEP_READY_SQL} AND ${isInTurn('?2')}`
 
 const NEXT_DEADLINE_SQL = `
   SELECT min(due) AS due FROM (
@@ -33,7 +34,7 @@ export const picking = (store: StoreContext) => {
     limit = WINDOW_SIZE,
     now = readQueueClock(store),
   ): readonly QueuedOp[] =>
-    selectOps(store, `${IS_READY} ${IN_ORDER_OF_WRITING} LIMIT ?`, accountId, now, limit)
+    selectOps(store, `${IS_READY} ${IN_ORDER_OF_WRITING} LIMIT ?3`, accountId, now, limit)
 
   return {
     pickReadyWindow,

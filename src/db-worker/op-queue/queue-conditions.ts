@@ -1,5 +1,6 @@
 // Conditions that several statements on the queue share. The change is `live` in all of them.
 
+import { MERGE_GROUPS } from '#shared/types/op-queue.ts'
 import { folderReadMaskExpr, OVERLAY_PENDING_STATUSES, payloadValue } from '../mail-store/core/overlay-sql.ts'
 
 /** Steps of one undo are written in the same millisecond. */
@@ -32,6 +33,23 @@ export const UNDO_STEP_READY_SQL = `(${payloadValue('undoAfter')} IS NULL OR NOT
   SELECT 1 FROM (${WAITING_FIRST_STEPS}) earlier
   WHERE earlier.account_id = live.account_id AND earlier.step < live.rowid
     AND earlier.removal = ${payloadValue('undoOf')}))`
+
+const ARE_OF_ONE_KIND = [...new Set(Object.values(MERGE_GROUPS))]
+  .filter(types => types.length > 0)
+  .map(types => types.map(type => `'${type}'`).join(', '))
+  .map(types => `(earlier.op_type IN (${types}) AND live.op_type IN (${types}))`)
+  .join(' OR ')
+
+/**
+ * False while an earlier change of the same mail waits for its next attempt, which would then undo this one. Mostly the
+ * later change replaces the earlier one, but not one that is just on its way. Takes the time now.
+ */
+export const isInTurn = (now: string): string => {
+  const putOff = `SELECT 1 FROM op_queue earlier WHERE earlier.account_id = live.account_id
+    AND +earlier.status = 'queued' AND earlier.next_retry_at > ${now} AND earlier.rowid < live.rowid`
+  return `(NOT EXISTS (${putOff} AND earlier.email_id = live.email_id AND (${ARE_OF_ONE_KIND}))
+    AND NOT EXISTS (${putOff} AND earlier.thread_id = live.thread_id))`
+}
 
 /** The payload with a mark set. Text that is no JSON stays as it is. */
 export const payloadMarked = (mark: 'maybeApplied' | 'retired'): string =>

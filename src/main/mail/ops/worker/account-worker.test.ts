@@ -17,6 +17,7 @@ import { KeyedMutex } from './keyed-mutex.ts'
 const ARCHIVE = 'POST /api/vu-zodar/emails/archive-batch'
 const JUNK = 'POST /api/vu-zodar/emails/move-to-junk'
 const SEND = 'POST /api/vu-zodar/emails/send'
+const STAR = 'POST /api/vu-zodar/emails/toggle-star-batch'
 
 const openQueue = async (options: Parameters<typeof openOps>[0] = {}) => {
   const { api, backend, mail } = await openMailApi({ messagesPerMailbox: 20 })
@@ -39,6 +40,20 @@ test('neighbours travel together, twenty at most, and nothing overtakes', async 
       { opType: 'star', count: 1 },
     ],
   ])
+})
+
+test('the second attempt of a change does not undo what the user has done since', async () => {
+  const { run, box, backend, untilCount } = await openQueue({ delays: { backoffMs: () => 200 } })
+  const server = Promise.withResolvers<void>()
+  backend.faults.plan(STAR, { heldUntil: server.promise, answer: refusal(503, 'busy') })
+  const emailId = box.deliver().id
+  const star = (isStarred: boolean) => run(changeIn(box, 'star', { isStarred }, { emailId }))
+  await star(true)
+  await untilCount('running', 1)
+  await star(false)
+  server.resolve()
+  await untilCount('confirmed', 2)
+  expect(box.find(emailId)?.starred).toBe(false)
 })
 
 test('the steps of an undo are not reported as changes of their own', async () => {
