@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
-import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
+import { isOutlookAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
 import {
   type EnqueueInput,
@@ -59,8 +59,14 @@ const IS_REPLACED = `account_id = :account AND email_id IS :email AND status = '
 const bindReplacedOps = ({ accountId, emailId, opType }: EnqueueInput) => ({
   account: accountId,
   email: emailId,
-  types: JSON.stringify(MERGE_GROUPS[opType]),
+  types: JSON.stringify(listReplacedTypes(accountId, opType)),
 })
+
+/** An archive on Gmail only takes the inbox label away: mail that is still to leave the trash or the spam would stay there. */
+const listReplacedTypes = (accountId: string, opType: OpType): readonly OpType[] =>
+  opType === 'archive' && providerKindFromAccountId(accountId) === 'gmail'
+    ? MERGE_GROUPS.archive.filter(type => type !== 'not-spam')
+    : MERGE_GROUPS[opType]
 
 /** An undo must not swallow what the user has done with the message since, nor its own earlier steps. */
 const mustNotMerge = (store: StoreContext, input: EnqueueInput, now: number): boolean => {
