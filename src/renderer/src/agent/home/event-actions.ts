@@ -23,7 +23,7 @@ export type EventQuickAction = Readonly<{
   deleteTitle?: string
 }>
 
-type PreviewedEvents = Pick<AgentHomeFeed, 'previewCalendarEvent' | 'previewInviteEvent'>
+type PreviewedEvents = Pick<AgentHomeFeed, 'calendarEvents' | 'previewCalendarEvent' | 'previewInviteEvent'>
 
 const TITLE_KEYS: Readonly<Partial<Record<QorcalActionName, string>>> = {
   respond: 'agent.home.qa.rsvpTitle',
@@ -143,6 +143,11 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
       if (event && (read.value || !event.accountId)) void readAnew()
     },
     { immediate: true },
+  )
+  // The feed has found the event of an invitation once, and does not follow it.
+  watch(
+    () => feed.calendarEvents,
+    () => feed.previewInviteEvent && void readAnew(),
   )
 
   const event = computed(() =>

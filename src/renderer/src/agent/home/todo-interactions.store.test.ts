@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { computed, effectScope, reactive, toRefs } from 'vue'
+import { computed, effectScope, nextTick, reactive, toRefs } from 'vue'
 import { todoOfMail } from '#local-backend/agent-home/todo-records.ts'
 import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
@@ -21,8 +21,8 @@ import { todoPills } from './feed/todo-pills.ts'
 import { useTodoInteractions } from './todo-interactions.ts'
 import type { CalendarFollowUp } from './todo-pill.ts'
 
-/** An event that the preview is about. */
-type Previewed = { event: CalendarEvent | null }
+/** What the preview is about: a meeting, or an invitation by mail. */
+type Previewed = { event: CalendarEvent | null; invitation: CalendarEvent | null }
 
 const list =
   (previewed: Previewed) =>
@@ -40,7 +40,7 @@ const list =
     sectionRows: ({ todos }: FeedSection) => todos,
     isSectionExpanded: () => false,
     previewCalendarEvent: computed(() => previewed.event),
-    previewInviteEvent: computed(() => null),
+    previewInviteEvent: computed(() => previewed.invitation),
     calendarEventOrFallback: () => previewed.event,
     loadTodayEvents: async () => {},
   })
@@ -71,7 +71,7 @@ const openHome = async () => {
   suggested.put(todoOfMail(gmail, message, { id: 'boards', text: 'Count the boards', brief }))
 
   const context = createFeedContext()
-  const previewed: Previewed = reactive({ event: null })
+  const previewed: Previewed = reactive({ event: null, invitation: null })
   const actions = joinActions(context, [list(previewed), navigation, todoPills, todoActions])
   const feed = reactive({ ...toRefs(context.state), ...actions }) as unknown as AgentHomeFeed
   const asked: unknown[] = []
@@ -203,6 +203,16 @@ test('a meeting that two mailboxes of the user hold is changed in the one that t
   previewed.event = copyOf('home@mail.test')
   onCalendarFollowUp(followUp('cal-delete'))
   expect(interactions.quickAction.value).toMatchObject({ event: { accountEmail: 'home@mail.test' } })
+})
+
+test('the preview of an invitation follows what becomes of its event in the calendar', async () => {
+  const { window, interactions, previewed, feed } = await openHome()
+  previewed.invitation = exampleEvent()
+  const { event } = interactions.events
+  await nextTick()
+  window.calendar.intercept('getEvent', () => ({ success: true, data: exampleEvent({ title: 'Postponed' }) }))
+  feed.calendarEvents = []
+  await waitFor('the change', () => event.value?.title === 'Postponed')
 })
 
 test('a skill goes into the prompt with its text, and one that cannot be read is told', async () => {
