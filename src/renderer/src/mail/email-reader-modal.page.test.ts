@@ -56,7 +56,7 @@ const openScreen = async () => {
     reads.get(emailId)?.resolve(result)
     reads.delete(emailId)
   }
-  return { below, request, answer, marked: readMarks.calls, emails: useEmailStore() }
+  return { push, below, request, answer, marked: readMarks.calls, emails: useEmailStore() }
 }
 
 const modal = page.getByRole('dialog')
@@ -65,8 +65,8 @@ const frame = () => document.querySelector<HTMLIFrameElement>('.body-frame')
 const waitForBody = () => expect.poll(() => document.querySelector('.frame-host.is-measured')).toBeTruthy()
 const findLink = () => frame()?.contentDocument?.getElementById('link')
 
-test('only the latest message shows and is marked read, and one that fails can be loaded again', async () => {
-  const { request, answer, marked } = await openScreen()
+test('only the latest message shows and is marked read, and one that fails loads with the network or a click', async () => {
+  const { push, request, answer, marked } = await openScreen()
   await request('slow')
   await expect.element(modal.getByRole('status', { name: 'Loading the message' })).toBeVisible()
   await request('gone')
@@ -75,6 +75,9 @@ test('only the latest message shows and is marked read, and one that fails can b
   await expect.element(modal.getByText('This message could not be loaded.')).toBeVisible()
   await expect.element(modal).toHaveAccessibleName('No message open')
 
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(modal.getByRole('status', { name: 'Loading the message' })).toBeVisible()
+  answer('gone', { success: false, error: { message: 'offline' } })
   await button('Try again').click()
   answer('gone', opened('gone', { subject: 'Tides', unread: true }))
   await expect.element(modal).toHaveAccessibleName('Tides')
