@@ -87,10 +87,12 @@ export const useMoveTargets = (
     resolving.delete(key)
     if (!scope?.active) return
     if (startedWith !== mailboxesKey.value) return ensureRowMoveTarget(todo, suggestedFolder)
-    if (!account) return
-    const folder = matchSuggestedFolder(suggestedFolder, account.pickerFolders)
-    const found = { target: folder && { account, folder }, mailboxesKey: startedWith }
-    rowTargets.value = new Map(rowTargets.value).set(key, found)
+    const targets = new Map(rowTargets.value)
+    if (account) {
+      const folder = matchSuggestedFolder(suggestedFolder, account.pickerFolders)
+      targets.set(key, { target: folder && { account, folder }, mailboxesKey: startedWith })
+    } else if (!targets.delete(key)) return
+    rowTargets.value = targets
   }
   watch(
     [() => feed.navigableTodos, mailboxesKey],
@@ -116,15 +118,14 @@ export const useMoveTargets = (
     // The next to-do is mostly of the same mailbox, and its folders stay on show.
     const isKept = mailbox === shownMailbox && preview.previewMoveFoldersState === 'ready'
     shownMailbox = mailbox
-    if (!todo || !mailbox) {
-      Object.assign(preview, { previewMoveFoldersState: 'unavailable', previewMoveAccount: null })
-      return
-    }
-    if (!isKept) Object.assign(preview, { previewMoveFoldersState: 'loading', previewMoveAccount: null })
-    const account = await resolveTodoMoveAccount(todo)
+    if (todo && mailbox && !isKept)
+      Object.assign(preview, { previewMoveFoldersState: 'loading', previewMoveAccount: null })
+    const account = todo && mailbox ? await resolveTodoMoveAccount(todo) : null
     if (load !== lastLoad) return
-    if (account) Object.assign(preview, { previewMoveFoldersState: 'ready', previewMoveAccount: account })
-    else if (!isKept) preview.previewMoveFoldersState = 'unavailable'
+    Object.assign(preview, {
+      previewMoveFoldersState: account ? 'ready' : 'unavailable',
+      previewMoveAccount: account,
+    })
   }
   watch([() => feed.previewTodo, mailboxesKey], ([todo]) => void loadPreviewMoveFolders(todo), {
     immediate: true,

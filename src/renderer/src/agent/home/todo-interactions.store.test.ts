@@ -125,6 +125,20 @@ test('a row offers to move its mail once the folder exists, and then does it in 
   await waitFor('the to-do to be completed', () => todo().status === 'completed')
 })
 
+test('no folder of a mailbox is offered once the user has removed that', async () => {
+  const { gmail, window, interactions, feed, todo } = await openHome()
+  gmail.addFolder({ id: 'Label_larch', name: 'Larch', wellKnownName: null, parentId: null })
+  await useMail().refreshAccounts()
+  feed.selectPreview(todo())
+  const isOffered = () => [
+    interactions.rowQuickActions(todo()).length > 0,
+    interactions.previewMoveFoldersState.value === 'ready',
+  ]
+  await waitFor('the folder', () => isOffered().every(Boolean))
+  window.push('onAccountsUpdated', { accounts: [], source: 'server' })
+  await waitFor('the removal', () => !isOffered().some(Boolean), 5000)
+})
+
 test('a message opens once at a time, and only where a connected mailbox holds it', async () => {
   const { message, gmail, usageEvents, interactions, todo } = await openHome()
   const emails = useEmailStore()
