@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { App } from 'vue'
 import SignatureEditor from '#renderer/compose/signature-editor.vue'
+import { QORCAL_AGENT_PORT_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -14,6 +15,7 @@ import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { createQorcalAgentPort } from '../../calendar-port.ts'
 import QuickActionModal from './quick-action-modal.vue'
 
 const SCHEDULE: TodoScheduleData = {
@@ -87,7 +89,9 @@ const openModal = (
   }
   const request = { action: 'schedule', todo: exampleTodo(), scheduleCalendar: SCHEDULE }
   showComponent(QuickActionModal, { ...request, ...props, ...listeners }, (app: App) =>
-    app.provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor),
+    app
+      .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor)
+      .provide(QORCAL_AGENT_PORT_KEY, createQorcalAgentPort(app.config.globalProperties.$pinia)),
   )
   return { confirmed, raised }
 }
@@ -119,6 +123,29 @@ test('a second attempt is told as the same one, and takes back what was said of 
   expect(confirmed).toHaveLength(2)
   expect(confirmed[1]).toEqual(confirmed[0])
   expect(confirmed[0]).toMatchObject({ platform: 'google', account: 'ada@example.com' })
+})
+
+test('an event whose answer was lost stays the same one in the card and in the next dialog, until it is created', async () => {
+  const answers = [refused, refused]
+  const options = { confirm: () => answers.shift() ?? done({ eventId: 'new', htmlLink: '' }) }
+  const first = openModal({}, options)
+  await button('Add to calendar').click()
+  await expect.element(button('Try again')).toBeVisible()
+  const second = openModal({}, options)
+  await button('Add to calendar').click()
+  await expect.poll(() => button('Try again').elements()).toHaveLength(2)
+  await button('Edit details').last().click()
+  await button('Create event').click()
+  await expect.poll(() => second.raised).toContain('success')
+  const third = openModal({}, options)
+  await button('Add to calendar').click()
+  await expect.poll(() => third.raised).toContain('success')
+
+  const [lost, repeated, created, other] = [first, second, third].flatMap(({ confirmed }) =>
+    confirmed.map(({ draftId }) => draftId),
+  )
+  expect([repeated, created]).toEqual([lost, lost])
+  expect(other).not.toBe(lost)
 })
 
 test('only calendars that take such an event are offered, the one of the mailbox first', async () => {

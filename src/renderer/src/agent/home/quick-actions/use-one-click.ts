@@ -4,6 +4,7 @@ import { computed, shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
+import { type CalendarDraft, useQorcalAgentPort } from '#renderer/core/ports/calendar-agent-port.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { isOAuthCalendarSource } from '#shared/calendar/constants.ts'
@@ -26,14 +27,21 @@ const createState = () => ({
 
 export type OneClick = ReturnType<typeof useOneClick>
 
-/** `source`: of the to-do. */
-export const useOneClick = (schedule: TodoScheduleData, source: TodoMeta, onCreated: () => void) => {
+type Proposed = Readonly<{
+  schedule: TodoScheduleData
+  /** Of the to-do. */
+  source: TodoMeta
+  suggestion: CalendarDraft
+}>
+
+export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreated: () => void) => {
   const { t } = i18n.global
   const { track } = useTracking()
   const notices = useQuickActionNotices()
+  const agent = useQorcalAgentPort()
   const state = shallowReactive(createState())
   /** The same for every attempt, so that there is one event in the end. */
-  const draftId = `qorcal-${crypto.randomUUID()}`
+  const draftId = agent.unfinishedCreate(suggestion) ?? `qorcal-${crypto.randomUUID()}`
   let failureToastId = ''
 
   const hasPicker = computed(() => state.accounts.length > 1)
@@ -80,6 +88,7 @@ export const useOneClick = (schedule: TodoScheduleData, source: TodoMeta, onCrea
     const isSameUser = notices.fence()
     const startedMs = performance.now()
     state.phase = 'submitting'
+    agent.keepUnfinishedCreate(suggestion, draftId)
     const reported = { platform, online_meeting: addOnlineMeeting }
     track('mail_action_calendar_oneclick_confirm_started', { ...reported, all_day: schedule.allDay })
     const fallbackTitle = t('agent.home.qa.oneClickUntitled')
@@ -92,6 +101,7 @@ export const useOneClick = (schedule: TodoScheduleData, source: TodoMeta, onCrea
       draftId,
     })
     const answer = await callMain(main => main.nativeAgent?.calendarConfirm(request))
+    if (answer.success) agent.keepUnfinishedCreate(suggestion)
     if (!isSameUser()) return
     const duration_ms = Math.round(performance.now() - startedMs)
     if (answer.success) {

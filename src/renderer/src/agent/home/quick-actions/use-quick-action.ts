@@ -36,6 +36,7 @@ export const useQuickAction = (
   const { t } = i18n.global
   const { track } = useTracking()
   const account = todo?.meta.accountEmail ?? ''
+  const suggestion = { projectId: 'todo', path: todo?.id ?? '', content: JSON.stringify(schedule ?? null) }
 
   const errorView = (key: string): QuickActionView => ({ kind: 'error', text: t(`agent.home.qa.${key}`) })
 
@@ -54,7 +55,7 @@ export const useQuickAction = (
     // Of a mailbox without a calendar, only the card knows where its events can go.
     if (!schedule?.calendarReady || canonicalPlatform(todo.meta.platform) === 'imap')
       return scheduleCard(todo)
-    const oneClick = useOneClick(schedule, todo.meta, onCreated)
+    const oneClick = useOneClick({ schedule, source: todo.meta, suggestion }, onCreated)
     track('mail_action_calendar_oneclick_shown', {
       platform: oneClick.target.value.platform,
       all_day: schedule.allDay,
@@ -88,6 +89,8 @@ export const useQuickAction = (
 
   return {
     view,
+    /** What proposes a new event. */
+    suggestion: action === 'schedule' ? suggestion : undefined,
     /** Of the event that one click would create. */
     editDetails({ state, target }: OneClick): void {
       if (!todo) return
