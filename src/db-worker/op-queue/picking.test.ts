@@ -30,6 +30,8 @@ test('picks the oldest that are ready, and no more than one call to a provider t
 })
 
 test('a change waits while an earlier one of the same kind and mail is put off', () => {
+  opened.insert('emails', { id: 'answer', account_id: 'a', thread_id: 't' })
+  opened.insert('emails', { id: 'archived', account_id: 'a', thread_id: 'u' })
   const next_retry_at = opened.clock.now + 1
   const ofThread = { email_id: null, thread_id: 't' }
   add('star', {}, { email_id: 'starred', next_retry_at })
@@ -38,11 +40,13 @@ test('a change waits while an earlier one of the same kind and mail is put off',
   add('star', {}, { id: 'later star', email_id: 'starred' })
   add('move', {}, { id: 'later move', email_id: 'archived' })
   add('thread-move', {}, { id: 'later move of all', ...ofThread })
+  add('move', {}, { id: 'later move of a member', email_id: 'answer' })
+  add('thread-move', {}, { id: 'later move with the others', email_id: null, thread_id: 'u' })
   add('star', {}, { id: 'other kind', email_id: 'archived' })
   add('move', {}, { id: 'other mail', email_id: 'starred' })
   expect(picked()).toEqual(['other kind', 'other mail'])
   opened.clock.now += 1
-  expect(picked()).toHaveLength(8)
+  expect(picked()).toHaveLength(10)
 })
 
 test('the second step of an undo waits until the first is done, whatever becomes of it', () => {

@@ -34,40 +34,46 @@ export const UNDO_STEP_READY_SQL = `(${payloadValue('undoAfter')} IS NULL OR NOT
   WHERE earlier.account_id = live.account_id AND earlier.step < live.rowid
     AND earlier.removal = ${payloadValue('undoOf')}))`
 
-const ARE_OF_ONE_KIND = [...new Set(Object.values(MERGE_GROUPS))]
-  .filter(types => types.length > 0)
-  .map(types => types.map(type => `'${type}'`).join(', '))
-  .map(types => `(earlier.op_type IN (${types}) AND live.op_type IN (${types}))`)
-  .join(' OR ')
+/** By message or conversation, whichever of the two each change names. `later` is how the statement knows the second one. */
+const listWaysToShareMail = (later: string): readonly string[] => [
+  `earlier.email_id = ${later}.email_id`,
+  `earlier.thread_id = ${later}.thread_id`,
+  `earlier.thread_id IN (SELECT thread_id FROM emails WHERE id = ${later}.email_id)`,
+  `earlier.email_id IN (SELECT id FROM emails WHERE thread_id = ${later}.thread_id)`,
+]
+
+const MOVES = [...MERGE_GROUPS.move, 'thread-move', 'thread-archive', 'thread-trash']
+  .map(type => `'${type}'`)
+  .join(', ')
+
+const ARE_OF_ONE_KIND = `(earlier.op_type IN (${MOVES}) AND live.op_type IN (${MOVES})
+  OR earlier.op_type = live.op_type AND live.op_type IN ('mark-read', 'star'))`
 
 /**
  * False while an earlier change of the same mail waits for its next attempt, which would then undo this one. Mostly the
  * later change replaces the earlier one, but not one that is just on its way. Takes the time now.
  */
-export const isInTurn = (now: string): string => {
-  const putOff = `SELECT 1 FROM op_queue earlier WHERE earlier.account_id = live.account_id
-    AND +earlier.status = 'queued' AND earlier.next_retry_at > ${now} AND earlier.rowid < live.rowid`
-  return `(NOT EXISTS (${putOff} AND earlier.email_id = live.email_id AND (${ARE_OF_ONE_KIND}))
-    AND NOT EXISTS (${putOff} AND earlier.thread_id = live.thread_id))`
-}
+export const isInTurn = (now: string): string =>
+  listWaysToShareMail('live')
+    .map(
+      isOfSameMail => `NOT EXISTS (SELECT 1 FROM op_queue earlier
+        WHERE earlier.account_id = live.account_id AND ${isOfSameMail} AND ${ARE_OF_ONE_KIND}
+          AND +earlier.status = 'queued' AND earlier.next_retry_at > ${now} AND earlier.rowid < live.rowid)`,
+    )
+    .join(' AND ')
 
 /** The payload with a mark set. Text that is no JSON stays as it is. */
 export const payloadMarked = (mark: 'maybeApplied' | 'retired'): string =>
   `iif(json_valid(payload_json), json_set(payload_json, '$.${mark}', json('true')), payload_json)`
 
-const IS_OF_SAME_MAIL = [
-  'earlier.email_id = later.email_id',
-  'earlier.thread_id = later.thread_id',
-  'earlier.thread_id IN (SELECT thread_id FROM emails WHERE id = later.email_id)',
-  'earlier.email_id IN (SELECT id FROM emails WHERE thread_id = later.thread_id)',
-]
-
 /** Deletes the confirmed changes that came before one of the same kind to the same mail, or to some of it. */
 export const deleteOverruled = (isLater: string): string => `
-  DELETE FROM op_queue WHERE rowid IN (${IS_OF_SAME_MAIL.map(
-    isOfSameMail => `
+  DELETE FROM op_queue WHERE rowid IN (${listWaysToShareMail('later')
+    .map(
+      isOfSameMail => `
     SELECT earlier.rowid FROM op_queue later CROSS JOIN op_queue earlier
       ON earlier.account_id = later.account_id AND ${isOfSameMail}
     WHERE ${isLater} AND earlier.rowid < later.rowid AND +earlier.status = 'confirmed'
       AND iif(earlier.source_folder IS NULL, earlier.op_type = later.op_type, later.source_folder IS NOT NULL)`,
-  ).join(' UNION ')})`
+    )
+    .join(' UNION ')})`
