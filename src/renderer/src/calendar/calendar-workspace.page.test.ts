@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h, nextTick, ref } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -192,4 +193,7 @@ test('somebody without a calendar is told how to get one', async () => {
   })
   await expect.element(page.getByRole('heading', { name: 'Connect your calendar' })).toBeVisible()
   expect(page.getByRole('alert').elements()).toEqual([])
+  await page.getByRole('button', { name: 'New event' }).click()
+  await expect.poll(() => useAppToast().toasts.value[0]?.text).toMatch(/^Connect a calendar first/)
+  expect(page.getByTestId('calendar-action-card').elements()).toEqual([])
 })

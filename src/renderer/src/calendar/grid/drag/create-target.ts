@@ -43,6 +43,13 @@ export const useCreateTarget = () => {
     () => calendar.calendarSourcesLoaded || (calendar.hasFetchedSubscriptions && !calendar.sourcesConnected),
   )
 
+  /** The same for the user's mailboxes: without any, only the answer about their connection tells. */
+  const areAccountsKnown = computed(
+    () =>
+      calendar.knownAccounts.length > 0 ||
+      (calendar.hasFetchedConnection && !calendar.connection.anyConnected),
+  )
+
   return {
     /** Null when no account can take an event. A calendar on a server of its own may still do. */
     accountId,
@@ -50,7 +57,7 @@ export const useCreateTarget = () => {
     isMissing: computed(
       () =>
         accountId.value === null &&
-        calendar.knownAccounts.length > 0 &&
+        areAccountsKnown.value &&
         areSourcesKnown.value &&
         writableCalDavCalendars(calendar.calendarSources).length === 0,
     ),
