@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { h } from 'vue'
+import { h, nextTick } from 'vue'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -36,4 +36,40 @@ test('a turn whose connection was given up is followed again when the servers an
 
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.poll(() => resumed.calls).toHaveLength(2)
+})
+
+test('older messages leave the view where the user has scrolled to meanwhile', async () => {
+  const says = (id: string) => ({ id, role: 'user', content: `${id}\n`.repeat(60) })
+  const older = Promise.withResolvers<void>()
+  openPageBridge({
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({
+          messages: [says('newer'), says('last')],
+          history: ['now'],
+          currentSessionId: null,
+          compactSessionId: 'before',
+        }),
+      async homeChatSession() {
+        await older.promise
+        return success({ id: 'before', messages: [says('older')], compactSessionId: null })
+      },
+    },
+  })
+  const place = { style: 'display: flex; block-size: 400px' }
+  showComponent({ setup: () => () => h('div', place, h(ChatView, { projectId: 'past' })) })
+  const shown = page.getByText(/^last/)
+  await expect.element(shown).toBeVisible()
+  const scroller = document.querySelector('.scroller')
+  scroller?.scrollTo({ top: 0 })
+  const button = page.getByRole('button', { name: 'Show earlier messages' })
+  await button.click()
+  const bubble = shown.element()
+  bubble.scrollIntoView()
+  const before = bubble.getBoundingClientRect().top
+  older.resolve()
+  await expect.element(button).not.toBeInTheDocument()
+  await nextTick()
+  expect(Math.abs(bubble.getBoundingClientRect().top - before)).toBeLessThan(2)
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
