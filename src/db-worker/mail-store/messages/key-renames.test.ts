@@ -87,6 +87,22 @@ test.each(['before', 'after'])('IMAP mail keeps everything when it moves, %s the
   expect(opened.values('SELECT thread_id FROM thread_snooze')).toEqual(['imap:2'])
 })
 
+test('a draft and a waiting message find the files of a quoted IMAP message behind its move', () => {
+  const files = (originMessageId: string) => ({ attachments: [{ originMessageId }] })
+  put('imap:1', {}, ['INBOX'])
+  put('draft', { isDraft: true, ...files('imap:1') })
+  put('other', { isDraft: true, ...files('imap:12') })
+  wait('send', { composeData: files('imap:1') }, { account_id: IMAP })
+  opened.mail.confirmImapMove('imap:1', 'imap:2', IMAP, 'Archive')
+  expect(['draft', 'other'].map(id => opened.mail.getEmail(id)?.attachments)).toEqual([
+    files('imap:2').attachments,
+    files('imap:12').attachments,
+  ])
+  expect(opened.values('SELECT payload_json FROM op_queue')).toEqual([
+    JSON.stringify({ apply: { composeData: files('imap:2') } }),
+  ])
+})
+
 test('a move that cannot be confirmed changes nothing', () => {
   put('imap:1', {}, ['INBOX'])
   opened.mail.setEmail({ id: 'imap:3', accountId: 'imap-b@post.example' }, ['INBOX'])

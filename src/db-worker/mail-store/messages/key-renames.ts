@@ -130,6 +130,7 @@ export const _confirmImapMoveInCurrentTransaction = (
   const provided = storedEmailRow(store, newId)
   if (old?.account_id !== accountId) return false
   if (provided && provided.account_id !== accountId) return false
+  renameImapOrigin(store, accountId, oldId, newId)
   if (!provided) {
     if (!_renameEmailKeyDirect(store, oldId, newId)) return false
     _renamePhysicalImapThreadId(store, accountId, old.thread_id, oldId, newId)
@@ -147,6 +148,21 @@ export const _confirmImapMoveInCurrentTransaction = (
   _writeFolderMembership(store, newId, accountId, [folderId], provided.date)
   reindexEmail(store, provided)
   return true
+}
+
+/** Drafts and waiting sends take the files of a quoted message from there. */
+const renameImapOrigin = (store: StoreContext, accountId: string, oldId: string, newId: string): void => {
+  const ids = { account: accountId, old: JSON.stringify(oldId), new: JSON.stringify(newId) }
+  store.run(
+    `UPDATE emails SET extras_json = replace(extras_json, :old, :new)
+    WHERE account_id = :account AND is_draft = 1 AND instr(extras_json, :old) > 0`,
+    ids,
+  )
+  store.run(
+    `UPDATE op_queue SET payload_json = replace(payload_json, :old, :new)
+    WHERE account_id = :account AND op_type IN ('send', 'draft-upsert') AND instr(payload_json, :old) > 0`,
+    ids,
+  )
 }
 
 /** To a message that has none. */

@@ -12,6 +12,7 @@ import { parsePayload } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { callListener, tryOrWarn } from '../queue-log.ts'
+import { followMovedOrigins } from './moved-origins.ts'
 
 /** From now on the caller knows the draft by `emailId`. Provisional: no server has seen it yet. */
 export type QueuedDraft = Readonly<{ emailId: string; provisional: boolean }>
@@ -30,7 +31,7 @@ export const queueDraftUpsert = async (
   const givenId = data.emailId || randomUUID()
   return run.draftTurns.take(givenId, async emailId => {
     if (emailId !== givenId) context.log.debug(`queueDraftUpsert alias hit stale:${givenId} real:${emailId}`)
-    const save = draftSaveOf(data, emailId)
+    const save = draftSaveOf(followMovedOrigins(context, data), emailId)
     if (!isOvertaken?.()) await storeSave(context, run, lease, save)
     return { emailId, provisional: save.provisional }
   })

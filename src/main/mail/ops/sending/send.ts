@@ -9,6 +9,7 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { cancelQueuedDraftUpserts } from './draft-saves.ts'
+import { followMovedOrigins } from './moved-origins.ts'
 import { readServerDraftId } from './server-draft-id.ts'
 
 export type SendOptions = Readonly<{
@@ -27,7 +28,10 @@ export const queueSend = async (
   options: SendOptions = {},
 ): Promise<string> => {
   const run = _assertStarted(context)
-  const data = { ...given, clientSendId: given.clientSendId || randomUUID() }
+  const data = {
+    ...followMovedOrigins(context, given),
+    clientSendId: given.clientSendId || randomUUID(),
+  }
   if (!data.emailId) return enqueueSend(context, run, data, options)
   const lease = captureLease(run, data.accountId)
   return run.draftTurns.take(data.emailId, emailId => {

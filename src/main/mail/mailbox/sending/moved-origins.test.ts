@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
+import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
+import { openSending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
+
+const WITH_FILE = rawMail(
+  'Subject: Plan',
+  'Message-ID: <plan@mail.test>',
+  'MIME-Version: 1.0',
+  'Content-Type: text/plain; name="plan.txt"',
+  'Content-Disposition: attachment; filename="plan.txt"',
+  '',
+  'the plan',
+)
+
+/** An IMAP message with a file, and that file as a forward takes it along. */
+const openForward = async () => {
+  const world = await openSending('imap')
+  const { accountId, handlers, folderId } = world
+  const other = await world.connectOtherClient?.()
+  await other?.append('INBOX', WITH_FILE)
+  await world.sync('inbox')
+  const inbox = { accountId, folderId: folderId('inbox') }
+  const [origin] = (await dataOf(handlers.listFromCache(WINDOW, inbox))).emails
+  if (!origin) throw new Error('The inbox is empty')
+  const read = async (emailId: string) => dataOf(handlers.readEmail(WINDOW, { accountId, emailId }))
+  const [part] = (await read(origin.id)).attachments ?? []
+  const file: ComposeAttachmentRef = {
+    ...{ clientId: 'file', filename: 'plan.txt', mimeType: 'text/plain', size: 8, status: 'uploaded' },
+    ...{ originMessageId: origin.id, originAttachmentId: part?.id ?? null },
+  }
+  return {
+    ...world,
+    read,
+    attachments: [file],
+    async archiveOrigin() {
+      await dataOf(handlers.archive(WINDOW, { ...inbox, emailId: origin.id }))
+      await world.untilSettled()
+    },
+  }
+}
+
+test('a forward takes the files of its message along that has been archived meanwhile, also as a draft of yesterday', async () => {
+  const world = await openForward()
+  const { handlers, message, attachments } = world
+  const draft = message('From the draft', { attachments })
+  const { emailId } = await dataOf(handlers.upsertDraft(WINDOW, draft))
+  await world.untilSettled()
+  await world.archiveOrigin()
+  await dataOf(handlers.send(WINDOW, message('From the composer', { attachments })))
+  await world.untilSettled()
+
+  await world.service.closeForQuit()
+  await world.open()
+  const stored = (await world.read(emailId)).attachments as readonly ComposeAttachmentRef[] | undefined
+  await dataOf(handlers.send(WINDOW, { ...draft, emailId, attachments: stored }))
+  await world.untilSettled()
+  expect(world.delivered()).toEqual(['From the composer', 'From the draft'])
+})
