@@ -290,6 +290,18 @@ test('a confirmed action is not offered again while the project has its old file
   await expect.element(create).toBeEnabled()
 })
 
+test('a proposal that two places show is carried out once', async () => {
+  const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
+  const file = { content, projectId: 'project', path: 'twice.qorcal' }
+  await openCard(file)
+  await openCard(file)
+  await create.first().click()
+  await expect
+    .poll(() => page.getByRole('button', { name: 'Open in the calendar' }).elements(), { timeout: 5000 })
+    .toHaveLength(2)
+  expect(create.elements()).toEqual([])
+})
+
 test('a create whose answer was lost stays the same event in the next card of its file', async () => {
   const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
   const file = { content, projectId: 'project', path: 'lost.qorcal' }
