@@ -4,6 +4,7 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { filledText, firstOf, type WireRecord, wireText } from '#shared/read-fields.ts'
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 import { EMAILS_PATH, postQueuedChange } from '../actions/single-actions.ts'
+import { orvisto } from '../cloud-files/orvisto.ts'
 import { nativeProfileOf } from '../direct/imap/imap-session.ts'
 import type { NativeImap } from '../direct/native-imap.ts'
 import { downloads } from '../files/downloads.ts'
@@ -92,12 +93,26 @@ const sendFromDevice = async (
 const readAttachmentBytes = async (
   api: MailApi,
   imap: NativeImap,
-  { originMessageId, originAttachmentId, storageUrl, filename }: ComposeAttachmentRef,
+  file: ComposeAttachmentRef,
 ): Promise<Uint8Array> => {
+  const { originMessageId, originAttachmentId, filename } = file
   if (originMessageId && originAttachmentId)
     return (await imap.attachment(originMessageId, originAttachmentId)).content
+  const storageUrl = await findStorageUrl(api, file)
   if (storageUrl) return downloads(api).downloadAttachmentFromStorageUrl(storageUrl, filename)
   throw new MailApiError({ message: 'Attachment bytes are unavailable; reattach the file', retryable: false })
+}
+
+/** The link to a file of the cloud drive ends after an hour, and a message may wait for longer. */
+const findStorageUrl = async (
+  { transport: { auth, urlOf } }: MailApi,
+  { storageUrl, orvistoFileId: fileId, orvistoPath: path, filename }: ComposeAttachmentRef,
+): Promise<string | null | undefined> => {
+  if (!fileId && !path) return storageUrl
+  const drive = orvisto({ auth, environment: { getURL: urlOf } })
+  // The old link may still do. If not, its download says why.
+  const renewed = await drive.resolveOrvistoFile({ path, fileId, filename }).catch(() => undefined)
+  return renewed?.storageUrl ?? storageUrl
 }
 
 const sendThroughBackend = async (api: MailApi, data: ComposeEmailData): Promise<SendResult> => {

@@ -1,11 +1,13 @@
 // What reaches the recipients, as other mail programs read it: from this device over SMTP, and through the backend.
 
 import { expect, test } from 'vitest'
+import { storedFiles } from '#local-backend/mail/files.ts'
 import { startDelivery } from '#local-backend/mail/sending/delivery.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 import { readMail } from '#tests/support/mail-servers/read-mail.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { createCloudFilesService } from '../cloud-files/cloud-files-service.ts'
 
 const PICTURE = Buffer.from('\x89PNG\r\n\x1a\n picture', 'latin1')
 
@@ -145,3 +147,18 @@ test.each(['gmail', 'outlook'] as const)(
     }
   },
 )
+
+test('a file of the cloud drive goes along over SMTP although the link that was picked with it has ended', async () => {
+  const { api, backend, accountId, smtp, ...access } = await openDirectMail()
+  const drives = createCloudFilesService(access)
+  const [{ fileId, path } = {}] = (await drives.listOrvisto('/')).filter(({ isDir }) => !isDir)
+  const file = { filename: 'Letter.docx', mimeType: 'application/octet-stream' }
+  const picked = await drives.resolveOrvistoFile({ ...file, fileId, path })
+  const bytes = Buffer.from(await api.downloadAttachmentFromStorageUrl(picked.storageUrl))
+  const files = backend.store.of(storedFiles)
+  for (const stored of files.all()) files.set(stored.id, { ...stored, linkEndsAt: Date.now() })
+
+  await api.sendEmail(composeData({ accountId, clientSendId: 'intent', attachments: [picked] }))
+  const { files: received } = readMail(Buffer.from(smtp.mails[0]?.content ?? '', 'latin1'))
+  expect(received).toMatchObject([{ filename: file.filename, base64: bytes.toString('base64') }])
+})
