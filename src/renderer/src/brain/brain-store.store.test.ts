@@ -170,6 +170,8 @@ test('the lists that screens edit are never set back by an answer from before a 
     defaultCategories,
   })
   expect(main.brain.callsOf('getCategories')).toHaveLength(2)
+  // The home shows the categories too, after the save and after the correction.
+  expect(main.agent.callsOf('homeRefreshTaxonomy')).toHaveLength(2)
 
   const [first, ...others] = await store.getSkills()
   const slug = first?.slug ?? ''

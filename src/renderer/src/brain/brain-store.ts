@@ -134,6 +134,9 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     return detach
   }
 
+  /** The agent's home sorts its to-dos into them. */
+  const tellHome = () => void callMain(main => main.nativeAgent?.homeRefreshTaxonomy())
+
   /** Replaces the whole list, and answers it as stored. */
   const saveCategories = async (request: RequestOf<'saveCategories'>): Promise<readonly InboxCategory[]> => {
     const isSameUser = user.fence()
@@ -141,7 +144,7 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     if (!isSameUser()) return saved
     const defaultCategories = categories.value.value?.defaultCategories ?? saved
     categories.write({ categories: saved, isDefault: false, defaultCategories })
-    void callMain(main => main.nativeAgent?.homeRefreshTaxonomy())
+    tellHome()
     return saved
   }
 
@@ -149,8 +152,10 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
   const fixCategory = async (request: RequestOf<'fixCategory'>) => {
     const isSameUser = user.fence()
     const answer = await askBrain(brain => brain.fixCategory(request), fixError)
+    if (!isSameUser()) return answer
+    tellHome()
     const snapshot = categories.value.value
-    if (isSameUser() && snapshot?.categories.some(({ id }) => id !== '' && id === request.itemId))
+    if (snapshot?.categories.some(({ id }) => id !== '' && id === request.itemId))
       categories.write({
         ...snapshot,
         categories: snapshot.categories.map(category =>
