@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
+import { startApp } from './support/app/start-app.ts'
+import { createUserBrowser } from './support/desktop/user-desktop.ts'
 
 const HANDLE = 'Drag to change the order'
 
@@ -68,4 +70,25 @@ test('calendars are shown, hidden and put in order, and a killed application fin
   await app.page().getByText('This setting could not be saved.').waitFor()
   expect(await readOrder()).toEqual(order)
   rmdirSync(obstacle)
+})
+
+test('who signs in again to an open calendar finds also the calendars of an IMAP mailbox', async () => {
+  const browser = createUserBrowser()
+  const app = await startApp({
+    environment: browser.environment,
+    sample: { messagesPerMailbox: 1, isLifelike: true },
+  })
+  const button = (name: string) => app.page().getByRole('button', { name, exact: true })
+  const signIn = async (): Promise<void> => {
+    await button('Sign in').click()
+    await browser.signIn(app, 'Mara Ellison')
+  }
+  const calendarOfMailbox = app.page().getByRole('checkbox', { name: 'Garden', exact: true })
+  await signIn()
+  await button('Calendar').click()
+  await calendarOfMailbox.waitFor()
+  await button('Mara Ellison').click()
+  await button('Sign out').click()
+  await signIn()
+  await calendarOfMailbox.waitFor()
 })

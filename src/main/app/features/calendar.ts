@@ -26,6 +26,8 @@ export const createCalendar = (
   const imapCalendars: ImapCalendarReader = new ImapCalendarReader({
     accounts: () => (isMailboxOfUser() ? mailService.listKnownAccounts() : []),
     async waitForAccounts() {
+      // A window asks as soon as somebody has signed in.
+      await mailService.waitForOpening()
       if (isMailboxOfUser() && mailService.context.lastAccountsRefreshAt === 0)
         await mailService.refreshAccountsFromServer({ reason: 'calendars' })
     },
