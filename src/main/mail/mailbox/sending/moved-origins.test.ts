@@ -58,3 +58,13 @@ test('a forward takes the files of its message along that has been archived mean
   await world.untilSettled()
   expect(world.delivered()).toEqual(['From the composer', 'From the draft'])
 })
+
+test('also a scheduled forward takes the files of an archived message along', async () => {
+  const { accountId, handlers, message, ...world } = await openForward()
+  await world.archiveOrigin()
+  const scheduledTime = new Date(Date.now() + 3_600_000).toISOString()
+  const forward = message('Later', { attachments: world.attachments, scheduledTime })
+  await dataOf(handlers.scheduleSend(WINDOW, forward))
+  const [scheduled] = await dataOf(handlers.listScheduled(WINDOW, { accountId }))
+  expect(scheduled?.attachments).toMatchObject([{ filename: 'plan.txt' }])
+})

@@ -25,7 +25,7 @@ export const scheduleSend = async (
   const schedule = async (): Promise<ScheduleResult> => {
     const { emailId, draftId } = await queue.prepareDirectDispatch(given.emailId, accountId)
     assertLease(lease)
-    const data = { ...given, emailId, draftId: given.draftId || draftId }
+    const data = { ...queue.followMovedOrigins(given), emailId, draftId: given.draftId || draftId }
     const scheduled = await requestSchedule(mailbox, data).catch(async error => {
       if (lease()) await _requeueDroppedSave(mailbox, withoutSchedule(data))
       throw error

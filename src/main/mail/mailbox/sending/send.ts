@@ -45,11 +45,9 @@ export const prepareDirectSend = (
   data: ComposeEmailData,
 ): Promise<ComposeEmailData> =>
   _runOnDraftChain(mailbox, data.emailId, async () => {
-    const { emailId, draftId } = await _requireOps(mailbox).prepareDirectDispatch(
-      data.emailId,
-      data.accountId,
-    )
-    return { ...data, ...(emailId && { emailId }), ...(draftId && { draftId }) }
+    const queue = _requireOps(mailbox)
+    const { emailId, draftId } = await queue.prepareDirectDispatch(data.emailId, data.accountId)
+    return { ...queue.followMovedOrigins(data), ...(emailId && { emailId }), ...(draftId && { draftId }) }
   })
 
 /** The Sent row takes the draft's place. Outlook has only submitted the message, so its draft waits for the Sent copy. */
