@@ -49,8 +49,11 @@ type AgentEventBody =
       errorKey?: string
       errorParams?: Readonly<Record<string, string>>
     }
-  /** The main process holds nothing of this request any more. */
-  | { kind: 'done' }
+  /**
+   * The main process holds nothing of this request any more. `isTakenOver`: another view has the conversation now, with what
+   * the agent has not heard yet.
+   */
+  | { kind: 'done'; isTakenOver?: boolean }
 
 /** `reqId` is the id that the window gave the conversation when it opened it. */
 export type AgentEvent = Readonly<{ reqId: string } & AgentEventBody>

@@ -229,14 +229,18 @@ export class LiveTurns {
   /** A conversation has one connection. */
   #reap(turn: AgentTurn, successor: AgentTurn): void {
     log.info(`[NativeAgent] reap prior project turn reqId:${turn.reqId} project_id:${turn.projectId}`)
+    const isShown = !this.#detached.has(turn)
+    const isTakenOver =
+      !successor.firstAsk && (turn.firstAsk !== undefined || turn.session.readUnheard !== undefined)
     // The user may be back before the agent was ready for the prompt.
-    if (turn.firstAsk && !successor.firstAsk) {
+    if (turn.firstAsk && isTakenOver) {
       successor.firstAsk = turn.firstAsk
       successor.hasUnknownAsk = true
     }
-    const isShown = !this.#detached.has(turn)
+    // Its view no longer offers to send it again.
+    turn.hasUnknownAsk ||= isTakenOver
     this.tearDown(turn)
-    if (isShown) this.push({ reqId: turn.reqId, kind: 'done' })
+    if (isShown) this.push({ reqId: turn.reqId, kind: 'done', isTakenOver })
   }
 
   async #storeWords(): Promise<void> {

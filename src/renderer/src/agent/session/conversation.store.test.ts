@@ -95,6 +95,32 @@ test.for([true, false])(
   },
 )
 
+test.for([true, false])(
+  'a message that the agent has not got yet goes along to another view, and is nowhere twice; it is the first: %s',
+  async isFirst => {
+    const { open, relay } = await openConversations()
+    const [left, next] = [open(), open()]
+    if (!isFirst) {
+      left.startNew('hello')
+      await left.untilIdle()
+    }
+    const thaw = relay.freeze()
+    if (isFirst) left.startNew('hello again')
+    else left.send('hello again')
+    left.send('and this')
+    const projectId = await waitFor('the project', () => left.projectId.value)
+    await next.resumeProject(projectId)
+    await waitFor('the loss of the connection', () => !left.busy.value)
+    thaw()
+    await waitFor('the answer', () => next.lines().length === (isFirst ? 2 : 4) && !next.busy.value)
+
+    await left.catchUp()
+    expect(left.lines()).toEqual(next.lines())
+    left.dispose()
+    expect(left.returned).toEqual(['and this'])
+  },
+)
+
 test('a conversation whose connection was lost for good goes on when the user connects again', async () => {
   const { agent, open, relay } = await openConversations()
   const [isHalfway, halfway] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]

@@ -98,8 +98,13 @@ export const createRecovery = (neighbours: Neighbours) => {
     },
 
     /** The main process has let go of the conversation. What it may not have sent can be sent again. */
-    endConnection(): void {
-      const [failed, ...others] = state.openSends
+    endConnection({ isTakenOver = false }: Readonly<{ isTakenOver?: boolean }> = {}): void {
+      // The other view sends these. Here they come back with the history.
+      const given = isTakenOver ? state.openSends.filter(({ isHandedOver }) => isHandedOver) : []
+      conversation.removeMessages(given.map(({ id }) => id))
+      const left = state.openSends.filter(send => !given.includes(send))
+      const failed = isTakenOver ? undefined : left[0]
+      const others = left.filter(send => send !== failed)
       const isLost = state.status === 'error'
       const earlier = failed ? takeFailed() : []
       if (failed) {

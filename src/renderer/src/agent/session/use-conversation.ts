@@ -151,7 +151,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
         state.error = { key: event.errorKey ?? 'agent.chat.error.generic', params: event.errorParams }
         return
       case 'done':
-        recovery.endConnection()
+        recovery.endConnection(event)
         return
       case 'cursor':
         return
