@@ -171,6 +171,17 @@ test('a list of files that cannot be read is no empty list: the user is told', a
   ])
 })
 
+test('a file of the list that cannot be read is no empty file: the user is told', async () => {
+  const { shell, main } = await openWindow()
+  shell.openProject(PROJECT)
+  await shell.openBrowser(PROJECT)
+  const lamps = shell.paneFiles.find(file => file.name === TEXT)
+  if (!lamps) throw new Error('The sample has lost its files')
+  main.intercept('homeFetchFileText', async () => ({ success: false, error: { message: 'offline' } }))
+  await shell.selectBrowseFile(lamps)
+  expect(useAppToast().toasts.value.map(({ text }) => text)).toEqual([`“${TEXT}” could not be opened`])
+})
+
 test('a new chat becomes the conversation that its first message begins, with the files of its turn', async () => {
   const { agent, backend, open, shell, window } = await openWindow()
   agent.scenes.push({

@@ -106,7 +106,7 @@ export const sidePane = ({
     },
 
     /** The list of files stays beside it. */
-    async selectBrowseFile({ name, path, kind, downloadUrl }: ProjectFileEntry): Promise<void> {
+    async selectBrowseFile({ name, path, kind, size, downloadUrl }: ProjectFileEntry): Promise<void> {
       const needsText = Boolean(downloadUrl) && isTextType(previewType(name))
       const isOvertaken = begin({
         ...(needsText && state.paneFile && { file: state.paneFile }),
@@ -128,7 +128,11 @@ export const sidePane = ({
         findFreshUrl,
         isStale: isOvertaken,
       })
-      if (text) show({ ...file, ...text, ...openProject() })
+      if (!text) return
+      show({ ...file, ...text, ...openProject() })
+      const logKey = 'agent.qev.openFailed'
+      if (!text.content && size !== 0)
+        user.showToast({ tone: 'error', text: i18n.global.t(logKey, { name }), logKey })
     },
   }
 }
