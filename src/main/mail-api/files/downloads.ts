@@ -24,9 +24,10 @@ const FROM_STORAGE_PATH = '/api/vu-zodar/attachment/preview-from-storage'
 const AS_BYTES = { timeout: 60_000, responseType: 'binary' } as const
 const SHOWN_ANSWER_LENGTH = 200
 
-export const downloads = ({ transport, gates, direct }: MailApi) => ({
-  async downloadAttachment(target: AttachmentTarget): Promise<Uint8Array> {
+export const downloads = ({ transport, gates, direct, resolvers }: MailApi) => ({
+  async downloadAttachment(given: AttachmentTarget): Promise<Uint8Array> {
     const action = 'downloadAttachment'
+    const target = { ...given, messageId: resolvers.movedMessageIdOf(given.messageId) }
     const { platform, accountId = '', messageId, attachmentId } = target
     if (isClientTempEmailId(messageId))
       throw new MailApiError({

@@ -420,4 +420,5 @@ const installApiHandlers = (mailbox: MailboxContext): void => {
     const account = mailbox.accounts.get(accountId)
     return account ? identityDisplayName(null, true, account) : ''
   })
+  api.setMovedMessageResolver(messageId => mailbox.opsService?.movedIds.resolve(messageId) ?? messageId)
 }

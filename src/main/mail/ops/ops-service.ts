@@ -40,7 +40,6 @@ import {
   storeDraftSaveNow,
 } from './sending/draft-saves.ts'
 import { recoverSendAsFailure } from './sending/failed-send.ts'
-import { followMovedOrigins } from './sending/moved-origins.ts'
 import { discardHeldSend, discardOp, listOutbox, retryDead } from './sending/outbox.ts'
 import { type DirectDispatch, prepareDirectDispatch, queueSend, type SendOptions } from './sending/send.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
@@ -77,6 +76,10 @@ export class OpsService {
       run: undefined,
       isStarted: false,
     }
+  }
+
+  get movedIds(): Pick<MovedIds, 'resolve'> {
+    return this.#context.movedIds
   }
 
   start(options: OpsStartOptions): Promise<void> {
@@ -266,10 +269,6 @@ export class OpsService {
 
   prepareDirectDispatch(emailId: string | null | undefined, accountId: string): Promise<DirectDispatch> {
     return prepareDirectDispatch(this.#context, emailId, accountId)
-  }
-
-  followMovedOrigins(data: ComposeEmailData): ComposeEmailData {
-    return followMovedOrigins(this.#context, data)
   }
 
   listOutbox(accountId?: string): Promise<readonly OutboxEntry[]> {

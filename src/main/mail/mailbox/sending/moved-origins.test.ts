@@ -59,9 +59,14 @@ test('a forward takes the files of its message along that has been archived mean
   expect(world.delivered()).toEqual(['From the composer', 'From the draft'])
 })
 
-test('also a scheduled forward takes the files of an archived message along', async () => {
-  const { accountId, handlers, message, ...world } = await openForward()
+test('the file of an archived message still opens in the composer, and goes with a scheduled forward', async () => {
+  const { accountId, handlers, message, api, ...world } = await openForward()
   await world.archiveOrigin()
+  const [{ filename = '', originMessageId, originAttachmentId } = {}] = world.attachments
+  const target = { messageId: `${originMessageId}`, attachmentId: `${originAttachmentId}`, filename }
+  const bytes = await api.downloadAttachment({ platform: 'imap', accountId, ...target })
+  expect(Buffer.from(bytes).toString()).toContain('the plan')
+
   const scheduledTime = new Date(Date.now() + 3_600_000).toISOString()
   const forward = message('Later', { attachments: world.attachments, scheduledTime })
   await dataOf(handlers.scheduleSend(WINDOW, forward))

@@ -4,6 +4,7 @@ import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { CancelScheduledResult, ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
+import { followMovedOrigins } from '../../ops/sending/moved-origins.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountEmail } from '../accounts/lookups.ts'
 import { _runOnDraftChain } from '../drafts/draft-chains.ts'
@@ -25,7 +26,7 @@ export const scheduleSend = async (
   const schedule = async (): Promise<ScheduleResult> => {
     const { emailId, draftId } = await queue.prepareDirectDispatch(given.emailId, accountId)
     assertLease(lease)
-    const data = { ...queue.followMovedOrigins(given), emailId, draftId: given.draftId || draftId }
+    const data = { ...followMovedOrigins(queue, given), emailId, draftId: given.draftId || draftId }
     const scheduled = await requestSchedule(mailbox, data).catch(async error => {
       if (lease()) await _requeueDroppedSave(mailbox, withoutSchedule(data))
       throw error

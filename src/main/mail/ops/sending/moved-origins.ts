@@ -1,9 +1,9 @@
 import type { ComposeEmailData } from '#shared/types/compose.ts'
-import type { OpsContext } from '../ops-context.ts'
+import type { MovedIds } from '../commit/moved-ids.ts'
 
 /** An IMAP message has a new id after each move. Whoever takes files from it may still name the old one. */
 export const followMovedOrigins = (
-  { movedIds }: Pick<OpsContext, 'movedIds'>,
+  { movedIds }: Readonly<{ movedIds: Pick<MovedIds, 'resolve'> }>,
   data: ComposeEmailData,
 ): ComposeEmailData => ({
   ...data,
