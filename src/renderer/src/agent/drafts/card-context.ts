@@ -184,8 +184,8 @@ export type DraftCardOperations = Readonly<{
   scheduleSend(targetIso: string): Promise<void>
   /** To the user, who may have to look whether the message has left. */
   tellOfCutOffSend(): Promise<void>
-  /** On this device, until the file has them. */
-  keepWords(params: AgentDraftParams): void
+  /** Only on this device: a save can fail or be cut off, and after a sign-out nothing is written any more. */
+  keepWords(params: AgentDraftParams, outcome?: WriteBack): void
   /** Rejects only with `throwOnError`. */
   writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError?: boolean): Promise<void>
   recordCommittedAgentDraftEdit(

@@ -47,6 +47,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
     isSilent: false,
     losesAnswers: false,
     beforeSave() {},
+    whileSending() {},
     waiting: [] as readonly Partial<ScheduledEmail>[] | null,
   }
   const failing = <Data>(error: IpcError | undefined, data: Data): IpcResult<Data> =>
@@ -56,7 +57,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
     email: 'ada@x.example',
     platform: 'gmail',
   } as Account
-  openPageBridge({
+  const { push } = openPageBridge({
     mail: {
       listAccounts: () => ok([account]),
       listScheduled: () =>
@@ -87,6 +88,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
       },
       vedovudSend(message) {
         calls.sent.push(message)
+        server.whileSending()
         return failing(errors.send, { messageId: 'm9' })
       },
       projectFileSave({ content, replaces }) {
@@ -144,7 +146,9 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
     written.body = body
     card.state.isEdited = true
   }
-  return { card, written, type, project, server, errors, openAgain, close: () => scope.stop(), ...calls }
+  const signOut = () => push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  const close = () => scope.stop()
+  return { card, written, type, project, server, errors, openAgain, signOut, close, ...calls }
 }
 
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
@@ -355,6 +359,15 @@ test('who throws away the old text of a draft keeps the newer one', async () => 
   project.text = newer
   await card.discardDraft()
   expect([card.end?.kind, project.text, endInList()]).toEqual(['discarded', newer, undefined])
+})
+
+test('a draft that left while its user signed out is not offered again', async () => {
+  const { card, server, signOut, openAgain, files } = await openCard()
+  server.whileSending = signOut
+  await card.send()
+  expect(openAgain().end).toMatchObject({ kind: 'sent', messageId: 'm9' })
+  // The next user has nothing to do with the file.
+  expect(files).toEqual([])
 })
 
 test('a draft that two places show is sent from one of them', async () => {

@@ -22,6 +22,7 @@ import { useOpenDrafts } from './open-drafts.ts'
 type Needed =
   | 'buildParams'
   | 'draftPersistence'
+  | 'keepWords'
   | 'platformOf'
   | 'recordCommittedAgentDraftEdit'
   | 'saveDraft'
@@ -146,7 +147,9 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       return reportFailure(error, params, error instanceof MailIpcError ? 'send' : 'send_threw')
     }
     state.sendState = 'sent'
-    const finishing = isSameUser() && runLogged(() => finishSend(params, messageId || null))
+    const sentMessageId = messageId || null
+    const finishing = isSameUser() && runLogged(() => finishSend(params, sentMessageId))
+    if (!finishing) actions.keepWords(params, { sent: true, sentAt: new Date().toISOString(), sentMessageId })
     // By now this device remembers that it was sent.
     markBeingSent(scope, null)
     await finishing
@@ -208,6 +211,8 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       await runLogged(() => markBeingSent(scope, { ...describeBegun(message), scheduledAt }))
       const scheduled = await mail.scheduleSend(describeScheduled(message, target))
       const finishing = isSameUser() && runLogged(() => finishSchedule(params, scheduled))
+      const { scheduledAt: at, scheduledActionId } = scheduled
+      if (!finishing) actions.keepWords(params, { sent: false, scheduledAt: at, scheduledActionId })
       markBeingSent(scope, null)
       await finishing
     } catch (error) {

@@ -88,9 +88,8 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   }
 
   return {
-    /** For a save that can fail or be cut off: the next card begins with these words. */
-    keepWords(params: AgentDraftParams): void {
-      if (parsed) keepText(describeDraft(params, { sent: false }, parsed))
+    keepWords(params: AgentDraftParams, outcome: WriteBack = { sent: false }): void {
+      if (parsed) keepText(describeDraft(params, outcome, parsed))
     },
 
     async writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError = false): Promise<void> {
