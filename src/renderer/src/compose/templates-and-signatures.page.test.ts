@@ -182,6 +182,15 @@ test.for([
   expect(readText()).toBe(text)
 })
 
+test('the promotional line stays behind when the message goes to an account without it', async () => {
+  const api = await openComposer({ accounts: [GMAIL, { ...OUTLOOK, promoSignatureEnabled: false }] })
+  await typeAtTop('Hi')
+  api.applySignature('private')
+  await switchAccount()
+  expect(api.snapshot().accountId).toBe(OUTLOOK.id)
+  expect(readText()).toBe('HiAda, private')
+})
+
 test('streamed text keeps its lines and its characters', async () => {
   const api = await openComposer({ prefillBody: '' })
   for (const chunk of ['one <b>\n', '', 'two']) api.streamBody(chunk)

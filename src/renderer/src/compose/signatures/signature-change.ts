@@ -45,6 +45,15 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     })
   }
 
+  /** The account that the message leaves from may have it off. */
+  const dropUnwantedPromoLine = (): void => {
+    if (selectedAccount.value?.promoSignatureEnabled) return
+    actions.syncBody()
+    if (!bodyAlreadyHasPromoSignature(state.body)) return
+    state.body = stripPromoSignature(state.body)
+    actions.showChangedBody()
+  }
+
   const hasSignatureOf = (account: Account | null): boolean => {
     const shown = editor.value && findSignature(editor.value)
     return describe(shown?.outerHTML ?? '') === describe(toSignatureHtml(defaultContent(account)))
@@ -66,6 +75,7 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
       if (!state.isBodyEdited) actions.signUntouchedBody()
       else if (!waitingContent && hasSignatureOf(previous))
         replaceWhenIdle(() => defaultContent(selectedAccount.value))
+      else aiWrite.whenIdle(dropUnwantedPromoLine)
     },
   }
 }
