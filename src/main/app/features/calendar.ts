@@ -7,6 +7,7 @@ import { createPublicServices } from '#main/calendar/public-services.ts'
 import { CalendarSyncScheduler } from '#main/calendar/sync/scheduler.ts'
 import type { CalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
 import { userIdOf } from '#main/session/auth-context.ts'
+import { createCalendarConnection } from '../bridge/calendar-connection.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
 
@@ -38,8 +39,12 @@ export const createCalendar = (
     },
     sources: () => calendarApi.listCalendarSources(),
     read: (...request) => calendarApi.readImapCalendar(...request),
+    // With a new status the windows also list the calendars anew. A failure is in the log.
+    onRecovered: () => void connection.readFresh().catch(() => {}),
   })
   const calendarApi = createCalendarApiService({ auth, environment, imapCalendars })
+  const connectionCache = new CalendarConnectionCacheStore(environment.userDataPath)
+  const connection = createCalendarConnection({ auth, calendarApi, connectionCache, sendToAllWindows })
   const calendarService = new CalendarService({
     api: calendarApi,
     getCache,
@@ -58,7 +63,7 @@ export const createCalendar = (
       calendarApi,
       calendarService,
       meetingNotesApi: new MeetingNotesApiService({ auth, environment }),
-      connectionCache: new CalendarConnectionCacheStore(environment.userDataPath),
+      connectionCache,
       ...createPublicServices(launch.variables),
     },
     mailboxOpened: [{ name: 'calendar prefetch', run: () => scheduler.start() }],

@@ -49,6 +49,7 @@ const open = (read: (accountId: string, wantsEvents: boolean) => object | Promis
     requests: [] as string[],
     now: NOW,
     known: Promise.resolve(),
+    recoveries: 0,
   }
   const reader = new ImapCalendarReader({
     accounts: () => world.mailboxes,
@@ -65,6 +66,7 @@ const open = (read: (accountId: string, wantsEvents: boolean) => object | Promis
       const usual = request ? EVENTS : CALENDARS
       return { ...usual, ...(await read(accountId, request !== undefined)) }
     },
+    onRecovered: () => void world.recoveries++,
     now: () => world.now,
   })
   return { world, reader }
@@ -175,6 +177,15 @@ test('calendars are listed once a minute, and again at once after a failure', as
   isBroken = false
   await reader.accounts()
   expect(world.requests).toHaveLength(3)
+  expect(world.recoveries).toBe(0)
+
+  // Now nothing is known that could show in the meantime.
+  reader.reset()
+  isBroken = true
+  await expect(reader.accounts()).rejects.toThrow('away')
+  isBroken = false
+  await Promise.all([reader.accounts(), reader.accounts()])
+  expect(world.recoveries).toBe(1)
   world.mailboxes = []
   expect(reader.cachedAccounts()).toEqual([])
   expect(await reader.accounts()).toEqual([])

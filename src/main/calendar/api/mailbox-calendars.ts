@@ -33,6 +33,8 @@ export type ImapCalendarReaderOptions = Readonly<{
   sources?: () => Promise<readonly Pick<CalendarSubscription, 'kind' | 'host' | 'username'>[]>
   /** The mailbox's calendars, or with a request its events. */
   read: (accountId: string, request?: SnapshotRequest, signal?: AbortSignal) => Promise<WireRecord>
+  /** There are calendars that whoever asked before has not got, because of a failure. */
+  onRecovered?: () => void
   now?: () => number
 }>
 
@@ -68,6 +70,7 @@ export class ImapCalendarReader implements ImapCalendars {
   #epoch = 0
   #knownAccounts: readonly CalendarAccount[] = []
   #roster: Roster | null = null
+  #isMissed = false
 
   constructor(options: ImapCalendarReaderOptions) {
     this.#options = options
@@ -79,6 +82,7 @@ export class ImapCalendarReader implements ImapCalendars {
     this.#epoch++
     this.#roster = null
     this.#knownAccounts = []
+    this.#isMissed = false
   }
 
   connectedAccountIds(): readonly string[] {
@@ -101,9 +105,13 @@ export class ImapCalendarReader implements ImapCalendars {
     const roster = { key, expiresAt: this.#now() + ROSTER_LIFETIME_MS, accounts }
     this.#roster = roster
     try {
-      return await accounts
+      const found = await accounts
+      if (this.#isMissed && found.length > 0) this.#options.onRecovered?.()
+      this.#isMissed = false
+      return found
     } catch (error) {
       if (this.#roster === roster) this.#roster = null
+      if (this.#knownAccounts.length === 0) this.#isMissed = true
       throw error
     }
   }
