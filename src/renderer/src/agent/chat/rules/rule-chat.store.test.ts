@@ -199,6 +199,19 @@ test('a changed rule is saved once, as it runs now, and never over what was chan
   expect(offline.rule.problem).toBeNull()
 })
 
+test('a change that one view of a conversation has saved is known in the other one', async () => {
+  const { target, openView } = await openWorld()
+  const first = await openView({ seed: buildEmailRuleEditSeed(target) })
+  const second = await openView({ projectId: first.project })
+  await waitFor('the rule', () => second.rule.saveState.dirty)
+  await second.choose('save')
+  await waitFor('the saved rule', () => first.rule.saveState.saved, 5000)
+  first.conversation.send('rule Archive every letter about ships')
+  await first.conversation.untilIdle()
+  expect(await first.choose('save')).toBeNull()
+  expect(first.rule.saveState).toMatchObject({ saved: true, dirty: false })
+})
+
 test('a skill of the agent is saved as one text, each time over the one that was saved last', async () => {
   const { openView, backend } = await openWorld()
   const skills = backend.store.of(ownSkills)

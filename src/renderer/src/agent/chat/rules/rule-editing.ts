@@ -1,6 +1,7 @@
 // Changes a rule that exists, as the agent has proposed it and the user confirms it. First the conversation has to know the
 // rule as it is now.
 
+import { useEventBus } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import type { RuleRunMode } from '#shared/types/email-rules.ts'
@@ -55,10 +56,10 @@ export const useRuleEditing = (conversation: Conversation) => {
   const readings = ref(0)
   watch(
     [target, readings],
-    async ([rule], _before, onCleanup) => {
+    async ([rule, reading], _before, onCleanup) => {
       reset()
       if (!rule) return
-      if (isNew) {
+      if (isNew && reading === 0) {
         pending.value = rule
         return
       }
@@ -78,6 +79,11 @@ export const useRuleEditing = (conversation: Conversation) => {
     },
     { immediate: true },
   )
+  // The conversation can be open in a second view, which has saved it.
+  const changes = useEventBus<string>('changedRule')
+  changes.on(slug => {
+    if (slug === target.value?.slug && !saving.value) readings.value++
+  })
   watchRuleBaseline({
     pending,
     target,
@@ -188,8 +194,10 @@ export const useRuleEditing = (conversation: Conversation) => {
         const isSaved = revision
           ? await commitRuleChanges(rule, revision, change, change.body)
           : await saveDefinition(rule, change, change.body)
-        if (isSaved) saved.value = true
-        else failed.value = true
+        if (isSaved) {
+          saved.value = true
+          changes.emit(rule.slug)
+        } else failed.value = true
       } finally {
         saving.value = false
       }
