@@ -85,6 +85,12 @@ test.each(['before', 'after'])('IMAP mail keeps everything when it moves, %s the
     'imap:2  {"apply":{"isStarred":true}}',
   ])
   expect(opened.values('SELECT thread_id FROM thread_snooze')).toEqual(['imap:2'])
+
+  // A page of its old folder that was read before the move.
+  const email = { id: 'imap:1', accountId: IMAP, date: '2026-01-01T00:00:00.000Z', unread: true }
+  expect(opened.mail.setEmails([{ email, folders: ['INBOX'] }])).toEqual([])
+  opened.mail.setEmail(email, ['INBOX'])
+  expect(opened.values('SELECT id FROM emails')).toEqual(['imap:2'])
 })
 
 test('a draft and a waiting message find the files of a quoted IMAP message behind its move', () => {

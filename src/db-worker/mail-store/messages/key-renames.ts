@@ -33,6 +33,12 @@ const SEND_CONFIRM_SQL = `
   WHERE e.draft_state = 'sending' AND trim(e.message_id, ' <>') <> ''
     AND sent.account_id = e.account_id AND sent.id <> e.id AND sent.is_draft = 0`
 
+const createMovedIds = () => new Set<string>()
+
+/** An IMAP server never gives an id again, so only an answer from before the move can still name it. */
+export const hasMovedAway = (store: StoreContext, emailId: string): boolean =>
+  store.memory(createMovedIds).has(emailId)
+
 export const keyRenames = (store: StoreContext) => ({
   listSendConfirmCandidates: (): readonly SendConfirmCandidate[] =>
     store.all<SendConfirmCandidate>(SEND_CONFIRM_SQL),
@@ -130,6 +136,7 @@ export const _confirmImapMoveInCurrentTransaction = (
   const provided = storedEmailRow(store, newId)
   if (old?.account_id !== accountId) return false
   if (provided && provided.account_id !== accountId) return false
+  store.memory(createMovedIds).add(oldId)
   renameImapOrigin(store, accountId, oldId, newId)
   if (!provided) {
     if (!_renameEmailKeyDirect(store, oldId, newId)) return false
