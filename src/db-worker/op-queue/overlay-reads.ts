@@ -5,7 +5,12 @@ import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
 import { _folderReadMaskedIds, type MetadataOverlay } from '../mail-store/core/overlay-rows.ts'
-import { folderReads, OVERLAY_ACTIVE_STATUSES, unreadOverlayExpr } from '../mail-store/core/overlay-sql.ts'
+import {
+  bClassFolderOverlay,
+  folderReads,
+  OVERLAY_ACTIVE_STATUSES,
+  unreadOverlayExpr,
+} from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedValue } from '../mail-store/core/stored-json.ts'
 import { IN_ORDER_OF_WRITING } from './queue-conditions.ts'
@@ -36,7 +41,8 @@ const MARKED_UNREAD_SQL = `
   CROSS JOIN email_folders held ON held.account_id = live.account_id AND held.email_id = live.email_id
     AND held.folder_id = :folder AND held.date_ts <= :upTo
   WHERE live.account_id = :account AND live.op_type = 'mark-read' AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
-    AND ${unreadOverlayExpr('held.email_id', ':account', '0')} = 1`
+    AND ${unreadOverlayExpr('held.email_id', ':account', '0')} = 1
+    AND ${bClassFolderOverlay('held.email_id', 'held.folder_id', ':account')}`
 
 export const overlayReads = (store: StoreContext) => {
   const computeMetadataOverlayBatch = (
@@ -70,7 +76,7 @@ export const overlayReads = (store: StoreContext) => {
       ..._folderReadMaskedIds(store, accountId, emailIds),
     ],
 
-    /** Those in the folder, dated at or before `upTo`, that would stay unread while it is being marked as read. */
+    /** Those shown in the folder, dated at or before `upTo`, that would stay unread while it is being marked as read. */
     listMarkedUnreadIds: (accountId: string, folderId: string, upTo: number): readonly string[] =>
       store
         .all<{ email_id: string }>(MARKED_UNREAD_SQL, { account: accountId, folder: folderId, upTo })

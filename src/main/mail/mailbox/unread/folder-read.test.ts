@@ -67,17 +67,20 @@ test('the folder reads as read at once, spares new and re-marked mail, and is wr
   expect(folder.storedUnread()).toBe(2)
 })
 
-test('mail that was marked unread before the click is read as well, here and on the server', async () => {
+test('mail that was marked unread before the click is read as well, but not what has left the folder', async () => {
   const folder = await openFolder()
-  const { accountId, server, emailIds } = folder
-  const mark = (emailId = '') => folder.stores().opsService.markRead({ accountId, emailId, isRead: false })
-  await mark(emailIds[0])
+  const { accountId, folderId, server, emailIds } = folder
+  const { opsService } = folder.stores()
+  const [first = '', second = '', moved = ''] = emailIds
+  await opsService.markRead({ accountId, emailId: first, isRead: false })
   await folder.untilSettled()
-  await mark(emailIds[1])
+  for (const emailId of [second, moved]) await opsService.markRead({ accountId, emailId, isRead: false })
+  const target = { sourceFolder: folderId, targetFolderId: server.folderId('inbox') }
+  await opsService.move({ accountId, emailId: moved, ...target })
   await folder.markAll()
   expect([await folder.badge(), await folder.shownUnread()]).toEqual([0, []])
   await folder.untilSettled()
-  expect(server.messages.filter(({ unread }) => unread)).toEqual([])
+  expect(emailIds.filter(id => server.find(id)?.unread)).toEqual([moved])
 })
 
 test('a message dated years ahead does not make later mail read', async () => {
