@@ -68,6 +68,7 @@ export const openCard = async (
     await background
     return { success: true, data } as const
   }
+  const unanswered = { success: false, error: { message: 'No connection' } } as const
   const event = exampleEvent({ etag: '"1"', ...detail })
   const tracked = recordCalls()
   const { push } = openPageBridge({
@@ -82,9 +83,9 @@ export const openCard = async (
         await background
         return { success: false, error: { message: 'refused' } }
       },
-      getNotificationSettings: () => answer({ defaultReminderMinutes: 10 as const, enabled: true }),
-      getEvent: () =>
-        server.isOut ? { success: false, error: { message: 'No connection' } } : answer(event),
+      getNotificationSettings: () =>
+        server.isOut ? unanswered : answer({ defaultReminderMinutes: 10 as const, enabled: true }),
+      getEvent: () => (server.isOut ? unanswered : answer(event)),
       uploadAttachment: () =>
         answer({ eventId: event.id, event: { ...event, etag: '"2"' }, refreshRequired: false }),
       updateEvent: async change => {

@@ -19,13 +19,19 @@ const chooseReminder = async (name: string) => {
 }
 
 // The first one: a page hears of the network through the bridge that it has begun with.
-test('an event that could not be read without a network shows once the server answers', async () => {
+test('what could not be read without a network is there once the server answers', async () => {
   const values = { action: 'delete', provider: 'caldav', 'event-id': 'event', summary: 'Spam' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
   const stored = { title: 'Board meeting', source: 'caldav', calendarId: 'team' } as const
-  const { reconnect } = await openCard({ content: tags.join('\n') }, { ...stored, isOut: true })
+  const deletion = await openCard({ content: tags.join('\n') }, { ...stored, isOut: true })
   await expect.element(failure).toBeVisible()
-  reconnect()
+  // The newer one answers both cards.
+  const creation = await openCard({ event: CREATE }, { ...stored, isOut: true })
+  const reminder = page.getByRole('combobox', { name: /^Reminder/ })
+  await expect.element(reminder).toBeDisabled()
+  creation.reconnect()
+  deletion.reconnect()
+  await expect.element(reminder).toBeEnabled()
   await expect.element(page.getByText('Board meeting')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Delete event' })).toBeEnabled()
   expect(failure.elements()).toEqual([])

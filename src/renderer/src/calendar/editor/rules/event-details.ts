@@ -53,6 +53,8 @@ export const readBackground = async (card: Card): Promise<void> => {
       state.errorText = ''
       void readAgentScopeDetail(card)
     }
+    if (state.reminder.hasFailed) void readReminderDefault(card)
+    if (isCreate(card) && state.calendarRoster === 'failed') void refreshCreationTargets(card)
   })
   if (!state.action?.skipDetailEnrichment) {
     void readDetails(card, accountLookup)
