@@ -138,6 +138,21 @@ test('a prompt that overtakes the one before is the one that is followed', async
   expect(heard).not.toContain(`ack ${first}`)
 })
 
+test('prompts that follow each other quickly all reach the agent, in order, also when the conversation is left', async () => {
+  const { backend, open } = await openConversation()
+  const { session, attach } = open()
+  await attach()
+  const online = Promise.withResolvers<void>()
+  backend.faults.plan(AGENT, { heldUntil: online.promise })
+  for (const prompt of ['one', 'two', 'three']) session.ask({ prompt })
+  await backend.requests.waitFor(AGENT)
+  session.close()
+  online.resolve()
+  const texts = () => backend.requests.to(SEND).map(({ body }) => JSON.parse(String(body)).text)
+  await waitFor('three messages', () => texts().length === 3)
+  expect(texts()).toEqual(['one', 'two', 'three'])
+})
+
 test('work that a newer prompt has overtaken is followed to its end, and stopped with the newer one', async () => {
   const { backend, open, agents, projectId } = await openConversation()
   const { session, heard, attach, until, messages } = open()

@@ -66,6 +66,11 @@ export class DezarudMailSession implements AgentSession {
   #generation = 0
   #askId: string | undefined
   #sending: Sending | undefined
+  /** Those that the agent may not have yet, also of prompts that a newer one has overtaken. */
+  readonly #underWay = new Set<Sending>()
+  readonly #inOrder = oneAtATime()
+  /** Prompts of an earlier generation failed with the session, and their window offers to send them again. */
+  #firstGeneration = 0
   /** The piece of work that is followed. */
   #inboxId: string | undefined
   /** Work that a newer prompt has overtaken, with its own prompt. It is followed again when the newer one is done. */
@@ -130,7 +135,13 @@ export class DezarudMailSession implements AgentSession {
       arrived: Promise.resolve(),
     }
     this.#sending = sending
-    sending.arrived = this.#send(ask, askId, sending).catch((error: unknown) => this.#fail(generation, error))
+    this.#underWay.add(sending)
+    sending.arrived = this.#send(ask, askId, sending)
+      .catch((error: unknown) => {
+        // The window shows it as sent, also after a newer one.
+        this.#fail(generation < this.#firstGeneration ? generation : this.#generation, error)
+      })
+      .finally(() => this.#underWay.delete(sending))
     return askId
   }
 
@@ -161,7 +172,7 @@ export class DezarudMailSession implements AgentSession {
   }
 
   async abortAndClose(): Promise<void> {
-    const stopped = this.#askId && this.#stop()
+    const stopped = (this.#askId || this.#underWay.size > 0) && this.#stop()
     this.close()
     await stopped
   }
@@ -175,10 +186,10 @@ export class DezarudMailSession implements AgentSession {
   async #send(ask: AgentAsk, askId: string, sending: Sending): Promise<void> {
     const { generation, clientMessageId } = sending
     const target = this.#target
-    await this.#service.assertChatAgentOnline(target)
-    if (!this.#isCurrent(generation)) return
+    await this.#inOrder(() => this.#service.assertChatAgentOnline(target))
+    if (generation < this.#firstGeneration) return
     if (sending.stopRequested) {
-      this.#dropAsk(askId)
+      if (this.#isCurrent(generation)) this.#dropAsk(askId)
       return
     }
     const { inboxId } = await this.#service.sendChat({
@@ -220,10 +231,13 @@ export class DezarudMailSession implements AgentSession {
 
   /** Settles when the agent has heard of it. */
   async #stop(): Promise<void> {
-    const sending = this.#sending
-    if (sending) sending.stopRequested = true
+    const underWay = [...this.#underWay]
+    for (const sending of underWay) sending.stopRequested = true
     const all = [this.#inboxId, ...this.#overtaken.keys()]
-    await Promise.all([sending?.arrived, ...all.map(inboxId => this.#act({ action: 'stop' }, inboxId))])
+    await Promise.all([
+      ...underWay.map(({ arrived }) => arrived),
+      ...all.map(inboxId => this.#act({ action: 'stop' }, inboxId)),
+    ])
   }
 
   async #answer(requestId: string, answer: WireRecord): Promise<void> {
@@ -371,6 +385,7 @@ export class DezarudMailSession implements AgentSession {
       return
     }
     this.#generation += 1
+    this.#firstGeneration = this.#generation
     this.#pollTimer.cancel()
     log.warn(`failed project_id:${this.#projectId} err:${message}`)
     const hasCode = error instanceof QevError && CODED_REASONS.has(error.reason)
