@@ -27,11 +27,25 @@ const entry = (fields: Partial<SharingPermission>): SharingPermission => ({
 
 const refusal = (code: string) => ({ success: false, error: { message: 'refused', code } }) as const
 
+const listed = (list: Partial<SharingPermissionList>): IpcResult<SharingPermissionList> => ({
+  success: true,
+  data: {
+    accountEmail: 'mara@example.com',
+    permissions: [],
+    editable: true,
+    platform: 'outlook',
+    ...list,
+  },
+})
+
 const openDialog = async (list: Partial<SharingPermissionList> | IpcResult<SharingPermissionList>) => {
   const usage = recordCalls<[name: string, properties: object]>()
   const startConnect = vi.fn((): IpcResult<true> => ({ success: true, data: true }))
   const [loads, writes] = [[] as unknown[], [] as string[]]
-  const server = { answer: async (): Promise<IpcResult<true>> => ({ success: true, data: true }) }
+  const server = {
+    list: 'success' in list ? list : listed(list),
+    answer: async (): Promise<IpcResult<true>> => ({ success: true, data: true }),
+  }
   const write = async <Data>(what: string, data: Data): Promise<IpcResult<Data>> => {
     writes.push(what)
     const answer = await server.answer()
@@ -41,25 +55,12 @@ const openDialog = async (list: Partial<SharingPermissionList> | IpcResult<Shari
     accountEmail: 'mara@example.com',
     permission: entry({ id, role, email: id, name: null }),
   })
-  const answer: IpcResult<SharingPermissionList> =
-    'success' in list
-      ? list
-      : {
-          success: true,
-          data: {
-            accountEmail: 'mara@example.com',
-            permissions: [],
-            editable: true,
-            platform: 'outlook',
-            ...list,
-          },
-        }
-  openPageBridge({
+  const { push } = openPageBridge({
     tracking: { event: usage.answer },
     calendar: {
       listSharingPermissions(account) {
         loads.push(account)
-        return answer
+        return server.list
       },
       shareCalendar: ({ email, role }) => write(`${email} ${role}`, written(email, role)),
       updateSharingPermission: ({ permissionId, role }) =>
@@ -79,7 +80,7 @@ const openDialog = async (list: Partial<SharingPermissionList> | IpcResult<Shari
     h(ToastHost),
   ])
   await expect.poll(() => loads).toHaveLength(1)
-  return { props, loads, writes, server, startConnect, usage: usage.calls }
+  return { props, loads, writes, server, startConnect, usage: usage.calls, push }
 }
 
 const address = page.getByRole('textbox', { name: 'Email address' })
@@ -89,6 +90,15 @@ const choicesOf = (list: ReturnType<typeof roleOf>) =>
   [...list.element().querySelectorAll('option')]
     .filter(({ hidden }) => !hidden)
     .map(({ textContent }) => textContent?.trim())
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('a list that could not be read without a network comes once the servers answer', async () => {
+  const { server, push } = await openDialog(refusal('sharing_fetch_failed'))
+  await expect.element(page.getByText('That did not work. Try again later.')).toBeVisible()
+  server.list = listed({ permissions: [entry({})] })
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(roleOf('Ben')).toBeVisible()
+})
 
 test('what is refused goes back and says why, and meanwhile nothing else is sent', async () => {
   const { props, loads, writes, server, usage } = await openDialog({ permissions: [entry({})] })
