@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
 import type { Account } from '#shared/types/account.ts'
@@ -71,6 +71,26 @@ test('what could not be loaded without a network comes with it', async () => {
   await expect.element(page.getByText(/could not be loaded/)).toBeVisible()
   isConnected = true
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(page.getByText('Architect')).toBeVisible()
+})
+
+test('what the assistant finds out shows once it has learned', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let persona: PersonaEnvelope = { ...READY, status: 'generating' }
+  const { push } = openPageBridge({
+    emailBrain: {
+      getCached: () => ok({ persona, fetchedAt: 1, rebuild: null }),
+      refresh: () => {
+        push('emailBrain', 'onUpdated', undefined)
+        return ok(true)
+      },
+    },
+  })
+  showComponent(BrainPage)
+  await expect.element(page.getByText(/is learning from your mail/)).toBeVisible()
+  persona = READY
+  vi.advanceTimersByTime(60_000)
   await expect.element(page.getByText('Architect')).toBeVisible()
 })
 
