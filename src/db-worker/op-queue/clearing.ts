@@ -16,13 +16,17 @@ const selectEarlierMoves = (isOfSameMail: string) => `
   WHERE later.id = :id AND earlier.rowid < later.rowid AND +earlier.status = 'confirmed'
     AND earlier.source_folder IS NOT NULL`
 
+/** It has taken the mail out of the folder to which this returns, or its undo keeps it in the folder that it leaves now. */
+const IS_IN_THE_WAY = `(earlier.source_folder = :target OR CASE WHEN json_valid(earlier.payload_json)
+  THEN json_extract(earlier.payload_json, '$.apply.restoreFolderId') = later.source_folder END)`
+
 const SUPERSEDED_MOVES_SQL = `
   DELETE FROM op_queue WHERE rowid IN (
     ${selectEarlierMoves('earlier.email_id IN (SELECT value FROM json_each(:emails))')}
     UNION ${selectEarlierMoves('earlier.thread_id = later.thread_id')}
-    UNION ${selectEarlierMoves(`earlier.source_folder = :target AND earlier.thread_id IN (
+    UNION ${selectEarlierMoves(`${IS_IN_THE_WAY} AND earlier.thread_id IN (
       SELECT thread_id FROM emails WHERE id IN (SELECT value FROM json_each(:emails)))`)}
-    UNION ${selectEarlierMoves(`earlier.source_folder = :target AND earlier.email_id IN (
+    UNION ${selectEarlierMoves(`${IS_IN_THE_WAY} AND earlier.email_id IN (
       SELECT id FROM emails WHERE thread_id = later.thread_id)`)})
   RETURNING id`
 

@@ -135,6 +135,24 @@ test('Gmail mail that is deleted, taken back and archived while the server is sl
   expect(await placesOf(mail, 'archived')).toEqual({ server: [], cache: [] })
 })
 
+test('a message can leave the folder to which an undo has just brought its conversation back', async () => {
+  const mail = await openProviderMail('gmail')
+  const { inbox, spam } = mail.folders
+  await mail.deliver('no spam', spam)
+  await mail.pull(mail.accountId, spam)
+  const message = { ...(await mail.find('no spam')), sourceFolder: spam }
+  const server = Promise.withResolvers<void>()
+  mail.backend.faults.plan('POST /api/vu-zodar/mailbox/thread/action', { heldUntil: server.promise })
+  const { opIds } = await mail.ops.threadTrash(message)
+  await mail.untilCount('running', 1)
+  await mail.ops.undoRemoval({ kind: 'delete', opIds })
+  server.resolve()
+  await mail.untilSettled()
+  await mail.ops.notSpam(message)
+  await mail.untilSettled()
+  expect(await placesOf(mail, 'no spam')).toEqual({ server: [inbox], cache: [inbox] })
+})
+
 test('an IMAP removal is undone while it is held, and no longer once it has left', async () => {
   const mail = await openProviderMail('imap')
   const undoHeld = await archiveNew(mail, 'held')
