@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, nextTick } from 'vue'
 import { useAugustCampaignStore } from '#renderer/promotions/campaign-store.ts'
 import type { AgentHomeIdentity, NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
@@ -28,6 +28,7 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
   >()
   /** Empty as long as the server cannot be reached. */
   const library: NativeAgentSkill[] = []
+  const feed = { refreshes: 0 }
   const { push } = openPageBridge({
     auth: { getSession: () => ({ dorovId: 'ada' }) as PublicSession },
     userCenter: { getInfo: () => null, openMembership: () => false },
@@ -40,6 +41,10 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
     nativeAgent: {
       homeIdentity: () => identity.promise,
       homeLibrarySkills: () => success([...library]),
+      homeRefreshTodos: () => {
+        feed.refreshes++
+        return success(true)
+      },
       homeTodosCached: () =>
         success({
           todos,
@@ -59,6 +64,7 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
   return {
     push,
     library,
+    feed,
     answerIdentity(answer: Awaited<typeof identity.promise>): void {
       identity.resolve(answer)
       // For whoever asks again.
@@ -68,7 +74,7 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
 }
 
 test('the to-dos of this computer show at once, stay without network, and follow the server when it answers again', async () => {
-  const { answerIdentity, library, push } = await openHome()
+  const { answerIdentity, library, push, feed } = await openHome()
   const todo = page.getByText('Answer Ben')
   await expect.element(todo).toBeVisible()
   answerIdentity(failure('ENETWORK'))
@@ -81,6 +87,13 @@ test('the to-dos of this computer show at once, stay without network, and follow
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.poll(() => notice.query()).toBeNull()
   await expect.element(page.getByText('Plan a trip')).toBeVisible()
+
+  // Later the connection fails for a while.
+  useNativeAgentShellStore().todosRefreshState = 'unavailable'
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => feed.refreshes, { timeout: 5000 }).toBe(1)
 })
 
 test('a user without access sees no to-dos, and can try again', async () => {
