@@ -137,10 +137,11 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
     async catchUp({ knownGenerating = false }: Readonly<{ knownGenerating?: boolean }> = {}): Promise<void> {
       const { projectId, started, executionBlocked, failedSend } = state
       if (projectId === null || started || executionBlocked || failedSend) return
-      if (knownGenerating) return retryConnection()
       const isCurrent = conversation.fence()
       const answer = await callMain(main => main.nativeAgent?.homeProjectMessages({ projectId }))
-      if (answer.success && isCurrent() && !state.started) folding.appendHistory(answer.data.messages)
+      if (!isCurrent() || state.started) return
+      if (answer.success) folding.appendHistory(answer.data.messages)
+      if (knownGenerating) await retryConnection()
     },
 
     /** Looks again at a conversation whose agent works on by itself. */

@@ -53,6 +53,23 @@ test('a question of a team agent is answered in the window, and the conversation
   expect(again.lines()).toEqual(team.lines())
 })
 
+test('a view that takes the conversation back while the agent works also has what was said in the other view', async () => {
+  const { open } = await openConversations()
+  const team = open({ dezarudTarget: () => target })
+  team.startNew('hello')
+  await team.untilIdle()
+  const other = open()
+  await other.resumeProject(team.projectId.value ?? '')
+  other.send('anything')
+  await other.untilIdle()
+  other.send('question')
+  await waitFor('the question', () => other.messages.value.at(-1)?.toolCalls[0])
+
+  await team.catchUp({ knownGenerating: true })
+  await waitFor('the running turn', () => team.canInteract.value)
+  expect(team.lines()).toEqual(other.lines())
+})
+
 test('a team agent that is away refuses the prompt, in words for the user', async () => {
   const { backend, open } = await openConversations()
   backend.store.of(teamAgents).statuses.set(target.agentId, 'offline')
