@@ -7,7 +7,12 @@ import { listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { type EmailBodyRow, type EmailTableRow, rowToEmail } from '../core/email-record.ts'
 import { _applyOverlayBatch } from '../core/overlay-rows.ts'
-import { folderReadMaskForEmail, threadDeleteOverlay, unreadOverlayExpr } from '../core/overlay-sql.ts'
+import {
+  bClassFolderOverlay,
+  folderReadMaskForEmail,
+  threadDeleteOverlay,
+  unreadOverlayExpr,
+} from '../core/overlay-sql.ts'
 import { HELD_BY_ACCOUNT, SENDING_SUPPRESS } from '../core/query-conditions.ts'
 import { clamp, parseDateMs, SERVER_SIDE_IMAP_ID } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
@@ -118,6 +123,17 @@ export const threadReads = (store: StoreContext) => {
       limit = THREAD_MEMBER_LIMIT,
     ): readonly string[] =>
       memberIds(accountId, threadId, `${IN_FOLDER} AND e.is_draft = 0`, limit, { folder: folderId }),
+
+    /** The same without those that a waiting change takes out of the folder. */
+    listShownThreadMembers: (
+      accountId: string,
+      threadId: string,
+      folderId: string,
+      limit = THREAD_MEMBER_LIMIT,
+    ): readonly string[] =>
+      memberIds(accountId, threadId, `${IN_FOLDER} AND ${IS_VISIBLE} AND e.is_draft = 0`, limit, {
+        folder: folderId,
+      }),
 
     /** For a change on an IMAP server, which knows no other messages. One on its way is among them. */
     listThreadActionMemberIds: (
@@ -254,6 +270,8 @@ export const threadReads = (store: StoreContext) => {
 
 const IN_FOLDER = `EXISTS (
   SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder)`
+
+const IS_VISIBLE = bClassFolderOverlay('e.id', ':folder', ':account')
 
 const countsOf = (rows: readonly EmailTableRow[]): ThreadCounts => ({
   messageCount: rows.length,

@@ -63,6 +63,8 @@ type Reads = Readonly<{
     folderId: string,
     limit?: number,
   ): Promise<readonly string[]>
+  /** Without those that a waiting change takes out of the folder. */
+  listShownThreadMembers: Reads['listThreadMembersInFolder']
   listFolderIdsForEmails(
     accountId: string,
     emailIds: readonly string[],

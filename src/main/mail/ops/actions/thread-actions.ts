@@ -88,7 +88,7 @@ const _undoMemberSnapshot = async (
   if (!cache || !removalReversible(accountId)) return {}
   const listMembersUpToCap = async () => {
     const limit = UNDO_MEMBER_SNAPSHOT_CAP + 1
-    const ids = await cache.listThreadMembersInFolder(accountId, threadId, sourceFolder, limit)
+    const ids = await cache.listShownThreadMembers(accountId, threadId, sourceFolder, limit)
     return ids.length > 0 && ids.length < limit ? ids : undefined
   }
   if (hasStableMoveIds(accountId)) {
@@ -106,8 +106,7 @@ const _undoMemberSnapshot = async (
   }
   if (!inboxId || !isRestorableFolder(sourceFolder)) return {}
   const memberIds = await listMembersUpToCap()
-  const undoThreadInInbox =
-    (await cache.listThreadMembersInFolder(accountId, threadId, inboxId, 1)).length > 0
+  const undoThreadInInbox = (await cache.listShownThreadMembers(accountId, threadId, inboxId, 1)).length > 0
   if (!memberIds) return { undoThreadInInbox }
   const foldersById = await cache.listFolderIdsForEmails(accountId, memberIds)
   const undoMembers = memberIds.map(id => ({

@@ -153,6 +153,26 @@ test('a message can leave the folder to which an undo has just brought its conve
   expect(await placesOf(mail, 'no spam')).toEqual({ server: [inbox], cache: [inbox] })
 })
 
+test('a message that is on its way elsewhere does not come back with its conversation', async () => {
+  const { mail, ops, backend, pull, untilCount, untilSettled } = await openOpsMail()
+  const box = mail.of('outlook')
+  const { accountId } = box
+  const [inbox, archive] = [box.folderId('inbox'), box.folderId('archive')]
+  const moved = box.deliver()
+  const other = box.deliver({ previous: moved })
+  await pull(accountId, inbox)
+  const server = Promise.withResolvers<void>()
+  backend.faults.plan('POST /api/vu-zodar/emails/move-to-folder-batch', { heldUntil: server.promise })
+  await ops.move({ accountId, emailId: moved.id, sourceFolder: inbox, targetFolderId: archive })
+  await untilCount('running', 1)
+  const { opIds } = await ops.threadTrash({ accountId, threadId: moved.threadId, sourceFolder: inbox })
+  server.resolve()
+  await untilSettled()
+  expect(await ops.undoRemoval({ kind: 'delete', opIds })).toEqual(REVERSED)
+  await untilSettled()
+  expect([moved, other].map(({ id }) => box.find(id)?.folderIds)).toEqual([[archive], [inbox]])
+})
+
 test('an IMAP removal is undone while it is held, and no longer once it has left', async () => {
   const mail = await openProviderMail('imap')
   const undoHeld = await archiveNew(mail, 'held')
