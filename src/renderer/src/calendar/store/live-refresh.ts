@@ -25,9 +25,15 @@ export const liveRefresh = (
   const refreshRoster = () =>
     Promise.all([actions.refreshCalendarAccounts(), actions.refreshProviderCalendars()])
 
-  const takeConnection = (status: CalendarConnectionStatus): void => {
+  const takeConnection = async (status: CalendarConnectionStatus): Promise<void> => {
+    const isSameUser = user.fence()
     actions.applyConnectionStatus(status)
-    if (status.anyConnected) void refreshRoster()
+    if (!status.anyConnected) return
+    const { length: known } = state.providerCalendars
+    await refreshRoster()
+    // The events on screen are only those of the calendars that were known.
+    if (isSameUser() && known > 0 && state.providerCalendars.length > known)
+      await actions.fetchEvents({ quiet: true })
   }
 
   const takeEventsChange = ({ action }: CalendarEventsChange): void => {
@@ -47,7 +53,7 @@ export const liveRefresh = (
   const start = (): void => {
     internal.isStarted = true
     actions.readRosterChoices()
-    user.listen(main => main.calendar?.onConnectionUpdated(takeConnection))
+    user.listen(main => main.calendar?.onConnectionUpdated(status => void takeConnection(status)))
     user.listen(main => main.calendar?.onEventsChanged(takeEventsChange))
     user.listen(() => calendarHostApi.mail.onAccountsChanged(() => void takeAccountsChange()))
   }

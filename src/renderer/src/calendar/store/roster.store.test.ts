@@ -121,11 +121,18 @@ test('a new connection brings its calendars, and a check that fails leaves what 
   await calendar.recheckConnection()
   expect(calendar.hasFetchedConnection).toBe(true)
 
+  // Events are asked for by the calendars that are known.
+  const eventRequests = () => main.calendar.callsOf('listEvents').length
+  const before = eventRequests()
+  calendar.providerCalendars = calendar.providerCalendars.slice(1)
+  main.calendar.push('onConnectionUpdated', NEEDS_RECONNECT)
+  await waitFor('the events of the other calendar', () => eventRequests() > before)
+
   calendar.calendarAccounts = []
-  const requests = main.calendar.callsOf('listEvents').length
+  const requests = eventRequests()
   main.push('onAccountsChanged', undefined)
   await waitFor('the accounts and the events', () => {
-    return calendar.calendarAccounts.length > 0 && main.calendar.callsOf('listEvents').length > requests
+    return calendar.calendarAccounts.length > 0 && eventRequests() > requests
   })
 })
 
