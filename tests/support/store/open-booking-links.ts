@@ -10,6 +10,7 @@ import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { bookingHandlers } from '#main/app/bridge/calendar/booking-handlers.ts'
 import { channelOf } from '#shared/bridge/table.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import type { NetworkState } from '#shared/types/op-queue.ts'
 import type { SchedulingEventTypeInput } from '#shared/types/scheduling.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { afterUse } from '../after-use.ts'
@@ -82,6 +83,8 @@ export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | n
       afterUse(() => scope.stop())
       return scope.run(create) as Model
     },
+
+    tellNetworkState: (state: NetworkState) => push(channelOf('mail', 'onOpsNetworkStateChanged'), { state }),
 
     signOut: () => push(channelOf('auth', 'onLoggedOut'), { reason: 'user_initiated' }),
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { watch } from 'vue'
+import { nextTick, watch } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
 import type { Endpoint } from '#local-backend/router.ts'
@@ -59,6 +59,20 @@ const openPanel = async ({
   }
 }
 type World = Awaited<ReturnType<typeof openBookingLinks>>
+
+// The first one: a window hears of the network through the bridge that it has begun with.
+test('lists that could not be read without a network are there once the servers answer', async () => {
+  const { state, tellNetworkState } = await openPanel({
+    prepare: async ({ backend }) => backend.faults.plan(SCHEDULES, { answer: json({ status: 1 }, 409) }),
+  })
+  await expect.poll(() => state.loading).toBe(false)
+  expect([state.schedulesLoaded, state.error]).toEqual([false, expect.any(String)])
+  tellNetworkState('offline')
+  await nextTick()
+  tellNetworkState('online')
+  await expect.poll(() => state.schedulesLoaded).toBe(true)
+  expect(state.error).toBe('')
+})
 
 test('a link is written, renamed and deleted, and a refusal keeps what was typed', async () => {
   const { panel, state, editor, link, api, refuse } = await openPanel()

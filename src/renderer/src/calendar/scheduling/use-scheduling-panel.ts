@@ -3,6 +3,7 @@
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { joinActions } from '#renderer/core/join-actions.ts'
 import { useBookingLink } from '../booking-link.ts'
 import { scheduleActions } from './availability/schedule-actions.ts'
@@ -47,6 +48,9 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   )
   void actions.refresh()
   void actions.loadCohosting()
+  whenServersAnswerAgain(() => {
+    if (!state.typesLoaded || !state.schedulesLoaded || !state.bookingsLoaded) void actions.refresh()
+  })
 
   return { ...panel, ...actions }
 }
