@@ -68,7 +68,7 @@ test('a turn goes on when its view closes, and the next view shows all of it', a
 
 test.for([true, false])(
   'a view whose turn another one has taken over shows all of it when the user is back; it still runs: %s',
-  async knownGenerating => {
+  async isRunning => {
     const { agent, open } = await openConversations()
     const [isHalfway, halfway] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
     const pause = async () => {
@@ -82,12 +82,12 @@ test.for([true, false])(
     await waitFor('half of the answer', () => first.messages.value[1]?.content)
     await second.resumeProject(first.projectId.value ?? '', { knownGenerating: true })
     await waitFor('the running turn', () => second.canInteract.value)
-    if (!knownGenerating) {
+    if (!isRunning) {
       halfway.resolve()
       await second.untilIdle()
     }
-    await first.catchUp({ knownGenerating })
-    if (knownGenerating) await waitFor('the running turn', () => first.canInteract.value)
+    await first.catchUp(() => isRunning)
+    if (isRunning) await waitFor('the running turn', () => first.canInteract.value)
     halfway.resolve()
     await first.untilIdle()
     const [, answer, ...more] = first.messages.value

@@ -133,15 +133,18 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
       folding.prependHistory(answer.data.messages)
     },
 
-    /** Adds what was said in another view, which has taken over the connection. A turn that still runs comes back here. */
-    async catchUp({ knownGenerating = false }: Readonly<{ knownGenerating?: boolean }> = {}): Promise<void> {
+    /**
+     * Adds what was said in another view, which has taken over the connection. It comes back here when `isWanted`, as asked
+     * after that: a turn still runs, and the user is still looking.
+     */
+    async catchUp(isWanted = (): boolean => false): Promise<void> {
       const { projectId, started, executionBlocked, failedSend } = state
       if (projectId === null || started || executionBlocked || failedSend) return
       const isCurrent = conversation.fence()
       const answer = await callMain(main => main.nativeAgent?.homeProjectMessages({ projectId }))
       if (!isCurrent() || state.started) return
       if (answer.success) folding.appendHistory(answer.data.messages)
-      if (knownGenerating) await retryConnection()
+      if (isWanted()) await retryConnection()
     },
 
     /** Looks again at a conversation whose agent works on by itself. */

@@ -65,7 +65,7 @@ test('a view that takes the conversation back while the agent works also has wha
   other.send('question')
   await waitFor('the question', () => other.messages.value.at(-1)?.toolCalls[0])
 
-  await team.catchUp({ knownGenerating: true })
+  await team.catchUp(() => true)
   await waitFor('the running turn', () => team.canInteract.value)
   expect(team.lines()).toEqual(other.lines())
 })
