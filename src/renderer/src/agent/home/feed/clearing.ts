@@ -1,5 +1,7 @@
 // A to-do whose mail is dealt with leaves in two steps: its row goes, then it counts as completed.
 
+import { watch } from 'vue'
+import { useNetworkStatus } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import type { CleanupItem } from '#shared/types/agent-home.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
@@ -13,6 +15,18 @@ export const pause = (durationMs: number): Promise<void> =>
   new Promise(resolve => {
     setTimeout(resolve, durationMs)
   })
+
+/** Nobody has answered. */
+const UNANSWERED: readonly unknown[] = ['EOFFLINE', 'ENETWORK', 'ETIMEDOUT']
+
+/** Once. */
+const whenConnectedAgain = (run: () => void): void => {
+  const stop = watch(useNetworkStatus().state, state => {
+    if (state !== 'online') return
+    stop()
+    run()
+  })
+}
 
 /** How the main process finds the message of a to-do. Undefined for one without a message. */
 export const cleanupItemOf = (todo: AgentTodo): CleanupItem | undefined => {
@@ -41,15 +55,25 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     return true
   }
 
+  /**
+   * When the server refuses it, its next list brings the to-do back. Without a network its mail is dealt with later too, so
+   * the to-do has to end with that.
+   */
+  const saveCompleted = async (todoId: string): Promise<void> => {
+    const isSameUser = shell.fence()
+    const answer = await callMain(main => main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed' }))
+    if (answer.success || !UNANSWERED.includes(answer.error.code)) return
+    whenConnectedAgain(() => {
+      if (isSameUser()) void saveCompleted(todoId)
+    })
+  }
+
   return {
     /** The row goes, and nothing can be done with it. Each action that holds it also releases it. */
     hold: (todoId: string) => count(todoId, 1),
     release: (todoId: string) => count(todoId, -1),
     findOpen,
     showCompleted,
-    /** When the server refuses it, its next list brings the to-do back. */
-    async saveCompleted(todoId: string): Promise<void> {
-      await callMain(main => main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed' }))
-    },
+    saveCompleted,
   }
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { nextTick } from 'vue'
 import { todoOfMail } from '#local-backend/agent-home/todo-records.ts'
 import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
 import { refusal } from '#local-backend/answers.ts'
@@ -95,6 +96,18 @@ test('a status that the server refuses does not show; one for a to-do that it ha
   backend.faults.plan(UPDATE, { answer: refusal(404, 'not_found') })
   await feed.toggleTodoDone(todo('two'))
   expect(statuses()).toEqual({ one: 'active', two: 'completed' })
+})
+
+test('a to-do whose mail was archived without a network is completed with the next connection', async () => {
+  const { backend, feed, suggested, todo, window } = await openFeed('one')
+  backend.faults.plan(UPDATE, { drop: 'before-effect' })
+  expect(await feed.archiveTodo(todo('one'), 'row')).toBe(true)
+  expect(suggested.get('one')?.status).toBe('active')
+  for (const state of ['offline', 'online'] as const) {
+    window.push('onOpsNetworkStateChanged', { state })
+    await nextTick()
+  }
+  await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed', 5000)
 })
 
 test('a to-do is completed with its archived mail, and stays when that cannot be archived', async () => {
