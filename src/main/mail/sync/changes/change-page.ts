@@ -19,7 +19,7 @@ import type { AccountLease, AccountSyncProgress, SyncContext } from '../sync-typ
 import { assertWritable } from '../write-guards.ts'
 import { AddedMail, isDeletedBy } from './added-mail.ts'
 import { reviseOpenPages } from './feed-watch.ts'
-import { fileUnlabelledInArchive, findUncachedMoves } from './moved-in.ts'
+import { fileUnlabelledInArchive, readMoves } from './moved-in.ts'
 import { patchRecord } from './patch-record.ts'
 
 /** The database thread serves the user's lists between two writes. */
@@ -146,7 +146,9 @@ const applyDeletions = async (
 const fetchMovedIn = async (sync: SyncContext, run: ChangeRun, { updated, deleted }: ChangesPage) => {
   const room = sync.config.maxFullBodyBatchSize - run.movedIn.length
   const updates = updated.filter(({ emailId }) => !deleted.includes(emailId))
-  const emailIds = (await findUncachedMoves(sync, run.accountId, updates)).slice(0, room)
+  const { uncachedIds, cached } = await readMoves(sync, run.accountId, updates)
+  if (run.lease()) await _rearmHasMoreForBelowFloorAdds(sync, run.accountId, cached)
+  const emailIds = uncachedIds.slice(0, room)
   run.movedIn.push(...emailIds)
   const fetched = await _fetchFullEmails(sync, run.accountId, emailIds)
   const emails = completeAddedMail(sync, run, fetched.map(fileUnlabelledInArchive))

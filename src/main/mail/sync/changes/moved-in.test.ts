@@ -27,3 +27,15 @@ test('uncached mail that loses its last label shows in the archive', async () =>
   await update()
   expect(storedIds(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)).toContain(id)
 })
+
+test('cached mail that moves into a folder whose list ends above it makes that list go on', async () => {
+  const { mailbox, accountId, storage, update } = await openLiveInbox('gmail')
+  const { id } = mailbox.deliver({ date: Date.UTC(2001, 0) })
+  await update()
+  await update({}, 'TRASH')
+  const readHasMore = async () => (await storage.getFolderCursor(accountId, 'TRASH'))?.hasMore
+  expect(await readHasMore()).toBe(false)
+  mailbox.update(id, { folderIds: ['TRASH'] })
+  await update()
+  expect(await readHasMore()).toBe(true)
+})

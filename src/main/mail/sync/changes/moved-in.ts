@@ -1,30 +1,39 @@
-// Gmail tells a move as a change of labels. A message that the cache does not hold has no row to change, and would be
-// missing from the folder that it has entered.
+// Gmail tells a move as a change of labels. A message that the cache does not hold has no row to change, and one that is
+// older than a folder's list goes down hides below it: both would be missing from the folder that they have entered.
 
 import type { EmailPatch } from '#main/mail-api/changes/changes-page.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { computeEmailFolders } from '../cache/email-folders.ts'
+import { _accumulateAddedDate, createOldestAddedDates, type OldestAddedDates } from '../pull/load-more.ts'
 import { _isFolderLive } from '../sync-accounts.ts'
 import type { SyncContext } from '../sync-types.ts'
 import { readFolderDelta } from './patch-record.ts'
 
-/** The ids of those that may have entered a synced folder. */
-export const findUncachedMoves = async (
+type Moves = Readonly<{
+  /** Those that may have entered a synced folder. */
+  uncachedIds: readonly string[]
+  cached: OldestAddedDates
+}>
+
+export const readMoves = async (
   sync: SyncContext,
   accountId: string,
   updates: readonly EmailPatch[],
-): Promise<readonly string[]> => {
+): Promise<Moves> => {
+  const uncachedIds = new Set<string>()
+  const cached = createOldestAddedDates()
   const moves = updates.filter(({ patch }) => listTargets(patch).length > 0)
-  if (moves.length === 0) return []
-  const stored = await sync.storage.getStoredEmails(moves.map(({ emailId }) => emailId))
-  const storedIds = new Set(stored.map(({ id }) => id))
-  const found = new Set<string>()
-  for (const { emailId, patch } of moves.filter(({ emailId }) => !storedIds.has(emailId))) {
-    for (const folderId of listTargets(patch))
-      if (await _isFolderLive(sync, accountId, folderId)) found.add(emailId)
+  const stored = moves.length > 0 ? await sync.storage.getStoredEmails(moves.map(move => move.emailId)) : []
+  const storedById = new Map(stored.map(email => [email.id, email]))
+  for (const { emailId, patch } of moves) {
+    const email = storedById.get(emailId)
+    for (const folderId of listTargets(patch)) {
+      if (email) _accumulateAddedDate(cached, folderId, email)
+      else if (await _isFolderLive(sync, accountId, folderId)) uncachedIds.add(emailId)
+    }
   }
-  return [...found]
+  return { uncachedIds: [...uncachedIds], cached }
 }
 
 export const fileUnlabelledInArchive = (email: EmailRow): EmailRow =>
