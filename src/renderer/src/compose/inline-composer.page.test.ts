@@ -222,7 +222,14 @@ test('a reply to a group leaves without the pictures of the quoted post: a post 
       ...{ accountId: OUTLOOK.id, groupId: 'group', threadId: 'thread' },
       htmlBody: '<p>Agreed <img src="cid:logo"></p>',
       attachments: [
-        { id: 'part', filename: 'logo.png', mimeType: 'image/png', size: 10, contentId: '<logo>' },
+        {
+          id: 'part',
+          filename: 'logo.png',
+          mimeType: 'image/png',
+          size: 10,
+          contentId: '<logo>',
+          isInlineFromApi: true,
+        },
       ],
     },
   })
