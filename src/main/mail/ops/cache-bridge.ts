@@ -4,7 +4,12 @@
 import type { WriteTiming } from '#main/mail-api/actions/write-timing.ts'
 import type { SendResult } from '#main/mail-api/sending/send.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
-import type { ComposeEmailData, ReconciledAttachment, SavedAttachment } from '#shared/types/compose.ts'
+import type {
+  ComposeEmailData,
+  PendingDraftPayload,
+  ReconciledAttachment,
+  SavedAttachment,
+} from '#shared/types/compose.ts'
 import type { UnreadChange } from '#shared/types/op-queue.ts'
 import type { AccountLease } from '../sync/cache/account-leases.ts'
 import type { MovedEmail } from './dispatch/dispatch-result.ts'
@@ -136,6 +141,8 @@ type DraftWrites = Readonly<{
   ): Promise<void>
   /** Leaves a draft alone that was edited after `enqueuedAt`. */
   restoreDraftContentFromSend(data: ComposeEmailData, emailId: string, enqueuedAt: number): Promise<void>
+  /** What only this device has of a draft, unless its save is under way. */
+  readUnsavedDraft(emailId: string): Promise<PendingDraftPayload | null>
   /** Looks for a Sent copy. One with the draft's id takes its place. */
   expectSentCopy(accountId: string): Promise<void>
   completeSendSuccess(data: ComposeEmailData, result: SendResult): Promise<void>

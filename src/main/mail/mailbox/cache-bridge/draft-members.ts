@@ -4,7 +4,7 @@
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
+import type { ComposeEmailData, PendingDraftPayload, ReconciledAttachment } from '#shared/types/compose.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _reconciledToCacheAttachments } from '../drafts/draft-attachments.ts'
@@ -36,6 +36,12 @@ export const draftMembers = (mailbox: MailboxContext) =>
       assertLease(lease)
       const failedAt = new Date().toISOString()
       await writeRowAndSnapshot(mailbox, data, { emailId, draftId: data.draftId ?? null, failedAt })
+    },
+
+    async readUnsavedDraft(emailId) {
+      const { storage } = mailbox
+      if (!storage || (await storage.hasQueuedDraftUpsert(emailId))) return null
+      return ((await storage.getPendingDraft(emailId))?.payload as PendingDraftPayload | undefined) ?? null
     },
 
     async applyDraftUpsertResult(

@@ -142,13 +142,15 @@ test('the text of a refused send stays, whatever the server says of its older dr
   )
   await waitFor('the failure', async () => (await rowOf(emailId))?.draftState === 'send_failed')
 
-  await opsService.discardOp(opId)
   await call.openEmail({ accountId, emailId })
   await call.readEmail({ accountId, emailId, forceRemote: true })
   await opened.pull(accountId, server.folderId('drafts'))
   expect(server.messages).toMatchObject([{ id: emailId, subject: 'old' }])
   expect(await rowOf(emailId)).toMatchObject({ subject: 'last', htmlBody: last.body })
   expect(await dataOf(call.listFailedDraftIds(accountId))).toEqual([emailId])
+
+  await opsService.discardOp(opId)
+  await waitFor('the last words on the server', () => server.messages[0]?.subject === 'last')
 })
 
 test('an IMAP draft has its uploaded and its forwarded file after a restart, and both arrive', async () => {

@@ -13,6 +13,10 @@ import { callListener, tryOrWarn } from '../queue-log.ts'
 import { cancelQueuedDraftUpserts } from './draft-saves.ts'
 import { queueSend } from './send.ts'
 
+/** Whether the server may have delivered it, and taken its draft away. */
+export const mayHaveLeft = ({ lastErrorCode }: QueuedOp): boolean =>
+  lastErrorCode === 'send_outcome_unknown' || lastErrorCode === 'group_reply_outcome_unknown'
+
 /** The user is told to look in Sent, and at Outlook the copy there may have the draft's id. */
 export const maySentCopyReplaceDraft = ({ accountId, lastErrorCode }: QueuedOp): boolean =>
   isOutlookAccountId(accountId) && lastErrorCode === 'send_outcome_unknown'

@@ -135,6 +135,20 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test.each(['saved earlier', 'never saved'])(
+  'a refused message %s that is moved to Drafts is there on the server too',
+  async state => {
+    const world = await openComposer()
+    const emailId = state === 'saved earlier' ? await world.upload('half') : null
+    world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
+    const opId = await world.ops.queueSend(world.message('whole', { emailId }))
+    await untilRestored(world)
+    expect(await world.ops.discardOp(opId)).toBe(true)
+    await world.untilSettled()
+    expect([world.onServer('drafts'), await world.shownDrafts()]).toEqual([['whole'], ['whole']])
+  },
+)
+
 test('a file that only the refused draft holds is still there when the message is sent again', async () => {
   const world = await openComposer()
   const { ops, box } = world

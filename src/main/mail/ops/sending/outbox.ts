@@ -9,8 +9,8 @@ import { composeDataOf } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _wakeAccount } from '../queue-access.ts'
 import { coalesceKey } from '../worker/batch-key.ts'
-import { turnSendIntoDraft } from './draft-saves.ts'
-import { maySentCopyReplaceDraft } from './failed-send.ts'
+import { storeDraftSaveNow, turnSendIntoDraft } from './draft-saves.ts'
+import { mayHaveLeft, maySentCopyReplaceDraft } from './failed-send.ts'
 import { hideDraft } from './send.ts'
 
 /** Rows of every status, oldest first. */
@@ -93,6 +93,11 @@ const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
   ) {
     await cache.restoreDraftContentFromSend(data, emailId, op.createdAt)
     await cache.clearSendingMark(emailId, accountId)
+    await cache.clearSendFailedMark(emailId, accountId)
+    const isRemoved = await opQueueStorage.remove(op.id)
+    const unsaved = isRemoved && !mayHaveLeft(op) && (await cache.readUnsavedDraft(emailId))
+    if (unsaved) await storeDraftSaveNow(context, { ...data, ...unsaved, emailId })
+    return isRemoved
   }
   return opQueueStorage.remove(op.id)
 }
