@@ -142,6 +142,12 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
     throughInbox(LABEL),
     't',
   ],
+  [
+    'a conversation partly in spam and partly in the inbox',
+    removal('gmail', 'thread-trash', 'SPAM', { ...members(false), undoThreadInInbox: true }),
+    ['thread-move t from BIN to IN', 'then move m0 from IN to SPAM pin SPAM'],
+    'm0',
+  ],
   ['an archived conversation', removal('gmail', 'thread-trash', ARCHIVE), throughInbox(ARCHIVE), 't'],
 ])('the way back: %s', (_, row, steps, restored) => {
   const { reverses, restore } =

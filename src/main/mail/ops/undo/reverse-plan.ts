@@ -135,6 +135,13 @@ const planThread = (route: Route, payload: StoredPayload): Steps | null => {
     opType: 'thread-move',
     apply: { ...pinned, ...thread, targetFolderId },
   })
+  const restored = members.length > 0 ? { emailIds: members.map(({ id }) => id) } : { threadId }
+  // Gmail has taken the members in the inbox along, and they must not end up in spam or in the trash.
+  if (inbox && !isLabelRestore && members.length > 0 && payload.apply.undoThreadInInbox === true) {
+    const apply = { ...pin, targetFolderId: restoreFolderId }
+    const back = members.map(({ id }): EnqueueInput => ({ ...later, emailId: id, opType: 'move', apply }))
+    return { reverses: [moveTo(inbox, {}), ...back], restored }
+  }
   // Which members of an Outlook conversation lay in the folder is not known, so they return with the commit.
   if (!isLabelRestore || !inbox)
     return {
@@ -146,7 +153,6 @@ const planThread = (route: Route, payload: StoredPayload): Steps | null => {
       restored: hasFolders ? undefined : { threadId },
     }
 
-  const restored = members.length > 0 ? { emailIds: members.map(({ id }) => id) } : { threadId }
   const outsideInbox = members.filter(({ wasInInbox }) => !wasInInbox)
   const isAllInInbox = outsideInbox.length === 0 && payload.apply.undoThreadInInbox !== false
   const isSomeInInbox = payload.apply.undoThreadInInbox === true || outsideInbox.length < members.length
