@@ -210,6 +210,10 @@ test('files stand below a short text and open, unless they are pending or the me
   expect(previews).toHaveLength(2)
   expect(document.querySelector('.att-download-btn')).toBeNull()
 
+  // Such a picture stays broken in the text.
+  props.detail = email({ attachments, htmlBody: '<img src=cid:logo>' })
+  await expect.poll(() => document.querySelectorAll('.chips .chip-open').length).toBe(3)
+
   props.detail = email({ attachments, textBody: 'The full body has arrived.\n'.repeat(12) })
   await expect.poll(() => boxOf('.attachment-strip').top).toBeGreaterThan(350)
 })

@@ -17,13 +17,14 @@ export type BodyImageOptions = Readonly<{
 /** An `img` tag: its source as written, and the text of its other attributes on either side. */
 type Image = Readonly<{ source: string; quote: string; before: string; after: string }>
 
+const CID_SOURCE = /^cid:/i
 const TRACKING_PIXEL_MAX_PX = 8
 const LABEL_MIN_WIDTH_PX = 30
 const LABEL_MIN_HEIGHT_PX = 16
 
 export const stripCidImages = (html: string, options: BodyImageOptions): string =>
-  replaceImages(html, /^cid:/i, ({ source, before, after }) => {
-    const cid = normaliseCid(source.slice('cid:'.length))
+  replaceImages(html, CID_SOURCE, ({ source, before, after }) => {
+    const cid = readCid(source)
     const url = options.inlineImages.get(cid)
     if (url)
       return `<img loading="lazy" decoding="async" data-vdv-zoomable="1"${before} src="${escapeHtml(url)}"${after}>`
@@ -32,6 +33,17 @@ export const stripCidImages = (html: string, options: BodyImageOptions): string 
       ? buildChip(download, options.locale)
       : buildPlaceholder(before + after, options.imagePlaceholder)
   })
+
+/** The Content-IDs whose pictures or files get their place in the body. A picture named without quotes gets none. */
+export const findPlacedCids = (html: string | null | undefined): ReadonlySet<string> => {
+  const cids = new Set<string>()
+  if (html && /cid:/i.test(html))
+    replaceImages(html, CID_SOURCE, ({ source }) => {
+      cids.add(readCid(source))
+      return undefined
+    })
+  return cids
+}
 
 /** Every other way to name a remote picture is left to the content policy. */
 export const stripRemoteImages = (
@@ -60,7 +72,13 @@ export const extractAttr = (attributeText: string, name: string): string | null 
   return null
 }
 
-const replaceImages = (html: string, sourcePattern: RegExp, replace: (image: Image) => string): string => {
+const readCid = (source: string): string => normaliseCid(source.slice('cid:'.length))
+
+const replaceImages = (
+  html: string,
+  sourcePattern: RegExp,
+  replace: (image: Image) => string | undefined,
+): string => {
   // Spares most long mails a pass.
   if (!/<img/i.test(html)) return html
   return replaceTags(html, tag => {
