@@ -28,7 +28,7 @@ import {
   _pullOrphanRepliesOntoImapSend,
   _relinkImapReplyThread,
 } from './imap-sent-copies.ts'
-import { hasMovedAway, removeEmailRow } from './key-renames.ts'
+import { isFormerId, removeEmailRow } from './key-renames.ts'
 import { _hasPendingDraft, _hasQueuedDraftUpsert } from './pending-drafts.ts'
 import { _canSkipEmailWrite, _putEmail, storedEmailRow, type WriteOptions } from './row-write.ts'
 
@@ -51,7 +51,7 @@ export const emailWrites = (store: StoreContext) => {
     options: SetEmailOptions = {},
   ): void => {
     const id = columnText(email?.id)
-    if (!id || hasMovedAway(store, id)) return
+    if (!id || (!options.bypassPendingGuard && isFormerId(store, id))) return
     if (isSparedDraft(store, id, options) || (!options.bypassPendingGuard && isShielded(store, id, email))) {
       store.log.info(`[OfflineCache] setEmail skip dirty_draft email_id:${id}`)
       return
@@ -86,7 +86,7 @@ export const emailWrites = (store: StoreContext) => {
         for (const item of items) {
           const { email, folders } = isEmailItem(item) ? item : { email: item as IncomingEmail }
           const id = isRecord(email) ? columnText(email.id) : null
-          if (!id || hasMovedAway(store, id)) continue
+          if (!id || isFormerId(store, id)) continue
           counts.attempted++
           if (email.accountId) accounts.add(String(email.accountId))
           if (

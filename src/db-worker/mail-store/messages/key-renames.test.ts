@@ -44,6 +44,13 @@ test.each(['before', 'after'])('a draft made offline takes its server id, %s the
   expect(opened.mail.confirmDraftUpsert(null, 'served', 'd2')).toBe(true)
   expect([opened.mail.getEmail('served')?.draftId, opened.mail.listPendingDrafts(IMAP)]).toEqual(['d2', []])
   expect(opened.mail.confirmDraftUpsert('gone', 'served', null)).toBe(false)
+
+  // A page that was read before the last save. What the user writes there is stored all the same.
+  opened.mail.confirmDraftUpsert('served', 'served again', 'd2')
+  const email = { id: 'served', accountId: IMAP, isDraft: true }
+  expect(opened.mail.setEmails([{ email, folders: ['Drafts'] }])).toEqual([])
+  put('served', { isDraft: true })
+  expect(opened.mail.queryEmails()).toHaveLength(2)
 })
 
 test('when a confirmation cannot be written, the draft still opens with its unsaved text', () => {

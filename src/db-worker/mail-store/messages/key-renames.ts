@@ -33,11 +33,17 @@ const SEND_CONFIRM_SQL = `
   WHERE e.draft_state = 'sending' AND trim(e.message_id, ' <>') <> ''
     AND sent.account_id = e.account_id AND sent.id <> e.id AND sent.is_draft = 0`
 
-const createMovedIds = () => new Set<string>()
+const createFormerIds = () => new Set<string>()
 
-/** An IMAP server never gives an id again, so only an answer from before the move can still name it. */
-export const hasMovedAway = (store: StoreContext, emailId: string): boolean =>
-  store.memory(createMovedIds).has(emailId)
+/** No server gives an id again, so only an answer from before the message got its new one can still name it. */
+export const isFormerId = (store: StoreContext, emailId: string): boolean =>
+  store.memory(createFormerIds).has(emailId)
+
+const noteFormerId = (store: StoreContext, oldId: string, newId: string): void => {
+  const ids = store.memory(createFormerIds)
+  ids.add(oldId)
+  ids.delete(newId)
+}
 
 export const keyRenames = (store: StoreContext) => ({
   listSendConfirmCandidates: (): readonly SendConfirmCandidate[] =>
@@ -88,6 +94,7 @@ export const keyRenames = (store: StoreContext) => ({
 export const _renameEmailKeyDirect = (store: StoreContext, oldId: string, newId: string): boolean => {
   const changes = store.run('UPDATE emails SET id = ? WHERE id = ?', newId, oldId)
   if (changes === 0) return false
+  noteFormerId(store, oldId, newId)
   store.run(
     `UPDATE email_fts SET email_id = :id WHERE rowid = (SELECT emails.rowid FROM emails WHERE emails.id = :id)`,
     { id: newId },
@@ -104,6 +111,7 @@ const renameEmailIdInTable = (store: StoreContext, table: string, oldId: string,
 export const _renameEmailKeyMerge = (store: StoreContext, oldId: string, newId: string): boolean => {
   const old = storedEmailRow(store, oldId)
   if (!storedEmailRow(store, newId)) return false
+  noteFormerId(store, oldId, newId)
   if (old?.draft_state === 'sending') {
     store.run(
       `UPDATE emails SET draft_state = 'sending', sending_since = ? WHERE id = ? AND draft_state IS NULL`,
@@ -136,7 +144,6 @@ export const _confirmImapMoveInCurrentTransaction = (
   const provided = storedEmailRow(store, newId)
   if (old?.account_id !== accountId) return false
   if (provided && provided.account_id !== accountId) return false
-  store.memory(createMovedIds).add(oldId)
   renameImapOrigin(store, accountId, oldId, newId)
   if (!provided) {
     if (!_renameEmailKeyDirect(store, oldId, newId)) return false
