@@ -32,7 +32,7 @@ const openWithRuntime = async () => {
   }
   const runtime: DirectRuntime = {
     run: async (_, operation) => (device.imap ? { value: await operation(device.imap as NativeImap) } : null),
-    dropFreeConnections: vi.fn(),
+    noteNetworkReturn: vi.fn(),
     suspend: vi.fn(),
     forget: vi.fn(async () => undefined),
     revive: vi.fn(() => true),

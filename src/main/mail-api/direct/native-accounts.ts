@@ -12,8 +12,8 @@ export const nativeAccounts = ({ direct, gates }: MailApi) => ({
     direct.runtime()?.activeAccountIds().includes(accountId) ?? false,
 
   /** After the network was away, or the computer asleep. */
-  dropFreeNativeConnections(): void {
-    direct.runtime()?.dropFreeConnections()
+  noteNetworkReturn(): void {
+    direct.runtime()?.noteNetworkReturn()
   },
   suspendNativeAccount(accountId: string): void {
     direct.runtime()?.suspend(accountId)

@@ -29,7 +29,7 @@ export const createReturnWatch = (mailbox: MailboxContext): ((state: NetworkStat
 export const catchUpWithServers = (mailbox: MailboxContext): void => {
   const { api, syncManager, longPollService, scheduler } = mailbox
   if (!scheduler) return
-  api.dropFreeNativeConnections()
+  api.noteNetworkReturn()
   syncManager?.forgetImapFailures()
   longPollService?.restart()
   _reconcileLongPollHealth(mailbox)

@@ -50,7 +50,11 @@ const openRuntime = async (options: MailApiOptions = {}) => {
         sessions.set(session, credentials.password)
         return session
       },
-      createWatcher: wiring => ({ start: () => watchers.add(wiring), close: () => watchers.delete(wiring) }),
+      createWatcher: wiring => ({
+        start: () => watchers.add(wiring),
+        retry: vi.fn(),
+        close: () => watchers.delete(wiring),
+      }),
     },
   )
   onTestFinished(() => runtime.logout())

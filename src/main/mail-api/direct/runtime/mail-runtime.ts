@@ -106,8 +106,12 @@ export class NativeMailRuntime {
     return [...this.#accounts.values()].filter(({ live }) => live).map(({ id }) => id)
   }
 
-  dropFreeConnections(): void {
-    for (const { live } of this.#accounts.values()) live?.imap.dropFreeConnections()
+  /** After the network was away, or the computer asleep. */
+  noteNetworkReturn(): void {
+    for (const { live, watcher } of this.#accounts.values()) {
+      live?.imap.dropFreeConnections()
+      watcher?.retry()
+    }
   }
 
   /** Ends its connections. The next operation opens them again. */

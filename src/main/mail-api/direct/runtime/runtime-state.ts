@@ -22,7 +22,7 @@ export type NativeAccountEntry = {
 export type AccountState = {
   readonly id: string
   live: NativeAccountEntry | undefined
-  watcher: Readonly<{ close(): void }> | undefined
+  watcher: Readonly<{ retry(): void; close(): void }> | undefined
   /** At most one at a time. Null: the backend serves this account. */
   provision: Promise<NativeImap | null> | undefined
   /** Every teardown raises it, and a provision that began before installs nothing. */

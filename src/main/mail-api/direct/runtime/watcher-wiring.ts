@@ -20,7 +20,9 @@ export type WatcherWiring = Readonly<{
   observer: WatchObserver
 }>
 
-export type CreateWatcher = (wiring: WatcherWiring) => Readonly<{ start(): void; close(): void }>
+export type CreateWatcher = (
+  wiring: WatcherWiring,
+) => Readonly<{ start(): void; retry(): void; close(): void }>
 
 export const createWatchObserver = (profile: string): WatchObserver => ({
   onOutcome: outcome => MailTelemetry.imapSyncOutcome({ ...outcome, profile, source: 'watcher' }),

@@ -173,6 +173,17 @@ test('a heartbeat that names a newer login rotates it, and the next watcher goes
   expect(reported()).toEqual([['laptop', 'Meanwhile']])
 })
 
+test('once the network is back, the backend hears of new mail at once', async () => {
+  const { addDevice, receive, reported, backend } = await openWatchedMailbox()
+  const { tick, runtime } = await addDevice('laptop')
+  await tick()
+  await receive('Meanwhile')
+  backend.faults.plan(`${WATCH}/device`, { drop: 'before-effect' })
+  expect(await tick()).toBe('ECONNRESET')
+  runtime.noteNetworkReturn()
+  await expect.poll(reported).toEqual([['laptop', 'Meanwhile']])
+})
+
 test('refusals cost the lease and no message; the backend knows a repeated and a falsified report', async () => {
   const { addDevice, receive, reports, backend, accountId, auth, environment } = await openWatchedMailbox()
   const { tick } = await addDevice('laptop')
@@ -215,7 +226,8 @@ test('failed ticks come ever more rarely, a refused login rarest, and only chang
   const clock = manualClock()
   const borrow = vi.fn<WatcherWiring['borrow']>()
   const observer = { onOutcome: vi.fn(), onState: vi.fn<WatcherWiring['observer']['onState']>() }
-  new NativeMailWatcher({ deviceId: 'laptop', borrow, request: vi.fn(), observer }, clock).start()
+  const watcher = new NativeMailWatcher({ deviceId: 'laptop', borrow, request: vi.fn(), observer }, clock)
+  watcher.start()
   expect(clock.armedDelays()).toEqual([1000])
   const codes = ['history_expired', ...Array(5).fill('watch_unavailable'), 'needs_reauth', undefined]
   const minutes = []
@@ -225,7 +237,9 @@ test('failed ticks come ever more rarely, a refused login rarest, and only chang
     )
     await clock.advance(clock.armedDelays()[0] ?? 0)
     minutes.push(...clock.armedDelays().map(ms => ms / MINUTE_MS))
+    if (code === 'needs_reauth') watcher.retry()
   }
+  expect(borrow).toHaveBeenCalledTimes(codes.length)
   expect(minutes).toEqual([1, 2, 4, 8, 15, 15, 60, 1])
   expect(observer.onState.mock.calls.map(([{ state, reason }]) => [state, reason])).toEqual([
     ['reconnecting', 'history_expired'],

@@ -82,6 +82,14 @@ export class NativeMailWatcher {
     this.#schedule(nextTickMs)
   }
 
+  /** When the network is back. A login that was refused is refused again. */
+  retry(): void {
+    if (this.#failures === 0 || this.#reported?.state === 'credential_invalid') return
+    void this.tick()
+    // One that runs already may still fail by the outage, and should not wait for long then.
+    this.#failures = 0
+  }
+
   /** For good. The lease is given back in the background. */
   close(): void {
     this.#isClosed = true
