@@ -143,6 +143,12 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
     't',
   ],
   [
+    'no member in the inbox, but the rest of the conversation',
+    removal('gmail', 'thread-trash', LABEL, { ...members(false), undoThreadInInbox: true }),
+    ['thread-move t from BIN to IN', `then archive m0 from IN pin ${LABEL}`],
+    'm0',
+  ],
+  [
     'a conversation partly in spam and partly in the inbox',
     removal('gmail', 'thread-trash', 'SPAM', { ...members(false), undoThreadInInbox: true }),
     ['thread-move t from BIN to IN', 'then move m0 from IN to SPAM pin SPAM'],

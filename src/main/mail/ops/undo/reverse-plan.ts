@@ -119,6 +119,12 @@ const archiveAgain = (
   apply: OpApply['archive'] = pin,
 ): EnqueueInput => ({ ...later, emailId, opType: 'archive', apply })
 
+const leaveInboxAgain = (route: Route, emailId: string): EnqueueInput => {
+  const { isLabelRestore, restoreFolderId, later, pin } = route
+  if (isLabelRestore) return archiveAgain(route, emailId)
+  return { ...later, emailId, opType: 'move', apply: { ...pin, targetFolderId: restoreFolderId } }
+}
+
 const planThread = (route: Route, payload: StoredPayload): Steps | null => {
   const { restoreFolderId, inbox, isLabelRestore, isToArchive, pin, first, later } = route
   const threadId = filledText(payload.apply.threadId)
@@ -135,15 +141,10 @@ const planThread = (route: Route, payload: StoredPayload): Steps | null => {
     opType: 'thread-move',
     apply: { ...pinned, ...thread, targetFolderId },
   })
-  const restored = members.length > 0 ? { emailIds: members.map(({ id }) => id) } : { threadId }
   // Gmail has taken the members in the inbox along, and they must not end up in spam or in the trash.
-  if (inbox && !isLabelRestore && members.length > 0 && payload.apply.undoThreadInInbox === true) {
-    const apply = { ...pin, targetFolderId: restoreFolderId }
-    const back = members.map(({ id }): EnqueueInput => ({ ...later, emailId: id, opType: 'move', apply }))
-    return { reverses: [moveTo(inbox, {}), ...back], restored }
-  }
+  const isPartlyInInbox = members.length > 0 && payload.apply.undoThreadInInbox === true
   // Which members of an Outlook conversation lay in the folder is not known, so they return with the commit.
-  if (!isLabelRestore || !inbox)
+  if (!inbox || !(isLabelRestore || isPartlyInInbox))
     return {
       // Gmail returns the whole conversation to the inbox, also the user's own answers.
       reverses: [
@@ -153,14 +154,21 @@ const planThread = (route: Route, payload: StoredPayload): Steps | null => {
       restored: hasFolders ? undefined : { threadId },
     }
 
+  const restored = members.length > 0 ? { emailIds: members.map(({ id }) => id) } : { threadId }
   const outsideInbox = members.filter(({ wasInInbox }) => !wasInInbox)
   const isAllInInbox = outsideInbox.length === 0 && payload.apply.undoThreadInInbox !== false
   const isSomeInInbox = payload.apply.undoThreadInInbox === true || outsideInbox.length < members.length
-  if (isSomeInInbox || (isAllInInbox && !isToArchive))
+  if (isSomeInInbox || (isAllInInbox && !isToArchive)) {
+    // A pin on the conversation would also hold members in the folder that never lay there.
+    const isEachPinned = members.length > 0 && outsideInbox.length === members.length
     return {
-      reverses: [moveTo(inbox, pin), ...outsideInbox.map(({ id }) => archiveAgain(route, id))],
+      reverses: [
+        moveTo(inbox, isEachPinned ? {} : pin),
+        ...outsideInbox.map(({ id }) => leaveInboxAgain(route, id)),
+      ],
       restored,
     }
+  }
   const apply = { ...pin, ...thread }
   return {
     reverses: [moveTo(inbox, {}), { ...later, emailId: null, threadId, opType: 'thread-archive', apply }],
