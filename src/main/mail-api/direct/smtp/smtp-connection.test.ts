@@ -6,6 +6,7 @@ import { endpointOf, trustTestAuthority } from '#tests/support/mail-servers/mail
 import { type SmtpFault, type SmtpServer, smtpServer } from '#tests/support/mail-servers/smtp-server.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { classifySmtpFailure } from '../classify-failure.ts'
+import { _nativeCall } from '../direct-failures.ts'
 import type { NativeMailError } from '../native-mail-error.ts'
 import type { MailEndpoint } from '../runtime/mail-credentials.ts'
 import { SmtpConnection, type SmtpTimeouts } from './smtp-connection.ts'
@@ -76,6 +77,14 @@ test('a server that cannot be reached is told as a failure of the network', asyn
     })
     expect(classifySmtpFailure(failure).status).toBe('network')
   }
+})
+
+test('a message that finds no network is not refused, and can leave later', async () => {
+  const smtp = { host: 'nowhere.invalid', port: 587, tls: 'starttls' } as const
+  const connection = new SmtpConnection({ smtp, username: 'ada', password: 'secret' })
+  const failure = await _nativeCall(() => connection.deliver(MESSAGE)).catch((error: unknown) => error)
+  expect(failure).toMatchObject({ code: 'provider_unavailable' })
+  expect(failure).not.toHaveProperty('retryable', false)
 })
 
 test('no login is sent without STARTTLS, nor to a server with the certificate of another host', async () => {
