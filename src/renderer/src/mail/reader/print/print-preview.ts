@@ -10,7 +10,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { parseContact } from '#shared/mail/recipients.ts'
 import type { EmailPrintArtifact } from '#shared/types/printing.ts'
-import { findBodyRoot } from '../body/frame-listeners.ts'
+import { findBodyRoot, isBeingParsed, waitUntilParsed } from '../body/frame-listeners.ts'
 import type { OpenEmail } from '../detail-types.ts'
 import { buildPrintDocument, type PageSize, type PrintHeaderRow } from './print-document.ts'
 
@@ -49,6 +49,12 @@ export const usePrintPreview = (message: PrintedMessage, host: PreviewHost) => {
   const preparePrintPreview = async (): Promise<void> => {
     const token = ++printPrepareToken
     dispose(takeArtifact())
+    const shown = message.getDocument()
+    if (shown && isBeingParsed(shown)) {
+      printPreviewLoading.value = true
+      await waitUntilParsed(shown)
+      if (token !== printPrepareToken) return
+    }
     const pageSize = printPageSize.value
     const html = buildRenderedPrintHtml(message, { pageSize, includeHeader: includeHeaderInPrint.value })
     printPreviewLoading.value = html !== ''
