@@ -25,6 +25,8 @@ export type ToastSpec = Readonly<{
   duration?: number
   /** Counts only beside a secondary action: there must be a way out. */
   hideClose?: boolean
+  /** Something is lost with it, so no newer one takes its place. */
+  mustStay?: boolean
   /** Tells in the log which notice was shown: the key of its text. */
   logKey?: string
 }>
@@ -61,12 +63,9 @@ export const showToast = ({ logKey, hideClose, ...spec }: ToastSpec): string => 
     hideClose: hideClose && spec.secondaryAction !== undefined,
   }
   log.info(`[Toast] show id:${toast.id} tone:${tone} key:${logKey ?? '-'} duration:${toast.duration}`)
-  const [kept, pushedOut] = [
-    [toast, ...shown.value].slice(0, MAX_VISIBLE),
-    shown.value.slice(MAX_VISIBLE - 1),
-  ]
+  const pushedOut = shown.value.filter(({ mustStay }) => !mustStay).slice(MAX_VISIBLE - 1)
   for (const { id } of pushedOut) stopTimer(id)
-  shown.value = kept
+  shown.value = [toast, ...shown.value.filter(other => !pushedOut.includes(other))]
   startTimer(toast)
   return toast.id
 }

@@ -248,7 +248,10 @@ export const createDraftSaving = (context: Context) => {
           text: t('mail.toast.draftNotSaved'),
           logKey: 'mail.toast.draftNotSaved',
           // The notice is all that still holds the text.
-          ...(draft && { action: { label: t('common.retry'), onClick: () => retry(draft) } }),
+          ...(draft && {
+            mustStay: true,
+            action: { label: t('common.retry'), onClick: () => retry(draft) },
+          }),
         })
       }
       for (const save of startLastSaves()) void save.then(report)
