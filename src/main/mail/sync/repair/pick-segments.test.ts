@@ -18,6 +18,7 @@ test.each([
   ['the newest band fills what is left', 'a/0/40 b/0/60 c/0/50 d/0/70', 'd b c'],
   ['never reconciled outranks long overdue', 'a/1/1440 b/4 c/3', 'c b a'],
   ['due means past the interval', 'INBOX/0/30 SENT/0/31', 'SENT'],
+  ['a stamp from a clock that has been set back counts for nothing', 'a/0/-30 b/0/-90', 'b'],
   ['archive and trash wait twice as long', 'TRASH/0/60 AAMk/0/60 Archive/0/61', 'Archive'],
 ])('%s', (_rule, ladder, expected) => {
   const due = selectDue(ladder.split(' ').map(toSegment), ACCOUNTS, NOW)

@@ -4,6 +4,9 @@ import { folderKeyOf } from '#shared/mail/folders.ts'
 import { type ReconcileSegment, reconcileIntervalMs } from '#shared/mail/segment-bands.ts'
 import type { AccountSnapshot } from '../sync-types.ts'
 
+/** Until a folder that could not be resolved is tried again. */
+export const GHOST_RETRY_BACKOFF_MS = 60 * 60_000
+
 export type SegmentRef = Omit<ReconcileSegment, 'lastReconciledAt'>
 export type DueSegment = ReconcileSegment & Readonly<{ overdueMs: number }>
 
@@ -32,7 +35,9 @@ export const selectDue = (
   nowMs: number,
 ): readonly DueSegment[] =>
   segments.flatMap(segment => {
-    const lastMs = Date.parse(segment.lastReconciledAt ?? '') || 0
+    const stampMs = Date.parse(segment.lastReconciledAt ?? '') || 0
+    // A back-off may lie ahead. What lies further was written before the system's clock was set back.
+    const lastMs = stampMs > nowMs + GHOST_RETRY_BACKOFF_MS ? 0 : stampMs
     const overdueMs = nowMs - lastMs - weightedIntervalMs(segment, accounts)
     return overdueMs > 0 ? { ...segment, overdueMs } : []
   })

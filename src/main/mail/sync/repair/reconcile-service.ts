@@ -5,6 +5,7 @@ import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { FolderRef, SyncEvents } from '../sync-types.ts'
 import {
+  GHOST_RETRY_BACKOFF_MS,
   isNewestBand,
   pickSegments,
   type SegmentRef,
@@ -21,7 +22,6 @@ import {
 } from './segment-pass.ts'
 
 const DEFAULT_MAX_CONCURRENT_SEGMENTS = 3
-const GHOST_RETRY_BACKOFF_MS = 60 * 60_000
 
 export type SegmentReconcileSummary = FolderRef & Pick<SegmentRunResult, 'added' | 'patched' | 'deleted'>
 
