@@ -1,4 +1,4 @@
-/** How many fetches each account may cost inside a sliding window. Times are epoch milliseconds. */
+/** How many fetches each account may cost inside a sliding window. Times are those of a clock that only goes forward. */
 export class AccountBudget {
   readonly fetchesPerWindow: number
   readonly #windowMs: number

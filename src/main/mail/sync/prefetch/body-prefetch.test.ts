@@ -141,6 +141,17 @@ test('each account keeps to its budget, and goes on by itself when the window ha
   expect(bodiless()).toEqual([])
 })
 
+test('the budget of an account comes back as fast when the clock is set back', async () => {
+  const { clock, add, run, bodiless } = openPrefetch({ accountBudgetPerWindow: 1 })
+  add(ADA, 'first')
+  add(ADA, 'second')
+  await run(MINUTE / 2)
+  expect(bodiless()).toEqual(['second'])
+  vi.spyOn(clock, 'now').mockReturnValue(clock.now() - 60 * MINUTE)
+  await clock.advance(MINUTE)
+  expect(bodiless()).toEqual([])
+})
+
 test('wakes postpone a drain, and any number during one bring one more', async () => {
   const { add, serve, worker, clock, fetches, logLines } = openPrefetch()
   add(ADA, 'a')

@@ -25,7 +25,7 @@ export class BodyPrefetchWorker {
   #networkOutageStreak = 0
   #idleTicks = 0
 
-  /** Epoch milliseconds, 0 for none. */
+  /** On the clock that only goes forward; 0 for none. */
   #refillAt = 0
   #sessionPausedUntil = 0
   #networkPausedUntil = 0
@@ -74,7 +74,7 @@ export class BodyPrefetchWorker {
   }
 
   #isNetworkPaused(): boolean {
-    return this.#prefetch.clock.now() < this.#networkPausedUntil
+    return this.#prefetch.clock.elapsedMs() < this.#networkPausedUntil
   }
 
   #scheduleStart(delayMs: number): void {
@@ -94,7 +94,7 @@ export class BodyPrefetchWorker {
     }
     if (this.#parkLogged) log('info', 'Resumed after db-queue park')
     this.#parkLogged = false
-    if (clock.now() >= this.#sessionPausedUntil) this.#runningDrain = this.#runDrain()
+    if (clock.elapsedMs() >= this.#sessionPausedUntil) this.#runningDrain = this.#runDrain()
   }
 
   async #runDrain(): Promise<void> {
@@ -115,7 +115,7 @@ export class BodyPrefetchWorker {
       return
     }
     if (end.reason === 'session') {
-      this.#sessionPausedUntil = clock.now() + SESSION_PAUSE_MS
+      this.#sessionPausedUntil = clock.elapsedMs() + SESSION_PAUSE_MS
       log('warn', 'Paused on session 401', { pause_ms: SESSION_PAUSE_MS })
     }
     this.#scheduleRetryOf(networkFailedThreads)
@@ -128,7 +128,7 @@ export class BodyPrefetchWorker {
   #pauseAfterOutage(end: DrainEnd): void {
     const { clock, log } = this.#prefetch
     const pauseMs = Math.min(NETWORK_RETRY_BASE_MS * 2 ** this.#networkOutageStreak++, NETWORK_RETRY_MAX_MS)
-    this.#networkPausedUntil = clock.now() + pauseMs
+    this.#networkPausedUntil = clock.elapsedMs() + pauseMs
     this.#armRetry(pauseMs)
     if (end.reason === 'network-streak')
       log('warn', 'Loop break on network streak', { streak: end.streak, retry_ms: pauseMs })
@@ -137,10 +137,13 @@ export class BodyPrefetchWorker {
   /** Also wakes when the first of the resting conversations and rate-limited accounts may be picked again. */
   #scheduleRetryOf(failedThreads: ReadonlySet<string>): void {
     const { clock, networkStrikes, rateLimitGate } = this.#prefetch
-    const now = clock.now()
+    const now = clock.elapsedMs()
     const cooldowns = networkStrikes.listCooldowns(now)
-    const limitEnds = rateLimitGate.throttledAccountIds().map(id => rateLimitGate.throttledUntil(id) ?? now)
-    const delays = [...cooldowns.values(), ...limitEnds].map(endTime => endTime - now)
+    const limitEnds = rateLimitGate.throttledAccountIds().map(id => rateLimitGate.throttledUntil(id) ?? 0)
+    const delays = [
+      ...[...cooldowns.values()].map(endTime => endTime - now),
+      ...limitEnds.map(endTime => endTime - clock.now()),
+    ]
     if (!failedThreads.isSubsetOf(cooldowns)) delays.push(NETWORK_RETRY_BASE_MS)
     if (delays.length > 0) this.#armRetry(Math.min(...delays))
   }
@@ -154,7 +157,7 @@ export class BodyPrefetchWorker {
 
   #scheduleBudgetRefill(accountIds: readonly string[]): void {
     const { budget, clock, log } = this.#prefetch
-    const now = clock.now()
+    const now = clock.elapsedMs()
     const refillTime = budget.findRefillTime(accountIds, now)
     if (refillTime === null) return
     const delayMs = Math.max(refillTime - now, MIN_REFILL_DELAY_MS)
@@ -181,7 +184,7 @@ export class BodyPrefetchWorker {
 
   /** Every write to the cache wakes the worker, and most drains find nothing: they share one event an hour. */
   #reportIdleTick(): void {
-    const now = this.#prefetch.clock.now()
+    const now = this.#prefetch.clock.elapsedMs()
     this.#idleTicks++
     this.#idleRollupAtMs ||= now
     const windowMs = now - this.#idleRollupAtMs

@@ -70,7 +70,7 @@ const runPass = async (prefetch: PrefetchContext, progress: Progress): Promise<D
   if (stopping.signal.aborted) return { reason: 'stopped' }
   if (isDatabaseBusy(prefetch.getDbQueueDepth())) return { reason: 'busy-database' }
 
-  const now = clock.now()
+  const now = clock.elapsedMs()
   const spentAccounts = budget.listSpentAccounts(now)
   const candidate = await prefetch.storage.pickNextPrefetchCandidate(
     [...prefetch.messageStrikes.blacklist],
@@ -106,7 +106,7 @@ const fetchAndSettle = async (
       return null
     case 'auth-blocked':
       noteServerAnswer(progress)
-      prefetch.authParkedUntil.set(candidate.accountId, prefetch.clock.now() + AUTH_PARK_MS)
+      prefetch.authParkedUntil.set(candidate.accountId, prefetch.clock.elapsedMs() + AUTH_PARK_MS)
       return null
     case 'network-failed':
       progress.networkFailedThreads.add(candidate.threadId)

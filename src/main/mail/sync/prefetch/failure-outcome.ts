@@ -86,7 +86,7 @@ const chargeConversation = (
   candidate: PrefetchCandidate,
   error: unknown,
 ): PrefetchOutcome => {
-  const { attempt, cooldownMs } = networkStrikes.strike(candidate.threadId, clock.now())
+  const { attempt, cooldownMs } = networkStrikes.strike(candidate.threadId, clock.elapsedMs())
   const status = isServiceUnavailable(error) ? readHttpStatus(error) : undefined
   track(FAILED_EVENT, {
     reason: 'network',
