@@ -32,7 +32,7 @@ const openPreview = (
     closed: 0,
   }
   const done = { success: true, data: true } as const
-  openPageBridge(
+  const { push } = openPageBridge(
     {
       log: { forward: () => done },
       mail: {
@@ -71,10 +71,26 @@ const openPreview = (
     Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL)
   })
   showComponent(AttachmentPreviewApp)
-  return asked
+  return Object.assign(asked, { push })
 }
 
 const press = (keys: string) => userEvent.keyboard(keys)
+
+test('a file that failed is read again when its turn comes or the network is back, and can be saved all the same', async () => {
+  let isOnline = false
+  const asked = openPreview([file('', { mimeType: 'text/plain', messageId: 'm0' }), file('b.txt')], () =>
+    isOnline ? new TextEncoder().encode('Back') : null,
+  )
+  await expect.element(page.getByText('This file could not be loaded.')).toBeVisible()
+  await press('{Control>}s{/Control}')
+  expect(asked.saved).toMatchObject([{ filename: 'attachment', messageId: 'm0', openAfter: true }])
+  await press('{ArrowRight}{ArrowLeft}')
+  await expect.poll(() => asked.read).toEqual(['attachment', 'b.txt', 'attachment'])
+  await expect.element(page.getByText('This file could not be loaded.')).toBeVisible()
+  isOnline = true
+  asked.push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(page.getByText('Back')).toBeVisible()
+})
 
 test('paging back and forth reads each file once, and never shows the text of another', async () => {
   const slow = Promise.withResolvers<Uint8Array>()
@@ -91,19 +107,6 @@ test('paging back and forth reads each file once, and never shows the text of an
   await press('{ArrowRight}{ArrowRight}')
   await expect.element(page.getByText('This file is not ready yet.', { exact: false })).toBeVisible()
   expect(asked.read).toEqual(['a.txt', 'b.txt'])
-})
-
-test('a file that failed is read again when its turn comes, and can be saved all the same', async () => {
-  let isOnline = false
-  const asked = openPreview([file('', { mimeType: 'text/plain', messageId: 'm0' }), file('b.txt')], () =>
-    isOnline ? new TextEncoder().encode('Back') : null,
-  )
-  await expect.element(page.getByText('This file could not be loaded.')).toBeVisible()
-  await press('{Control>}s{/Control}')
-  expect(asked.saved).toMatchObject([{ filename: 'attachment', messageId: 'm0', openAfter: true }])
-  isOnline = true
-  await press('{ArrowRight}{ArrowLeft}')
-  await expect.element(page.getByText('Back')).toBeVisible()
 })
 
 test('no file is read that cannot be shown', async () => {

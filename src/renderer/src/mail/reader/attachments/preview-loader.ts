@@ -2,6 +2,7 @@
 
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { getPreviewFileType, type PreviewKind } from '#renderer/core/formats/preview-kind.ts'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -140,6 +141,10 @@ export const usePreviewLoader = (files: PreviewedFiles) => {
   }
 
   watch(currentIndex, loadCurrent, { immediate: true })
+  whenServersAnswerAgain(() => {
+    // What has been read, and cannot be drawn, would fail again.
+    if (errorMessage.value && !shown.value) void loadCurrent()
+  })
 
   onScopeDispose(() => {
     isGone = true
