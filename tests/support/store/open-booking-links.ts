@@ -84,6 +84,8 @@ export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | n
       return scope.run(create) as Model
     },
 
+    tellAccountsChanged: () => push(channelOf('mail', 'onAccountsChanged'), undefined),
+
     tellNetworkState: (state: NetworkState) => push(channelOf('mail', 'onOpsNetworkStateChanged'), { state }),
 
     signOut: () => push(channelOf('auth', 'onLoggedOut'), { reason: 'user_initiated' }),

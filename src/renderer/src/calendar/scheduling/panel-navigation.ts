@@ -15,7 +15,7 @@ export const panelNavigation = ({
   cohosting,
   isCohostingActive,
   actions,
-}: PanelContext<'refreshBookings'>) => {
+}: PanelContext<'refresh' | 'refreshBookings'>) => {
   const bookingLink = useBookingLink()
   /** Leaving would lose sight of what the user is in the middle of. */
   const areTabsLocked = computed(() => editor.hasSession || state.creatingSchedule || state.hostMutationBusy)
@@ -24,6 +24,7 @@ export const panelNavigation = ({
     state.tab = tab
     sendEvent('calendar_booking_tab_viewed', { tab, source })
     if (tab === 'bookings') void actions.refreshBookings()
+    if (tab === 'invites') void loadCohosting()
   }
 
   let cohostingLoad: Promise<void> | null = null
@@ -36,6 +37,11 @@ export const panelNavigation = ({
   const loadCohosting = (): Promise<void> => {
     cohostingLoad ??= loadOnce()
     return cohostingLoad
+  }
+
+  /** Also the links of others. */
+  const refreshAll = async (options?: Parameters<typeof actions.refresh>[0]): Promise<void> => {
+    await Promise.all([actions.refresh(options), loadCohosting()])
   }
 
   const applyBookingSettingsRequest = async (): Promise<void> => {
@@ -57,5 +63,5 @@ export const panelNavigation = ({
     { immediate: true },
   )
 
-  return { areTabsLocked, showTab, loadCohosting }
+  return { areTabsLocked, showTab, loadCohosting, refreshAll }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { nextTick, watch } from 'vue'
+import { nextTick, ref, watch } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
 import type { Endpoint } from '#local-backend/router.ts'
@@ -14,6 +14,7 @@ import { useSchedulingPanel } from './use-scheduling-panel.ts'
 
 const API = '/api/ai-calendar/scheduling'
 const LINKS: Endpoint = `GET ${API}/event-types`
+const OTHERS_LINKS: Endpoint = `GET ${API}/cohosting`
 const BOOKINGS: Endpoint = `GET ${API}/bookings`
 const CHANGE_LINK: Endpoint = `PUT ${API}/event-types/{id}`
 const SCHEDULES: Endpoint = `GET ${API}/schedules`
@@ -25,14 +26,19 @@ const SATURDAY = 5
 /** `prepare` comes before the pages open. */
 const openPanel = async ({
   cohostV2 = true,
+  isOnScreen = () => true,
   prepare,
-}: Readonly<{ cohostV2?: boolean; prepare?: (world: World) => Promise<unknown> }> = {}) => {
+}: Readonly<{
+  cohostV2?: boolean
+  isOnScreen?: () => boolean
+  prepare?: (world: World) => Promise<unknown>
+}> = {}) => {
   const world = await openBookingLinks(
     async () => ({ schedulingCohostV2Enabled: cohostV2 }) as UserCenterInfo,
   )
   world.backend.store.of(cohostAccess).isEnabled = cohostV2
   await prepare?.(world)
-  const panel = world.setUp(() => useSchedulingPanel(() => true))
+  const panel = world.setUp(() => useSchedulingPanel(isOnScreen))
   const { state, hours } = panel
   await expect.poll(() => state.typesLoaded && panel.gate.state.value !== 'unknown').toBe(true)
   return {
@@ -62,16 +68,47 @@ type World = Awaited<ReturnType<typeof openBookingLinks>>
 
 // The first one: a window hears of the network through the bridge that it has begun with.
 test('lists that could not be read without a network are there once the servers answer', async () => {
-  const { state, tellNetworkState } = await openPanel({
-    prepare: async ({ backend }) => backend.faults.plan(SCHEDULES, { answer: json({ status: 1 }, 409) }),
+  const { panel, state, tellNetworkState } = await openPanel({
+    async prepare({ backend }) {
+      for (const endpoint of [SCHEDULES, OTHERS_LINKS])
+        backend.faults.plan(endpoint, { answer: json({ status: 1 }, 409) })
+    },
   })
-  await expect.poll(() => state.loading).toBe(false)
+  await expect.poll(() => [state.loading, panel.cohosting.loading]).toEqual([false, false])
   expect([state.schedulesLoaded, state.error]).toEqual([false, expect.any(String)])
   tellNetworkState('offline')
   await nextTick()
   tellNetworkState('online')
-  await expect.poll(() => state.schedulesLoaded).toBe(true)
-  expect(state.error).toBe('')
+  await expect.poll(() => [state.schedulesLoaded, panel.cohosting.loaded]).toEqual([true, true])
+  expect([state.error, panel.cohosting.loadErrorKey]).toEqual(['', ''])
+})
+
+test('what others have done since the pages were opened shows once the user looks', async () => {
+  const isOnScreen = ref(true)
+  const { panel, state, scheduling, bookNextSlot, createLink, link, tellAccountsChanged } = await openPanel({
+    isOnScreen: () => isOnScreen.value,
+    prepare: ({ createLink }) => createLink({ minNoticeHours: 0 }),
+  })
+  const invite = (name: string) =>
+    scheduling.inviteUser({ owner: { name: 'Priya', address: 'priya@guest.example' }, name })
+  const countCards = () => panel.cohosting.cards.length
+  await expect.poll(() => panel.cohosting.loaded).toBe(true)
+  invite('Tea')
+  panel.showTab('invites')
+  await expect.poll(countCards).toBe(1)
+  invite('Talk')
+  await panel.refreshAll()
+  expect(countCards()).toBe(2)
+
+  isOnScreen.value = false
+  bookNextSlot(link().id, 'ada@guest.example')
+  await nextTick()
+  isOnScreen.value = true
+  await expect.poll(() => state.bookings.length).toBe(1)
+
+  await createLink({ name: 'Elsewhere' })
+  tellAccountsChanged()
+  await expect.poll(() => state.eventTypes.length).toBe(2)
 })
 
 test('a link is written, renamed and deleted, and a refusal keeps what was typed', async () => {

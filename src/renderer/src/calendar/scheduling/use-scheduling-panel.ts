@@ -4,8 +4,10 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
+import { listenToMain } from '#renderer/core/bridge.ts'
 import { joinActions } from '#renderer/core/join-actions.ts'
 import { useBookingLink } from '../booking-link.ts'
+import { calendarHostApi } from '../host-api.ts'
 import { scheduleActions } from './availability/schedule-actions.ts'
 import { bookingActions } from './bookings/booking-actions.ts'
 import { cohostActions } from './hosts/cohost-actions.ts'
@@ -46,11 +48,16 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
     // A link from elsewhere opens the pages on that tab.
     { immediate: true },
   )
-  void actions.refresh()
-  void actions.loadCohosting()
+  void actions.refreshAll()
   whenServersAnswerAgain(() => {
     if (!state.typesLoaded || !state.schedulesLoaded || !state.bookingsLoaded) void actions.refresh()
+    if (cohosting.loadErrorKey) void actions.loadCohosting()
   })
+  // A mailbox that was reconnected in the browser ends what the links lacked.
+  calendarHostApi.mail.onAccountsChanged(() => void actions.refreshAll({ quiet: true }))
+  // Guests book at any time, and each booking is an event.
+  listenToMain(main => main.calendar?.onEventsChanged(() => void actions.refreshBookings()))
+  watch(isOnScreen, isShown => isShown && void actions.refreshBookings())
 
   return { ...panel, ...actions }
 }
