@@ -25,9 +25,8 @@ export type BrainUser = {
   needsRefresh: boolean
   rebuild: BrainRebuildState | null
   readonly toasts: RateLimiter2
-  areToastsSilenced: boolean
-  /** Since the sign-in. What the server says of it is older then. */
-  hasChosenToasts: boolean
+  /** Null until the server or the user has said it since the sign-in. */
+  areToastsSilenced: boolean | null
 }
 
 export type BrainEvents = {

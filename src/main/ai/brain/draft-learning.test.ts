@@ -68,8 +68,10 @@ test('a toast comes again after a while, and never to who does not want it', asy
   expect(toastsIn(brain.heard)).toHaveLength(2)
 
   await brain.setLearningToastSilenced({ silenced: true })
+  // A start without a network: what the server knows is asked for again.
+  backend.faults.plan(`GET ${TOAST}`, { drop: 'before-effect' }, 2)
   const next = start()
-  await backend.requests.waitFor(`GET ${TOAST}`, 2)
+  await backend.requests.waitFor(`GET ${TOAST}`, 3)
   await next.refresh('open')
   await next.recordAiDraftEdit(editTo('Warmly'))
   expect((await next.readItems()).at(-1)).toMatchObject({ value: 'Close with “Warmly”' })

@@ -65,7 +65,7 @@ export const draftLearningOperations = (context: BrainContext) => {
     // Without one, no refresh either: it would begin the uploads anew.
     if (hasContent(persona)) await keepAnsweredPersona(context, user, persona, corrections)
     logVerdict(persona.draftEditLearn)
-    if (!user.over.aborted) showLearningToast(context, user, persona.draftEditLearn)
+    await showLearningToast(context, user, persona.draftEditLearn)
     trackEvent('emailbrain_ai_draft_edit_uploaded', { mode: evidence.mode })
   }
 

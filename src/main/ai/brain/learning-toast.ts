@@ -13,7 +13,6 @@ export const learningToastOperations = ({ requireUser }: BrainContext) => ({
   async setLearningToastSilenced({ silenced }: Readonly<{ silenced: boolean }>): Promise<void> {
     const user = requireUser()
     user.areToastsSilenced = silenced
-    user.hasChosenToasts = true
     try {
       await user.api.setLearningToastSilenced(silenced)
     } catch (error) {
@@ -25,15 +24,19 @@ export const learningToastOperations = ({ requireUser }: BrainContext) => ({
 /** Never fails: until the server says otherwise, the user is told. */
 export const loadToastPreference = async (user: BrainUser): Promise<void> => {
   const silenced = await user.api.getLearningToastSilenced()
-  if (silenced !== null && !user.hasChosenToasts) user.areToastsSilenced = silenced
+  // What the user has chosen meanwhile is newer.
+  user.areToastsSilenced ??= silenced
 }
 
-export const showLearningToast = (
+export const showLearningToast = async (
   { events }: Pick<BrainContext, 'events'>,
   user: BrainUser,
   verdict: EmailBrainDraftEditLearn | null,
-): void => {
+): Promise<void> => {
   if (!verdict?.learned) return
+  // After a start without a network.
+  if (user.areToastsSilenced === null) await loadToastPreference(user)
+  if (user.over.aborted) return
   const { summaryMd: summary, whatChanged, sectionUpdatesApplied } = verdict
   const obstacle = obstacleOf(user, summary)
   if (!summary || obstacle) {

@@ -111,8 +111,7 @@ export const createEmailBrainService = ({ auth, environment, userDataPath, timin
       needsRefresh: false,
       rebuild: null,
       toasts: new RateLimiter2(timing.toastWindowMs),
-      areToastsSilenced: false,
-      hasChosenToasts: false,
+      areToastsSilenced: null,
     }
     const timer = setInterval(() => void operations.refresh('timer'), timing.refreshIntervalMs).unref()
     over.addEventListener('abort', () => clearInterval(timer))
