@@ -172,6 +172,9 @@ test('the lists that screens edit are never set back by an answer from before a 
   expect(main.brain.callsOf('getCategories')).toHaveLength(2)
   // The home shows the categories too, after the save and after the correction.
   expect(main.agent.callsOf('homeRefreshTaxonomy')).toHaveLength(2)
+  await store.forgetItem({ sectionId: 'todo-classification', itemId: 'mine' })
+  expect(store.categoriesCache).toBeNull()
+  expect(main.agent.callsOf('homeRefreshTaxonomy')).toHaveLength(3)
 
   const [first, ...others] = await store.getSkills()
   const slug = first?.slug ?? ''

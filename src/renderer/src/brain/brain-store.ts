@@ -36,6 +36,8 @@ type BrainState = {
   rebuildError: string | null
 }
 
+const CATEGORIES_SECTION_ID = 'todo-classification'
+
 const log = getLogger('Brain')
 
 export const useEmailBrainStore = defineStore('emailBrain', () => {
@@ -137,6 +139,21 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
   /** The agent's home sorts its to-dos into them. */
   const tellHome = () => void callMain(main => main.nativeAgent?.homeRefreshTaxonomy())
 
+  /** The page of what was learned corrects the categories too. */
+  const followCorrection = ({ sectionId }: Readonly<{ sectionId: string }>): void => {
+    if (sectionId !== CATEGORIES_SECTION_ID) return
+    categories.drop()
+    tellHome()
+  }
+  const fixItem = async (request: RequestOf<'fixItem'>): Promise<void> => {
+    await brainCalls.fixItem(request)
+    followCorrection(request)
+  }
+  const forgetItem = async (item: RequestOf<'forgetItem'>): Promise<void> => {
+    await brainCalls.forgetItem(item)
+    followCorrection(item)
+  }
+
   /** Replaces the whole list, and answers it as stored. */
   const saveCategories = async (request: RequestOf<'saveCategories'>): Promise<readonly InboxCategory[]> => {
     const isSameUser = user.fence()
@@ -184,6 +201,8 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     liveProfile,
     liveProfileIsStructured,
     ...brainCalls,
+    fixItem,
+    forgetItem,
     loadCached,
     rebuild,
     attach,

@@ -23,6 +23,11 @@ export const useCachedCopy = <Value>(
     value: toRef(state, 'value'),
     epoch,
     write,
+    /** For a change that the server has made elsewhere: the next screen loads it anew. */
+    drop(): void {
+      state.value = null
+      epoch.value += 1
+    },
     /** For someone who waits for the answer: it is written whatever has happened in the meantime. */
     async load(): Promise<Value> {
       const isSameUser = user.fence()
