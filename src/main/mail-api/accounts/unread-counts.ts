@@ -4,7 +4,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
-import { parseComputedAt } from '../actions/write-timing.ts'
+import { parseComputedAt, takeDeviceTime } from '../actions/write-timing.ts'
 import type { DirectRoute } from '../direct/direct-route.ts'
 import type { MailApi } from '../mail-api.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
@@ -38,11 +38,11 @@ export const unreadCounts = ({ transport, direct }: MailApi) => ({
     for (const accountId of direct.runtime()?.activeAccountIds() ?? []) {
       counts.delete(accountId)
       instants.delete(accountId)
-      const startedAtMs = Date.now()
+      const startedAt = takeDeviceTime()
       const counted = await countOnDevice(direct, accountId)
       if (!counted) continue
       counts.set(accountId, counted)
-      instants.set(accountId, startedAtMs)
+      instants.set(accountId, startedAt)
     }
 
     const result = Object.fromEntries(counts)

@@ -13,7 +13,7 @@ import { MailApiError } from '../mail-api-error.ts'
 import { type BatchActionResult, mergeBatchResult, parseBatchAnswer } from './batch-result.ts'
 import { EMAILS_PATH, type MessageTarget, messageFields, postQueuedChange } from './single-actions.ts'
 import { deleteEmail } from './single-requests.ts'
-import { timingSince, writeTimingOf } from './write-timing.ts'
+import { takeDeviceTime, timingSince, writeTimingOf } from './write-timing.ts'
 
 export type BatchItem = MessageTarget &
   Readonly<{
@@ -105,7 +105,7 @@ const changeOnDevice = async (
   group: Items,
 ): Promise<BatchActionResult | null> => {
   const ids = [...new Set(group.map(({ emailId }) => emailId))]
-  const issuedAt = Date.now()
+  const issuedAt = takeDeviceTime()
   try {
     const served = await api.direct._direct(accountId, batch.action, imap =>
       imap.mutate(ids, batch.mutation, undefined, batch.extra?.folder_id, group[0]?.copyNotes),

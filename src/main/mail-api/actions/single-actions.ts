@@ -7,7 +7,7 @@ import type { CopyNotes, NativeImap, NativeMailAction, NativeMoveResult } from '
 import { NativeMailError } from '../direct/native-mail-error.ts'
 import type { MailApi } from '../mail-api.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
-import { parseWriteTiming, stampWriteTiming, timingSince } from './write-timing.ts'
+import { parseWriteTiming, stampWriteTiming, takeDeviceTime, timingSince } from './write-timing.ts'
 
 export type MessageTarget = Readonly<{
   emailId: string
@@ -118,7 +118,7 @@ export const _simpleAction = async (
   action: string,
   onDevice: DirectChange = async () => [],
 ): Promise<SingleActionResult> => {
-  const issuedAt = Date.now()
+  const issuedAt = takeDeviceTime()
   const served = await api.direct._direct(body.account_id, action, onDevice)
   if (served) return stampWriteTiming(served.value, timingSince(issuedAt))
   return stampWriteTiming([], parseWriteTiming(await postQueuedChange(api, action, path, body)))

@@ -17,7 +17,7 @@ import {
   postQueuedChange,
   type SingleActionResult,
 } from './single-actions.ts'
-import { parseWriteTiming, stampWriteTiming, timingSince } from './write-timing.ts'
+import { parseWriteTiming, stampWriteTiming, takeDeviceTime, timingSince } from './write-timing.ts'
 
 export type PhishingReport = Readonly<{
   /** What reached the provider. Gmail only takes the spam label, and IMAP knows no reports. */
@@ -59,7 +59,7 @@ export const singleRequests = (api: MailApi) => {
 
     async reportPhishing(target: MessageTarget): Promise<PhishingReport> {
       const action = 'reportPhishing'
-      const issuedAt = Date.now()
+      const issuedAt = takeDeviceTime()
       const served = await direct._direct(target.accountId, action, imap =>
         imap.mutate([target.emailId], 'junk', undefined, undefined, target.copyNotes),
       )

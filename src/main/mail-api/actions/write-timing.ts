@@ -21,10 +21,20 @@ export const stampWriteTiming = <Item>(
 
 export const writeTimingOf = (list: readonly unknown[]): WriteTiming | undefined => timings.get(list)
 
-/** For a change that this device has just made itself. Its clock may have been set back meanwhile. */
+let latestDeviceTime = 0
+
+/**
+ * For changes and counts that this device makes itself. Each time is later than the one before, also when the system's
+ * clock is set back: else no count would be new enough until it had caught up.
+ */
+export const takeDeviceTime = (): number => {
+  latestDeviceTime = Math.max(latestDeviceTime + 1, Date.now())
+  return latestDeviceTime
+}
+
 export const timingSince = (issuedAt: number): WriteTiming => ({
   providerRequestStartedAt: issuedAt,
-  acceptedAt: Math.max(issuedAt, Date.now()),
+  acceptedAt: takeDeviceTime(),
 })
 
 export const parseWriteTiming = (answer: unknown): WriteTiming | undefined => {

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ok } from '#local-backend/answers.ts'
 import { computedAtOf } from '#main/mail-api/accounts/unread-counts.ts'
 import type { ProviderKind } from '#shared/mail/account-ids.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { COUNTS_ROUTE, openBadges, openImapBadges } from '#tests/support/mailbox/open-badges.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
@@ -184,4 +185,22 @@ test('a debt asks for counts until one contains it, and the close leaves no time
   expect(countPollClock.armedDelays()).toEqual([30_000])
   await opened.service.close()
   expect(countPollClock.armedDelays()).toEqual([])
+})
+
+test('the badge of an IMAP folder follows changes after the clock was set back', async () => {
+  const { accountId, connectOtherClient, query, stores, ...opened } = await openImapBadges()
+  const client = await connectOtherClient()
+  for (const subject of ['One', 'Two', 'Three']) await client.append('Junk', plainMessage(subject))
+  await opened.pull(accountId, 'Junk')
+  const countAfterReading = async (subject: string) => {
+    const emailId = String(query('SELECT id FROM emails WHERE subject = ?', subject)[0])
+    await stores().opsService.markRead({ accountId, emailId, isRead: true })
+    await opened.untilSettled()
+    await opened.refreshCounts()
+    return opened.badgeOf(accountId, 'Junk')
+  }
+  expect(await countAfterReading('One')).toBe(2)
+  vi.setSystemTime(Date.now() - 3_600_000)
+  afterUse(() => vi.useRealTimers())
+  expect(await countAfterReading('Two')).toBe(1)
 })
