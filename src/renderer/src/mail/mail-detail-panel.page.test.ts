@@ -162,6 +162,20 @@ test('Bcc hides behind the count, and the keyboard keeps its place when the reci
   await expect.element(button('1 more')).toHaveFocus()
 })
 
+test('a long list of recipients stays unfolded when its message is read anew', async () => {
+  const props = showPanel({ detail: email({ to: people(22) }) })
+  await button(/^\d+ more$/).click()
+  await button('3 more').click()
+  const countChips = () => document.querySelectorAll('.field-chips .chip:not(.overflow-btn)').length
+  expect(countChips()).toBe(22)
+  props.detail = email({ to: people(22), unread: true })
+  await nextTick()
+  expect(countChips()).toBe(22)
+  props.detail = email({ to: people(23) })
+  await nextTick()
+  expect(countChips()).toBe(19)
+})
+
 test('remote pictures are allowed for one message, or by the preference', async () => {
   const htmlBody = '<img src="https://tracker.invalid/p.gif" width="1" height="1">'
   const isPictureShown = () => Boolean(frameDocument()?.querySelector('img[src^="https:"]'))
