@@ -1,7 +1,7 @@
 // Which folders hold a message. Two accounts may share one mailbox: each has rows of its own and touches no others.
 
 import type { EmailRow } from '#shared/types/email.ts'
-import { RESTORE_PIN_SQL } from '../core/overlay-sql.ts'
+import { bClassFolderOverlay, RESTORE_PIN_SQL } from '../core/overlay-sql.ts'
 import { _normaliseFolderIdSet, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from './folder-counters.ts'
@@ -24,6 +24,15 @@ export const folderMembership = (store: StoreContext) => ({
   /** The name by which the queue of changes asks for the same. */
   listFolderIdsForEmails: (accountId: string, emailIds: readonly string[]): FoldersById =>
     readFoldersByEmail(store, accountId, emailIds),
+
+  /**
+   * Those that lie neither in their folder nor in the target, or are on their way out of their folder. One that is not
+   * cached may be anywhere, and is not among them.
+   */
+  listEmailsTakenElsewhere: (places: readonly FiledEmail[], targetFolderId: string): readonly string[] =>
+    store
+      .all<{ email_id: string }>(TAKEN_ELSEWHERE, { places: JSON.stringify(places), target: targetFolderId })
+      .map(row => row.email_id),
 
   /** Of all accounts. */
   getFoldersForEmail: (emailId: string): readonly string[] =>
@@ -57,6 +66,19 @@ export const folderMembership = (store: StoreContext) => ({
 })
 
 type FoldersById = ReadonlyMap<string, readonly string[]>
+type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId: string }>
+
+const FOLDERS_OF_PLACE =
+  'SELECT 1 FROM email_folders ef WHERE ef.account_id = place.account_id AND ef.email_id = place.email_id'
+
+const TAKEN_ELSEWHERE = `
+  WITH place AS (
+    SELECT value ->> 'emailId' AS email_id, value ->> 'accountId' AS account_id, value ->> 'folderId' AS folder_id
+    FROM json_each(:places))
+  SELECT email_id FROM place
+  WHERE NOT ${bClassFolderOverlay('place.email_id', 'place.folder_id', 'place.account_id')}
+    OR (EXISTS (${FOLDERS_OF_PLACE})
+      AND NOT EXISTS (${FOLDERS_OF_PLACE} AND ef.folder_id IN (place.folder_id, :target)))`
 
 /** Takes the message out of all other folders of this account. */
 export const replaceEmailFolders = (

@@ -1,18 +1,20 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { moveToFolderBatchAwaitOutcome } from '#main/mail/mailbox/changes/batch-actions.ts'
+import { moveRemainingBatchAwaitOutcome } from '#main/mail/mailbox/changes/batch-actions.ts'
 import { createFolder } from '#main/mail/mailbox/changes/folder-creation.ts'
 import { listLocalWindow } from '#main/mail/mailbox/lists/local-window.ts'
-import { openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { dataOf, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { OneClickTidyService } from './service.ts'
 import { configureOneClickTidyGate } from './tidy-gate.ts'
 
 const MOVE = 'POST /api/vu-zodar/emails/move-to-folder-batch'
 
-test('an undo also brings back mail whose move the server has not answered yet', async () => {
+/** A plan that files the whole inbox into a new folder. */
+const planTidy = async (subjects: readonly string[], timeoutMs?: number) => {
   configureOneClickTidyGate({ readSetting: () => true, isDogfood: async () => true })
   onTestFinished(() => configureOneClickTidyGate({ readSetting: () => false, isDogfood: async () => false }))
-  const { auth, environment, backend, mail, mailbox, pull, untilSettled } = await openMailCalls()
+  const opened = await openMailCalls()
+  const { auth, environment, mail, mailbox, pull } = opened
   const server = mail.of('outlook')
   const { accountId } = server
   const folderId = server.folderId('inbox')
@@ -23,12 +25,12 @@ test('an undo also brings back mail whose move the server has not answered yet',
     listLocal: request => listLocalWindow(mailbox, request),
     canCreateFolder: () => true,
     createFolder: folder => createFolder(mailbox, folder),
-    moveBatch: move => moveToFolderBatchAwaitOutcome(mailbox, { ...move, timeoutMs: 1 }),
+    moveBatch: move => moveRemainingBatchAwaitOutcome(mailbox, { ...move, ...(timeoutMs && { timeoutMs }) }),
     onProgress: () => {
       throw new Error('The window is gone')
     },
   })
-  const emailIds = ['Larch 1', 'Larch 2'].map(subject => server.deliver({ subject }).id)
+  const emailIds = subjects.map(subject => server.deliver({ subject }).id)
   await pull(accountId, folderId)
   const { planId, groups } = await tidy.plan({
     accountId,
@@ -37,11 +39,26 @@ test('an undo also brings back mail whose move the server has not answered yet',
     newFolderNames: ['Larch'],
     requestId: 'plan',
   })
-  const placesOnServer = () => emailIds.map(id => server.find(id)?.folderIds[0])
+  return {
+    ...opened,
+    accountId,
+    folderId,
+    trashId: server.folderId('trash'),
+    tidy,
+    planId,
+    selections: groups.map(group => ({ folderId: group.folderId, emailIds })),
+    emailIds,
+    placesOnServer: () => emailIds.map(id => server.find(id)?.folderIds[0]),
+  }
+}
 
+test('an undo also brings back mail whose move the server has not answered yet', async () => {
+  const { backend, folderId, placesOnServer, planId, selections, tidy, untilSettled } = await planTidy(
+    ['Larch 1', 'Larch 2'],
+    1,
+  )
   const held = Promise.withResolvers<void>()
   backend.faults.plan(MOVE, { heldUntil: held.promise })
-  const selections = groups.map(group => ({ folderId: group.folderId, emailIds }))
   const applied = await tidy.apply({ planId, selections, requestId: 'apply' })
   expect(applied).toMatchObject({
     moved: 0,
@@ -59,4 +76,30 @@ test('an undo also brings back mail whose move the server has not answered yet',
   expect(await tidy.apply({ planId, selections })).toMatchObject({ failed: [], createdFolders: 0 })
   await untilSettled()
   expect(placesOnServer()).toEqual([applied.destinations[0]?.folderId, applied.destinations[0]?.folderId])
+})
+
+test('what the user has deleted since the plan was made stays in the trash, also when the tidy is undone', async () => {
+  const opened = await planTidy(['Larch 1', 'Larch 2', 'Larch 3', 'Larch 4'])
+  const { accountId, backend, call, emailIds, folderId, placesOnServer, planId, selections } = opened
+  const { tidy, trashId, untilSettled } = opened
+  const [first = '', second = '', third = ''] = emailIds
+  const remove = (emailId: string, from: string) =>
+    dataOf(call.deleteBatch({ items: [{ emailId, accountId, accountEmail: '', folderId: from }] }))
+
+  await remove(first, folderId)
+  await untilSettled()
+  const applied = await tidy.apply({ planId, selections })
+  expect(applied).toMatchObject({ moved: 3, failed: [] })
+
+  const larch = applied.destinations[0]?.folderId ?? ''
+  await remove(second, larch)
+  await untilSettled()
+  // The server has not heard of the last one yet.
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan('POST /api/vu-zodar/emails/delete-batch', { heldUntil: held.promise })
+  await remove(third, larch)
+  expect(await tidy.undo(planId)).toMatchObject({ restored: 1, failed: 0, pending: 0 })
+  held.resolve()
+  await untilSettled()
+  expect(placesOnServer()).toEqual([trashId, trashId, trashId, folderId])
 })

@@ -1,5 +1,5 @@
 import { OneClickTidyService } from '#main/ai/tidy/service.ts'
-import { moveToFolderBatchAwaitOutcome } from '#main/mail/mailbox/changes/batch-actions.ts'
+import { moveRemainingBatchAwaitOutcome } from '#main/mail/mailbox/changes/batch-actions.ts'
 import { createFolder } from '#main/mail/mailbox/changes/folder-creation.ts'
 import { listLocalWindow } from '#main/mail/mailbox/lists/local-window.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
@@ -20,7 +20,7 @@ export const createTidy = (
     listLocal: request => listLocalWindow(mailbox, request),
     canCreateFolder: supportsFolderCreation,
     createFolder: folder => createFolder(mailbox, folder),
-    moveBatch: move => moveToFolderBatchAwaitOutcome(mailbox, move),
+    moveBatch: move => moveRemainingBatchAwaitOutcome(mailbox, move),
     onProgress: event => sendToAllWindows('mail', 'onTidyProgress', event),
   })
   return { services: { tidy }, signOut: [{ name: 'tidy plans', run: () => tidy.reset() }] }

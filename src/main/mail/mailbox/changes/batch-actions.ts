@@ -95,6 +95,25 @@ export const moveToFolderBatchAwaitOutcome = async (
   }
 }
 
+/**
+ * The same for messages that the user has seen there some time ago. Those that were deleted or filed elsewhere since stay
+ * where they are, and are not in the answer.
+ */
+export const moveRemainingBatchAwaitOutcome = async (
+  mailbox: MailboxContext,
+  batch: Parameters<typeof moveToFolderBatchAwaitOutcome>[1],
+): Promise<AwaitedMoves> => {
+  const { movedIds } = _requireOps(mailbox)
+  const places = batch.items.map(({ emailId, accountId, folderId }) => ({
+    emailId: movedIds.resolve(emailId),
+    accountId,
+    folderId,
+  }))
+  const taken = new Set(await mailbox.storage?.listEmailsTakenElsewhere(places, batch.targetFolderId))
+  const items = batch.items.filter(({ emailId }) => !taken.has(movedIds.resolve(emailId)))
+  return moveToFolderBatchAwaitOutcome(mailbox, { ...batch, items })
+}
+
 const queueMoves = (mailbox: MailboxContext, batch: MoveBatch): Promise<readonly QueuedMove[]> =>
   _requireOps(mailbox).moveBatch({ ...toQueueInput(batch), targetFolderId: batch.targetFolderId })
 
