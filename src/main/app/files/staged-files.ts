@@ -2,7 +2,7 @@
 // share, so theirs is a folder that only its owner can enter.
 
 import { hash } from 'node:crypto'
-import { lstat, mkdir, mkdtemp } from 'node:fs/promises'
+import { chmod, lstat, mkdir, mkdtemp } from 'node:fs/promises'
 import { join } from 'node:path'
 import { safeFileName } from '#main/foundation/safe-file-name.ts'
 import { UNNAMED_ATTACHMENT } from '#shared/mail/attachment-url.ts'
@@ -21,13 +21,19 @@ export class StagedFiles {
     this.#usualFolder = join(temporaryFolder, FOLDER)
   }
 
-  /** The same attachment always gets the same path. */
+  /**
+   * The same attachment always gets the same path, so that each opening replaces the copy. It can only be read: other
+   * programs then ask where to save what the user has changed.
+   */
   async write(file: AttachmentRequest, bytes: Uint8Array): Promise<string> {
     const key = hash('sha256', keyOf(file)).slice(0, KEY_LENGTH)
     const folder = join(await this.#openFolder(), key)
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const path = join(folder, safeFileName(file.filename) || UNNAMED_ATTACHMENT)
+    // Windows replaces no file that can only be read.
+    await chmod(path, 0o600).catch(ignoreMissing)
     await writeWholeFile(path, bytes, { isPrivate: true })
+    await chmod(path, 0o400)
     return path
   }
 
@@ -49,6 +55,10 @@ const keyOf = (file: AttachmentRequest): string => {
 
 const ignoreExisting = (error: NodeJS.ErrnoException): void => {
   if (error.code !== 'EEXIST') throw error
+}
+
+const ignoreMissing = (error: NodeJS.ErrnoException): void => {
+  if (error.code !== 'ENOENT') throw error
 }
 
 /** A real folder, ours, and closed to others. On Windows every user has a temporary folder of their own. */

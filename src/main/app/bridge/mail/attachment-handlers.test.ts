@@ -105,7 +105,8 @@ test.each([
     stored,
   ])
   for (const path of opened) expect(readFileSync(path, 'utf8')).toBe(TEXT)
-  expect(statSync(staged).mode & 0o777).toBe(0o600)
+  // What another program saved there would be lost when the file is opened again.
+  expect(statSync(staged).mode & 0o777).toBe(0o400)
 })
 
 test('saving starts no program, whatever its name pretends', async () => {
