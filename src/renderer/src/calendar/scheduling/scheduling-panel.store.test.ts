@@ -9,11 +9,14 @@ import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openBookingLinks } from '#tests/support/store/open-booking-links.ts'
 import { useBookingLink } from '../booking-link.ts'
 import { cohostV2Gate } from './cohosting/cohost-gate.ts'
+import { useInvites } from './cohosting/use-invites.ts'
 import { addDraftHost, emptyRosterDraft } from './hosts/roster-draft.ts'
 import { useSchedulingPanel } from './use-scheduling-panel.ts'
 
 const API = '/api/ai-calendar/scheduling'
 const LINKS: Endpoint = `GET ${API}/event-types`
+const LINK: Endpoint = `GET ${API}/event-types/{id}`
+const INVITATIONS: Endpoint = `GET ${API}/host-invites`
 const OTHERS_LINKS: Endpoint = `GET ${API}/cohosting`
 const BOOKINGS: Endpoint = `GET ${API}/bookings`
 const CHANGE_LINK: Endpoint = `PUT ${API}/event-types/{id}`
@@ -68,19 +71,25 @@ type World = Awaited<ReturnType<typeof openBookingLinks>>
 
 // The first one: a window hears of the network through the bridge that it has begun with.
 test('lists that could not be read without a network are there once the servers answer', async () => {
-  const { panel, state, tellNetworkState } = await openPanel({
-    async prepare({ backend }) {
-      for (const endpoint of [SCHEDULES, OTHERS_LINKS])
-        backend.faults.plan(endpoint, { answer: json({ status: 1 }, 409) })
+  const refused = { answer: json({ status: 1 }, 409) }
+  const { panel, state, editor, link, backend, setUp, tellNetworkState } = await openPanel({
+    async prepare({ backend, createLink }) {
+      await createLink({ status: 'inactive' })
+      for (const endpoint of [SCHEDULES, OTHERS_LINKS]) backend.faults.plan(endpoint, refused)
     },
   })
   await expect.poll(() => [state.loading, panel.cohosting.loading]).toEqual([false, false])
   expect([state.schedulesLoaded, state.error]).toEqual([false, expect.any(String)])
+  for (const endpoint of [LINK, INVITATIONS]) backend.faults.plan(endpoint, refused)
+  panel.openEditor(link())
+  const invitations = setUp(() => useInvites({ disabled: () => false, onBusy() {} }))
+  await expect.poll(() => [state.rosterLoadFailed, invitations.loadError !== '']).toEqual([true, true])
   tellNetworkState('offline')
   await nextTick()
   tellNetworkState('online')
   await expect.poll(() => [state.schedulesLoaded, panel.cohosting.loaded]).toEqual([true, true])
-  expect([state.error, panel.cohosting.loadErrorKey]).toEqual(['', ''])
+  await expect.poll(() => [state.rosterLoadFailed, invitations.loaded]).toEqual([false, true])
+  expect([state.error, panel.cohosting.loadErrorKey, editor.isEditorOpen]).toEqual(['', '', true])
 })
 
 test('what others have done since the pages were opened shows once the user looks', async () => {

@@ -2,6 +2,7 @@
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { reactive, ref, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import type { SchedulingHostInvite, SchedulingHostInviteAnswer } from '#shared/types/scheduling.ts'
 import { REQUEST_FAILED_KEY, schedulingErrorKey } from '../error-keys.ts'
@@ -73,6 +74,7 @@ export const useInvites = ({ disabled, onBusy }: Host) => {
   void refreshInvites()
   // It could not while another change was on its way.
   watch(disabled, () => !loaded.value && void refreshInvites())
+  whenServersAnswerAgain(() => loadError.value && void refreshInvites())
   tryOnScopeDispose(() => {
     isAlive = false
     if (respondingId.value) onBusy(false)

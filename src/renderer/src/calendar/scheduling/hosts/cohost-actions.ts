@@ -1,6 +1,7 @@
 // The invitations of the edited link, and its hosts as the server has them.
 
 import { watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import type { PanelContext } from '../panel-context.ts'
 
 export const cohostActions = ({
@@ -33,6 +34,9 @@ export const cohostActions = ({
     () => (cohostV2.value && editor.hasSession ? editor.editingTypeId : null),
     id => id && void loadEditorRoster(id),
   )
+  whenServersAnswerAgain(() => {
+    if (state.rosterLoadFailed && editor.editingTypeId) void loadEditorRoster(editor.editingTypeId)
+  })
 
   return {
     async resendCohost(hostKey: string): Promise<void> {

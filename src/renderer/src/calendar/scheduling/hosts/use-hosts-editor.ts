@@ -3,6 +3,7 @@
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type {
@@ -209,6 +210,7 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     },
     { flush: 'sync' },
   )
+  whenServersAnswerAgain(() => rosterError.value && void refreshHosts())
   tryOnScopeDispose(() => {
     isAlive = false
     begin()
