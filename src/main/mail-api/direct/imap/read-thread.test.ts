@@ -88,6 +88,14 @@ test.each([
   expect(server.commands).toEqual([])
 })
 
+test('a folder that may be seen and not opened hides no conversation', async () => {
+  const { imap, server } = await openScriptedImap()
+  server.answer(/^LIST/, ['* LIST () "/" Shared', '* LIST () "/" INBOX', 'OK Done'])
+  server.answer(/^EXAMINE .*Shared/, ['NO [NOPERM] Permission denied'])
+  expect(await imap.thread(THREAD)).toEqual([])
+  await expect(imap.thread(THREAD, 'Shared')).rejects.toThrow()
+})
+
 test('a crafted root forms no second command', async () => {
   const { imap, server, sent } = await openScriptedImap()
   server.answer(/^EXAMINE/, ['* 1 EXISTS', '* OK [UIDVALIDITY 1] Fine', '* OK [UIDNEXT 2] Fine', 'OK Done'])

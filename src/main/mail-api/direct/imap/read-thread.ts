@@ -8,6 +8,7 @@ import {
   parseImapRfcThreadId,
 } from '#shared/mail/imap-thread-ids.ts'
 import { IMAP_THREAD_MEMBER_LIMIT } from '#shared/mail/limits.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import { MESSAGE_REF_PREFIX } from '../message-ref.ts'
 import { decodeMessages, decodeOrUseEnvelope } from '../mime/decode-message.ts'
 import type { DecodedEmail } from '../mime/decoded-email.ts'
@@ -33,15 +34,23 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
       : (await context.folders(priority)).filter(isSelectable).map(({ path }) => path)
     const namesRoot = { or: THREADING_HEADERS.map(name => ({ header: { [name]: root } })) }
     const candidates: DecodedEmail[] = []
+    const refusals: unknown[] = []
     for (const folder of folders) {
-      const { rows, validity } = await context._run('thread', folder, priority, async client => {
-        const { validity } = await examineFolder(client, folder)
-        const hits = await searchUids(client, namesRoot)
-        assertWithinBudget(candidates.length + hits.length)
-        return { validity, rows: await _fetch(client, credentials, hits, { includeBody: true }) }
-      })
-      candidates.push(...(await decodeMessages(rows, folder, validity, credentials)))
+      try {
+        const { rows, validity } = await context._run('thread', folder, priority, async client => {
+          const { validity } = await examineFolder(client, folder)
+          const hits = await searchUids(client, namesRoot)
+          assertWithinBudget(candidates.length + hits.length)
+          return { validity, rows: await _fetch(client, credentials, hits, { includeBody: true }) }
+        })
+        candidates.push(...(await decodeMessages(rows, folder, validity, credentials)))
+      } catch (error) {
+        // A shared folder may be listed and closed to this user, and one that was just deleted is listed for a minute.
+        if (recordOf(error).responseStatus !== 'NO') throw error
+        refusals.push(error)
+      }
     }
+    if (folders.length > 0 && refusals.length === folders.length) throw refusals[0]
     return candidates
   }
 
