@@ -84,7 +84,7 @@ test('what the user has deleted since the plan was made stays in the trash, also
   const { tidy, trashId, untilSettled } = opened
   const [first = '', second = '', third = ''] = emailIds
   const remove = (emailId: string, from: string) =>
-    dataOf(call.deleteBatch({ items: [{ emailId, accountId, accountEmail: '', folderId: from }] }))
+    dataOf(call.deleteBatch({ items: [{ emailId, accountId, folderId: from }] }))
 
   await remove(first, folderId)
   await untilSettled()
