@@ -42,6 +42,7 @@ test.each([
     `${PLACEHOLDER} style="width:100px;height:20px">&lt;b&gt;</span>`,
   ],
   ['<img src="//x" height=10 alt=a>', `${PLACEHOLDER} style="height:10px"></span>`],
+  ['<img src="//x" alt="Fish &amp; chips">', `${PLACEHOLDER}>Fish &amp; chips</span>`],
 ])('%s is held back until pictures are allowed', (htmlBody, bodyContent) => {
   expect(build({ htmlBody })).toEqual({ bodyContent, blocked: true })
   expect(build({ htmlBody, loadRemoteImages: true })).toEqual({ bodyContent: htmlBody, blocked: false })

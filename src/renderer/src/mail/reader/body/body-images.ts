@@ -108,6 +108,8 @@ const buildPlaceholder = (attributeText: string, defaultLabel: string, sourceAtt
   )
   const style = [width && `width:${width}px`, height && `height:${height}px`].filter(Boolean).join(';')
   const isTooSmallForLabel = Number(width) < LABEL_MIN_WIDTH_PX || Number(height) < LABEL_MIN_HEIGHT_PX
-  const label = isTooSmallForLabel ? '' : (extractAttr(attributeText, 'alt') ?? defaultLabel)
-  return `<span class="blocked-img"${sourceAttribute}${style && ` style="${style}"`}>${escapeHtml(label)}</span>`
+  // What stands in an attribute is escaped already, up to its angle brackets: "&amp;" would show as such.
+  const alt = extractAttr(attributeText, 'alt')?.replace(/[<>]/g, bracket => escapeHtml(bracket))
+  const label = isTooSmallForLabel ? '' : (alt ?? escapeHtml(defaultLabel))
+  return `<span class="blocked-img"${sourceAttribute}${style && ` style="${style}"`}>${label}</span>`
 }
