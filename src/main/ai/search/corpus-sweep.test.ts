@@ -64,6 +64,13 @@ test('every part of the mail is judged, and each answer brings all finds so far'
   expect(requests).toHaveLength(4)
 })
 
+test('a repeated search shows no mail that was deleted since, and the rest as it is now', async () => {
+  const { service, requests } = openSweep()
+  await service.sweep({ query: 'larch', rows: rows('AB') })
+  const { hits } = await service.sweep({ query: 'larch', rows: [{ ...rowOf('B'), unread: true }] })
+  expect([hits.map(({ id, unread }) => [id, unread]), requests.length]).toEqual([[['B', true]], 1])
+})
+
 test.each<[query: string, ids: string, options: Options, reason: string, counts: string]>([
   [' ', 'A', {}, 'empty_query', '0 0'],
   ['larch', '', {}, 'empty_corpus', '0 0'],

@@ -83,8 +83,10 @@ export class ZaraCorpusSweep {
     if (rows.length === 0) return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'empty_corpus' } }
     const question = `${scopeKey}\0${words.toLowerCase()}`
     const known = this.#cache.get(question)
-    if (known)
-      return { hits: mergeSweepHits(known.hits, excludeIds), meta: { ...known.meta, reason: 'cache' } }
+    if (known) {
+      const hits = mergeSweepHits(renewHits(known.hits, rows), excludeIds)
+      return { hits, meta: { ...known.meta, reason: 'cache' } }
+    }
 
     const generation = this.#generation
     const findings = await this.#ask(sweep, words, () => generation === this.#generation)
@@ -145,6 +147,15 @@ export class ZaraCorpusSweep {
     const isUnanswered = answers.every(({ hasFailed }) => hasFailed)
     return { hits, meta: { ...meta, reason: isUnanswered ? 'all_shards_failed' : 'no_hits' } }
   }
+}
+
+/** What the user has deleted or read since shows as it is now. */
+const renewHits = (hits: readonly SweepHit[], rows: readonly CorpusRow[]): readonly SweepHit[] => {
+  const rowOf = new Map(rows.map(row => [row.id, row]))
+  return hits.flatMap(hit => {
+    const row = rowOf.get(hit.id)
+    return row ? { ...hit, ...row } : []
+  })
 }
 
 const readShardAnswer = (payload: unknown): ShardAnswer => {
