@@ -318,6 +318,20 @@ test.each([
   expect(email.calendarData).toBe(isKept ? calendar : undefined)
 })
 
+test.each([
+  ['text/calendar; charset=iso-8859-1', 'latin1'],
+  ['text/calendar', 'latin1'],
+  ['text/calendar', 'utf8'],
+] as const)('an invitation in %s, written as %s, keeps its letters', async (type, encoding) => {
+  const calendar = 'SUMMARY:Jahresgespräch im Büro'
+  const source = multipart(
+    'alternative',
+    part('text/plain', 'Hi'),
+    part(type, Buffer.from(calendar, encoding)),
+  )
+  expect((await decode({ source })).calendarData?.trim()).toBe(calendar)
+})
+
 test('10,000 nested parts fail a single read; in a list the message appears from its envelope', async () => {
   const crafted = {
     uid: 2,

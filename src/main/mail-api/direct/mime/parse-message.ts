@@ -1,7 +1,8 @@
 import type { MessageStructureObject } from 'imapflow'
 import type { Attachment, ParsedMail } from 'mailparser'
+import { filledText, recordOf } from '#shared/read-fields.ts'
 import { importInSteps } from '../import-in-steps.ts'
-import { codecHints } from './choose-codec.ts'
+import { type CodecHints, codecHints, decodeBytes } from './choose-codec.ts'
 import type { FetchedRow } from './decoded-email.ts'
 import { type HeaderFields, readEnvelopeFields, readHeaderFields } from './header-fields.ts'
 import { collectParts, declaredCharsets, isTextMedia } from './part-walk.ts'
@@ -36,7 +37,7 @@ export const parseMessage = async (
     text: (await textOf(mail, maxHtmlLength)) || null,
     html: mail.html || null,
     attachments: mail.attachments,
-    calendarData: calendarDataOf(mail.attachments),
+    calendarData: calendarDataOf(mail.attachments, codecHints([], presetLabels)),
   }
   return { fields, body }
 }
@@ -98,10 +99,12 @@ export const textOfHtml = async (
   return (await runParser(message, maxHtmlLength)).text
 }
 
-const calendarDataOf = (attachments: readonly Attachment[]): string | undefined => {
-  const content = attachments.find(
+const calendarDataOf = (attachments: readonly Attachment[], hints: CodecHints): string | undefined => {
+  const calendar = attachments.find(
     ({ contentType, filename }) =>
       contentType.toLowerCase() === 'text/calendar' || filename?.toLowerCase().endsWith('.ics'),
-  )?.content
-  return content && content.length <= MAX_CALENDAR_BYTES ? content.toString() : undefined
+  )
+  if (!calendar || calendar.content.length > MAX_CALENDAR_BYTES) return undefined
+  const { params } = recordOf(calendar.headers.get('content-type'))
+  return decodeBytes(calendar.content, filledText(recordOf(params).charset), hints)
 }
