@@ -18,6 +18,7 @@ import type {
   ReplySuggestionRequest,
 } from '#shared/types/ai-write.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { NetworkState } from '#shared/types/op-queue.ts'
 import { openEditorAtCaret } from './editor-at-caret.ts'
 import { exampleEmail } from './example-emails.ts'
 import { openPageBridge } from './page-bridge.ts'
@@ -34,7 +35,7 @@ export const PANEL_BODY = '<p>Hello Ida,</p><p>Kind regards</p>'
 export const openWritingPanel = async ({
   trigger = 'toolbar' as AiWriteTrigger,
   body = PANEL_BODY,
-  suggestions = ['Yes'],
+  suggestions = ['Yes'] as readonly string[],
   ownPrompts = [] as readonly AiShortcut[],
 } = {}) => {
   const requests: AiDraftWriteStart[] = []
@@ -119,6 +120,7 @@ export const openWritingPanel = async ({
     inputs,
     start,
     prompt,
+    tellNetworkState: (state: NetworkState) => push('mail', 'onOpsNetworkStateChanged', { state }),
     /** What the dictation service understands. The microphone itself hears nothing. */
     async hear(text: string) {
       await expect.poll(() => dictations.length).toBeGreaterThan(0)

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { defineComponent, h } from 'vue'
+import { useAiShortcuts } from '#renderer/compose/ai-shortcuts-store.ts'
 import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
 import type { AgentLanguageState } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -39,6 +40,38 @@ const showTab = async () => {
   await expect.element(choice).toBeEnabled()
   return { saves, push, store }
 }
+
+// The first one: a window hears of the network through the bridge that it has begun with.
+test('language and prompts can be set once the servers answer', async () => {
+  let isOffline = true
+  const { push } = openPageBridge({
+    agentLanguage: {
+      get() {
+        if (isOffline) throw new Error('offline')
+        return { agentLanguage: 'de-DE', source: 'agent_i18n_set' }
+      },
+    },
+    aiShortcuts: {
+      list: () =>
+        isOffline ? { success: false, error: { message: 'offline' } } : { success: true, data: [] },
+    },
+    log: { forward: () => ({ success: true, data: true }) },
+  })
+  const loads: Promise<void>[] = []
+  showComponent({
+    setup() {
+      const language = useAgentLanguageChoice()
+      loads.push(useAgentLanguage().ensureLoaded(), useAiShortcuts().ensureLoaded())
+      return () => h(AssistantTab, { language })
+    },
+  })
+  await Promise.all(loads)
+  await expect.element(choice).toBeDisabled()
+  isOffline = false
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(choice).toHaveValue('de-DE')
+  await expect.element(page.getByText('No prompts yet')).toBeVisible()
+})
 
 test('the assistant writes in the language of the UI until one is chosen, and the last choice stays', async () => {
   const { saves, store } = await showTab()

@@ -8,6 +8,16 @@ import {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
+// The first one: a window hears of the network through the bridge that it has begun with.
+test('replies are suggested once the servers answer', async () => {
+  const suggestions: string[] = []
+  const { asked, tellNetworkState } = await openPanel({ trigger: 'auto_reply', suggestions })
+  await expect.poll(() => asked.length).toBe(1)
+  suggestions.push('Yes, gladly')
+  tellNetworkState('online')
+  await expect.element(button('Yes, gladly')).toBeVisible()
+})
+
 test('a wish becomes text in the message, which is kept only when the user accepts it', async () => {
   const { ask, answer, editor, session, requests, accepted, prompt } = await openPanel()
   await ask('Decline')
@@ -265,10 +275,10 @@ test('in a narrow window a further wish has room beside all that can be done wit
   expect(panel?.scrollWidth).toBe(panel?.clientWidth)
 })
 
-test('what was spoken follows what was typed, and a wish that is sent takes along what was understood', async () => {
+test('what was spoken follows what was typed, and goes along with a wish that is sent or kept', async () => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
   onTestFinished(() => void vi.restoreAllMocks())
-  const { prompt, hear, requests } = await openPanel()
+  const { prompt, hear, requests, panel } = await openPanel()
   await userEvent.fill(prompt, 'Decline ')
   await button('Dictate').click()
   await hear('but thank them ')
@@ -277,6 +287,11 @@ test('what was spoken follows what was typed, and a wish that is sent takes alon
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => requests[0]?.body.user_prompt).toBe('Decline but thank them')
   await expect.element(button('Dictate')).toHaveAttribute('aria-pressed', 'false')
+
+  await button('Dictate').click()
+  await hear('and be brief')
+  await expect.element(page.getByText('and be brief')).toBeVisible()
+  expect(panel.exportState().prompt).toBe('and be brief')
 })
 
 test('a panel that was left comes back with its text and its conversation', async () => {

@@ -8,8 +8,10 @@ import type { PanelContext } from './panel-context.ts'
 export const createPanelSnapshot = (panel: PanelContext, preview: ProposalPreview) => {
   const { inputs, fields } = panel
   return {
-    exportState: (): AiWritePanelState =>
-      structuredClone({
+    exportState(): AiWritePanelState {
+      // What has been spoken so far is part of the wish.
+      panel.dictation.commit()
+      return structuredClone({
         prompt: fields.prompt,
         chatHistory: fields.chatHistory,
         clarifyQuestion: fields.clarifyQuestion,
@@ -25,7 +27,8 @@ export const createPanelSnapshot = (panel: PanelContext, preview: ProposalPrevie
         originalContainerId: fields.originalContentContainerId,
         v2Preview: fields.v2Preview,
         v2PreviewContainers: fields.v2PreviewContainers,
-      }),
+      })
+    },
 
     /** Of what was proposed, only what the message still shows counts. */
     importState(state: AiWritePanelState): void {
