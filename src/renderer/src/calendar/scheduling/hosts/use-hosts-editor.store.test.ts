@@ -71,6 +71,23 @@ test('a live link is paused before somebody is invited to host it', async () => 
   ])
 })
 
+test('people can go on booking a live link when nobody could be invited to it', async () => {
+  const { createLink, setUp, refuse, api } = await openOlderFlow()
+  const link = await createLink({ assignmentMode: 'collective' })
+  const editor = setUp(() =>
+    useHostsEditor({ eventType: () => link, disabled: () => false, onUpdated() {}, onBusy() {} }),
+  )
+  await expect.poll(() => editor.refreshing).toBe(false)
+  editor.email = 'typo@guest.example'
+  refuse(INVITE, 'scheduling_invite_ineligible')
+  await editor.inviteHost(true)
+  expect([editor.actionError, editor.current?.status]).toEqual([
+    `${ERRORS}.scheduling_invite_ineligible`,
+    'active',
+  ])
+  expect((await api.getSchedulingEventType(link.id)).status).toBe('active')
+})
+
 test('an invitation is answered once, and one that is over says so beside its row', async () => {
   const { scheduling, setUp } = await openOlderFlow()
   const owner = { name: 'Priya', address: 'priya@guest.example' }

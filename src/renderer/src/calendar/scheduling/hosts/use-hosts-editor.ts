@@ -8,6 +8,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type {
   SchedulingEventType,
+  SchedulingEventTypeStatus,
   SchedulingHost,
   SchedulingHostInvite,
   SchedulingHostRole,
@@ -106,14 +107,22 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     onBusy(false)
   }
 
-  /** A live link would go on offering times of people who have not agreed. */
-  const pause = async (id: string, isCurrent: () => boolean): Promise<string | null> => {
-    const answer = await callMain(main =>
-      main.calendar?.updateSchedulingEventType(id, { status: 'inactive' }),
-    )
-    const { data, code } = check(answer, link => link.id === id && link.status === 'inactive')
+  /** Answers the code of a failure. */
+  const changeStatus = async (
+    id: string,
+    status: SchedulingEventTypeStatus,
+    isCurrent: () => boolean,
+  ): Promise<string | null> => {
+    const answer = await callMain(main => main.calendar?.updateSchedulingEventType(id, { status }))
+    const { data, code } = check(answer, link => link.id === id && link.status === status)
     if (data && isCurrent()) adopt(data)
     return code ?? null
+  }
+
+  /** Unless the invitation has reached the server all the same. */
+  const publishAgain = async (id: string, isCurrent: () => boolean): Promise<void> => {
+    const link = await reread(id, isCurrent)
+    if (link && !collectiveConsentError(link)) await changeStatus(id, 'active', isCurrent)
   }
 
   const inviteHost = async (isAddress: boolean): Promise<void> => {
@@ -126,13 +135,18 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
       inviteResult.value = null
       const link = await reread(id, isCurrent)
       if (!link) return null
-      const failure = link.status === 'active' ? await pause(id, isCurrent) : null
+      const isLive = link.status === 'active'
+      // A live link would go on offering times of people who have not agreed.
+      const failure = isLive ? await changeStatus(id, 'inactive', isCurrent) : null
       if (failure !== null || !isCurrent()) return failure
       const invitation = { email: address, role: role.value }
       const answer = await callMain(main => main.calendar?.inviteSchedulingHost(id, invitation))
       if (!isCurrent()) return null
       const { data, code } = check(answer, invite => invite.event_type_id === id)
-      if (!data) return code
+      if (!data) {
+        if (isLive) await publishAgain(id, isCurrent)
+        return code
+      }
       inviteResult.value = data
       role.value = data.role
       email.value = ''
