@@ -5,19 +5,30 @@ import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import type { AttachmentDescriptor } from './decoded-email.ts'
 import { isTextMedia, MAX_PART_DEPTH } from './part-walk.ts'
 
+type ParsedAttachment = Readonly<{ partId: string | null; size: number; filename?: string | undefined }>
+
 /** A line of base64 carries 57 bytes in 76 characters and a line break. */
 const BASE64_YIELD = 57 / 78
 
 export const attachmentParts = (structure: MessageStructureObject | undefined): AttachmentDescriptor[] =>
   structure ? collectAttachments(structure, undefined, 0) : []
 
+/** Also gives them the names that only the repaired message tells. */
 export const withDecodedSizes = (
   descriptors: readonly AttachmentDescriptor[],
-  parsed: readonly Readonly<{ partId: string | null; size: number }>[],
+  parsed: readonly ParsedAttachment[],
 ): AttachmentDescriptor[] => {
   // The parser gives no number to the only part of a message; IMAP calls it 1.
-  const sizes = new Map(parsed.map(({ partId, size }) => [partId ?? '1', size]))
-  return descriptors.map(descriptor => ({ ...descriptor, size: sizes.get(descriptor.id) ?? descriptor.size }))
+  const parsedById = new Map(parsed.map(attachment => [attachment.partId ?? '1', attachment]))
+  return descriptors.map(descriptor => {
+    const { size = descriptor.size, filename } = parsedById.get(descriptor.id) ?? {}
+    const isUnreadable = descriptor.filename.includes('\ufffd')
+    return {
+      ...descriptor,
+      size,
+      ...(isUnreadable && filename && { filename: withoutTurningMarks(filename) }),
+    }
+  })
 }
 
 /** A picture that the HTML shows, which earns the message no paper clip. */

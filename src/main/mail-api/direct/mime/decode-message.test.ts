@@ -332,6 +332,17 @@ test.each([
   expect((await decode({ source })).calendarData?.trim()).toBe(calendar)
 })
 
+test('a file name in raw bytes is read like the text beside it', async () => {
+  const file = rawMail(encode('Content-Disposition: attachment; filename="会议记录.pdf"', 'gbk'), '', 'x')
+  const source = multipart('mixed', part('text/plain; charset=gb2312', encode(CHINESE, 'gbk')), file)
+  const childNodes = [
+    { part: '1', type: 'text/plain' },
+    { part: '2', type: 'application/pdf', dispositionParameters: { filename: '\ufffd\ufffd.pdf' } },
+  ]
+  const email = await decode({ source, bodyStructure: { type: 'multipart/mixed', childNodes } })
+  expect(email.attachments).toMatchObject([{ filename: '会议记录.pdf' }])
+})
+
 test('10,000 nested parts fail a single read; in a list the message appears from its envelope', async () => {
   const crafted = {
     uid: 2,
