@@ -76,6 +76,13 @@ test('an answer joins the open conversation when it arrives, and the drawer outl
   await store.bulkDelete([answer.id])
   await expect.poll(() => store.threadMessagesCache.get(threadId)?.map(({ id }) => id)).toEqual([question.id])
   expect(store.thread).toHaveLength(1)
+
+  store.syncOpenThreadDrawers([])
+  const secondAnswer = server.deliver({ previous: question })
+  await sync()
+  await expect.poll(() => store.thread).toHaveLength(2)
+  await store.bulkDelete([secondAnswer.id])
+  await expect.poll(() => store.thread).toHaveLength(1)
 })
 
 test('the files of a held member are fetched only where the user stays', async () => {

@@ -59,11 +59,11 @@ export const threadCache = ({
     cacheExpandedThread(threadId: string, members: readonly EmailRow[]): void {
       state.expandedThreadMembers = withCachedThread(state.expandedThreadMembers, threadId, members)
     },
-    /** An open drawer keeps its lines until they are read anew: without any it would close. */
+    /** What is on screen keeps its lines until they are read anew: without any a drawer would close. */
     invalidateThread(threadId: string): void {
       state.expandedThreadMembers = withoutThread(state.expandedThreadMembers, threadId)
       const [member] = state.threadMessagesCache.get(threadId) ?? []
-      if (member && drawers.openThreadIds.has(threadId))
+      if (member && renderedThreadIds().has(threadId))
         void actions.loadLocalThreadMembers(threadId, member.accountId)
       else state.threadMessagesCache = withoutThread(state.threadMessagesCache, threadId)
     },
