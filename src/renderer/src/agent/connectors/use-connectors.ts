@@ -1,6 +1,7 @@
 // The services that the agent may use, while their panel is open: reads them, connects and disconnects them.
 
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { ConnectorCatalogEntry, InstalledConnectorTool } from '#shared/types/agent-connectors.ts'
@@ -186,6 +187,10 @@ export const useConnectors = () => {
   }
 
   onConnectorsChanged(() => void load())
+  whenServersAnswerAgain(() => {
+    const { catalog, allowlist } = state.value
+    if (hasLoadFailed.value || !catalog || !allowlist) void load()
+  })
   fetchConnectorWebOrigin().then(
     origin => {
       webOrigin.value = origin
