@@ -53,6 +53,13 @@ const WRITE = `
     (platform, id, calendar_id, start_time, end_time, all_day, title, payload, updated_at, search_text)
   VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`
 const DELETE = 'DELETE FROM calendar_events WHERE platform = ? AND id = ?'
+/** Of the series that the event belongs to. */
+const OCCURRENCES = `
+  WITH events AS (
+    SELECT id, start_time, CASE WHEN json_valid(payload) THEN payload ->> 'recurringEventId' END AS series
+    FROM calendar_events WHERE platform = :platform)
+  SELECT other.id FROM events deleted JOIN events other ON other.series = deleted.series
+  WHERE deleted.id = :id AND (:scope = 'all' OR other.start_time >= deleted.start_time)`
 const WRITTEN_SINCE =
   'SELECT count(*) AS count FROM calendar_events WHERE platform = ? AND id = ? AND updated_at >= ?'
 
@@ -80,6 +87,13 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
 
   const hasChangedSince = ({ source, id }: CalendarEvent, timeMs: number): boolean =>
     (tombstones.get(keyOf(source, id)) ?? -1) >= timeMs || store.count(WRITTEN_SINCE, source, id, timeMs) > 0
+
+  const deleteRow = (platform: string, id: string): boolean => {
+    const removed = store.run(DELETE, platform, id) > 0
+    tombstones.set(keyOf(platform, id), store.now())
+    store.log.info(`${TAG} delete_one platform:${platform} id:${id} removed:${removed}`)
+    return removed
+  }
 
   const write = (event: CalendarEvent, now: number): void => {
     const { source, id, calendarId, startTime, endTime, allDay, title } = event
@@ -170,13 +184,21 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
         return false
       }
       try {
-        const removed = store.run(DELETE, platform, id) > 0
-        tombstones.set(keyOf(platform, id), store.now())
-        store.log.info(`${TAG} delete_one platform:${platform} id:${id} removed:${removed}`)
-        return removed
+        return deleteRow(platform, id)
       } catch (error) {
         warn('deleteOne failed', `platform:${platform} id:${id}`, error)
         return false
+      }
+    },
+
+    /** The event with the others of its series: all of them, or those that follow it. */
+    deleteSeries(platform: string, id: string, scope: 'following' | 'all'): void {
+      if (!store.isOpen) return
+      try {
+        const others = store.all<{ id: string }>(OCCURRENCES, { platform, id, scope })
+        for (const deleted of new Set([id, ...others.map(other => other.id)])) deleteRow(platform, deleted)
+      } catch (error) {
+        warn('deleteSeries failed', `platform:${platform} id:${id}`, error)
       }
     },
 

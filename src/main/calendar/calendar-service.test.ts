@@ -121,6 +121,24 @@ test('a deleted event stays away from an answer that was under way, and a refuse
   expect(changes).toEqual([{ action: 'delete', platform: 'google', accountEmail: 'ada@example.com' }])
 })
 
+test.each([
+  ['single', ['mon', 'other', 'wed']],
+  ['following', ['mon', 'other']],
+  ['all', ['other']],
+] as const)('a series that is deleted with scope %s leaves the device as far', async (deleteScope, left) => {
+  const occurrence = (id: string, day: number) =>
+    row(id, { recurring_event_id: 'series', start_time: `2024-05-0${day}T09:00:00Z` })
+  const { answerNext, cachedIds, service } = await openWeek(
+    occurrence('mon', 6),
+    occurrence('tue', 7),
+    occurrence('wed', 8),
+    row('other', { start_time: '2024-05-09T09:00:00Z' }),
+  )
+  answerNext(`DELETE ${EVENT}`, { status: 0 })
+  await service.deleteEvent({ eventId: 'tue', platform: 'google', deleteScope })
+  expect(await cachedIds()).toEqual(left)
+})
+
 test('a change of one event is on the device at once; of more than one the windows are told', async () => {
   const { answerNext, cachedIds, changes, service } = await openWeek(row('moved'))
   const moved = row('moved', { start_time: '2024-05-20T09:00:00Z', end_time: '2024-05-20T10:00:00Z' })

@@ -274,12 +274,13 @@ export class CalendarService {
 
   /** On the server first: an event that it still has would come back with the next fetch. */
   async deleteEvent(deletion: DeleteEventParams): Promise<void> {
-    const { platform, eventId } = deletion
+    const { platform, eventId, deleteScope = 'single' } = deletion
     // Taken before the wait: afterwards it may be that of another user.
     const cache = this.#getCache()
     await this.#api.deleteEvent(deletion)
     try {
-      await cache?.deleteOne(platform, eventId)
+      if (deleteScope === 'single') await cache?.deleteOne(platform, eventId)
+      else await cache?.deleteSeries(platform, eventId, deleteScope)
     } catch (error) {
       const reason = messageOf(error)
       this.#log.warn(`delete_event cache prune degraded platform:${platform} id:${eventId} reason:${reason}`)
