@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import type { Account } from '#shared/types/account.ts'
@@ -107,4 +107,16 @@ test('the card says why it lists nothing, and what can no longer be opened', asy
   props.references = [referenceOf('', { subject: 'Gone' })]
   await expect.element(rows().getByRole('button')).toBeDisabled()
   await expect.element(rows().getByText('This e-mail is no longer available.')).toBeVisible()
+})
+
+test('after midnight the time of an e-mail gives way to its day', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const received = new Date(2026, 2, 11, 10, 24)
+  vi.setSystemTime(new Date(2026, 2, 11, 23, 50))
+  show([referenceOf('m', { subject: 'Lunch', date: received.toISOString() })])
+  await expect.element(rows().getByText('10:24')).toBeVisible()
+  vi.setSystemTime(new Date(2026, 2, 12, 7))
+  dispatchEvent(new Event('focus'))
+  await expect.element(rows().getByText('Mar 11')).toBeVisible()
 })
