@@ -53,10 +53,11 @@ const WRITE = `
     (platform, id, calendar_id, start_time, end_time, all_day, title, payload, updated_at, search_text)
   VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`
 const DELETE = 'DELETE FROM calendar_events WHERE platform = ? AND id = ?'
-/** Of the series that the event belongs to. */
+/** Of the series that the event belongs to, or with which it began. */
 const OCCURRENCES = `
   WITH events AS (
-    SELECT id, start_time, CASE WHEN json_valid(payload) THEN payload ->> 'recurringEventId' END AS series
+    SELECT id, start_time,
+      coalesce(CASE WHEN json_valid(payload) THEN payload ->> 'recurringEventId' END, id) AS series
     FROM calendar_events WHERE platform = :platform)
   SELECT other.id FROM events deleted JOIN events other ON other.series = deleted.series
   WHERE deleted.id = :id AND (:scope = 'all' OR other.start_time >= deleted.start_time)`

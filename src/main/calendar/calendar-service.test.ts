@@ -122,14 +122,14 @@ test('a deleted event stays away from an answer that was under way, and a refuse
 })
 
 test.each([
-  ['single', ['mon', 'other', 'wed']],
-  ['following', ['mon', 'other']],
+  ['single', ['first', 'other', 'wed']],
+  ['following', ['first', 'other']],
   ['all', ['other']],
 ] as const)('a series that is deleted with scope %s leaves the device as far', async (deleteScope, left) => {
   const occurrence = (id: string, day: number) =>
-    row(id, { recurring_event_id: 'series', start_time: `2024-05-0${day}T09:00:00Z` })
+    row(id, { recurring_event_id: 'first', start_time: `2024-05-0${day}T09:00:00Z` })
   const { answerNext, cachedIds, service } = await openWeek(
-    occurrence('mon', 6),
+    row('first'),
     occurrence('tue', 7),
     occurrence('wed', 8),
     row('other', { start_time: '2024-05-09T09:00:00Z' }),
