@@ -132,6 +132,16 @@ test('a resting connection is kept alive for three minutes; a broken or older on
   expect(await borrow()).toEqual(loggedIn)
 })
 
+test('a connection that gives no sign of life is not lent, and the next operation opens another', async () => {
+  const { clients, start, finish, running } = openPool()
+  await start('foreground', ['first'])
+  await finish('first')
+  clients[0]?.noop.mockReturnValue(new Promise(() => undefined))
+  await vi.advanceTimersByTimeAsync(30_000)
+  await start('foreground', ['next'])
+  expect([running(), clients.length]).toEqual([['next'], 2])
+})
+
 test('once the network is back only the connection in use stays, and new ones are opened at once', async () => {
   const { pool, connect, clients, start, finish, running } = openPool()
   await start('foreground', ['short', 'long'])

@@ -27,6 +27,8 @@ type Connection<Client> = {
   readonly client: Client
   /** Null while it is free. */
   lentAs: MailPriority | null
+  /** Its sign of life has not come yet: after a change of network it may never come. */
+  isSilent: boolean
   uses: number
   lastUsedMs: number
 }
@@ -177,7 +179,7 @@ export class MailConnectionPool<Client extends PooledClient> {
       if (isExpired || !connection.client.usable) this.#drop(connection)
     }
     for (let waiter = this.#chooseWaiter(); waiter; waiter = this.#chooseWaiter()) {
-      const [connection] = this.#freeConnections()
+      const connection = this.#freeConnections().find(({ isSilent }) => !isSilent)
       if (!connection) {
         if (this.#mayConnect()) void this.#addConnection()
         return
@@ -204,7 +206,7 @@ export class MailConnectionPool<Client extends PooledClient> {
       const client = await this.#connect()
       if (this.#isClosed) return client.close()
       this.#created++
-      this.#connections.add({ client, lentAs: null, uses: 0, lastUsedMs: performance.now() })
+      this.#connections.add({ client, lentAs: null, isSilent: false, uses: 0, lastUsedMs: performance.now() })
     } catch (error) {
       this.#holdBack(error instanceof Error ? error : new Error('Mailbox connection failed'))
     } finally {
@@ -223,7 +225,15 @@ export class MailConnectionPool<Client extends PooledClient> {
   /** The client's time-out for silence also ends a connection that only rests, so each one says a word. */
   #sweep(): void {
     this.#drain()
-    for (const { client } of this.#freeConnections()) client.noop().catch(() => client.close())
+    for (const connection of this.#freeConnections())
+      if (!connection.isSilent) void this.#awaitLife(connection)
+  }
+
+  async #awaitLife(connection: Connection<Client>): Promise<void> {
+    connection.isSilent = true
+    await connection.client.noop().catch(() => connection.client.close())
+    connection.isSilent = false
+    this.#drain()
   }
 
   #drop(connection: Connection<Client>): void {
