@@ -3,6 +3,7 @@
 import { computed, proxyRefs, toRefs } from 'vue'
 import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
 import { type RunMode, resolveRunMode } from '#renderer/brain/skill-rows.ts'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useDezarudAgentFeature } from '#renderer/core/dezarud-agent-feature.ts'
 import { uiLocale } from '#renderer/core/i18n/i18n.ts'
@@ -53,6 +54,7 @@ export const useAutomations = () => {
     Object.assign(state, { isLoading: false, hasFailed: !areRead, isDelegationServed: areRead && isServed })
   }
   void load()
+  whenServersAnswerAgain(() => state.hasFailed && void load())
 
   return proxyRefs({
     ...toRefs(state),
