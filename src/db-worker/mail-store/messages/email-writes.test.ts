@@ -96,7 +96,14 @@ test('a page that was read before a save reached the server does not bring remov
   expect(opened.mail.getEmail('d1')).toMatchObject({ to: ['ann@post.example'] })
 
   opened.store.connection.exec('DELETE FROM op_queue')
-  opened.mail.setEmails([older])
+  opened.mail.confirmDraftUpsert(null, 'd1', null)
+  const readAt = (offsetMs: number) => ({
+    ...older,
+    cachedAt: new Date(NOW + offsetMs).toISOString(),
+  })
+  opened.mail.setEmails([readAt(-1000)])
+  expect(opened.mail.getEmail('d1')).toMatchObject({ to: ['ann@post.example'] })
+  opened.mail.setEmails([readAt(1000)])
   expect(opened.mail.getEmail('d1')).toMatchObject({ to: older.to })
 })
 

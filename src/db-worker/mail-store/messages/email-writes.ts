@@ -147,8 +147,14 @@ const isShielded = (store: StoreContext, id: string, email: IncomingEmail): bool
 }
 
 /** A page that was read before the server had the user's last save. Of a list, even the removed recipients would stay. */
-const isOlderThanSave = (store: StoreContext, id: string, email: IncomingEmail): boolean =>
-  normaliseEmail(email).isDraft === true && _hasQueuedDraftUpsert(store, id)
+const isOlderThanSave = (store: StoreContext, id: string, email: IncomingEmail): boolean => {
+  const { isDraft, cachedAt } = normaliseEmail(email)
+  if (isDraft !== true) return false
+  if (_hasQueuedDraftUpsert(store, id)) return true
+  const savedMs = Date.parse(storedEmailRow(store, id)?.cached_at ?? '')
+  // A time in the future: the system's clock was set back.
+  return Date.parse(String(cachedAt)) < savedMs && savedMs <= store.now()
+}
 
 /** What the writes of one transaction leave to be done at its end. */
 type FollowUps = Readonly<{ contacts: ContactMention[]; examinedSends: Set<string> }>

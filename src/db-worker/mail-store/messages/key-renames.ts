@@ -59,6 +59,8 @@ export const keyRenames = (store: StoreContext) => ({
     const confirm = (rename: () => boolean): boolean =>
       countedWrite(store, ids, () => {
         const isThere = rename()
+        // What the synchronisation had read before this time does not hold the save.
+        store.run('UPDATE emails SET cached_at = ? WHERE id = ?', new Date(store.now()).toISOString(), newId)
         if (draftId) {
           store.run('UPDATE emails SET draft_id = :draft WHERE id = :id AND draft_id IS NOT :draft', {
             draft: draftId,
