@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { h, nextTick } from 'vue'
+import { h, nextTick, ref } from 'vue'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -72,4 +72,28 @@ test('older messages leave the view where the user has scrolled to meanwhile', a
   await nextTick()
   expect(Math.abs(bubble.getBoundingClientRect().top - before)).toBeLessThan(2)
   await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
+test('what was spoken to the agent is still there after a look at something else', async () => {
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
+  onTestFinished(() => void vi.restoreAllMocks())
+  const dictations = recordCalls<[Readonly<{ sessionId: string }>]>()
+  const { push } = openPageBridge({
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({ messages: [], history: [], currentSessionId: null, compactSessionId: null }),
+    },
+    voice: { start: dictations.answer, stop: () => success(true) },
+  })
+  const isShown = ref(true)
+  showComponent({ setup: () => () => isShown.value && h(ChatView, { projectId: 'past' }) })
+  await page.getByRole('button', { name: 'Dictate' }).click()
+  await expect.poll(() => dictations.calls).toHaveLength(1)
+  const { sessionId } = dictations.calls[0]?.[0] ?? { sessionId: '' }
+  push('voice', 'onEvent', { sessionId, type: 'transcription_delta', text: 'Find the invoice' })
+  await expect.element(page.getByText('Find the invoice')).toBeVisible()
+  isShown.value = false
+  await nextTick()
+  isShown.value = true
+  await expect.element(page.getByRole('textbox')).toHaveValue('Find the invoice')
 })

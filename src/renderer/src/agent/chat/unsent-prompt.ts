@@ -107,6 +107,7 @@ export const useUnsentPrompt = (conversationView: View): void => {
   )
 
   onBeforeUnmount(() => {
+    composer.value?.finishDictation()
     const typed = composer.value?.readUnsent()
     // What was sent and nobody has got goes back to the composer.
     conversation.dispose()
