@@ -91,7 +91,7 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   expect(desktop.withdrawn.toSorted((one, other) => one - other)).toEqual(desktop.notices.map(({ id }) => id))
 })
 
-test('the server chooses what is worth a notice, and reminds of events, once each', async () => {
+test('the server chooses what is worth a notice, and reminds of events, once each, until the user signs out', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
   const { app, gmail } = screen
   const desktop = await startNoticeService(`${app.environment.DBUS_SESSION_BUS_ADDRESS}`)
@@ -116,4 +116,8 @@ test('the server chooses what is worth a notice, and reminds of events, once eac
   await waitFor('the window', async () => !(await app.page().evaluate('document.hidden')))
   desktop.click(noticeId)
   await screen.readingPane().getByRole('heading', { name: 'Could you sign this today?' }).waitFor()
+
+  // Whoever signs in next is to read none of it.
+  await app.page().evaluate(() => vedovudBridge.auth.logout())
+  await waitFor('the last notice to go', () => desktop.withdrawn.length === desktop.notices.length)
 })

@@ -72,7 +72,12 @@ export const createNotifications = (
   return {
     services: { notificationBadge },
     open: [{ name: 'badge', run: () => notificationBadge.start() }],
-    signOut: [stopBadge, { name: 'mail notices', run: detach }],
+    signOut: [
+      stopBadge,
+      { name: 'mail notices', run: detach },
+      // They name mail that is no business of whoever signs in next.
+      { name: 'notices', run: () => notificationService.closeAll() },
+    ],
     quit: [
       stopBadge,
       {
