@@ -54,3 +54,14 @@ test('conversations with the agent come newest first, page by page, with what is
   expect(mail.getAgentRecents(-1, 0).items).toHaveLength(1)
   expect(mail.getAgentRecents(Number.NaN, 1.9).items).toHaveLength(1)
 })
+
+test('whether a conversation is unread follows what happened last, also with a clock that was set back', () => {
+  const { mail } = openStore()
+  mail.upsertAgentRecents([{ id: 'a', name: 'a', updateTime: null }], 1)
+  const isUnread = () => mail.getAgentRecents(0, 1).items[0]?.unread
+  mail.stampAgentRecentEnded('a', 900)
+  mail.stampAgentRecentViewed('a', 100)
+  expect(isUnread()).toBe(false)
+  mail.stampAgentRecentEnded('a', 200)
+  expect(isUnread()).toBe(true)
+})

@@ -33,13 +33,13 @@ export const agentRecents = (store: StoreContext) => ({
     store.run('DELETE FROM agent_recents WHERE id IN (SELECT value FROM json_each(?))', JSON.stringify(ids))
   },
 
-  /** Marks arrive in any order; the latest counts. */
+  /** The last mark counts, also when the user has set the clock back since the one before. */
   stampAgentRecentEnded(id: string, atMs: number): void {
-    store.run('UPDATE agent_recents SET last_ended_at = max(last_ended_at, ?) WHERE id = ?', atMs, id)
+    store.run('UPDATE agent_recents SET last_ended_at = max(last_viewed_at + 1, ?) WHERE id = ?', atMs, id)
   },
 
   stampAgentRecentViewed(id: string, atMs: number): void {
-    store.run('UPDATE agent_recents SET last_viewed_at = max(last_viewed_at, ?) WHERE id = ?', atMs, id)
+    store.run('UPDATE agent_recents SET last_viewed_at = max(last_ended_at, ?) WHERE id = ?', atMs, id)
   },
 
   /** Conversations that are on screen never count as unread. */
