@@ -332,6 +332,14 @@ test.each([
   expect((await decode({ source })).calendarData?.trim()).toBe(calendar)
 })
 
+test.each(['text/markdown; charset=iso-8859-1', 'text/enriched', 'text'])(
+  'a message that is only text of the kind %s is shown as plain text',
+  async type => {
+    const source = part(type, encode('Viele Grüße aus München', 'latin1'))
+    expect((await decode({ source })).textBody?.trim()).toBe('Viele Grüße aus München')
+  },
+)
+
 test('a file name in raw bytes is read like the text beside it', async () => {
   const file = rawMail(encode('Content-Disposition: attachment; filename="会议记录.pdf"', 'gbk'), '', 'x')
   const source = multipart('mixed', part('text/plain; charset=gb2312', encode(CHINESE, 'gbk')), file)

@@ -33,11 +33,13 @@ export const parseMessage = async (
   const fields = readHeaderFields(bytesOf(row), () => codecHints(charsetsOf(row), presetLabels))
   if (!row.source) return { fields }
   const mail = await runParser(prepareMessageSource(row.source, presetLabels), maxHtmlLength)
+  const hints = codecHints([], presetLabels)
+  const { html, attachments } = mail
   const body = {
-    text: (await textOf(mail, maxHtmlLength)) || null,
-    html: mail.html || null,
-    attachments: mail.attachments,
-    calendarData: calendarDataOf(mail.attachments, codecHints([], presetLabels)),
+    text: (await textOf(mail, maxHtmlLength)) || (html ? null : textOfOtherKind(attachments, hints)),
+    html: html || null,
+    attachments,
+    calendarData: calendarDataOf(attachments, hints),
   }
   return { fields, body }
 }
@@ -99,12 +101,24 @@ export const textOfHtml = async (
   return (await runParser(message, maxHtmlLength)).text
 }
 
+/** Text that is neither plain nor HTML is an attachment to the parser, and the message would look empty. */
+const textOfOtherKind = (attachments: readonly Attachment[], hints: CodecHints): string | null => {
+  const text = attachments.find(
+    ({ contentType, contentDisposition, filename }) =>
+      /^text(?!\/calendar)/i.test(contentType) && contentDisposition !== 'attachment' && !filename,
+  )
+  return text ? readText(text, hints) : null
+}
+
 const calendarDataOf = (attachments: readonly Attachment[], hints: CodecHints): string | undefined => {
   const calendar = attachments.find(
     ({ contentType, filename }) =>
       contentType.toLowerCase() === 'text/calendar' || filename?.toLowerCase().endsWith('.ics'),
   )
-  if (!calendar || calendar.content.length > MAX_CALENDAR_BYTES) return undefined
-  const { params } = recordOf(calendar.headers.get('content-type'))
-  return decodeBytes(calendar.content, filledText(recordOf(params).charset), hints)
+  return calendar && calendar.content.length <= MAX_CALENDAR_BYTES ? readText(calendar, hints) : undefined
+}
+
+const readText = ({ content, headers }: Attachment, hints: CodecHints): string => {
+  const { params } = recordOf(headers.get('content-type'))
+  return decodeBytes(content, filledText(recordOf(params).charset), hints)
 }
