@@ -222,6 +222,18 @@ test('unsaved hours stay those of their schedule, whatever becomes of the schedu
   expect(await listOpenOnSaturday()).toEqual([first?.name, 'Evenings'])
 })
 
+test('hours that were deleted elsewhere go when the user deletes them too', async () => {
+  const { panel, state, api } = await openPanel({
+    prepare: ({ api }) => api.createSchedulingSchedule({ name: 'Evenings' }),
+  })
+  const evenings = state.schedules.find(({ name }) => name === 'Evenings')
+  panel.selectSchedule(evenings?.id ?? '')
+  state.pendingScheduleDelete = true
+  await api.deleteSchedulingSchedule(evenings?.id ?? '')
+  await panel.deleteSchedule()
+  expect([state.schedules.length, state.error, state.pendingScheduleDelete]).toEqual([1, '', false])
+})
+
 test('closing asks about a changed link, a host who was only added, and changed hours', async () => {
   const { panel, editor, link, openSaturday } = await openPanel({ prepare: ({ createLink }) => createLink() })
   const { confirmSchedulingLeave } = useBookingLink()
@@ -278,6 +290,18 @@ test('a link that cannot be published says why, and its switch falls back', asyn
     ['configuration', 'consent', 'scheduling_conflict'].map(reason => ({ on: true, reason })),
   )
 })
+
+test.each(['toggleTypeStatus', 'confirmDeleteType'] as const)(
+  'the card of a link that was deleted elsewhere goes when %s meets that',
+  async action => {
+    const { panel, state, link, api } = await openPanel({ prepare: ({ createLink }) => createLink() })
+    const gone = link()
+    await api.deleteSchedulingEventType(gone.id)
+    if (action === 'toggleTypeStatus') await panel.toggleTypeStatus(gone)
+    else await panel.confirmDeleteType(gone.id)
+    expect([state.eventTypes, state.error]).toEqual([[], 'This booking link no longer exists.'])
+  },
+)
 
 test('a list that was asked for before a change does not take the change back', async () => {
   const { panel, state, link, api, backend } = await openPanel({ prepare: ({ createLink }) => createLink() })

@@ -206,7 +206,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
         state.pendingScheduleDelete = false
         return
       }
-      await panel.run('savingSchedule', async () => {
+      const { failure } = await panel.run('savingSchedule', async () => {
         const { id } = schedule
         await panel.demand(
           main => main.calendar?.deleteSchedulingSchedule(id),
@@ -219,6 +219,10 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
         syncScheduleDraft({ force: true })
         await actions.refresh()
       })
+      // Somebody was faster elsewhere.
+      if (failure !== 'scheduling_not_found') return
+      state.pendingScheduleDelete = false
+      await actions.refresh({ quiet: true })
     },
 
     startScheduleFromEditor(): void {

@@ -11,6 +11,14 @@ export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'
   const { state, editor, actions } = panel
   const stored = storedLinks(panel)
 
+  /** After a link that somebody has deleted elsewhere. Its card goes, and the message stays. */
+  const readAgainIfGone = async (failure: string | null): Promise<void> => {
+    if (failure !== 'scheduling_not_found') return
+    const refusal = state.error
+    await actions.refresh({ quiet: true })
+    state.error ||= refusal
+  }
+
   return {
     /** While a change is on its way, the wanted one. */
     statusOf: ({ id, status }: SchedulingEventType): SchedulingEventTypeStatus =>
@@ -29,7 +37,7 @@ export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'
       state.shownStatus = null
       if (failure) {
         sendEvent('calendar_event_type_toggled_failed', { on, reason: failure })
-        return
+        return readAgainIfGone(failure)
       }
       sendEvent('calendar_booking_event_type_status_toggled', { status })
       sendEvent('calendar_event_type_toggled_succeeded', { on })
@@ -38,7 +46,7 @@ export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'
 
     async confirmDeleteType(id: string): Promise<void> {
       if (state.savingType || state.hostMutationBusy) return
-      await panel.run('savingType', async () => {
+      const { failure } = await panel.run('savingType', async () => {
         await panel.demandLink(main => main.calendar?.deleteSchedulingEventType(id), `${KEYS}.deleteFailed`)
         sendEvent('calendar_booking_event_type_deleted')
         state.pendingTypeDelete = null
@@ -46,6 +54,7 @@ export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'
         if (editor.editingTypeId === id) actions.closeEditor()
         await actions.refresh()
       })
+      await readAgainIfGone(failure)
     },
   }
 }
