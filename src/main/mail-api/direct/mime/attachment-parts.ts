@@ -52,7 +52,11 @@ const isAttachment = (node: MessageStructureObject): boolean =>
   node.disposition === 'attachment' ||
   Boolean(filenameOf(node)) ||
   node.type === 'text/calendar' ||
-  (node.disposition === 'inline' && Boolean(node.id) && !isTextMedia(node.type))
+  isFileByItself(node)
+
+/** Scanners and fax gateways give no name, and some programs none to the pictures in their HTML. */
+const isFileByItself = ({ type }: MessageStructureObject): boolean =>
+  !isTextMedia(type) && !/^(multipart|message)(\/|$)/.test(type)
 
 const describeAttachment = (
   node: MessageStructureObject,

@@ -258,6 +258,9 @@ test.each<[string, string, MessageStructureObject, object | null, boolean]>([
     { isInlineFromApi: true, filename: 'logo.png' },
     false,
   ],
+  ['a related picture without a name', 'related', logo, { isInlineFromApi: true, contentId: 'logo' }, false],
+  ['a scan without a name', 'mixed', { type: 'application/pdf' }, { filename: 'attachment-2' }, true],
+  ['a part of a delivery report', 'report', { type: 'message/delivery-status' }, null, false],
   ['an unrelated picture', 'mixed', { ...logo, ...named }, { isInlineFromApi: false }, true],
   [
     'an attached picture',
