@@ -163,6 +163,21 @@ test('a new link whose receipt was lost is saved once, also under another name',
   expect((await api.listSchedulingEventTypes()).map(({ name }) => name)).toEqual(['Long talk'])
 })
 
+test('new hours whose receipt was lost are saved once', async () => {
+  const { panel, state, api, backend, openSaturday } = await openPanel()
+  backend.faults.plan(`POST ${API}/schedules`, { cutAfterBytes: 0 })
+  panel.openEditor()
+  panel.startScheduleFromEditor()
+  panel.hours.draft.value.name = 'Weekends'
+  await panel.saveSchedule()
+  expect([state.error, state.creatingSchedule]).toEqual([expect.stringMatching(/./), true])
+  openSaturday()
+  await panel.saveSchedule()
+  const made = (await api.listSchedulingSchedules()).filter(({ name }) => name === 'Weekends')
+  expect(made.map(({ weeklyHours }) => weeklyHours.saturday?.enabled)).toEqual([true])
+  expect([state.error, panel.editor.draft.availabilityScheduleId]).toEqual(['', made[0]?.id])
+})
+
 test('a link keeps its own hours when the schedules cannot be read', async () => {
   const { panel, state, editor, link, api } = await openPanel({
     async prepare({ api, createLink, backend }) {

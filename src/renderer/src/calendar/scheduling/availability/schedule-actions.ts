@@ -16,6 +16,8 @@ const SWITCH_BLOCKED = `${KEYS}.switchBlocked`
 export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
   const { state, editor, cohosting, hours, activeSchedule, actions } = panel
   const { t } = i18n.global
+  /** The schedule that is made on the way, once it was sent: the server can have it although no answer came. */
+  let unanswered: Readonly<{ name: string | undefined; knownIds: ReadonlySet<string> }> | undefined
 
   const syncScheduleDraft = ({ force = false } = {}): void => {
     if (force || !(hours.isDirty.value || state.creatingSchedule)) hours.showSchedule(activeSchedule.value)
@@ -54,6 +56,21 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
   const update = (id: string, input: SchedulingScheduleInput): Promise<SchedulingSchedule> =>
     panel.demand(main => main.calendar?.updateSchedulingSchedule(id, input), SAVE_FAILED)
 
+  const findUnanswered = async (): Promise<SchedulingSchedule | undefined> => {
+    const sent = unanswered
+    if (!sent) return undefined
+    await actions.refresh({ quiet: true })
+    return state.schedules.find(({ id, name }) => name === sent.name && !sent.knownIds.has(id))
+  }
+
+  /** However often the user has to save it. */
+  const createOnce = async (input: SchedulingScheduleInput): Promise<SchedulingSchedule> => {
+    const made = await findUnanswered()
+    if (made) return update(made.id, { ...input, isDefault: made.isDefault })
+    unanswered = { name: input.name, knownIds: new Set(state.schedules.map(({ id }) => id)) }
+    return create(input)
+  }
+
   /** A key that is missing keeps the choice that the server has. */
   const mailboxChange = (
     before: readonly string[] | null,
@@ -69,6 +86,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
   }
 
   const beginDetour = (): void => {
+    unanswered = undefined
     state.creatingSchedule = true
     state.pendingScheduleDelete = false
     state.error = ''
@@ -108,7 +126,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
       const isDefault = state.schedules.length === 0
       const name = hours.draft.value.name.trim() || newName()
       const input = { name, isDefault, ...hoursForServer(hours.draft.value), ...mailboxChange(null) }
-      const made = await create(input)
+      const made = await createOnce(input)
       sendEvent('calendar_booking_schedule_created', { additional: !isDefault, source: 'event_type_editor' })
       state.creatingSchedule = false
       await showSaved(made)
