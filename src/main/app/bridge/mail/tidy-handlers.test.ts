@@ -242,7 +242,7 @@ test.each([
   expect(backend.requests.to(CLASSIFY)).toHaveLength(requestCount)
 })
 
-test('a snoozed message, and a name that the system has taken meanwhile, fail only what belongs there', async () => {
+test('a snoozed message stays, and a name that the system has taken meanwhile fails only what belongs there', async () => {
   switchSnooze(true)
   const subjects = ['Invoice 1', 'Invoice 2', 'Ferry', 'Boathouse', 'Larch', 'Lunch?']
   const { tidy, call, service, server, accountId, messages, request, folderNameOf } =
@@ -255,7 +255,7 @@ test('a snoozed message, and a name that the system has taken meanwhile, fail on
     'Travel',
   ])
 
-  const [invoice, otherInvoice, , boathouse] = messages.map(({ id }) => id)
+  const boathouse = messages[3]?.id
   const snoozedUntil = new Date(Date.now() + 86_400_000).toISOString()
   await dataOf(
     call.snoozeThread({
@@ -271,15 +271,13 @@ test('a snoozed message, and a name that the system has taken meanwhile, fail on
   await service.refreshAccountsFromServer({ force: true })
 
   const result = await dataOf(tidy.tidyApply(selectAll(plan)))
-  expect(result).toMatchObject({ moved: 2, pending: 0, createdFolders: 0 })
+  expect(result).toMatchObject({ moved: 3, pending: 0, createdFolders: 0 })
   expect(result.failed.map(({ emailId, reason }) => [emailId, reason])).toEqual([
-    [invoice, 'enqueue_failed'],
-    [otherInvoice, 'enqueue_failed'],
     [boathouse, 'reserved_folder_name'],
   ])
   expect(messages.map(({ id }) => folderNameOf(id))).toEqual([
     'Inbox',
-    'Inbox',
+    'Invoices',
     'Travel',
     'Inbox',
     'LARCH',

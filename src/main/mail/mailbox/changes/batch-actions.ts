@@ -1,5 +1,6 @@
 // Changes of a selection, through the queue.
 
+import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
 import type { BatchOutcome, RemovalOutcome } from '#shared/types/mail-changes.ts'
 import type { MarkReadBatchInput, QueuedMove } from '../../ops/actions/batch-actions.ts'
 import type { OpSettledEvent } from '../../ops/ops-context.ts'
@@ -96,22 +97,22 @@ export const moveToFolderBatchAwaitOutcome = async (
 }
 
 /**
- * The same for messages that the user has seen there some time ago. Those that were deleted or filed elsewhere since stay
- * where they are, and are not in the answer.
+ * The same for messages that the user has seen there some time ago. Those that were deleted, snoozed or filed elsewhere
+ * since stay where they are, and are not in the answer.
  */
 export const moveRemainingBatchAwaitOutcome = async (
   mailbox: MailboxContext,
   batch: Parameters<typeof moveToFolderBatchAwaitOutcome>[1],
 ): Promise<AwaitedMoves> => {
   const { movedIds } = _requireOps(mailbox)
-  const places = batch.items.map(({ emailId, accountId, folderId }) => ({
-    emailId: movedIds.resolve(emailId),
-    accountId,
-    folderId,
-  }))
-  const taken = new Set(await mailbox.storage?.listEmailsTakenElsewhere(places, batch.targetFolderId))
-  const items = batch.items.filter(({ emailId }) => !taken.has(movedIds.resolve(emailId)))
-  return moveToFolderBatchAwaitOutcome(mailbox, { ...batch, items })
+  const { storage } = mailbox
+  const items = batch.items.map(item => ({ ...item, emailId: movedIds.resolve(item.emailId) }))
+  const taken = new Set(await storage?.listEmailsTakenElsewhere(items, batch.targetFolderId))
+  if (await isSnoozeEnabled())
+    for (const { accountId, emailId } of items)
+      if (await storage?.isSnoozedByEmail(accountId, emailId)) taken.add(emailId)
+  const remaining = batch.items.filter((_, index) => !taken.has(items[index]?.emailId ?? ''))
+  return moveToFolderBatchAwaitOutcome(mailbox, { ...batch, items: remaining })
 }
 
 const queueMoves = (mailbox: MailboxContext, batch: MoveBatch): Promise<readonly QueuedMove[]> =>
