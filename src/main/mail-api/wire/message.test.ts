@@ -69,6 +69,12 @@ test('absent, null and empty stay apart', () => {
   expect(parseEmail({ id: 'a' })).not.toHaveProperty('hasAttachments')
 })
 
+test('an HTML body without content does not hide the text', () => {
+  const bodyOf = (html_body: string, text_body: string) =>
+    parseEmailDetail({ id: 'a', html_body, text_body })?.htmlBody
+  expect([bodyOf('\r\n', 'Hello'), bodyOf(' ', ' '), bodyOf('<p>', 'Hello')]).toEqual([null, ' ', '<p>'])
+})
+
 test('the cache keeps the read state of a message whose thread tells of it', () => {
   const members = [{ id: 'a', unread: true }, { id: 'b' }].map(member => parseEmail(member))
   const marked = members.flatMap(member => (member ? markUnreadUntrusted(member) : []))

@@ -1,7 +1,6 @@
 // One message of the backend's JSON as the record that the application passes around. What the server does not
 // mention stays absent, because the cache keeps what it has of such a field; what it sets to null is cleared there.
 
-import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
 import { shortenReferences } from '#shared/mail/message-ids.ts'
 import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -16,6 +15,7 @@ import {
   wireText,
 } from '#shared/read-fields.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import { readHtmlBody } from '../html-body.ts'
 import { parseCalendarInvitation } from './invitation.ts'
 import { readDate, readDraft, readUnread } from './message-fields.ts'
 import { contactToString, readEmptiedRecipients, readRecipients, toStringList } from './recipients.ts'
@@ -121,7 +121,7 @@ export const parseEmailDetail = (value: unknown, accountId?: string): EmailRow |
     ...(email.isDraft && readEmptiedRecipients(value)),
     ...email,
     ...body,
-    ...(body.htmlBody && { htmlBody: dropTooDeepStyles(body.htmlBody) }),
+    ...(body.htmlBody && { htmlBody: readHtmlBody(body.htmlBody, body.textBody) }),
     ...(invitation && { calendarInvitation: invitation }),
   }
 }

@@ -146,6 +146,12 @@ test.each([
   expect((await decode({ source: part('text/plain', 'Alone') })).htmlBody).toBeNull()
 })
 
+test('an HTML part without content does not hide the text beside it', async () => {
+  const source = multipart('alternative', part('text/plain', 'Hello'), part('text/html', '\r\n\r\n'))
+  const email = await decode({ source })
+  expect([email.textBody?.trim(), email.htmlBody]).toEqual(['Hello', null])
+})
+
 test('HTML beyond the limit is kept, but gives no text', async () => {
   const html = part('text/html', '<p>More than ten characters</p>')
   for (const source of [html, multipart('mixed', html)]) {

@@ -2,9 +2,9 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { getLogger } from '#main/foundation/logger.ts'
-import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
 import { imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
 import { cutText } from '#shared/text/cut.ts'
+import { readHtmlBody } from '../../html-body.ts'
 import { IMAP_LOG_TAG } from '../imap/imap-connect.ts'
 import { importInSteps } from '../import-in-steps.ts'
 import { messageRef } from '../message-ref.ts'
@@ -122,7 +122,7 @@ const buildEmail = (
     labels: [folder],
     hasAttachments: !attachments.every(isEmbeddedImage),
     attachments,
-    ...(body && { textBody: body.text, htmlBody: body.html && dropTooDeepStyles(body.html) }),
+    ...(body && { textBody: body.text, htmlBody: body.html && readHtmlBody(body.html, body.text) }),
     ...(messageId && { messageId }),
     ...(inReplyTo && { inReplyTo }),
     references,
