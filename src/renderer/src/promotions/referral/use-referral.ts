@@ -1,6 +1,7 @@
 // All that the page on which the user invites people can do. It begins anew each time the page opens.
 
 import { watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import type { ReferralRecipient } from '#shared/types/referral.ts'
 import { useInvitationHistory } from './invitation-history.ts'
@@ -34,6 +35,7 @@ export const useReferral = (close: () => void) => {
   watch(uiLocale, () => {
     if (!state.result) void overview.loadOverview()
   })
+  whenServersAnswerAgain(() => state.loadErrorKey && void overview.loadOverview())
 
   return {
     ...context,

@@ -2,6 +2,7 @@
 // calls, and tells the flow how they have ended.
 
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { ImapAgentCardTarget, ImapAwarenessTarget } from '#renderer/core/shell-requests.ts'
@@ -142,6 +143,10 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
       }
       onCleanup(user.setTimeout(resume, untilMs - Date.now()))
     },
+  )
+
+  whenServersAnswerAgain(
+    () => showImapSmtpForm.value && catalogue.hasFailed.value && void catalogue.ensureLoaded(),
   )
 
   // Entries
