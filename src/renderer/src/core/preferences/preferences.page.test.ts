@@ -6,13 +6,7 @@ import { type MainProcess, readFromMain } from '../bridge.ts'
 import { dismissAllToasts, useAppToast } from '../toasts.ts'
 import { readDogfoodPref, setDogfoodPref } from './dogfood-preferences.ts'
 import * as setters from './preference-setters.ts'
-import {
-  appPreferences,
-  initAppPreferences,
-  readAccountPreferences,
-  refreshCalendarSidebarOrder,
-  refreshSidebarFolderOrder,
-} from './preferences.ts'
+import { appPreferences, initAppPreferences, readAccountPreferences } from './preferences.ts'
 import { setAccent, setTheme, themeState } from './theme.ts'
 
 type Config = NonNullable<Parameters<typeof openPageBridge>[0]['config']>
@@ -30,8 +24,9 @@ const openConfig = (reads: Config, isWritable = true, mail: Partial<MainProcess[
   const { push } = openPageBridge({
     config: { ...Object.fromEntries(names.map(name => [name, answerOf(name)])), ...reads },
   })
+  const main = readFromMain(main => main)
   Object.defineProperty(globalThis, BRIDGE_GLOBAL, {
-    value: { ...readFromMain(main => main), mail },
+    value: { ...main, mail: { ...main.mail, ...mail } },
     configurable: true,
   })
   return { writes, push, signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }) }
@@ -186,13 +181,28 @@ test('what is stored shows at once, with what the main process makes of it', asy
   expect(await setters.setCalendarGuestPermissionDefaults('', null)).toBe(false)
 })
 
-test('the order of the sidebars is read again on demand', async () => {
-  openConfig({ getSidebarFolderOrder: () => ({}), getCalendarSidebarOrder: () => ({ accounts: ['1'] }) })
-  await Promise.all([refreshSidebarFolderOrder(), refreshCalendarSidebarOrder()])
-  expect([appPreferences.sidebarFolderOrder, appPreferences.calendarSidebarOrder]).toEqual([
-    {},
-    { accounts: ['1'] },
-  ])
+test('a removed mailbox takes its orders and guest permissions along, so that it starts anew when it is added again', async () => {
+  const ofMailbox = {
+    sidebarFolderOrder: { 'gmail-ada': { root: ['b', 'a'] } },
+    calendarSidebarOrder: { 'calendar:gmail-ada': ['2', '1'] },
+    calendarGuestPermissionDefaults: { [scope]: { guestsCanModify: true } },
+  }
+  const nothing = { sidebarFolderOrder: {}, calendarSidebarOrder: {}, calendarGuestPermissionDefaults: {} }
+  const held = () => {
+    const { sidebarFolderOrder, calendarSidebarOrder, calendarGuestPermissionDefaults } = appPreferences
+    return { sidebarFolderOrder, calendarSidebarOrder, calendarGuestPermissionDefaults }
+  }
+  let stored: typeof ofMailbox | typeof nothing = ofMailbox
+  const { push } = openConfig({
+    getSidebarFolderOrder: () => stored.sidebarFolderOrder,
+    getCalendarSidebarOrder: () => stored.calendarSidebarOrder,
+    getCalendarGuestPermissionDefaults: () => stored.calendarGuestPermissionDefaults,
+  })
+  await initAppPreferences()
+  expect(held()).toEqual(ofMailbox)
+  stored = nothing
+  push('mail', 'onAccountsChanged', undefined)
+  await expect.poll(held).toEqual(nothing)
 })
 
 test('the category tabs follow what the mail server has taken over', async () => {

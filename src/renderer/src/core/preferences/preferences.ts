@@ -67,6 +67,7 @@ const gateNames = Object.keys(GATES) as GateName[]
 export const initAppPreferences = async (): Promise<void> => {
   listenToMain(main => main.auth?.onLoggedOut(closeGates))
   listenToMain(main => main.userCenter?.onInfoArrived(readWhatWasMissed))
+  listenToMain(main => main.mail?.onAccountsChanged(() => void readMailboxRecords()))
   await Promise.all([loadDogfoodPrefs(), ...settingNames.map(readSetting), readAccountPreferences()])
 }
 
@@ -75,8 +76,15 @@ export const readAccountPreferences = async (): Promise<void> => {
   await Promise.all([readGates(), readUnifiedCategories()])
 }
 
-export const refreshSidebarFolderOrder = (): Promise<void> => readSetting('sidebarFolderOrder')
-export const refreshCalendarSidebarOrder = (): Promise<void> => readSetting('calendarSidebarOrder')
+/** The main process forgets them with their mailbox, which may be added again. */
+const readMailboxRecords = (): Promise<unknown> =>
+  Promise.all([
+    refreshSidebarFolderOrder(),
+    refreshCalendarSidebarOrder(),
+    readSetting('calendarGuestPermissionDefaults'),
+  ])
+const refreshSidebarFolderOrder = (): Promise<void> => readSetting('sidebarFolderOrder')
+const refreshCalendarSidebarOrder = (): Promise<void> => readSetting('calendarSidebarOrder')
 
 export const readGate = async (name: GateName): Promise<void> => {
   const isLatest = startRequest(name)
