@@ -84,6 +84,20 @@ const clearAccountCursors = async (
   assertLease(lease)
 }
 
+/** The next update bootstraps it, should there be a folder of that name. */
+export const forgetImapFolder = async (
+  sync: SyncContext,
+  folder: FolderRef,
+  lease: AccountLease,
+): Promise<void> => {
+  const { accountId, folderId } = folder
+  await clearFolderCursors(sync, folder, lease)
+  delete findProgress(sync, accountId)?.imapFolderCursors?.[folderId]
+  sync.firstPageNoTokenAt.delete(toFolderKey(accountId, folderId))
+  await _persistState(sync)
+  assertLease(lease)
+}
+
 const recoverImapFolder = async (
   sync: SyncContext,
   folder: FolderRef,
@@ -93,12 +107,7 @@ const recoverImapFolder = async (
   const { accountId, folderId } = folder
   const describeCursor = () => (progress.imapFolderCursors?.[folderId] ? 'present' : '-')
   const oldCursor = describeCursor()
-  await clearFolderCursors(sync, folder, lease)
-  delete progress.imapFolderCursors?.[folderId]
-  sync.firstPageNoTokenAt.delete(toFolderKey(accountId, folderId))
-  await _persistState(sync)
-
-  assertLease(lease)
+  await forgetImapFolder(sync, folder, lease)
   const result = await _bootstrapFolder(sync, accountId, folderId, { force: true })
   _log(
     sync,

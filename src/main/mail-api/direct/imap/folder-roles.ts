@@ -57,7 +57,7 @@ export const isSelectable = (folder: ImapFolder): boolean => !attributesOf(folde
 
 const attributesOf = ({ flags }: ImapFolder): readonly string[] => [...flags].map(flag => flag.toLowerCase())
 
-const isInbox = (path: string): boolean => path.toUpperCase() === INBOX
+export const isInbox = (path: string): boolean => path.toUpperCase() === INBOX
 
 const parentOf = (path: string, delimiter: string): string | null => {
   const end = path.lastIndexOf(delimiter)

@@ -88,6 +88,23 @@ test('only what the folder does not hold is absent, and nothing when the server 
   await expect(scripted.imap.absentFrom('INBOX', [scripted.ref(1)])).rejects.toThrow('omitted UIDVALIDITY')
 })
 
+test.each([
+  [['INBOX', 'Other'], true],
+  [['INBOX', 'Work'], false],
+  [['Other'], false],
+])(
+  'mail of a folder that cannot be opened is absent only when a whole list lacks it: %j',
+  async (folders, isGone) => {
+    const { imap, server, ref } = await openScriptedImap()
+    server.answer(/^LIST "" "?\*/, [...folders.map(name => `* LIST () "/" ${name}`), 'OK Done'])
+    server.answer(/^LIST .*Work/, ['OK Done'])
+    server.answer(/^EXAMINE .*Work/, ['NO No such mailbox'])
+    const asked = imap.absentFrom('Work', [ref(1, 'Work')])
+    if (isGone) expect(await asked).toEqual([ref(1, 'Work')])
+    else await expect(asked).rejects.toThrow()
+  },
+)
+
 test('filters and dates choose the messages: a day by the server, an instant exactly', async () => {
   const { imap, deliver } = await openImap()
   await deliver(plainMessage('a'), { arrivedAt: new Date('2024-03-01T12:00Z'), flags: ['\\Seen'] })

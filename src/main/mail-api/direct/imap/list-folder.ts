@@ -7,16 +7,16 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import { messageIdentity, messageRef } from '../message-ref.ts'
 import { decodeMessages } from '../mime/decode-message.ts'
 import type { DecodedEmail } from '../mime/decoded-email.ts'
-import type { NativeImap, NativeListPage, NativeListParams } from '../native-imap.ts'
+import type { MailPriority, NativeImap, NativeListPage, NativeListParams } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { _fetch, fetchWithRequiredBodies, SEARCH_BODY_LIMIT } from './fetch-messages.ts'
 import { decodeCursor, encodeCursor, flagsToRemember, type NativeFolderCursor } from './folder-cursor.ts'
-import { INBOX } from './folder-roles.ts'
+import { INBOX, isInbox } from './folder-roles.ts'
 import { IMAP_LOG_TAG } from './imap-connect.ts'
 import { findAbsent, findChanges } from './known-messages.ts'
 import { filterLocally, isMatchedLocally, type ListQuery, planQuery } from './list-query.ts'
-import { examineFolder, type OpenFolder } from './open-folder.ts'
+import { examineFolder, isMissingFolder, type OpenFolder } from './open-folder.ts'
 import { findPassedOver } from './passed-over.ts'
 import { readAhead } from './read-ahead.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
@@ -59,10 +59,16 @@ const MAX_LIMIT = 200
 
 const log = getLogger('main')
 
-export const listFolder = ({
-  credentials,
-  _run,
-}: ImapContext): Pick<NativeImap, 'list' | 'since' | 'absentFrom'> => {
+export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'since' | 'absentFrom'> => {
+  const { credentials, _run } = context
+
+  /** Without its inbox a list of folders is not whole, and proves nothing. */
+  const isFolderGone = async (path: string, priority: MailPriority): Promise<boolean> => {
+    context._invalidateFolders()
+    const listed = await context.folders(priority)
+    return listed.some(folder => isInbox(folder.path)) && listed.every(folder => folder.path !== path)
+  }
+
   const list = readAhead(async params => {
     const { priority = 'foreground', includeBody = true, signal } = params
     const path = params.folderId || INBOX
@@ -93,9 +99,14 @@ export const listFolder = ({
 
     async absentFrom(path, refs, priority = 'background') {
       if (refs.length === 0) return []
-      return _run('verify_absent', path, priority, async client =>
-        findAbsent(client, credentials, await examineFolder(client, path), refs),
-      )
+      try {
+        return await _run('verify_absent', path, priority, async client =>
+          findAbsent(client, credentials, await examineFolder(client, path), refs),
+        )
+      } catch (error) {
+        if (isMissingFolder(error) && (await isFolderGone(path, priority))) return refs
+        throw error
+      }
     },
   }
 }

@@ -1,6 +1,7 @@
 // UIDs mean something only under the UIDVALIDITY that they were given with, so a folder is opened together with it.
 
 import type { ImapFlow, MailboxObject } from 'imapflow'
+import { recordOf } from '#shared/outside-values.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 
 export type OpenFolder = Readonly<{ path: string; validity: number; mailbox: MailboxObject }>
@@ -24,6 +25,10 @@ export const _select = async (
   if (parseValidity(mailbox.uidValidity) !== validity)
     throw new NativeMailError('history_expired', 'IMAP UIDVALIDITY changed')
 }
+
+/** The server refuses to open the folder, and does not list it either. Also takes the mail API's failure. */
+export const isMissingFolder = (error: unknown): boolean =>
+  [error, recordOf(error).cause].some(each => recordOf(each).mailboxMissing === true)
 
 export const parseValidity = (reported: bigint | undefined): number | undefined => {
   const validity = Number(reported)

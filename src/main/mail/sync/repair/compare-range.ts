@@ -1,6 +1,7 @@
 // The steps by which a date range of a folder is compared with the server: list it, patch what has drifted, remove what
 // is gone.
 
+import { isMissingFolder } from '#main/mail-api/direct/imap/open-folder.ts'
 import type { ListEmailsParams } from '#main/mail-api/lists/folder-pages.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -18,7 +19,7 @@ export type RangeRequest = Pick<
 export type RangeListing = Readonly<{
   serverIds: ReadonlySet<string>
   /** Only a complete list proves that a message is gone. "abandoned" means that the lease has ended. */
-  outcome: 'complete' | 'truncated' | 'failed' | 'abandoned'
+  outcome: 'complete' | 'truncated' | 'failed' | 'abandoned' | 'no-folder'
 }>
 
 /** Hands each page on as it comes: it is written while it is fresh, and no write holds the database for long. */
@@ -31,18 +32,20 @@ export const listRange = async (
   const { signal } = syncManager.context.closing
   const serverIds = new Set<string>()
   let pageToken: string | undefined
+  let isFolderMissing = false
   for (let pageCount = 0; pageCount < maxPages; pageCount++) {
     if (!isCurrent()) return { serverIds, outcome: 'abandoned' }
     using feed = watchFeed(syncManager.context)
     const page = await emailApi
       .listEmails({ ...request, accountId, folderId, pageToken, includeBody: false, signal })
-      .catch(error =>
+      .catch(error => {
+        isFolderMissing = isMissingFolder(error)
         log.warn(
           `${logTag} fetch failed ${describeFolder(run)} partial:${serverIds.size} reason:${messageOf(error)}`,
-        ),
-      )
+        )
+      })
     if (!isCurrent()) return { serverIds, outcome: 'abandoned' }
-    if (!page) return { serverIds, outcome: 'failed' }
+    if (!page) return { serverIds, outcome: isFolderMissing ? 'no-folder' : 'failed' }
     for (const { id } of page.emails) serverIds.add(id)
     await applyPage(page.emails, feed)
     if (!page.pageToken && !page.hasMore) return { serverIds, outcome: 'complete' }

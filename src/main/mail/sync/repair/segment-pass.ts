@@ -6,6 +6,7 @@ import { segmentIdxForDate, segmentTimeRange } from '#shared/mail/segment-bands.
 import { messageOf } from '#shared/outside-values.ts'
 import type { SegmentStoreProxy } from '../../database/store-proxies.ts'
 import type { FeedWatch } from '../changes/feed-watch.ts'
+import { forgetImapFolder } from '../expired-cursor.ts'
 import type { FolderRef } from '../sync-types.ts'
 import { listRange, patchDrifted, removeUnlisted } from './compare-range.ts'
 import { insertMissing } from './insert-missing.ts'
@@ -69,6 +70,7 @@ export class SegmentReconciler {
 
     const listedBands = this.#listedBandsOf(run)
     const fetched = await compareBand(run, segmentIdx, nowMs)
+    if (!fetched) return this.#forgetVanishedFolder(run)
     if (fetched.isWholeBand) listedBands.add(segmentIdx)
     const floorLowered = await lowerFloor(run, { segmentIdx, nowMs, listedBands }, fetched)
     if (!run.isCurrent()) return NOT_RUN
@@ -96,12 +98,32 @@ export class SegmentReconciler {
     this.#listedBands.clear()
   }
 
+  async #forgetVanishedFolder(run: RepairRun): Promise<SegmentRunResult> {
+    const { accountId, folderId, counts, isCurrent } = run
+    await removeVanishedMail(run)
+    if (counts.errors > 0) throw new Error('the mail of a vanished folder was not removed')
+    if (!isCurrent()) return NOT_RUN
+    await forgetImapFolder(run.syncManager.context, run, isCurrent)
+    await this.#collaborators.segmentStore.deleteForFolder(accountId, folderId)
+    this.forgetFolder(accountId, folderId)
+    run.log.info(`${LOG_TAG} folder vanished ${describeFolder(run)} deleted:${counts.deleted}`)
+    return { ...NOT_RUN, deleted: counts.deleted, completed: true }
+  }
+
   #listedBandsOf({ accountId, folderId }: FolderRef): Set<number> {
     return this.#listedBands.getOrInsert(accountId, new Map()).getOrInsert(folderId, new Set())
   }
 }
 
-const compareBand = async (run: RepairRun, segmentIdx: number, nowMs: number): Promise<Fetched> => {
+/** Mail of a folder that was renamed or deleted elsewhere. No change feed of an IMAP server tells of that. */
+const removeVanishedMail = async (run: RepairRun): Promise<void> => {
+  const everyDate = [Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER] as const
+  const cachedIds = await run.storage.getFolderEmailIdsBetween(run.accountId, run.folderId, ...everyDate)
+  await removeUnlisted(run, cachedIds, { serverIds: new Set(), outcome: 'complete' })
+}
+
+/** Null when the server has no such folder any more. */
+const compareBand = async (run: RepairRun, segmentIdx: number, nowMs: number): Promise<Fetched | null> => {
   const { startMs, endMs } = segmentTimeRange(segmentIdx, nowMs)
   const cachedIds = await run.storage.getFolderEmailIdsBetween(run.accountId, run.folderId, startMs, endMs)
   const heldBefore = new Set(cachedIds)
@@ -124,6 +146,7 @@ const compareBand = async (run: RepairRun, segmentIdx: number, nowMs: number): P
   }
   const window = { afterDate: new Date(startMs).toISOString(), beforeDate: new Date(endMs).toISOString() }
   const listing = await listRange(run, { ...PAGES, ...window }, applyPage)
+  if (listing.outcome === 'no-folder') return null
   if (listing.outcome === 'failed' && listing.serverIds.size === 0)
     throw new Error('the server has not listed the band')
   await removeUnlisted(run, cachedIds, listing)
