@@ -5,8 +5,9 @@ import { type Answer, json } from '#local-backend/answers.ts'
 import { sessions } from '#local-backend/sessions.ts'
 import { forceOffline } from '#main/foundation/offline-switch.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { heldAnswer, openAuthWorld } from '#tests/support/auth-world.ts'
+import { followPage, heldAnswer, openAuthWorld } from '#tests/support/auth-world.ts'
 import { testKeychain } from '#tests/support/test-keychain.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 
 const MARA = 'mara.ellison@mailmoor.example'
 const stored = {
@@ -36,6 +37,17 @@ test('a stored session is there after a restart, without a request', async () =>
   expect(events).toEqual([['LoginStatus', { key: 'auth.welcomeBack', params: { name: 'Mara' } }]])
   expect(tracked).toEqual([['auth_session_loaded', { success: true }]])
   expect(backend.requests.all).toEqual([])
+})
+
+test('who has signed in without a keychain is asked again, and no earlier user comes back', async () => {
+  const { start } = await openWorldWithSession()
+  const { auth, pages } = start({}, { keychain: { ...testKeychain, isAvailable: () => false } })
+  expect(await auth.loadSession()).toBe(false)
+  void auth.startLogin('google')
+  const page = await waitFor('the browser to open', () => pages[0])
+  expect(await auth.handleCallback(await followPage(page))).toBe(true)
+  expect(auth.getSession()).toMatchObject({ email: MARA })
+  expect(await start().auth.loadSession()).toBe(false)
 })
 
 test.each(['{"sessionId":', 'null', '[]', '{"sessionId":7}'])(

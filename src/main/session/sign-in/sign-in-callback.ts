@@ -14,7 +14,7 @@ import {
 } from '../auth-context.ts'
 import { fetchUserInfo } from '../session-check.ts'
 import { isCookieValue } from '../session-cookie.ts'
-import { loadStoredSession, saveSession } from '../stored/stored-session.ts'
+import { loadStoredSession, replaceStoredSession } from '../stored/stored-session.ts'
 import { wantsForeignSignIn } from './foreign-sign-in-question.ts'
 import { loadVerifier } from './login-attempt-record.ts'
 import { type Exchange, exchangeCode, exchangeToken } from './session-exchange.ts'
@@ -188,7 +188,7 @@ const confirmForeignSignIn = async (
 const signIn = (context: AuthContext, arrival: Arrival, session: Session): void => {
   const { provider, endpointId, attempt, slots, isColdStart } = arrival
   context.session = session
-  saveSession(context)
+  replaceStoredSession(context, session)
   attempt.isEnded = true
   slots.attempt.delete()
   log.info(`[Auth] Login success email:${session.email}`)

@@ -11,6 +11,11 @@ export const saveSession = ({ session, slots }: AuthContext): void => {
   if (session) slots.session.save(JSON.stringify(session))
 }
 
+/** Where it cannot be stored, the next start must not bring back whoever was signed in before. */
+export const replaceStoredSession = ({ slots }: AuthContext, session: Session): void => {
+  if (!slots.session.save(JSON.stringify(session))) slots.session.delete()
+}
+
 /** A file that holds something else is of no use to anybody, and goes. */
 export const loadStoredSession = (file: KeychainStorage): Session | undefined => {
   const text = file.load()
