@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest'
 import { initMainI18n } from '#main/foundation/translations.ts'
 import { _applyNotificationSnapshot } from '#main/mail/mailbox/notifications/deliveries.ts'
+import {
+  setAccountNotificationMode,
+  setEnhancedNotificationsEnabled,
+  setNotificationMode,
+} from '#main/mail/mailbox/notifications/settings.ts'
 import { markFolderReadViaOps } from '#main/mail/mailbox/unread/folder-read.ts'
 import { _emit } from '#main/mail/sync/sync-events.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
@@ -95,6 +100,20 @@ const ARRIVAL = {
 } satisfies Partial<ParsedEmail>
 
 const ONE = 'New message | Mara: Boats'
+
+test('nobody who wants no notices gets one after a start, when the settings are not known yet', async () => {
+  const { imap, gmail, mailbox, open, service, arrive, takeShown } = await openNotices()
+  await setEnhancedNotificationsEnabled(mailbox, true)
+  await setNotificationMode(mailbox, 'none')
+  await setAccountNotificationMode(mailbox, gmail.accountId, 'all')
+  await service.close()
+  await open()
+  arrive(imap.accountId, [{ subject: 'Unwanted' }])
+  arrive(gmail.accountId, [{}])
+  const shown: string[] = []
+  await waitFor('the wanted notice', async () => shown.push(...(await takeShown())) > 0)
+  expect(shown).toEqual([ONE])
+})
 
 test('each mode announces what it lets through, and nobody hears of what is no news', async () => {
   const { gmail, outlook, imap, desktop, choose, arrive, takeShown } = await openNotices()

@@ -1,6 +1,7 @@
 // Decides what the desktop announces: new mail, snoozed conversations that are back, and calendar reminders.
 
 import { getLogger } from '#main/foundation/logger.ts'
+import { getCloudNotificationSettings } from '#main/mail/mailbox/notifications/settings.ts'
 import { isFolderReadMasked, selectNewInboxArrivals } from '#main/mail/sync/new-mail.ts'
 import type { SyncManager } from '#main/mail/sync/sync-manager.ts'
 import type { NewEmailsEvent, SyncEvents } from '#main/mail/sync/sync-types.ts'
@@ -93,7 +94,16 @@ export class MailNotificationDispatcher {
   async #takeNewEmails(attachment: Attachment, event: NewEmailsEvent): Promise<void> {
     const { mailbox } = this.#collaborators
     const { accountId } = event
-    if (this.#isNewMailSuppressed()) return
+    const arrivals = selectNewInboxArrivals(event, {
+      getInboxFolderId: id => mailbox.getInboxFolderId(id),
+      getAccountSelfEmails: id => mailbox.getAccountSelfEmails(id),
+    })
+    if (arrivals.length === 0) return
+    // After a start nobody may have asked for them yet, and IMAP mailboxes have no stream that brings them.
+    await getCloudNotificationSettings(mailbox.context).catch((error: unknown) =>
+      log.warn(`[MailNotices] settings not read reason:${messageOf(error)}`),
+    )
+    if (this.#attachment !== attachment || this.#isNewMailSuppressed()) return
     const folderReads = await mailbox.listActiveFolderReadOps(accountId).catch((error: unknown) => {
       log.warn(`[MailNotices] folder-read mask probe failed reason:${messageOf(error)}`)
       return []
@@ -102,13 +112,10 @@ export class MailNotificationDispatcher {
     const mode = mailbox.getNotificationMode(accountId)
     if (isCategoryNotificationMode(mode)) return
     const platform = providerKindFromAccountId(accountId)
-    const arrivals = selectNewInboxArrivals(event, {
-      getInboxFolderId: id => mailbox.getInboxFolderId(id),
-      getAccountSelfEmails: id => mailbox.getAccountSelfEmails(id),
-    })
+    const wanted = arrivals
       .filter(email => !this.#isMarkedRead(accountId, folderReads, email))
       .filter(email => passesProviderNotificationMode(mode, { ...email, platform }))
-    this.#announceNewMail(accountId, arrivals)
+    this.#announceNewMail(accountId, wanted)
   }
 
   /** What the server has chosen, for the accounts that leave the choice to it, and the reminders of calendars. */
