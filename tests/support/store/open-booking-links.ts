@@ -84,6 +84,8 @@ export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | n
       return scope.run(create) as Model
     },
 
+    tellUserInfo: () => push(channelOf('userCenter', 'onInfoArrived'), undefined),
+
     tellAccountsChanged: () => push(channelOf('mail', 'onAccountsChanged'), undefined),
 
     tellNetworkState: (state: NetworkState) => push(channelOf('mail', 'onOpsNetworkStateChanged'), { state }),

@@ -92,6 +92,18 @@ test('lists that could not be read without a network are there once the servers 
   expect([state.error, panel.cohosting.loadErrorKey, editor.isEditorOpen]).toEqual(['', '', true])
 })
 
+test('the links of others show also when the backend tells late that the user has them', async () => {
+  let info: UserCenterInfo | null = null
+  const { scheduling, setUp, tellUserInfo } = await openBookingLinks(async () => info)
+  scheduling.inviteUser({ owner: { name: 'Priya', address: 'priya@guest.example' }, name: 'Tea' })
+  const { cohosting, gate, showTab } = setUp(() => useSchedulingPanel(() => true))
+  showTab('invites')
+  await expect.poll(() => gate.state.value).toBe('off')
+  info = { schedulingCohostV2Enabled: true } as UserCenterInfo
+  tellUserInfo()
+  await expect.poll(() => cohosting.cards.length).toBe(1)
+})
+
 test('what others have done since the pages were opened shows once the user looks', async () => {
   const isOnScreen = ref(true)
   const { panel, state, scheduling, bookNextSlot, createLink, link, tellAccountsChanged } = await openPanel({

@@ -53,6 +53,8 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
     if (!state.typesLoaded || !state.schedulesLoaded || !state.bookingsLoaded) void actions.refresh()
     if (cohosting.loadErrorKey) void actions.loadCohosting()
   })
+  // After a start without a network the backend tells late that the user has them.
+  watch(isCohostingActive, isActive => isActive && !cohosting.loaded && void actions.loadCohosting())
   // A mailbox that was reconnected in the browser ends what the links lacked.
   calendarHostApi.mail.onAccountsChanged(() => void actions.refreshAll({ quiet: true }))
   // Guests book at any time, and each booking is an event.
