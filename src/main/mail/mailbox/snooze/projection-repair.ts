@@ -53,7 +53,7 @@ export const _reconcileSnoozeProjection = async (
   }
 }
 
-/** Once in each run of the application, after the account's first sync. Never fails. */
+/** Once in each run of the application, after the account's first sync, and again after it was removed. Never fails. */
 export const repairSnoozesAtStart = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
   const { snoozeStartupReconciled: repaired, log } = mailbox
   if (repaired.has(accountId)) return

@@ -6,6 +6,7 @@ import { addDevice } from '#tests/support/mailbox/open-mailbox.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { removeAccount } from '../accounts/remove-account.ts'
 import { acknowledgeSnooze, snoozeThread, unsnoozeThread } from './snooze.ts'
 
 const ROUTE = '/api/vu-zodar/threads'
@@ -240,4 +241,16 @@ test('two devices agree on the inbox, in whatever order they snooze, end, open a
       expect(isListed, JSON.stringify({ round, taken, device: devices.indexOf(device) })).toBe(!isSnoozed())
     }
   }
+})
+
+test('added again after its removal, a mailbox shows what was snoozed before: the server has forgotten it', async () => {
+  const { call, thread, older, newer, server, list, sync, mail, mailbox, service } = await openInbox()
+  await sync()
+  await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+  await removeAccount(mailbox, { email: server.owner.address, platform: 'gmail' })
+  mail.reconnect(thread.accountId)
+  await service.refreshAccountsFromServer({ force: true })
+  await sync()
+  await waitFor('both conversations', async () => (await list()).length === 2)
+  expect(await list()).toEqual([newer.id, older.id])
 })
