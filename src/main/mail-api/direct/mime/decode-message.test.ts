@@ -224,6 +224,21 @@ test('a header alone gives the same record as the whole message, but for the bod
   })
 })
 
+test('remarks of mailers and missing blanks leave the ids of messages whole', async () => {
+  const headers = rawMail(
+    'Message-ID: <c@mail.test> (added by postmaster@relay.test)',
+    'In-Reply-To: Your message of "Monday" <b@mail.test>',
+    'References: <a@mail.test><b@mail.test>',
+    '',
+  )
+  const { messageId, inReplyTo, references } = await decode({ headers })
+  expect([messageId, inReplyTo, references]).toEqual([
+    '<c@mail.test>',
+    '<b@mail.test>',
+    ['<a@mail.test>', '<b@mail.test>'],
+  ])
+})
+
 test('a late message of a long conversation names its beginning and its place, not all between', async () => {
   const ids = Array.from({ length: 400 }, (_, index) => `<${index}@mail.test>`)
   const decoded = await decode({ headers: rawMail(`References: ${ids.join('\r\n ')}`, '', '') })

@@ -48,8 +48,8 @@ export const readHeaderFields = (raw: Buffer, findHints: () => CodecHints): Head
     bcc: parseAddresses(all('bcc', ', ')),
     replyTo: parseAddresses(first('reply-to')),
     date: parseDate(first('date')),
-    messageId: inAngleBrackets(decodeWords(first('message-id'))),
-    inReplyTo: inAngleBrackets(decodeWords(first('in-reply-to'))),
+    messageId: parseMessageIds(decodeWords(first('message-id')))[0],
+    inReplyTo: parseMessageIds(decodeWords(first('in-reply-to'))).join(' ') || undefined,
     references: parseReferences(decodeWords(all('references', ' '))),
     canUnsubscribe: UNSUBSCRIBE_LINK.test(first('list-unsubscribe')),
   }
@@ -87,8 +87,8 @@ const parseAddresses = (value: string): string[] => {
 const addresses = (mailboxes: readonly Mailbox[] = []): string[] =>
   mailboxes.flatMap(({ name, address }) => formatRecipient(name?.replace(/[\r\n]+/g, ' '), address) || [])
 
-const inAngleBrackets = (id: string): string | undefined =>
-  id ? `${id.startsWith('<') ? '' : '<'}${id}${id.endsWith('>') ? '' : '>'}` : undefined
+/** Words outside the angle brackets are remarks of a mailer, unless there are no brackets. */
+const parseMessageIds = (value: string): readonly string[] =>
+  value.match(/<[^<>]+>/g) ?? (value.match(/[^\s<>]+/g) ?? []).map(id => `<${id}>`)
 
-const parseReferences = (value: string): readonly string[] =>
-  shortenReferences(value.split(/\s+/).flatMap(id => inAngleBrackets(id) ?? []))
+const parseReferences = (value: string): readonly string[] => shortenReferences(parseMessageIds(value))
