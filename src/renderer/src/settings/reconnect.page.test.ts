@@ -4,6 +4,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ReferralPage from '../promotions/referral/referral-page.vue'
 import { useImapWizardHost } from './imap/wizard-host.ts'
+import MailNotificationSettings from './notifications/notifications-tab.vue'
 import SignatureSettings from './signatures/signatures-tab.vue'
 import MailTemplateSettings from './templates/templates-tab.vue'
 
@@ -20,6 +21,7 @@ test('what was opened without a network loads by itself once the servers answer'
       getPromoSignatureSettings: failing('line below them'),
       listMailTemplates: failing('templates'),
       listImapSmtpCatalog: failing('providers'),
+      getNotificationSettings: failing('notices'),
     },
     referral: { getOverview: failing('people to invite') },
   })
@@ -36,12 +38,13 @@ test('what was opened without a network loads by itself once the servers answer'
       return () => [
         h(SignatureSettings, { accounts: [] }),
         h(MailTemplateSettings),
+        h(MailNotificationSettings),
         h(ReferralPage),
         h('p', wizard.view.value.cardsError ?? ''),
       ]
     },
   })
-  const names = ['line below them', 'people to invite', 'providers', 'signatures', 'templates']
+  const names = ['line below them', 'notices', 'people to invite', 'providers', 'signatures', 'templates']
   await expect.poll(() => [...asked].toSorted()).toEqual(names)
   await expect.poll(() => document.querySelectorAll('[role=alert]').length).toBeGreaterThan(1)
   asked.clear()

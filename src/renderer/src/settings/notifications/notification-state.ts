@@ -3,6 +3,7 @@
 // each.
 
 import { computed, ref, shallowRef } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -146,6 +147,7 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
       if (!isSaving.value) void refresh()
     }),
   )
+  whenServersAnswerAgain(() => settings.value || isSaving.value || void refresh())
   void refresh()
   void refreshAccounts()
 
