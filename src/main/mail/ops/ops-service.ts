@@ -39,8 +39,8 @@ import {
   resolveEmailId,
   storeDraftSaveNow,
 } from './sending/draft-saves.ts'
-import { recoverSendAsFailure } from './sending/failed-send.ts'
 import { discardHeldSend, discardOp, listOutbox, retryDead } from './sending/outbox.ts'
+import { recoverSendAsFailure } from './sending/refused-sender.ts'
 import { type DirectDispatch, prepareDirectDispatch, queueSend, type SendOptions } from './sending/send.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
 import { undoRemoval } from './undo/undo-removal.ts'

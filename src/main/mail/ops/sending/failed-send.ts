@@ -1,17 +1,12 @@
-// A send that has failed for good gives its text back. One that was refused for its sender can leave in another way.
+// A send that has failed for good gives its text back.
 
-import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
-import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
-import type { QueuedOp, SendAsRecoveryAction } from '#shared/types/op-queue.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
-import { _logEnqueueResult } from '../actions/action-log.ts'
 import { composeDataOf } from '../op-payload.ts'
-import type { OpsContext, OpsRun } from '../ops-context.ts'
+import type { OpsContext } from '../ops-context.ts'
 import { captureLease } from '../queue-access.ts'
-import { callListener, tryOrWarn } from '../queue-log.ts'
-import { cancelQueuedDraftUpserts } from './draft-saves.ts'
-import { queueSend } from './send.ts'
+import { tryOrWarn } from '../queue-log.ts'
 
 /** Whether the server may have delivered it, and taken its draft away. */
 export const mayHaveLeft = ({ lastErrorCode }: QueuedOp): boolean =>
@@ -50,105 +45,4 @@ export const _restoreFailedSendDraft = async (
   if (op.emailId) return
   if (await write('email id attach', () => run.opQueueStorage.attachOpEmailId(opId, emailId)))
     summary.noteChange()
-}
-
-/** Answers the id of the send that takes its place, or null when this way is not open to it. */
-export const recoverSendAsFailure = async (
-  context: OpsContext,
-  opId: string,
-  action: SendAsRecoveryAction,
-): Promise<string | null> => {
-  const { run } = context
-  // The failed send stays until its replacement is stored, and a second click would find it there.
-  if (!run || run.recoveringSendIds.has(opId)) return null
-  run.recoveringSendIds.add(opId)
-  try {
-    return await replaceRefusedSend(context, run, opId, action)
-  } finally {
-    run.recoveringSendIds.delete(opId)
-  }
-}
-
-const replaceRefusedSend = async (
-  context: OpsContext,
-  run: OpsRun,
-  opId: string,
-  action: SendAsRecoveryAction,
-): Promise<string | null> => {
-  const op = await run.opQueueStorage.getById(opId)
-  const isRefusedSender =
-    op?.opType === 'send' && op.status === 'dead' && op.lastErrorCode === 'unauthorized_from_identity'
-  const data = isRefusedSender && composeDataOf(op)
-  if (!data) return null
-  const replacementId =
-    action === 'resend_from_primary'
-      ? await resendFromPrimary(context, run, data)
-      : await postToGroupConversation(context, data)
-  if (!replacementId) return null
-  await run.opQueueStorage.remove(opId)
-  context.summary.noteChange()
-  callListener(context.log, 'track mail_send_as_recovery_queued', () =>
-    trackingService.track('mail_send_as_recovery_queued', { action, provider: 'outlook' }),
-  )
-  return replacementId
-}
-
-/**
- * The server's draft still has the refused sender, so the new message does not continue it. It is deleted, unless it
- * holds the only copy of a file.
- */
-const resendFromPrimary = async (
-  context: OpsContext,
-  run: OpsRun,
-  data: ComposeEmailData,
-): Promise<string> => {
-  const { fromAddress, clientSendId, emailId, draftId, draftRevision, originalMessageId, ...message } = data
-  const cleanupId = data.attachments?.some(liesOnDraftOnly)
-    ? null
-    : await queueDraftCleanup(context, run, data)
-  const attachments = data.attachments?.map(file =>
-    liesOnDraftOnly(file)
-      ? { ...file, id: null, originMessageId: emailId, originAttachmentId: file.id }
-      : file,
-  )
-  try {
-    return await queueSend(context, {
-      ...message,
-      attachments,
-      fromIdentitySource: 'primary',
-      groupKind: null,
-      learnedOutcome: null,
-      deliveryMode: 'mailbox',
-    })
-  } catch (error) {
-    if (cleanupId) await run.opQueueStorage.remove(cleanupId)
-    throw error
-  }
-}
-
-const liesOnDraftOnly = ({ id, storageUrl, pageUrl, originAttachmentId }: ComposeAttachmentRef): boolean =>
-  Boolean(id) && !storageUrl && !pageUrl && !originAttachmentId
-
-const queueDraftCleanup = async (
-  context: OpsContext,
-  { opQueueStorage }: OpsRun,
-  { accountId, accountEmail, emailId, draftId }: ComposeEmailData,
-): Promise<string | null> => {
-  if (!emailId) return null
-  await cancelQueuedDraftUpserts(context, emailId, accountId)
-  const opType = 'delete-server-draft'
-  const apply = { draftId: draftId ?? null }
-  const result = await opQueueStorage.enqueue({ accountId, emailId, opType, apply, accountEmail })
-  _logEnqueueResult(context, opType, accountId, emailId, result)
-  return result.opId
-}
-
-const postToGroupConversation = async (
-  context: OpsContext,
-  data: ComposeEmailData,
-): Promise<string | null> => {
-  const { fromAddress, clientSendId, ...message } = data
-  if (!isOutlookAccountId(data.accountId) || !data.groupId || !data.threadId || data.attachments?.length)
-    return null
-  return queueSend(context, { ...message, deliveryMode: 'outlook_group_reply', attachments: [] })
 }
