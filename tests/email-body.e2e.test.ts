@@ -206,17 +206,23 @@ describe('in an open mail', () => {
     expect(errors).toEqual([])
   })
 
-  test('links work while a picture still loads', async () => {
+  test('links work while a picture still loads, and a dark window has no white card', async () => {
+    await window.setSystemTheme('dark')
     const server = createServer(() => undefined).listen(0, '127.0.0.1')
     afterUse(() => server.close().closeAllConnections())
     await once(server, 'listening')
-    const htmlBody = `<p id=slow>https://x.example/a</p><img src="http://127.0.0.1:${(server.address() as AddressInfo).port}/">`
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+    const htmlBody = `<style>p { background: white }</style><p id=slow>https://x.example/a</p><img src="${address}">`
     const loaded = window.show({ htmlBody, loadRemoteImages: true })
     await waitFor('the link', () => window.read('#slow a', 'href'))
     await window.click('#slow a')
     expect(await window.takeEvents()).toEqual([['link-click', 'https://x.example/a']])
+    const readBackground = () =>
+      window.page.evaluate<string>(`getComputedStyle(findInFrame('#slow')).backgroundColor`)
+    expect(await readBackground()).not.toBe('rgb(255, 255, 255)')
     server.close().closeAllConnections()
     await loaded
+    await window.setSystemTheme('light')
   })
 
   test('a picture whose server was out of reach shows when the network is back', async () => {

@@ -69,6 +69,9 @@ it('leaves no text of a newsletter below its contrast, and keeps the brand colou
   const shown = frame.contentDocument as Document
 
   runDarkModeRuntimePass(shown, DARK_EMAIL_THEME)
+  const once = shown.body.innerHTML
+  runDarkModeRuntimePass(shown, DARK_EMAIL_THEME)
+  expect(shown.body.innerHTML).toBe(once)
 
   const elements = [...shown.querySelectorAll('body, body *')]
   const texts = elements.filter(element => element.matches('font, td:not(:has(*)), .card, a, h1, p, form'))
