@@ -153,6 +153,7 @@ export const createSessionState = () => ({
 
   /** Runs the changes of the user's signatures. */
   inSignatureTurn: oneAtATime(),
+  signatureChangeCount: 0,
 
   /** -1 until it is measured. */
   dbSizeBytesCached: -1,

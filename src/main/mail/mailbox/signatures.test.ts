@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { ok } from '#local-backend/answers.ts'
 import { flushDeferredJsonWritesSync } from '#main/foundation/deferred-json.ts'
 import { createMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -60,4 +61,19 @@ test('changes wait for each other, and those that still wait at a sign-out are n
   release()
   expect((await changes)[1]?.status).toBe('rejected')
   expect(steps).not.toContain('D begins')
+})
+
+test('a list from before a change does not take the place of what the change has brought', async () => {
+  const { api, backend, mailbox, open } = await createMailbox({ messagesPerMailbox: 0 })
+  await open()
+  await waitFor('the listing of the opening', () => mailbox.signatureCache.load(USER))
+  const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()
+  backend.faults.plan(ROUTE, { heldUntil, answer: ok({ signatures: [] }) })
+  const earlier = listSignatures(mailbox)
+  await backend.requests.waitFor(ROUTE, 2)
+  const changed = await changeSignatures(mailbox, () => api.createSignature({ name: 'New', content: '' }))
+  release()
+  await earlier
+  flushDeferredJsonWritesSync()
+  expect(mailbox.signatureCache.load(USER)?.payload).toEqual(changed)
 })

@@ -4,11 +4,13 @@ import type { MailboxContext } from './mailbox-context.ts'
 
 /** From the server; when that fails, as it last confirmed them to the same user. */
 export const listSignatures = async (mailbox: MailboxContext): Promise<SignaturesPayload> => {
-  const { api, log, signatureCache, userId } = mailbox
+  const { api, log, signatureCache, signatureChangeCount, userId } = mailbox
   const isSameUser = (id: string | null): id is string => id !== null && id === mailbox.userId
   try {
     const payload = await api.listSignatures()
-    if (isSameUser(userId)) signatureCache.save(userId, payload)
+    // A change has brought a newer list meanwhile.
+    const isLatest = signatureChangeCount === mailbox.signatureChangeCount
+    if (isSameUser(userId) && isLatest) signatureCache.save(userId, payload)
     return payload
   } catch (error) {
     const snapshot = isSameUser(userId) && signatureCache.load(userId)
@@ -30,7 +32,9 @@ export const changeSignatures = (
   return inSignatureTurn(async () => {
     if (userId !== mailbox.userId) throw new Error('session_changed')
     const payload = await change()
-    if (userId !== null && userId === mailbox.userId) mailbox.signatureCache.save(userId, payload)
+    if (userId === null || userId !== mailbox.userId) return payload
+    mailbox.signatureChangeCount += 1
+    mailbox.signatureCache.save(userId, payload)
     return payload
   })
 }
