@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { json, refusal } from '#local-backend/answers.ts'
+import { json, ok, refusal } from '#local-backend/answers.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { createMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { accountHandlers } from './account-handlers.ts'
@@ -69,4 +69,19 @@ test("the lists follow the server's category setting until the mailbox closes, a
   await mailbox.longPollService?.stop()
   await handlers.sendOpsNavigatorStatus(WINDOW, false)
   expect(await handlers.opsGetNetworkState()).toMatchObject({ data: { state: 'offline' } })
+})
+
+test('an earlier answer about the categories does not undo the latest choice', async () => {
+  const { mailbox, handlers, backend, open } = await createHandlers()
+  await open()
+  const settingsRoute = 'GET /api/vu-zodar/settings'
+  const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()
+  const askedBefore = backend.requests.to(settingsRoute).length
+  backend.faults.plan(settingsRoute, { heldUntil, answer: ok({ settings: {} }) })
+  const earlier = handlers.getUnifiedCategorySettings()
+  await backend.requests.waitFor(settingsRoute, askedBefore + 1)
+  await handlers.updateUnifiedCategorySettings(WINDOW, { enabled: true })
+  release()
+  await earlier
+  expect(mailbox.unifiedCategoriesEnabled).toBe(true)
 })

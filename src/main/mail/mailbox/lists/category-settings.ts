@@ -4,8 +4,12 @@ import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-export const getUnifiedCategorySettings = (mailbox: MailboxContext): Promise<UnifiedCategorySettings> =>
-  adoptAnswer(mailbox, mailbox.api.getUnifiedCategorySettings())
+export const getUnifiedCategorySettings = (mailbox: MailboxContext): Promise<UnifiedCategorySettings> => {
+  const { unifiedCategoriesEnabled: wasEnabled } = mailbox
+  // The user may have chosen otherwise since the server was asked.
+  const isLatest = () => mailbox.unifiedCategoriesEnabled === wasEnabled
+  return adoptAnswer(mailbox, mailbox.api.getUnifiedCategorySettings(), isLatest)
+}
 
 export const updateUnifiedCategorySettings = (
   mailbox: MailboxContext,
@@ -15,9 +19,10 @@ export const updateUnifiedCategorySettings = (
 const adoptAnswer = async (
   mailbox: MailboxContext,
   answer: Promise<UnifiedCategorySettings>,
+  isLatest = () => true,
 ): Promise<UnifiedCategorySettings> => {
   const isSameSession = captureSessionLease(mailbox)
   const settings = await answer
-  if (isSameSession()) mailbox.unifiedCategoriesEnabled = settings.enabled
+  if (isSameSession() && isLatest()) mailbox.unifiedCategoriesEnabled = settings.enabled
   return settings
 }
