@@ -16,7 +16,7 @@ it.each([
     'a.example.app example.to/x example.com:8080',
     ['https://a.example.app', 'https://example.to/x', 'https://example.com:8080'],
   ],
-  ['done.it a.b.is Notes.app example.COM ann@example.com file.txt 10.0.0.1', []],
+  ['done.it a.b.is Notes.app example.COM ann@example.com wei.li@example.com file.txt 10.0.0.1', []],
   ['https://... mailto:?! www....', []],
 ])('finds the links of a reader in %j', (text, hrefs) => {
   const links = findReaderLinks(text)

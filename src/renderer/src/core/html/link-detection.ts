@@ -87,7 +87,8 @@ export const findReaderLinks = (text: string): LinkMatch[] => {
   const isTaken = new Uint8Array(text.length)
   for (const { index, length } of links) isTaken.fill(1, index, index + length)
   for (const { schema, raw, index, lastIndex } of getFuzzyLinkify().match(shadow) ?? []) {
-    if (schema || /^www\./i.test(raw) || text[index - 1] === '@') continue
+    const isOfMailAddress = text[index - 1] === '@' || text[lastIndex] === '@'
+    if (schema || /^www\./i.test(raw) || isOfMailAddress) continue
     if (isTaken.subarray(index, lastIndex).includes(1)) continue
     const kept = trimReaderBoundary(raw)
     if (keepBareHost(kept)) links.push({ index, length: kept.length, text: kept, href: `https://${kept}` })
