@@ -224,6 +224,15 @@ test('a header alone gives the same record as the whole message, but for the bod
   })
 })
 
+test('the preview of an HTML message shows its words, not the addresses of its pictures and links', async () => {
+  const html = [
+    '<a href="https://shop.test/1"><img src="https://shop.test/a.png"><img src="cid:logo"></a>',
+    '<p>Your <a href="https://shop.test/2">order</a> [1] is on its way.</p>',
+  ]
+  const { snippet } = await decode({ source: part('text/html', html.join('')) })
+  expect(snippet.trim()).toBe('Your order [1] is on its way.')
+})
+
 test('remarks of mailers and missing blanks leave the ids of messages whole', async () => {
   const headers = rawMail(
     'Message-ID: <c@mail.test> (added by postmaster@relay.test)',

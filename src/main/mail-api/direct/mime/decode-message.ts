@@ -107,7 +107,7 @@ const buildEmail = (
     accountEmail: account.email,
     platform: 'imap',
     subject: fields.subject || row.envelope?.subject || '',
-    snippet: cutText(body?.text?.replace(/\s+/g, ' ') ?? '', SNIPPET_LENGTH),
+    snippet: cutText(previewOf(body?.text ?? ''), SNIPPET_LENGTH),
     from: fields.from.join(', '),
     to: fields.to,
     cc: fields.cc,
@@ -131,6 +131,10 @@ const buildEmail = (
     ...(body?.calendarData !== undefined && { calendarData: body.calendarData }),
   }
 }
+
+/** Text that was made of HTML names the address of a picture or a link in brackets, and that of a linked picture after it. */
+const previewOf = (text: string): string =>
+  text.replace(/(?:\[(?:https?|cid|data|mailto):[^\]\s]*\])+(?:https?:\/\/\S+)?/gi, '').replace(/\s+/g, ' ')
 
 const receivedAtOf = ({ internalDate }: FetchedRow): string | undefined => {
   if (!(internalDate instanceof Date)) return internalDate || undefined
