@@ -134,7 +134,7 @@ const buildEmail = (
 
 /** Text that was made of HTML names the address of a picture or a link in brackets, and that of a linked picture after it. */
 const previewOf = (text: string): string =>
-  text.replace(/(?:\[(?:https?|cid|data|mailto):[^\]\s]*\])+(?:https?:\/\/\S+)?/gi, '').replace(/\s+/g, ' ')
+  text.replace(/(?:\[(?:https?|cid|data|mailto):[^[\]\s]*\])+(?:https?:\/\/\S+)?/gi, '').replace(/\s+/g, ' ')
 
 const receivedAtOf = ({ internalDate }: FetchedRow): string | undefined => {
   if (!(internalDate instanceof Date)) return internalDate || undefined
