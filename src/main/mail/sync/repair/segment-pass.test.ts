@@ -256,29 +256,38 @@ test('a database thread that dies in a removal leaves the message where the next
   expect(repair.query('SELECT id FROM emails')).toEqual([])
 })
 
-test('the mail of an IMAP folder that was renamed elsewhere stays only under its new name', async () => {
-  const repair = await openImapRepair()
-  const { accountId, manager, clock, connectOtherClient, query, segmentStore, daysAgo } = repair
-  const other = await connectOtherClient()
-  await other.mailboxCreate('Work')
-  for (const days of [1, 200]) {
-    const date = new Date(daysAgo(days))
-    await other.append('Work', `Date: ${date.toUTCString()}\r\n${plainMessage(`Day ${days}`)}`, [], date)
-  }
-  const readFolders = () => query('SELECT folder_id FROM email_folders ORDER BY 1')
-  await manager.updateFolder(accountId, 'Work')
-  await repair.service.onBootstrapComplete(accountId, 'Work', daysAgo(200))
-  clock.advance(60_000)
-  await other.mailboxRename('Work', 'Jobs')
-  await manager.updateFolder(accountId, 'Jobs')
-  expect(readFolders()).toEqual(['Jobs', 'Jobs', 'Work', 'Work'])
+test.each([
+  ['', (folderId: string) => folderId],
+  [', also when another mailbox has a folder of the old one', () => null],
+])(
+  'the mail of an IMAP folder that was renamed elsewhere stays only under its new name%s',
+  async (_, resolve) => {
+    const repair = await openImapRepair()
+    const service = await repair.startService({
+      resolveCanonicalFolderId: (_accountId, folderId) => resolve(folderId),
+    })
+    const { accountId, manager, clock, connectOtherClient, query, segmentStore, daysAgo } = repair
+    const other = await connectOtherClient()
+    await other.mailboxCreate('Work')
+    for (const days of [1, 200]) {
+      const date = new Date(daysAgo(days))
+      await other.append('Work', `Date: ${date.toUTCString()}\r\n${plainMessage(`Day ${days}`)}`, [], date)
+    }
+    const readFolders = () => query('SELECT folder_id FROM email_folders ORDER BY 1')
+    await manager.updateFolder(accountId, 'Work')
+    await service.onBootstrapComplete(accountId, 'Work', daysAgo(200))
+    clock.advance(60_000)
+    await other.mailboxRename('Work', 'Jobs')
+    await manager.updateFolder(accountId, 'Jobs')
+    expect(readFolders()).toEqual(['Jobs', 'Jobs', 'Work', 'Work'])
 
-  expect(await repair.pass(0, 'Work')).toBe(true)
-  expect(readFolders()).toEqual(['Jobs', 'Jobs'])
-  expect(repair.summaries).toMatchObject([{ folderId: 'Work', deleted: 2 }])
-  expect(await segmentStore.listForFolder(accountId, 'Work')).toEqual([])
+    expect(await service.scheduleSegmentReconcile(accountId, 'Work', 0)).toBe(true)
+    expect(readFolders()).toEqual(['Jobs', 'Jobs'])
+    expect(repair.summaries).toMatchObject([{ folderId: 'Work', deleted: 2 }])
+    expect(await segmentStore.listForFolder(accountId, 'Work')).toEqual([])
 
-  await other.mailboxRename('Jobs', 'Work')
-  await manager.updateFolder(accountId, 'Work')
-  expect(readFolders()).toEqual(['Jobs', 'Jobs', 'Work', 'Work'])
-})
+    await other.mailboxRename('Jobs', 'Work')
+    await manager.updateFolder(accountId, 'Work')
+    expect(readFolders()).toEqual(['Jobs', 'Jobs', 'Work', 'Work'])
+  },
+)

@@ -63,7 +63,8 @@ export class SegmentReconciler {
     nowMs: number,
   ): Promise<SegmentRunResult> {
     const { segmentStore, resolveCanonicalFolderId } = this.#collaborators
-    const canonicalId = resolveCanonicalFolderId(accountId, folderId)
+    // An IMAP server knows its folders by these very ids, and tells best whether it still has one.
+    const canonicalId = isImapAccountId(accountId) ? folderId : resolveCanonicalFolderId(accountId, folderId)
     if (canonicalId === null) return { ...NOT_RUN, unresolvedFolder: true }
     const run = startRepairRun(this.#collaborators, { accountId, folderId: canonicalId }, LOG_TAG)
     if (!run.isCurrent()) return NOT_RUN
