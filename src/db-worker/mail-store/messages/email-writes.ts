@@ -140,8 +140,10 @@ export const emailWrites = (store: StoreContext) => {
 
 /** What the user has written is kept from the server's older draft, but not from a Sent copy after a doubtful send. */
 const isShielded = (store: StoreContext, id: string, email: IncomingEmail): boolean => {
-  if (!_hasPendingDraft(store, id)) return false
-  if (normaliseEmail(email).isDraft || storedEmailRow(store, id)?.draft_state !== 'send_failed') return true
+  const stored = _hasPendingDraft(store, id) && storedEmailRow(store, id)
+  // Its account was removed and has come back: without the draft nobody could open what was written.
+  if (!stored) return false
+  if (normaliseEmail(email).isDraft || stored.draft_state !== 'send_failed') return true
   store.run('DELETE FROM draft_pending WHERE email_id = ?', id)
   return false
 }

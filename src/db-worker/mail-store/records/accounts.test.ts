@@ -121,3 +121,23 @@ test('a removed account takes along only what no other account holds', () => {
     '[OfflineCache] deleteAccount kept shared rows account_id:ca978112ca1b rehomed:2',
   )
 })
+
+test('an account that is removed with an unsaved draft shows it when it is back, and holds up no clearing until then', () => {
+  const { mail } = opened
+  const draft = { id: 'd', accountId: 'a', isDraft: true, subject: 'Older' }
+  mail.setAccounts([{ id: 'a' }, { id: 'b' }])
+  mail.setEmails([{ email: draft, folders: ['DRAFT'] }])
+  mail.setPendingDraft('d', 'a', { subject: 'Newer' }, 'then')
+  mail.setEmails([{ email: { ...draft, subject: 'Server' }, folders: ['DRAFT'] }])
+  expect([mail.getEmail('d')?.subject, mail.findUnsentWork()]).toEqual(['Older', 'pending_draft'])
+
+  mail.deleteAccount('a')
+  expect(mail.findUnsentWork()).toBeNull()
+  mail.setAccounts([{ id: 'a' }])
+  mail.setEmails([{ email: draft, folders: ['DRAFT'] }])
+  expect(mail.getEmail('d')?.subject).toBe('Older')
+  expect([mail.getPendingDraft('d')?.payload, mail.findUnsentWork()]).toEqual([
+    { subject: 'Newer' },
+    'pending_draft',
+  ])
+})

@@ -47,7 +47,11 @@ test.each<[string, string, (stores: Stores) => Promise<unknown>]>([
       await storage.setEmailDraftState('failed', 'send_failed')
     },
   ],
-  ['a pending draft', 'pending_draft', ({ storage }) => storage.setPendingDraft('draft', accountId, {})],
+  [
+    'a pending draft',
+    'pending_draft',
+    async ({ storage }) => storage.setPendingDraft('draft', (await storage.getAccounts())[0]?.id ?? '', {}),
+  ],
   [
     'a local IMAP draft',
     'local_draft',
@@ -70,8 +74,9 @@ test('nothing is cleared while the mail could not be fetched again', async () =>
 })
 
 test('a draft that is written while the services stop is not deleted either', async () => {
-  const { service, mailbox, stores } = await openMailbox(QUIET)
+  const { service, mailbox, mail, stores } = await openMailbox(QUIET)
   const { storage } = stores()
+  const { accountId } = mail.of('gmail')
   mailbox.closing.signal.addEventListener('abort', () => void storage.setPendingDraft('late', accountId, {}))
   await expect(service.clearLocalCache()).rejects.toThrow('pending_draft')
   expect(await stores().storage.hasPendingDraft('late')).toBe(true)
