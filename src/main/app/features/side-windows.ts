@@ -17,7 +17,7 @@ export const createSideWindows = (
   const previewWindows = new PreviewWindows(uiServices)
   const readerWindows = new ReaderWindows({
     services: uiServices,
-    isAccountKnown: accountId => mailService.getAccountPlatform(accountId) !== null,
+    isAccountKnown: accountId => mailService.isAccountKnown(accountId),
     onOpened: readerOpened,
   })
   appWindows.events.on('accountsChanged', () => readerWindows.closeUnknownAccounts())

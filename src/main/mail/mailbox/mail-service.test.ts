@@ -213,6 +213,27 @@ test('the first clean-up comes five minutes after the opening, and tells the win
   await waitFor('one push for each account', () => countForWholeAccounts() === mail.all.length)
 })
 
+test('a cleared cache makes no mailbox unknown, so the windows that show its mail stay open', async () => {
+  const { service, mailbox, mail, pushed } = await openMailbox({
+    ...SMALL,
+    longPollOptions: { enabled: false },
+  })
+  const { accountId } = mail.of('gmail')
+  const isKnown = (id: string) => [service.listKnownAccounts().length > 0, service.isAccountKnown(id)]
+  expect([isKnown(accountId), isKnown('gmail-gone')]).toEqual([
+    [true, true],
+    [true, false],
+  ])
+  await service.clearLocalCache()
+  expect(pushed('onAccountsChanged')).toHaveLength(1)
+  expect(isKnown(accountId)).toEqual([false, true])
+  await mailbox.accountsRefreshInFlight
+  expect([isKnown(accountId), isKnown('gmail-gone')]).toEqual([
+    [true, true],
+    [true, false],
+  ])
+})
+
 /** Answers where the timers that the mail services have started since, and that still run, come from. */
 const trackTimers = () => {
   const started = new Map<NodeJS.Timeout & { _destroyed?: boolean }, string>()

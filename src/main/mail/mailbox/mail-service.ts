@@ -29,6 +29,7 @@ import {
   getAccountEmail,
   getAccountPlatform,
   getAccountSelfEmails,
+  isAccountKnown,
   listKnownAccounts,
   requireAccountEmail,
 } from './accounts/lookups.ts'
@@ -229,6 +230,10 @@ export class MailService implements MailboxNotifications {
 
   getAccountPlatform(accountId: string): string | null {
     return getAccountPlatform(this.context, accountId)
+  }
+
+  isAccountKnown(accountId: string): boolean {
+    return isAccountKnown(this.context, accountId)
   }
 
   getAccountSelfEmails(accountId: string): readonly string[] {

@@ -19,6 +19,12 @@ export const requireAccountEmail = (mailbox: MailboxContext, accountId: string):
 export const getAccountPlatform = ({ accounts }: MailboxContext, accountId: string): string | null =>
   accounts.get(accountId)?.platform ?? null
 
+/** Until the first list has come, every account counts as known: the cache that held them may just have been cleared. */
+export const isAccountKnown = (
+  { accounts, lastAccountsRefreshAt }: MailboxContext,
+  accountId: string,
+): boolean => accounts.has(accountId) || (accounts.size === 0 && lastAccountsRefreshAt === 0)
+
 /** Every address that is the account itself: the one it is stored under, the one it shows, and its own aliases. */
 export const getAccountSelfEmails = ({ accounts }: MailboxContext, accountId: string): readonly string[] => {
   const account = accounts.get(accountId)
