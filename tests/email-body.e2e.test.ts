@@ -8,6 +8,7 @@ import {
   type BodyFrameWindow,
   buildBodyFramePage,
   openBodyFrameWindow,
+  PICTURE_HOST,
 } from './support/app/body-frame-window.ts'
 import { buildHostileMail, PICTURE_WAYS } from './support/mail-servers/hostile-mail.ts'
 import { startNamedHosts } from './support/mail-servers/named-hosts.ts'
@@ -233,7 +234,7 @@ describe('in an open mail', () => {
     }).listen(0, '127.0.0.1')
     afterUse(() => server.close().closeAllConnections())
     await once(server, 'listening')
-    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+    const address = `http://${PICTURE_HOST}:${(server.address() as AddressInfo).port}/`
     await show({ htmlBody: `<img id=late src="${address}">`, loadRemoteImages: true })
     expect(await window.read('#late', 'naturalWidth')).toBe(0)
 

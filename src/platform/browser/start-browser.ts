@@ -18,6 +18,8 @@ export type Browser = Readonly<{
 }>
 
 const UNWANTED_FEATURES = [
+  // It asks for each picture of a mail over HTTPS alone, and many a newsletter's server speaks only HTTP.
+  'AutoupgradeMixedContent',
   // With it the browser compiles the UI's scripts anew at each start, although it has kept the result.
   'BackgroundResourceFetch',
   // The UI reaches the main process over a loopback address.

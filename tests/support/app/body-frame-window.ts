@@ -20,6 +20,9 @@ type WindowOptions = Readonly<{ predictsNetwork?: boolean }>
 
 export type BodyFrameWindow = Awaited<ReturnType<typeof openBodyFrameWindow>>
 
+/** Leads to this machine, which browsers treat unlike any other when its address is given. */
+export const PICTURE_HOST = 'pictures.example'
+
 const PICTURE =
   '<svg xmlns="http://www.w3.org/2000/svg" width="70" height="50"><circle cx="35" cy="25" r="25" fill="teal"/></svg>'
 
@@ -128,7 +131,7 @@ const writeBrowserScript = (
     predictsNetwork
       ? `sed -i 's/"network_prediction_options":2/"network_prediction_options":0/' '${preferences}'`
       : '',
-    `exec '${findBrowser()}' --log-net-log='${networkLog}' "$@"`,
+    `exec '${findBrowser()}' --log-net-log='${networkLog}' --host-resolver-rules='MAP ${PICTURE_HOST} 127.0.0.1' "$@"`,
   ]
   writeFileSync(script, lines.join('\n'), { mode: 0o755 })
   return script
