@@ -4,6 +4,7 @@ import { defineComponent, h } from 'vue'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type {
+  SchedulingBooking,
   SchedulingCohostingItem,
   SchedulingEventType,
   SchedulingSchedule,
@@ -12,10 +13,13 @@ import type { UserCenterInfo } from '#shared/types/session.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useCalendar } from '../store/use-calendar.ts'
 import { toEventTypeDraft } from './links/event-type-draft.ts'
 import SchedulingPanel from './scheduling-panel.vue'
 
 const GMAIL = exampleAccount('gmail', [])
+
+const HOUR_MS = 60 * 60 * 1000
 
 const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
 
@@ -74,7 +78,13 @@ const othersLink = (name: string): SchedulingCohostingItem => ({
   myScheduleNoCalendar: null,
 })
 
-const showPanel = async ({ others = [] }: Readonly<{ others?: readonly SchedulingCohostingItem[] }> = {}) => {
+const showPanel = async ({
+  others = [],
+  bookings = [],
+}: Readonly<{
+  others?: readonly SchedulingCohostingItem[]
+  bookings?: readonly SchedulingBooking[]
+}> = {}) => {
   const created: unknown[] = []
   const savedHours: unknown[] = []
   const chosenHours: (string | null)[] = []
@@ -87,7 +97,7 @@ const showPanel = async ({ others = [] }: Readonly<{ others?: readonly Schedulin
       listSchedulingEventTypes: async () => ok([link('Call')]),
       getSchedulingEventType: async id => ok(link(id)),
       listSchedulingSchedules: async () => ok([HOURS, EVENINGS]),
-      listSchedulingBookings: async () => ok([]),
+      listSchedulingBookings: async () => ok(bookings),
       listSchedulingCohosting: async () => ok(listed),
       listSchedulingVideoProviders: async () => ok([]),
       schedulingLinkInfo: async () => ok({ urlIdentifier: 'ada', baseUrl: '', landingUrl: '', links: [] }),
@@ -152,6 +162,18 @@ test('an owner is named in their own words, and gets the hours that the dialog s
   await share.click()
   await expect.element(dialog).not.toBeInTheDocument()
   expect(chosenHours).toEqual(['evenings', null])
+})
+
+test('a booking is past once its meeting is over', async () => {
+  const [start, end] = [1, 2].map(hours => new Date(Date.now() + hours * HOUR_MS).toISOString())
+  const booking = { id: 'tea', eventTypeName: 'Tea', inviteeEmail: 'ada@guest.example', status: 'confirmed' }
+  await showPanel({
+    bookings: [{ ...booking, startTime: start, endTime: end, answers: {} } as SchedulingBooking],
+  })
+  await page.getByRole('tab', { name: /Bookings/ }).click()
+  await expect.element(page.getByRole('heading', { name: 'Coming up' })).toBeVisible()
+  useCalendar().now += 3 * HOUR_MS
+  await expect.element(page.getByRole('heading', { name: 'Past' })).toBeVisible()
 })
 
 test('a question has the focus until it is answered, also when it takes the place of another', async () => {
