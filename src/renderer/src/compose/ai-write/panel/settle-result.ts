@@ -139,10 +139,10 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
 
     /** Before a send. Synchronous: the message is built right after it. */
     forceCommit(): void {
-      const isAwaitingProposal = panel.isAwaitingProposal()
-      if (fields.isGenerating) handleStop()
-      if (isAwaitingProposal) {
-        // The proposal from before this turn did not show any more.
+      const { isGenerating } = fields
+      if (isGenerating) handleStop()
+      if (isGenerating && fields.v2Preview) {
+        // It is from before this turn, and did not show any more.
         preview.revert()
         emit('close')
       } else if (fields.hasGeneratedContent || showsPreview()) handleAccept()

@@ -165,16 +165,22 @@ test('a proposal grows where its beginning stands, and goes once the user writes
 })
 
 test('a send takes a proposal that shows, but none that the user has just asked to be changed', async () => {
-  const { ask, propose, editor, session, panel, accepted } = await openPanel()
+  const { ask, answer, propose, editor, session, panel, requests, accepted } = await openPanel()
   const shorter = { type: 'replace_body', target_id: 'text', html: '<p>Short</p>' } as const
-  await ask('Shorter')
-  propose(shorter)
-  await expect.element(button('Accept')).toBeVisible()
-  await ask('Friendlier')
-  panel.forceCommit()
-  expect([session.isOpen, editor.innerHTML, accepted]).toEqual([false, BODY, []])
+  for (const isAnsweredWithText of [false, true]) {
+    await ask('Shorter')
+    propose(shorter)
+    await expect.element(button('Accept')).toBeVisible()
+    await ask('Friendlier')
+    if (isAnsweredWithText) {
+      answer({ type: 'v2-error', message: 'busy', fallback: 'v1' }, { type: 'done' })
+      await expect.poll(() => requests.at(-1)?.variant).toBeUndefined()
+    }
+    panel.forceCommit()
+    expect([session.isOpen, editor.innerHTML, accepted]).toEqual([false, BODY, []])
+    session.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
+  }
 
-  session.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
   await ask('Shorter')
   propose(shorter)
   await expect.element(button('Accept')).toBeVisible()
