@@ -4,6 +4,7 @@ import { computed, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useIdentity } from '#renderer/composables/identity.ts'
 import { resolveLoginEndpointName } from '#renderer/composables/login-endpoints.ts'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMainPlain, listenToMain, readFromMain } from '#renderer/core/bridge.ts'
 import type { CreditSummary, LoginEndpointDescription } from '#shared/types/session.ts'
 
@@ -25,18 +26,21 @@ export const useOwnIdentity = () => {
   )
   const platform = readFromMain(main => main.platform)
 
+  /** What cannot be read now stays as it is. */
+  const refreshIdentity = (): void => {
+    refresh()
+    void callMainPlain(main => main.userCenter?.getCredits()).then(answer => {
+      if (answer.success && answer.data) credits.value = answer.data
+    })
+  }
+  whenServersAnswerAgain(() => credits.value || refreshIdentity())
+
   return {
     ...identity,
     credits,
     /** Where the user is signed in. Empty while that is not known. */
     endpointName: computed(() => endpoint.value && resolveLoginEndpointName(endpoint.value, t, platform)),
-    /** What cannot be read now stays as it is. */
-    refreshIdentity(): void {
-      refresh()
-      void callMainPlain(main => main.userCenter?.getCredits()).then(answer => {
-        if (answer.success && answer.data) credits.value = answer.data
-      })
-    },
+    refreshIdentity,
   }
 }
 

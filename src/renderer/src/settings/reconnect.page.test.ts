@@ -5,6 +5,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import ReferralPage from '../promotions/referral/referral-page.vue'
 import { useImapWizardHost } from './imap/wizard-host.ts'
 import MailNotificationSettings from './notifications/notifications-tab.vue'
+import { useOwnIdentity } from './own-identity.ts'
 import SignatureSettings from './signatures/signatures-tab.vue'
 import MailTemplateSettings from './templates/templates-tab.vue'
 
@@ -23,6 +24,12 @@ test('what was opened without a network loads by itself once the servers answer'
       listImapSmtpCatalog: failing('providers'),
       getNotificationSettings: failing('notices'),
     },
+    userCenter: {
+      getCredits() {
+        asked.add('credits')
+        throw new Error('offline')
+      },
+    },
     referral: { getOverview: failing('people to invite') },
   })
   showComponent({
@@ -35,6 +42,7 @@ test('what was opened without a network loads by itself once the servers answer'
         openAgentChat() {},
       })
       wizard.openImapSmtpForm()
+      useOwnIdentity().refreshIdentity()
       return () => [
         h(SignatureSettings, { accounts: [] }),
         h(MailTemplateSettings),
@@ -44,7 +52,15 @@ test('what was opened without a network loads by itself once the servers answer'
       ]
     },
   })
-  const names = ['line below them', 'notices', 'people to invite', 'providers', 'signatures', 'templates']
+  const names = [
+    'credits',
+    'line below them',
+    'notices',
+    'people to invite',
+    'providers',
+    'signatures',
+    'templates',
+  ]
   await expect.poll(() => [...asked].toSorted()).toEqual(names)
   await expect.poll(() => document.querySelectorAll('[role=alert]').length).toBeGreaterThan(1)
   asked.clear()
