@@ -106,6 +106,17 @@ test('forged links bind nothing, and those that name no waiting attempt leave th
   expect([mail.all.length, world.backend.requests.to(COMPLETE).length]).toEqual([5, 4])
 })
 
+test('a mailbox whose redeem has worked is listed, and no failure told, also when the answer is lost', async () => {
+  const world = await openAdding()
+  await world.addAccount('google')
+  const link = await world.consent()
+  world.backend.faults.plan(COMPLETE, { drop: 'after-effect' })
+  await world.follow(link)
+  expect(world.mailbox.accounts.has(NEW_ID)).toBe(true)
+  expect([world.outcomes(), world.reported()]).toEqual([[], ['succeeded landing', 'funnel true']])
+  expect(world.pushed('onAddAccountPending').at(-1)).toEqual({ provider: null })
+})
+
 test('of two clicks whose answers cross only the later opens a page', async () => {
   const world = await openAdding()
   const start = hold(world, START)

@@ -7,6 +7,7 @@ import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import { checkedCode } from '#shared/telemetry/values.ts'
 import { captureSessionLease } from '../../leases.ts'
 import type { MailboxContext } from '../../mailbox-context.ts'
+import { refreshAccountsFromServer } from '../refresh.ts'
 import { wasAbandoned } from './adding-state.ts'
 import type { BindAnswer, BindOutcome, BindSource } from './bind-outcome.ts'
 import { providerOfServerName } from './bind-providers.ts'
@@ -115,10 +116,11 @@ const _settleBindReturn = async (mailbox: MailboxContext, back: BindReturn): Pro
 }
 
 const judgeReturn = async (
-  { adding, api, log }: MailboxContext,
+  mailbox: MailboxContext,
   { error, bindCode, source }: BindReturn,
   flow: PendingBindFlow | null,
 ): Promise<Verdict> => {
+  const { adding, api, log } = mailbox
   if (error) {
     log.info(`addAccount bind_complete result=declined error:${checkedCode(error) ?? 'unknown'}`)
     return error === 'access_denied' ? { ok: false, cancelled: true } : failure(error)
@@ -150,9 +152,15 @@ const judgeReturn = async (
     const verdict =
       thrown instanceof OauthBindRefusedError ? readRefusal(thrown, flow) : failure('bind_failed')
     log.warn(`addAccount bind_complete result=failed code:${verdict.errorCode}`)
+    // Only the answer may be lost. A new mailbox in the list then ends the attempt as a success.
+    if (flow && !isRefusal(thrown))
+      await refreshAccountsFromServer(mailbox, { force: true, reason: 'oauth-bind' })
     return verdict
   }
 }
+
+const isRefusal = (thrown: unknown): boolean =>
+  thrown instanceof OauthBindRefusedError && thrown.httpStatus < 500
 
 const readRefusal = (refusal: OauthBindRefusedError, flow: PendingBindFlow | null): Verdict => {
   const { httpStatus, errorCode, sovereignCloud, mailProvider, allowedDomains } = refusal
