@@ -40,6 +40,17 @@ test('a right password connects the mailbox, which a list that lacks it does not
   expect(pushed('onAccountsChanged')).toHaveLength(1)
 })
 
+test('a mailbox is connected also when the answer is lost', async () => {
+  const { backend, connectImap, login, accountId, mailbox, events } = await openServers()
+  backend.faults.plan(CONNECT, { drop: 'after-effect' })
+  expect(await connectImap(login)).toMatchObject({ data: { id: accountId } })
+  expect(mailbox.accounts.has(accountId)).toBe(true)
+  expect(events.map(({ name }) => name)).not.toContain('account_add_failed')
+
+  backend.faults.plan(CONNECT, { drop: 'before-effect' })
+  expect(await connectImap({ ...login, password: 'another' })).toMatchObject({ success: false })
+})
+
 test('a mailbox that is connected again keeps its folders, also while no list of accounts comes', async () => {
   const { backend, connectImap, mail, mailbox } = await openAdding()
   const { accountId: id, owner } = mail.of('imap')

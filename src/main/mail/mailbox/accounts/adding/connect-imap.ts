@@ -1,11 +1,14 @@
+import { VURaziError } from '#main/foundation/http/errors.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { explainConnectFailure } from '#main/mail-api/direct/device-login-probe.ts'
+import { imapAccountIdOf } from '#shared/mail/account-ids.ts'
 import { errorNameOf } from '#shared/outside-values.ts'
 import { buildAccountAddSucceededDims } from '#shared/telemetry/features.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ImapSmtpLogin } from '#shared/types/imap-setup.ts'
 import { captureSessionLease } from '../../leases.ts'
 import type { MailboxContext } from '../../mailbox-context.ts'
+import { refreshAccountsFromServer } from '../refresh.ts'
 import { _trackAddAccountFunnelResult } from './attempt-ends.ts'
 import { refreshKeeping, registerAddedAccounts } from './provisional-account.ts'
 
@@ -20,6 +23,8 @@ export const connectImapSmtpAccount = async (
   const isSameSession = captureSessionLease(mailbox)
   trackEvent('account_add_started', { provider, profile })
   const account = await mailbox.api.connectImapSmtpAccount(login).catch(async error => {
+    const connected = isSameSession() ? await findConnected(mailbox, login, error) : undefined
+    if (connected) return connected
     throw await reportFailure(mailbox, login, error)
   })
 
@@ -33,6 +38,18 @@ export const connectImapSmtpAccount = async (
   }
   mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
   return mailbox.accounts.get(account.id) ?? account
+}
+
+/** Only the answer may be lost. One that was listed before says nothing about its new password. */
+const findConnected = async (
+  mailbox: MailboxContext,
+  { email }: ImapSmtpLogin,
+  failure: unknown,
+): Promise<Account | undefined> => {
+  const accountId = imapAccountIdOf(email)
+  if (!(failure instanceof VURaziError) || mailbox.accounts.has(accountId)) return undefined
+  await refreshAccountsFromServer(mailbox, { force: true, reason: 'imap-smtp-connected' })
+  return mailbox.accounts.get(accountId)
 }
 
 /** Answers the error for the wizard. */
