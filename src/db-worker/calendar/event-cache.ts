@@ -61,6 +61,17 @@ const OCCURRENCES = `
     FROM calendar_events WHERE platform = :platform)
   SELECT other.id FROM events deleted JOIN events other ON other.series = deleted.series
   WHERE deleted.id = :id AND (:scope = 'all' OR other.start_time >= deleted.start_time)`
+const DELETE_UNLISTED = `
+  WITH listed AS (
+      SELECT value ->> 'accountId' AS account, lower(value ->> 'calendarId') AS calendar FROM json_each(:calendars)),
+    events AS (
+      SELECT rowid AS event, lower(calendar_id) AS calendar,
+        CASE WHEN json_valid(payload) THEN payload ->> 'accountId' END AS account
+      FROM calendar_events)
+  DELETE FROM calendar_events WHERE rowid IN (
+    SELECT event FROM events
+    WHERE account IN (SELECT account FROM listed) AND calendar NOT IN ('primary', 'outlook_primary')
+      AND (account, calendar) NOT IN (SELECT account, calendar FROM listed))`
 const WRITTEN_SINCE =
   'SELECT count(*) AS count FROM calendar_events WHERE platform = ? AND id = ? AND updated_at >= ?'
 
@@ -200,6 +211,17 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
         for (const deleted of new Set([id, ...others.map(other => other.id)])) deleteRow(platform, deleted)
       } catch (error) {
         warn('deleteSeries failed', `platform:${platform} id:${id}`, error)
+      }
+    },
+
+    /** Of accounts whose calendars are all listed here: the events of any other calendar go. */
+    keepListed(calendars: readonly CalendarScope[]): void {
+      if (!store.isOpen) return
+      try {
+        const removed = store.run(DELETE_UNLISTED, { calendars: JSON.stringify(calendars) })
+        if (removed > 0) store.log.info(`${TAG} keep_listed removed:${removed}`)
+      } catch (error) {
+        warn('keepListed failed', `calendars:${calendars.length}`, error)
       }
     },
 

@@ -223,6 +223,24 @@ test('the background asks for each account’s first calendars, the main one amo
   expect(backend.requests.to(CALENDARS)).toHaveLength(1)
 })
 
+test('the events of a calendar that its provider lists no longer leave the device', async () => {
+  const { answerNext, cachedIds, service } = await openWeek(
+    row('kept'),
+    row('gone', { calendar_id: 'deleted' }),
+    row('of the main calendar', { calendar_id: 'primary' }),
+    row('not listed now', { account_id: 'outlook-b' }),
+    row('of another id', { account_id: 'gmail-c', calendar_id: 'ada@example.com' }),
+  )
+  const listed = { id: 'team', account_id: 'gmail-a', enumeration_status: 'provider' }
+  const remembered = { id: 'main', account_id: 'outlook-b', enumeration_status: 'stored' }
+  const alias = { ...listed, id: 'primary', account_id: 'gmail-c' }
+  answerNext(CALENDARS, { calendars: [listed, remembered, alias] })
+  answerNext(EVENTS, { events: [] })
+  const later = { start: '2024-06-02T00:00:00.000Z', end: '2024-06-09T00:00:00.000Z' }
+  await service.refreshWindowBackground(later)
+  expect(await cachedIds()).toEqual(['kept', 'not listed now', 'of another id', 'of the main calendar'])
+})
+
 test('a thread that dies while it writes a week leaves it as it was; until the next one a search fails', async () => {
   const threads = trackDatabaseThreads()
   const { cachedIds, database, service, refresh, state } = await openWeek(row('walk'))

@@ -88,7 +88,13 @@ export class CalendarService {
     this.#log = taggedLog('[CalendarService]', log)
     this.#now = now
     this.#queue = new CalendarFetchQueue(log)
-    this.#roster = new BackgroundRoster({ listCalendars: () => api.listCalendars(), now, log: this.#log })
+    this.#roster = new BackgroundRoster({
+      listCalendars: () => api.listCalendars(),
+      // No answer speaks of a calendar that was deleted at its provider, so its events would stay.
+      onListed: async calendars => getCache()?.keepListed(calendars),
+      now,
+      log: this.#log,
+    })
   }
 
   async isCalendarConnected(): Promise<boolean> {

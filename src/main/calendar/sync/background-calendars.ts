@@ -4,7 +4,7 @@
 import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
-import type { CalendarEventListParams } from '#shared/types/calendar-event.ts'
+import type { CalendarEventListParams, CalendarScope } from '#shared/types/calendar-event.ts'
 import type { Log } from '#shared/types/log.ts'
 
 /** Empty for all calendars. */
@@ -17,6 +17,8 @@ type Roster = Readonly<{ calendars: BackgroundCalendars; takenAt: number }>
 
 type Collaborators = Readonly<{
   listCalendars: () => Promise<readonly CalendarEntry[]>
+  /** All calendars of accounts whose providers have just listed them. */
+  onListed: (calendars: readonly CalendarScope[]) => Promise<void>
   now: () => number
   log: Log
 }>
@@ -37,13 +39,15 @@ export class BackgroundRoster {
 
   /** A list that could not be read counts as all calendars, and is remembered like any other. */
   async read(): Promise<BackgroundCalendars> {
-    const { listCalendars, log, now } = this.#collaborators
+    const { listCalendars, onListed, log, now } = this.#collaborators
     const takenAt = now()
     if (this.#latest && takenAt - this.#latest.takenAt < _BG_ROSTER_TTL_MS) return this.#latest.calendars
     const generation = this.#generation
     let calendars: BackgroundCalendars = {}
     try {
-      calendars = chooseCalendars(await listCalendars())
+      const entries = await listCalendars()
+      calendars = chooseCalendars(entries)
+      if (generation === this.#generation) await onListed(selectListedNow(entries))
     } catch (error) {
       log.warn(`bg_roster_fetch_failed reason:${messageOf(error)}`)
     }
@@ -51,6 +55,16 @@ export class BackgroundRoster {
     return calendars
   }
 }
+
+/** Not of a provider that could not be asked, nor where events may carry another id than the list. */
+const selectListedNow = (entries: readonly CalendarEntry[]): readonly CalendarScope[] =>
+  [...Map.groupBy(entries, ({ accountId }) => accountId).values()]
+    .filter(ofAccount =>
+      ofAccount.every(
+        ({ id, enumerationStatus }) => enumerationStatus === 'provider' && !isPrimaryCalendarAlias(id),
+      ),
+    )
+    .flatMap(ofAccount => ofAccount.map(({ accountId, id }) => ({ accountId, calendarId: id })))
 
 /** With an alias among them the list cannot be trusted: events may carry the calendar's other id. */
 const chooseCalendars = (entries: readonly CalendarEntry[]): BackgroundCalendars => {
