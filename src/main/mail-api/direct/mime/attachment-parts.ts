@@ -40,7 +40,7 @@ const collectAttachments = (
   parentType: string | undefined,
   depth: number,
 ): AttachmentDescriptor[] => {
-  if (isAttachment(node)) return [describeAttachment(node, parentType)]
+  if (isAttachment(node, parentType)) return [describeAttachment(node, parentType)]
   if (depth >= MAX_PART_DEPTH) return []
   return node.childNodes?.flatMap(child => collectAttachments(child, node.type, depth + 1)) ?? []
 }
@@ -48,15 +48,22 @@ const collectAttachments = (
 const filenameOf = (node: MessageStructureObject): string | undefined =>
   node.dispositionParameters?.filename || node.parameters?.name
 
-const isAttachment = (node: MessageStructureObject): boolean =>
+const isAttachment = (node: MessageStructureObject, parentType: string | undefined): boolean =>
   node.disposition === 'attachment' ||
   Boolean(filenameOf(node)) ||
   node.type === 'text/calendar' ||
-  isFileByItself(node)
+  isFileByItself(node, parentType)
 
 /** Scanners and fax gateways give no name, and some programs none to the pictures in their HTML. */
-const isFileByItself = ({ type }: MessageStructureObject): boolean =>
-  !isTextMedia(type) && !/^(multipart|message)(\/|$)/.test(type)
+const isFileByItself = (
+  { type, disposition }: MessageStructureObject,
+  parentType: string | undefined,
+): boolean => {
+  if (!/^(text|message|multipart)(\/|$)/.test(type)) return true
+  // Elsewhere these are other forms of the text, or reports. What the parser shows as text is no file either.
+  if (parentType !== 'multipart/mixed') return false
+  return isTextMedia(type) ? !/^text\/(plain|html)$/.test(type) : type === 'message/rfc822' && !disposition
+}
 
 const describeAttachment = (
   node: MessageStructureObject,

@@ -290,6 +290,10 @@ test.each<[string, string, MessageStructureObject, object | null, boolean]>([
   ],
   ['a related picture without a name', 'related', logo, { isInlineFromApi: true, contentId: 'logo' }, false],
   ['a scan without a name', 'mixed', { type: 'application/pdf' }, { filename: 'attachment-2' }, true],
+  ['a card without a name', 'mixed', { type: 'text/vcard' }, { filename: 'attachment-2' }, true],
+  ['a forwarded message without a name', 'mixed', { type: 'message/rfc822' }, { id: '2' }, true],
+  ['a further text', 'mixed', { type: 'text/html' }, null, false],
+  ['a text in another form', 'alternative', { type: 'text/x-amp-html' }, null, false],
   ['a part of a delivery report', 'report', { type: 'message/delivery-status' }, null, false],
   ['an unrelated picture', 'mixed', { ...logo, ...named }, { isInlineFromApi: false }, true],
   [
