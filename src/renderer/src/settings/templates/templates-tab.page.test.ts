@@ -19,11 +19,12 @@ const field = (name: string) => page.getByRole('textbox', { name, exact: true })
 const editor = page.getByRole('dialog', { name: /template$/ })
 const body = editor.getByRole('textbox', { name: 'Formatted text' })
 
-const showTemplates = (templates: readonly MailTemplate[], limit?: number) => {
+const showTemplates = (templates: readonly MailTemplate[], limit?: number, isDown = false) => {
   const events = recordCalls<[name: string, properties?: object]>()
   const { server, answers } = answerTemplates(templates, limit)
+  server.isDown = isDown
   const bytes = Promise.withResolvers<void>()
-  openPageBridge({
+  const { push } = openPageBridge({
     tracking: { event: events.answer },
     mail: {
       ...answers.mail,
@@ -47,7 +48,7 @@ const showTemplates = (templates: readonly MailTemplate[], limit?: number) => {
   })
   onTestFinished(() => void vi.restoreAllMocks())
   showComponent(MailTemplateSettings)
-  return { events: events.calls, server, urls, sendPictures: bytes.resolve }
+  return { events: events.calls, server, urls, push, sendPictures: bytes.resolve }
 }
 
 const choose = async (template: string, action: string) => {
@@ -55,6 +56,16 @@ const choose = async (template: string, action: string) => {
   await item(action).click()
 }
 const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
+
+// The first one: a window hears of the network through the bridge that it has begun with.
+test('templates that could not be loaded come once the servers answer, and nothing more is said of it', async () => {
+  const { server, push } = showTemplates([exampleTemplate('Thanks')], 50, true)
+  await expect.poll(toastTexts).toHaveLength(1)
+  server.isDown = false
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(page.getByText('Thanks')).toBeVisible()
+  expect(toastTexts()).toEqual([])
+})
 
 test('a template is written, and a refusal leaves all that was typed', async () => {
   const { events, server } = showTemplates([])
