@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -48,6 +49,7 @@ const showRail = (status: UpdateStatus) => {
   }
 }
 
+const { toasts } = useAppToast()
 const popup = page.getByRole('dialog')
 const dot = page.getByRole('button', { name: /^Update/ })
 const press = (name: string) => popup.getByRole('button', { name, exact: true }).click()
@@ -80,6 +82,20 @@ test('the popup that is put off comes back by the dot, or with a newer version',
     ['update_prompt_dismissed', { version: '4.0', mode: 'ready' }],
     ['update_prompt_restart_clicked', { version: '4.1' }],
   ])
+})
+
+test('who has asked for an installation hears when it fails', async () => {
+  const { push } = showRail(READY)
+  await press('Restart')
+  push({ installing: true })
+  await expect.element(popup).toBeVisible()
+  push({ error: 'The update cannot be installed' })
+  await expect
+    .poll(() => toasts.value.map(({ tone, text }) => [tone, text]))
+    .toEqual([['error', 'Update failed']])
+  push({ checking: true, error: 'The update cannot be installed' })
+  await expect.element(popup).toBeVisible()
+  expect(toasts.value).toHaveLength(1)
 })
 
 test('by keyboard alone the popup is closed, opened again and followed', async () => {

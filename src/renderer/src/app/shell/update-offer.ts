@@ -3,7 +3,9 @@
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { showToast } from '#renderer/core/toasts.ts'
 import type { DownloadPageEntry } from '#shared/bridge/update.ts'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
 import { useUpdateStatus } from '../frame/update-status.ts'
@@ -62,6 +64,17 @@ export const useUpdateOffer = () => {
       report('update_prompt_shown', { mode: offer.value?.mode })
     },
     { immediate: true },
+  )
+
+  // The version stays on offer, so nothing else would tell. Synchronous, because both statuses can come at once.
+  watch(
+    status,
+    (present, before) => {
+      if (!before?.installing || !present || present.installing || !present.error) return
+      const logKey = 'update.row.updateFailed'
+      showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+    },
+    { flush: 'sync' },
   )
 
   return {
