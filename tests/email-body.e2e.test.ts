@@ -1,7 +1,9 @@
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { beforeAll, describe, expect, test } from 'vitest'
+import { beforeAll, describe, expect, inject, test } from 'vitest'
 import { parseInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
 import { afterUse } from './support/after-use.ts'
 import {
@@ -224,6 +226,20 @@ describe('in an open mail', () => {
     server.close().closeAllConnections()
     await loaded
     await window.setSystemTheme('light')
+  })
+
+  test('a picture shows whose server gives it to no other web site', async () => {
+    const { certificate, key } = inject('certificates')
+    const credentials = { cert: readFileSync(certificate), key: readFileSync(key) }
+    const server = createSecureServer(credentials, ({ headers }, response) => {
+      response.writeHead(headers.referer ? 403 : 200, { 'Content-Type': 'image/svg+xml' })
+      response.end(headers.referer ? '' : '<svg xmlns="http://www.w3.org/2000/svg" width="70" height="50"/>')
+    }).listen(0, '127.0.0.1')
+    afterUse(() => server.close().closeAllConnections())
+    await once(server, 'listening')
+    const address = `https://${PICTURE_HOST}:${(server.address() as AddressInfo).port}/`
+    await show({ htmlBody: `<img id=guarded src="${address}">`, loadRemoteImages: true })
+    expect(await window.read('#guarded', 'naturalWidth')).toBe(70)
   })
 
   test('a picture whose server was out of reach shows when the network is back', async () => {

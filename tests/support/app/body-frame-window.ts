@@ -131,7 +131,8 @@ const writeBrowserScript = (
     predictsNetwork
       ? `sed -i 's/"network_prediction_options":2/"network_prediction_options":0/' '${preferences}'`
       : '',
-    `exec '${findBrowser()}' --log-net-log='${networkLog}' --host-resolver-rules='MAP ${PICTURE_HOST} 127.0.0.1' "$@"`,
+    `exec '${findBrowser()}' --log-net-log='${networkLog}' --host-resolver-rules='MAP ${PICTURE_HOST} 127.0.0.1' \\`,
+    '--ignore-certificate-errors "$@"',
   ]
   writeFileSync(script, lines.join('\n'), { mode: 0o755 })
   return script

@@ -31,6 +31,8 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
     `<!doctype html><html id="vdv-frame-root" data-theme="${look.theme}"><head>`,
     // First, because a policy holds only for what follows it.
     `<meta http-equiv="Content-Security-Policy" content="${buildEmailBodyCsp(options.loadRemoteImages)}">`,
+    // Many servers refuse their pictures to every web site but their own.
+    '<meta name="referrer" content="no-referrer">',
     `<style>@layer ${FRAME_LAYER} {${buildBaseStyles(look)}}</style>`,
     // No closing tags follow: they would complete a tag that the mail left open.
     `</head><body id="${BODY_ROOT_ID}" dir="auto">${disarmMarkup(themed)}`,
