@@ -159,7 +159,10 @@ test('how a send ends decides what is said, who stays chosen and whether the sam
   }
 })
 
-test('invitations that are still on their way are asked for again without a question', async () => {
+test('invitations that are still on their way are asked for again without a question, also after a change of language', async () => {
+  afterUse(() => {
+    i18n.global.locale.value = 'en-US'
+  })
   const { backend, books, page, send, sentBatches, takeEvents } = await openReferral()
   const { quota, settlement } = books
   const processing = { state: 'processing', accepted_count: 0, reward: null, deliveries: [] }
@@ -176,6 +179,9 @@ test('invitations that are still on their way are asked for again without a ques
   await send()
   expect(page.state).toMatchObject({ sendErrorKey: 'referral.error.processing', result: null })
   takeEvents()
+  i18n.global.locale.value = 'de-DE'
+  await nextTick()
+  await waitFor('the language', () => !page.state.loading)
   page.requestSend()
   expect(page.state.confirmOpen).toBe(false)
   await waitFor('the repeat to end', () => !page.state.sending)

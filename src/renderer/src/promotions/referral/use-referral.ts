@@ -32,8 +32,9 @@ export const useReferral = (close: () => void) => {
 
   referralTelemetry.workspaceOpened()
   void overview.loadOverview()
+  // A send that waits for its repeat must stay as it was: with another id it would invite the same people twice.
   watch(uiLocale, () => {
-    if (!state.result) void overview.loadOverview()
+    if (!state.result && !state.pendingBatchId) void overview.loadOverview()
   })
   whenServersAnswerAgain(() => state.loadErrorKey && void overview.loadOverview())
 
