@@ -103,6 +103,13 @@ test('leaving and sharing tell what has become of them, also when somebody else 
   expect(await cohosting.stopSharing(PRIYA_ID)).toEqual({ ok: true })
 })
 
+test('a link that the user has left is gone also when the list cannot be read afterwards', async () => {
+  const { cohosting, card, backend } = await openCohosting()
+  backend.faults.plan(LIST, { drop: 'before-effect' }, 2)
+  expect(await cohosting.leave(card('tea'))).toEqual({ ok: true })
+  expect(cohosting.cards.map(({ item }) => item.eventTypeId)).toEqual(['talk'])
+})
+
 test('an open invitation can be answered on its card', async () => {
   const { cohosting, card, scheduling, backend } = await openCohosting()
   expect(backend.requests.to(INVITATIONS)).toHaveLength(0)

@@ -201,6 +201,7 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
       if (isDone) {
         sendEvent('calendar_cohost_left_succeeded', { relationship, changed: !code })
         sendEvent('calendar_cohost_left', { relationship })
+        state.items = state.items.filter(item => item.eventTypeId !== eventTypeId)
         return { outcome: { ok: true }, reloads: true }
       }
       sendEvent('calendar_cohost_left_failed', { relationship, reason: code })
