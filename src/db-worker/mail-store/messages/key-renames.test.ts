@@ -105,12 +105,14 @@ test('a draft and a waiting message find the files of a quoted IMAP message behi
   put('imap:1', {}, ['INBOX'])
   put('draft', { isDraft: true, ...files('imap:1') })
   put('other', { isDraft: true, ...files('imap:12') })
+  opened.mail.setPendingDraft('draft', IMAP, files('imap:1'))
   wait('send', { composeData: files('imap:1') }, { account_id: IMAP })
   opened.mail.confirmImapMove('imap:1', 'imap:2', IMAP, 'Archive')
   expect(['draft', 'other'].map(id => opened.mail.getEmail(id)?.attachments)).toEqual([
     files('imap:2').attachments,
     files('imap:12').attachments,
   ])
+  expect(opened.mail.getPendingDraft('draft')?.payload).toEqual(files('imap:2'))
   expect(opened.values('SELECT payload_json FROM op_queue')).toEqual([
     JSON.stringify({ apply: { composeData: files('imap:2') } }),
   ])

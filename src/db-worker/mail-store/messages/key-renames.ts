@@ -175,6 +175,11 @@ const renameImapOrigin = (store: StoreContext, accountId: string, oldId: string,
     ids,
   )
   store.run(
+    `UPDATE draft_pending SET payload_json = replace(payload_json, :old, :new)
+    WHERE account_id = :account AND instr(payload_json, :old) > 0`,
+    ids,
+  )
+  store.run(
     `UPDATE op_queue SET payload_json = replace(payload_json, :old, :new)
     WHERE account_id = :account AND op_type IN ('send', 'draft-upsert') AND instr(payload_json, :old) > 0`,
     ids,
