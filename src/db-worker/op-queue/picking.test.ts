@@ -92,6 +92,8 @@ test('the next deadline is that of a wait or of a cover, and may have passed', (
   add('star', {}, { account_id: 'b', next_retry_at: 1 })
   expect(deadline()).toBeNull()
   add('star', {}, { next_retry_at: opened.clock.now + 600_000 })
+  // One whose own wait is over, but not that of the change before it.
+  add('star', {}, { next_retry_at: 1 })
   expect(deadline()).toBe(opened.clock.now + 600_000)
   add('star', {}, { status: 'confirmed', confirmed_at: opened.clock.now })
   expect(deadline()).toBe(opened.clock.now + CONFIRMED_TTL_MS)

@@ -23,7 +23,9 @@ const NEXT_DEADLINE_SQL = `
     SELECT ${CONFIRMED_TTL_SQL} AS due FROM op_queue live
     WHERE live.account_id = :account AND live.status = 'confirmed' AND ${FOLDER_READ_RETENTION_SQL}
     UNION ALL
-    SELECT live.next_retry_at FROM op_queue live WHERE live.account_id = :account AND live.status = 'queued')`
+    SELECT live.next_retry_at FROM op_queue live
+    WHERE live.account_id = :account AND live.status = 'queued' AND live.next_retry_at IS NOT NULL
+      AND (live.next_retry_at > :now OR ${isInTurn(':now')}))`
 
 const IS_OVER = `live.status = 'confirmed' AND ${CONFIRMED_TTL_SQL} <= ? AND ${FOLDER_READ_RETENTION_SQL}`
 const IN_ORDER_OF_CONFIRMATION = 'ORDER BY live.confirmed_at, live.created_at, live.rowid'
@@ -44,8 +46,8 @@ export const picking = (store: StoreContext) => {
 
     /** May lie in the past. Changes that are ready have none. */
     nextDeadlineAt(accountId: string): number | null {
-      readQueueClock(store)
-      const due = store.get<{ due: number | null }>(NEXT_DEADLINE_SQL, { account: accountId })?.due
+      const now = readQueueClock(store)
+      const due = store.get<{ due: number | null }>(NEXT_DEADLINE_SQL, { account: accountId, now })?.due
       return typeof due === 'number' ? due : null
     },
 
