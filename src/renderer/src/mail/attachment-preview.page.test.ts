@@ -109,6 +109,11 @@ test('paging back and forth reads each file once, and never shows the text of an
   expect(asked.read).toEqual(['a.txt', 'b.txt'])
 })
 
+test('a picture of a kind that the browser does not know is not said to have failed', async () => {
+  openPreview([file('photo.heic')])
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No preview for this kind of file')
+})
+
 test('no file is read that cannot be shown', async () => {
   const asked = openPreview([file('a.zip'), file('b.txt', { size: 26 * 2 ** 20 })])
   await expect.element(page.getByText('No preview for this kind of file')).toBeVisible()
