@@ -72,11 +72,13 @@ const findAccountsOutOfReach = async (
   mailbox: MailboxContext,
   accountIds: ReadonlySet<string>,
 ): Promise<ReadonlySet<string>> => {
+  // Taken before the waits: afterwards it may be that of another user.
+  const { syncManager } = mailbox
   const outOfReach = new Set<string>()
   for (const accountId of accountIds) {
     if (!isOutlookAccountId(accountId) || isAccountAuthBlocked(accountId)) continue
     const folderId = _resolveSentItemsFolderId(mailbox, accountId)
-    const result = await mailbox.syncManager
+    const result = await syncManager
       ?.updateFolder(accountId, folderId, { force: true, rerunAfterInFlight: true })
       .catch(() => null)
     if (!result?.ok || result.kind === 'throttled') outOfReach.add(accountId)
