@@ -25,7 +25,7 @@ import { handleCallback } from './sign-in/sign-in-callback.ts'
 import { resolveLoginEntryMode, startRequestedLogin } from './sign-in/sign-in-requests.ts'
 import { signOut } from './sign-out.ts'
 import { openSlots, switchEndpoint } from './stored/endpoint-switch.ts'
-import { restoreSession } from './stored/session-restore.ts'
+import { restoreLateSession, restoreSession } from './stored/session-restore.ts'
 
 /** The one owner of the user's sign-in to the backend. */
 export class AuthService extends EventEmitter<AuthEvent> {
@@ -58,6 +58,10 @@ export class AuthService extends EventEmitter<AuthEvent> {
   /** Once, at the start of the application, when the keychain is ready. Answers whether somebody is signed in. */
   loadSession(): Promise<boolean> {
     return restoreSession(this.#context)
+  }
+  restoreLateSession(): void {
+    // A sign-out takes care of the files itself.
+    if (!this.#context.signOut) restoreLateSession(this.#context)
   }
   /** Signs out when the backend says clearly that the session is over. */
   revalidateAsync(): Promise<void> {

@@ -50,6 +50,36 @@ test('who has signed in without a keychain is asked again, and no earlier user c
   expect(await start().auth.loadSession()).toBe(false)
 })
 
+test('a keychain that answers late brings the user back, or stores who has signed in meanwhile', async () => {
+  const { start, isStored } = await openWorldWithSession()
+  const late = { ...testKeychain, isAvailable: () => false }
+  const waiting = start({}, { keychain: late })
+  expect(await waiting.auth.loadSession()).toBe(false)
+  late.isAvailable = () => true
+  waiting.auth.restoreLateSession()
+  waiting.auth.restoreLateSession()
+  expect(waiting.events).toEqual([
+    ['LoginStatus', { key: '__LOGIN_SUCCESS__' }],
+    ['Login', stored, { restoredFromDisk: true }],
+  ])
+
+  const keychain = { ...testKeychain, isAvailable: () => false }
+  const another = start({}, { keychain })
+  void another.auth.startLogin('google')
+  const page = await waitFor('the browser to open', () => another.pages[0])
+  const callback = await followPage(page)
+  keychain.isAvailable = () => true
+  another.auth.restoreLateSession()
+  expect(another.auth.isLoggedIn()).toBe(false)
+  keychain.isAvailable = () => false
+  expect(await another.auth.handleCallback(callback)).toBe(true)
+  expect(isStored()).toBe(false)
+  keychain.isAvailable = () => true
+  another.auth.restoreLateSession()
+  const next = start()
+  expect([await next.auth.loadSession(), next.auth.getSession()]).toEqual([true, another.auth.getSession()])
+})
+
 test.each(['{"sessionId":', 'null', '[]', '{"sessionId":7}'])(
   'a session file that holds %s is deleted',
   async text => {

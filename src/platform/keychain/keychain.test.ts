@@ -86,6 +86,6 @@ test('without a keychain, or until it answers, nothing is encrypted and the reas
   ])
 
   service.kill('SIGCONT')
-  await waitFor('the late key', slow.isAvailable)
+  await slow.late
   expect(slow.decrypt(slow.encrypt('secret'))).toBe('secret')
 })

@@ -15,6 +15,8 @@ export type KeychainBackend = 'secret_service' | 'keychain' | 'credential_manage
 export type Keychain = Readonly<{
   /** Settles when the key is there, or when it is clear that none will come. Until then nothing can be encrypted. */
   ready: Promise<void>
+  /** Settles when the key comes only after that, and otherwise never. */
+  late: Promise<void>
   isAvailable(): boolean
   backend(): KeychainBackend
   /** Throws where no encryption is available. */
@@ -62,6 +64,7 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: variablesWithCompileCache(),
   })
+  const lateKey = Promise.withResolvers<void>()
   let key: Buffer | undefined
   let isClosed = false
 
@@ -79,7 +82,10 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
     if (await comesInTime(answer, sessionBus, patienceMs)) return takeAnswer(await answer)
     takeAnswer({ printed: '', reason: 'no answer' })
     // A slow machine still starts its keychain. What is stored from then on outlives this process.
-    void answer.then(late => late.printed && takeAnswer(late))
+    void answer.then(late => {
+      if (late.printed) takeAnswer(late)
+      if (key) lateKey.resolve()
+    })
   }
 
   const keyOrThrow = (): Buffer => {
@@ -89,6 +95,7 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
 
   return {
     ready: readKey(),
+    late: lateKey.promise,
     isAvailable: () => key !== undefined,
     backend: () => (key && BACKENDS[process.platform]) ?? 'none',
     encrypt: plainText => encryptWith(keyOrThrow(), plainText),

@@ -30,6 +30,7 @@ export const createSession = ({ appWindows, auth, config, environment, keychain,
       log.error('[App] loadSession failed', error)
     } finally {
       restored.resolve()
+      void keychain.late.then(() => auth.restoreLateSession())
     }
   }
 

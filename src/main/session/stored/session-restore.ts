@@ -2,8 +2,10 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { LOGIN_SUCCESS } from '#shared/types/session.ts'
 import { type AuthContext, type Session, showStatus } from '../auth-context.ts'
 import { fetchUserInfo, validateSession } from '../session-check.ts'
+import { isUnderWay } from '../sign-in/sign-in-attempt.ts'
 import { loadStoredSession, saveSession } from './stored-session.ts'
 
 const OVERRIDES = ['VEDOVUD_SESSION_ID_OVERRIDE', 'VEDOVUD_SESSION_ID', 'VIRIRORO_SESSION_ID']
@@ -23,6 +25,19 @@ export const restoreSession = async (context: AuthContext): Promise<boolean> => 
   log.info(`[Auth] Session loaded email:${stored.email}`)
   welcomeBack(context, stored)
   return true
+}
+
+/** For a keychain that has answered only after the start: the login screen may show to somebody who is signed in. */
+export const restoreLateSession = (context: AuthContext): void => {
+  // Somebody may have signed in meanwhile, which could not be stored.
+  saveSession(context)
+  if (context.session || isUnderWay(context.attempt)) return
+  const stored = loadStoredSession(context.slots.session)
+  if (!stored) return
+  context.session = stored
+  log.info('[Auth] Session loaded late')
+  showStatus(context, LOGIN_SUCCESS)
+  context.events.emit('Login', stored, { restoredFromDisk: true })
 }
 
 const sessionOverride = ({ launch: { variables, facts } }: AuthContext): string | undefined => {
