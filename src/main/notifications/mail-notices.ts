@@ -1,5 +1,6 @@
 // Decides what the desktop announces: new mail, snoozed conversations that are back, and calendar reminders.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import { getLogger } from '#main/foundation/logger.ts'
 import { getCloudNotificationSettings } from '#main/mail/mailbox/notifications/settings.ts'
 import { isFolderReadMasked, selectNewInboxArrivals } from '#main/mail/sync/new-mail.ts'
@@ -42,6 +43,8 @@ type DeliveredMail = Readonly<{ delivery: MailDelivery; email: EmailRow }>
 type Announced = Pick<EmailRow, 'id' | 'from' | 'subject' | 'date'>
 
 const MAX_CLAIMS = 5000
+/** A backend that hangs must not hold back the news of IMAP mail. */
+const SETTINGS_PATIENCE_MS = 5000
 
 const log = getLogger('main')
 
@@ -99,10 +102,7 @@ export class MailNotificationDispatcher {
       getAccountSelfEmails: id => mailbox.getAccountSelfEmails(id),
     })
     if (arrivals.length === 0) return
-    // After a start nobody may have asked for them yet, and IMAP mailboxes have no stream that brings them.
-    await getCloudNotificationSettings(mailbox.context).catch((error: unknown) =>
-      log.warn(`[MailNotices] settings not read reason:${messageOf(error)}`),
-    )
+    await learnSettings(mailbox)
     if (this.#attachment !== attachment || this.#isNewMailSuppressed()) return
     const folderReads = await mailbox.listActiveFolderReadOps(accountId).catch((error: unknown) => {
       log.warn(`[MailNotices] folder-read mask probe failed reason:${messageOf(error)}`)
@@ -219,6 +219,15 @@ export class MailNotificationDispatcher {
     })
     log.info(`[MailNotices] calendar_reminder delivered event_id:${eventId} provider:${calendarProvider}`)
   }
+}
+
+/** After a start nobody may have asked for them yet, and IMAP mailboxes have no stream that brings them. */
+const learnSettings = async ({ context }: NoticeMailbox): Promise<void> => {
+  if (context.notificationState.settings) return
+  const read = getCloudNotificationSettings(context).catch((error: unknown) =>
+    log.warn(`[MailNotices] settings not read reason:${messageOf(error)}`),
+  )
+  await Promise.race([read, pause(SETTINGS_PATIENCE_MS, undefined, { ref: false })])
 }
 
 /** Remembers the newest ids. */
