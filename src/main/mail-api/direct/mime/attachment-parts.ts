@@ -10,6 +10,9 @@ type ParsedAttachment = Readonly<{ partId: string | null; size: number; filename
 /** A line of base64 carries 57 bytes in 76 characters and a line break. */
 const BASE64_YIELD = 57 / 78
 
+/** Of signed and encrypted messages. They are for programs, and mostly have no name. */
+const SIGNATURE_TYPES = /^application\/(pgp-signature|pgp-encrypted|(x-)?pkcs7-signature)$/
+
 export const attachmentParts = (structure: MessageStructureObject | undefined): AttachmentDescriptor[] =>
   structure ? collectAttachments(structure, undefined, 0) : []
 
@@ -59,7 +62,7 @@ const isFileByItself = (
   { type, disposition }: MessageStructureObject,
   parentType: string | undefined,
 ): boolean => {
-  if (!/^(text|message|multipart)(\/|$)/.test(type)) return true
+  if (!/^(text|message|multipart)(\/|$)/.test(type)) return !SIGNATURE_TYPES.test(type)
   // Elsewhere these are other forms of the text, or reports. What the parser shows as text is no file either.
   if (parentType !== 'multipart/mixed') return false
   return isTextMedia(type) ? !/^text\/(plain|html)$/.test(type) : type === 'message/rfc822' && !disposition

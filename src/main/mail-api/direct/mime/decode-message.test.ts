@@ -294,6 +294,7 @@ test.each<[string, string, MessageStructureObject, object | null, boolean]>([
   ['a forwarded message without a name', 'mixed', { type: 'message/rfc822' }, { id: '2' }, true],
   ['a further text', 'mixed', { type: 'text/html' }, null, false],
   ['a text in another form', 'alternative', { type: 'text/x-amp-html' }, null, false],
+  ['a signature without a name', 'signed', { type: 'application/pgp-signature' }, null, false],
   ['a part of a delivery report', 'report', { type: 'message/delivery-status' }, null, false],
   ['an unrelated picture', 'mixed', { ...logo, ...named }, { isInlineFromApi: false }, true],
   [
