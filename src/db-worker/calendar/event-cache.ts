@@ -52,6 +52,7 @@ const WRITE = `
   REPLACE INTO calendar_events
     (platform, id, calendar_id, start_time, end_time, all_day, title, payload, updated_at, search_text)
   VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`
+const PAYLOAD = 'SELECT payload FROM calendar_events WHERE platform = ? AND id = ?'
 const DELETE = 'DELETE FROM calendar_events WHERE platform = ? AND id = ?'
 /** Of the series that the event belongs to, or with which it began. */
 const OCCURRENCES = `
@@ -208,7 +209,9 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
       if (!store.isOpen) return
       try {
         const others = store.all<{ id: string }>(OCCURRENCES, { platform, id, scope })
-        for (const deleted of new Set([id, ...others.map(other => other.id)])) deleteRow(platform, deleted)
+        inTransaction(store.connection, () => {
+          for (const deleted of new Set([id, ...others.map(other => other.id)])) deleteRow(platform, deleted)
+        })
       } catch (error) {
         warn('deleteSeries failed', `platform:${platform} id:${id}`, error)
       }
@@ -226,16 +229,18 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
     },
 
     /** The user's answer to an invitation. The server takes it without sending the event back. */
-    setResponse(platform: string, id: string, response: AttendeeResponse): void {
+    setResponse(platform: string, id: string, response: AttendeeResponse, scope: 'single' | 'all'): void {
       if (!store.isOpen) return
       try {
-        const row = store.get<PayloadRow>(
-          'SELECT payload FROM calendar_events WHERE platform = ? AND id = ?',
-          platform,
-          id,
-        )
-        const [event] = row ? eventOf(row) : []
-        if (event) write({ ...event, myResponseStatus: response }, store.now())
+        const answered =
+          scope === 'all' ? store.all<{ id: string }>(OCCURRENCES, { platform, id, scope }) : [{ id }]
+        inTransaction(store.connection, () => {
+          for (const { id: occurrence } of answered) {
+            const row = store.get<PayloadRow>(PAYLOAD, platform, occurrence)
+            const [event] = row ? eventOf(row) : []
+            if (event) write({ ...event, myResponseStatus: response }, store.now())
+          }
+        })
       } catch (error) {
         warn('setResponse failed', `platform:${platform} id:${id}`, error)
       }

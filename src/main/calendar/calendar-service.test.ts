@@ -139,6 +139,23 @@ test.each([
   expect(await cachedIds()).toEqual(left)
 })
 
+test.each([
+  [{ applied_scope: 'all' }, ['declined', 'declined', undefined]],
+  [{ applied_scope: 'all', exceptions_complete: false }, ['declined', undefined, undefined]],
+  [{ applied_scope: 'single' }, ['declined', undefined, undefined]],
+])('an answer that was applied as %j reaches as much of a series on the device', async (data, responses) => {
+  const { answerNext, service } = await openWeek(
+    row('mon', { recurring_event_id: 'series' }),
+    row('tue', { recurring_event_id: 'series' }),
+    row('wed'),
+  )
+  answerNext(`POST ${EVENT}/rsvp`, { data })
+  await service.respondEvent({ eventId: 'mon', platform: 'google', response: 'declined', scope: 'all' })
+  const { events } = await service.listCached(WEEK)
+  const byId = events.toSorted((one, other) => one.id.localeCompare(other.id))
+  expect(byId.map(({ myResponseStatus }) => myResponseStatus ?? undefined)).toEqual(responses)
+})
+
 test('a change of one event is on the device at once; of more than one the windows are told', async () => {
   const { answerNext, cachedIds, changes, service } = await openWeek(row('moved'))
   const moved = row('moved', { start_time: '2024-05-20T09:00:00Z', end_time: '2024-05-20T10:00:00Z' })

@@ -260,13 +260,15 @@ export class CalendarService {
     // Taken before the wait, as for a deletion.
     const cache = this.#getCache()
     const result = await this.#api.respondEvent(answer)
+    const { appliedScope, exceptionsComplete, exceptionsFailed = [] } = result
+    const isWhole = appliedScope === 'all' && exceptionsComplete !== false && exceptionsFailed.length === 0
     try {
-      await cache?.setResponse(platform, eventId, response)
+      await cache?.setResponse(platform, eventId, response, isWhole ? 'all' : 'single')
     } catch (error) {
       const reason = messageOf(error)
       this.#log.warn(`respond_event cache degraded platform:${platform} id:${eventId} reason:${reason}`)
     }
-    if (result.appliedScope === 'all') this.#tellWindows('update', answer)
+    if (appliedScope === 'all') this.#tellWindows('update', answer)
     return result
   }
 
