@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { effectScope, nextTick } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
@@ -34,4 +35,32 @@ test('every window follows what the main process knows of the network', async ()
   held.release()
   await callMain(main => main.mail?.opsGetNetworkState())
   expect(late.state.value).toBe('degraded')
+})
+
+test('what failed is loaded again at once with the network, and after a pause when the servers were failing', async () => {
+  const { push } = openStores(await openQuietMailbox(0))
+  vi.resetModules()
+  const { useNetworkStatus, whenServersAnswerAgain } = await import('./network-status.ts')
+  const { state } = useNetworkStatus()
+  await expect.poll(() => state.value).toBe('online')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const loadAgain = vi.fn()
+  const scope = effectScope()
+  scope.run(() => whenServersAnswerAgain(loadAgain))
+  const follow = async (...states: readonly (typeof state.value)[]) => {
+    for (const next of states) {
+      push('onOpsNetworkStateChanged', { state: next })
+      await nextTick()
+    }
+    return loadAgain.mock.calls.length
+  }
+  expect(await follow('offline', 'online')).toBe(1)
+  expect(await follow('degraded', 'online', 'degraded', 'online')).toBe(1)
+  vi.advanceTimersByTime(60_000)
+  expect(loadAgain).toHaveBeenCalledTimes(2)
+  await follow('degraded', 'online')
+  scope.stop()
+  vi.advanceTimersByTime(60_000)
+  expect(loadAgain).toHaveBeenCalledTimes(2)
 })

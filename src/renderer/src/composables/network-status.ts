@@ -17,6 +17,9 @@ const CONNECTIVITY: Readonly<Record<NetworkState, Connectivity>> = {
   unknown: 'unknown',
 }
 
+/** What fails for good would else make the servers seem unwell again, and be asked for without end. */
+const PAUSE_AFTER_SERVER_TROUBLE_MS = 30_000
+
 const log = getLogger('NetworkStatus')
 
 export const useNetworkStatus = createGlobalState(() => {
@@ -55,5 +58,10 @@ export const useNetworkStatus = createGlobalState(() => {
 /** For what a component could not load without them, as long as it lives. */
 export const whenServersAnswerAgain = (loadAgain: () => void): void => {
   const { state } = useNetworkStatus()
-  watch(state, current => current === 'online' && loadAgain())
+  watch(state, (current, before, onCleanup) => {
+    if (current !== 'online') return
+    if (before !== 'degraded') return loadAgain()
+    const timer = setTimeout(loadAgain, PAUSE_AFTER_SERVER_TROUBLE_MS)
+    onCleanup(() => clearTimeout(timer))
+  })
 }
