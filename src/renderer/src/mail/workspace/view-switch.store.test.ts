@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { nextTick } from 'vue'
+import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { useMail } from '../mail-facade.ts'
 
@@ -42,10 +43,14 @@ test('a message that the user has marked unread stays so when its folder brings 
   const { store, main, received, workspace, settle } = await openWithMessage()
   await workspace.onPrimaryToggleRead()
   const callsBefore = main.callsOf('markRead').length
+  const repairs = (['openEmail', 'readEmail'] as const).map(name => main.intercept(name, () => FAILURE))
   for (const folderKey of ['sent', 'inbox'] as const) {
     store.activeFolderKey = folderKey
     await settle()
   }
+  await expect.poll(() => store.detailError).not.toBeNull()
+  for (const repair of repairs) repair()
+  workspace.onDetailRetry()
   await expect.poll(() => store.detail?.id).toBe(received.id)
   expect([store.selection?.unread, main.callsOf('markRead').length]).toEqual([true, callsBefore])
 })
