@@ -276,11 +276,14 @@ test.each([
     const readFolders = () => query('SELECT folder_id FROM email_folders ORDER BY 1')
     await manager.updateFolder(accountId, 'Work')
     await service.onBootstrapComplete(accountId, 'Work', daysAgo(200))
-    clock.advance(60_000)
     await other.mailboxRename('Work', 'Jobs')
     await manager.updateFolder(accountId, 'Jobs')
+    // What was cached just now is spared, and must not be forgotten.
+    await service.scheduleSegmentReconcile(accountId, 'Work', 0)
     expect(readFolders()).toEqual(['Jobs', 'Jobs', 'Work', 'Work'])
+    expect(await segmentStore.listForFolder(accountId, 'Work')).not.toEqual([])
 
+    clock.advance(60_000)
     expect(await service.scheduleSegmentReconcile(accountId, 'Work', 0)).toBe(true)
     expect(readFolders()).toEqual(['Jobs', 'Jobs'])
     expect(repair.summaries).toMatchObject([{ folderId: 'Work', deleted: 2 }])

@@ -71,7 +71,7 @@ export class SegmentReconciler {
 
     const listedBands = this.#listedBandsOf(run)
     const fetched = await compareBand(run, segmentIdx, nowMs)
-    if (!fetched) return this.#forgetVanishedFolder(run)
+    if (!fetched) return this.#forgetVanishedFolder(run, segmentIdx, nowMs)
     if (fetched.isWholeBand) listedBands.add(segmentIdx)
     const floorLowered = await lowerFloor(run, { segmentIdx, nowMs, listedBands }, fetched)
     if (!run.isCurrent()) return NOT_RUN
@@ -99,13 +99,17 @@ export class SegmentReconciler {
     this.#listedBands.clear()
   }
 
-  async #forgetVanishedFolder(run: RepairRun): Promise<SegmentRunResult> {
+  async #forgetVanishedFolder(run: RepairRun, segmentIdx: number, nowMs: number): Promise<SegmentRunResult> {
+    const { segmentStore } = this.#collaborators
     const { accountId, folderId, counts, isCurrent } = run
     await removeVanishedMail(run)
     if (counts.errors > 0) throw new Error('the mail of a vanished folder was not removed')
+    // What was cached only just now is spared, and goes with a later pass.
+    const hasMail = (await listCachedMail(run)).length > 0
     if (!isCurrent()) return NOT_RUN
     await forgetImapFolder(run.syncManager.context, run, isCurrent)
-    await this.#collaborators.segmentStore.deleteForFolder(accountId, folderId)
+    if (hasMail) await segmentStore.upsert(accountId, folderId, segmentIdx, new Date(nowMs).toISOString())
+    else await segmentStore.deleteForFolder(accountId, folderId)
     this.forgetFolder(accountId, folderId)
     run.log.info(`${LOG_TAG} folder vanished ${describeFolder(run)} deleted:${counts.deleted}`)
     return { ...NOT_RUN, deleted: counts.deleted, completed: true }
@@ -117,11 +121,11 @@ export class SegmentReconciler {
 }
 
 /** Mail of a folder that was renamed or deleted elsewhere. No change feed of an IMAP server tells of that. */
-const removeVanishedMail = async (run: RepairRun): Promise<void> => {
-  const everyDate = [Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER] as const
-  const cachedIds = await run.storage.getFolderEmailIdsBetween(run.accountId, run.folderId, ...everyDate)
-  await removeUnlisted(run, cachedIds, { serverIds: new Set(), outcome: 'complete' })
-}
+const removeVanishedMail = async (run: RepairRun): Promise<void> =>
+  removeUnlisted(run, await listCachedMail(run), { serverIds: new Set(), outcome: 'complete' })
+
+const listCachedMail = ({ storage, accountId, folderId }: RepairRun): Promise<readonly string[]> =>
+  storage.getFolderEmailIdsBetween(accountId, folderId, Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER)
 
 /** Null when the server has no such folder any more. */
 const compareBand = async (run: RepairRun, segmentIdx: number, nowMs: number): Promise<Fetched | null> => {
