@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import type { EmailAttachment } from '#shared/types/email.ts'
@@ -106,4 +106,18 @@ test('a file name in a quoted header becomes a link once its file is known, and 
       return previews
     })
     .toMatchObject([[{ messageId: 'Ben', initialIndex: 0 }]])
+})
+
+test('after midnight the files of yesterday stand below their day', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const received = new Date(2026, 2, 11, 10, 24)
+  vi.setSystemTime(new Date(2026, 2, 11, 23, 50))
+  showMessage([{ ...fileOf('Ben', 'plan.pdf'), date: received.toISOString() }])
+  await toggle().click()
+  const files = page.getByRole('dialog')
+  await expect.element(files.getByText('10:24')).toBeVisible()
+  vi.setSystemTime(new Date(2026, 2, 12, 7))
+  dispatchEvent(new Event('focus'))
+  await expect.element(files.getByText('Mar 11')).toBeVisible()
 })

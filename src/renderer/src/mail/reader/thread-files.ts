@@ -39,11 +39,15 @@ type Needs = Readonly<{
 export const threadRowKey = ({ messageId, attachment }: ThreadAttachmentEntry): string =>
   `${messageId}\0${threadEntryDedupeKey(attachment)}`
 
-export const groupThreadEntriesByOwner = (entries: Entries, dateLocale: string): readonly ThreadFileGroup[] =>
+export const groupThreadEntriesByOwner = (
+  entries: Entries,
+  dateLocale: string,
+  today: Date,
+): readonly ThreadFileGroup[] =>
   [...Map.groupBy(entries, ({ messageId }) => messageId)].map(([messageId, own]) => ({
     messageId,
     sender: senderLabel(own[0]?.from),
-    time: formatMailRowTime(own[0]?.date, dateLocale),
+    time: formatMailRowTime(own[0]?.date, dateLocale, today),
     entries: own,
   }))
 
