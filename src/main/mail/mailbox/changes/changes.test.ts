@@ -49,6 +49,17 @@ test('a new folder is kept until the server has listed it, and no longer', async
   expect(await isShownAfter(async () => staleList)).toBe(false)
 })
 
+test('a folder whose creation has worked shows also when the answer is lost', async () => {
+  const { call, mail, mailbox, backend } = await openMailCalls()
+  const { accountId } = mail.of('outlook')
+  backend.faults.plan('POST /api/vu-zodar/mailbox/folder/create', { drop: 'after-effect' })
+  const { id } = await dataOf(call.createFolder({ accountId, folderName: 'Travel' }))
+  expect(findFolderById(mailbox.accounts.get(accountId), id)).toMatchObject({ name: 'Travel' })
+
+  backend.faults.plan('POST /api/vu-zodar/mailbox/folder/create', { drop: 'before-effect' })
+  await expect(dataOf(call.createFolder({ accountId, folderName: 'Travel' }))).rejects.toThrow('Network')
+})
+
 test('a move that is waited for tells of each message what has become of it', async () => {
   const { mail, mailbox, backend, pull, stores, untilSettled } = await openMailCalls()
   const server = mail.of('outlook')

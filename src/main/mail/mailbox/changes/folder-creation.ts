@@ -1,8 +1,10 @@
 // A new folder shows at once, and stays through account lists that the server has made without it. It does not go
 // through the queue: its callers need the id that the server gives it.
 
+import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { findFolderById, insertFolderIntoTree } from '#shared/mail/folder-tree.ts'
+import { listOf } from '#shared/outside-values.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import type { NewFolder } from '#shared/types/mail-changes.ts'
 import { listKnownAccounts } from '../accounts/lookups.ts'
@@ -12,13 +14,15 @@ import type { CreatedFolder, MailboxContext } from '../mailbox-context.ts'
 
 const _CREATED_FOLDER_REVIVE_MS = 10 * 60_000
 
-export const createFolder = async (
-  mailbox: MailboxContext,
-  { accountId, folderName, parentFolderId = null }: NewFolder,
-): Promise<Folder> => {
+export const createFolder = async (mailbox: MailboxContext, wanted: NewFolder): Promise<Folder> => {
   const { api, log } = mailbox
+  const { accountId, folderName, parentFolderId = null } = wanted
   const isSameSession = captureSessionLease(mailbox)
-  const folder = await api.createFolder({ accountId, folderName, parentFolderId })
+  const folder = await api.createFolder({ accountId, folderName, parentFolderId }).catch(async error => {
+    const made = error instanceof VURaziError && isSameSession() && (await findMadeFolder(mailbox, wanted))
+    if (made) return made
+    throw error
+  })
   if (!isSameSession()) return folder
   const created = { folder, parentFolderId, createdAt: mailbox.now() }
   mailbox.recentlyCreatedFolders.getOrInsert(accountId, []).push(created)
@@ -45,6 +49,20 @@ export const createFolder = async (
   })
   log.info(`createFolder ok ${subject} ${parent}`)
   return folder
+}
+
+/** Only the answer may be lost, and a second try would be told that the name is taken. */
+const findMadeFolder = async (
+  { api, accounts }: MailboxContext,
+  { accountId, folderName, parentFolderId }: NewFolder,
+): Promise<Folder | undefined> => {
+  const listed = await api.listAccounts({ includeFolders: true }).catch(() => [])
+  const account = listed.find(({ id }) => id === accountId)
+  const siblings = parentFolderId
+    ? findFolderById(account, parentFolderId)?.children
+    : [...listOf(account?.folders?.primary), ...listOf(account?.folders?.more)]
+  const isNew = ({ id }: Folder) => !findFolderById(accounts.get(accountId), id)
+  return listOf(siblings).find(folder => folder.name === folderName && isNew(folder))
 }
 
 /** Takes the accounts as the server has listed them. */
