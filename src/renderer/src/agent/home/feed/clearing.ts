@@ -55,6 +55,10 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     return true
   }
 
+  const forgetUnsavedCompleted = (todoId: string): void => {
+    state.unsavedCompletedIds = new Set([...state.unsavedCompletedIds].filter(id => id !== todoId))
+  }
+
   /**
    * When the server refuses it, its next list brings the to-do back. Without a network its mail is dealt with later too, so
    * the to-do has to end with that.
@@ -63,8 +67,11 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     const isSameUser = shell.fence()
     const answer = await callMain(main => main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed' }))
     if (answer.success || !UNANSWERED.includes(answer.error.code)) return
+    state.unsavedCompletedIds = new Set(state.unsavedCompletedIds).add(todoId)
     whenConnectedAgain(() => {
-      if (isSameUser()) void saveCompleted(todoId)
+      if (!isSameUser() || !state.unsavedCompletedIds.has(todoId)) return
+      forgetUnsavedCompleted(todoId)
+      void saveCompleted(todoId)
     })
   }
 
@@ -75,5 +82,7 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     findOpen,
     showCompleted,
     saveCompleted,
+    /** The user has given the to-do another status since. */
+    forgetUnsavedCompleted,
   }
 }

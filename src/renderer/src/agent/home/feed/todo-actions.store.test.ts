@@ -98,16 +98,22 @@ test('a status that the server refuses does not show; one for a to-do that it ha
   expect(statuses()).toEqual({ one: 'active', two: 'completed' })
 })
 
-test('a to-do whose mail was archived without a network is completed with the next connection', async () => {
-  const { backend, feed, suggested, todo, window } = await openFeed('one')
-  backend.faults.plan(UPDATE, { drop: 'before-effect' })
-  expect(await feed.archiveTodo(todo('one'), 'row')).toBe(true)
-  expect(suggested.get('one')?.status).toBe('active')
+test('a to-do whose mail was archived without a network is completed with the next connection, unless reopened', async () => {
+  const { feed, main, suggested, todo, window } = await openFeed('one', 'two')
+  const offline = { success: false, error: { message: 'No connection', code: 'EOFFLINE' } } as const
+  const reconnect = main.intercept('homeTodoUpdate', () => offline)
+  for (const id of ['one', 'two']) expect(await feed.archiveTodo(todo(id), 'row')).toBe(true)
+  expect(['one', 'two'].map(id => suggested.get(id)?.status)).toEqual(['active', 'active'])
+  reconnect()
+  await feed.toggleTodoDone(todo('two'))
+  expect(todo('two').status).toBe('active')
+  const before = main.callsOf('homeTodoUpdate').length
   for (const state of ['offline', 'online'] as const) {
     window.push('onOpsNetworkStateChanged', { state })
     await nextTick()
   }
   await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed', 5000)
+  expect(main.callsOf('homeTodoUpdate').slice(before)).toEqual([{ todoId: 'one', status: 'completed' }])
 })
 
 test('a to-do is completed with its archived mail, and stays when that cannot be archived', async () => {

@@ -46,8 +46,10 @@ export const todoActions = ({
     state.pendingTodoIds = new Set(state.pendingTodoIds).add(change.todoId)
     const answer = await callMain(main => main.nativeAgent?.homeTodoUpdate(change))
     state.pendingTodoIds = without(state.pendingTodoIds, change.todoId)
+    const isSaved = answer.success || answer.error.status === 404
+    if (isSaved) clearing.forgetUnsavedCompleted(change.todoId)
     return {
-      isSaved: answer.success || answer.error.status === 404,
+      isSaved,
       mailFailures: answer.success ? answer.data.failed : [],
       durationMs: Math.round(performance.now() - startMs),
     }
