@@ -1,5 +1,6 @@
 // The rules of a new folder, wherever the user makes one: which names pass, and what a refusal says.
 
+import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { MAX_FOLDER_NAME_LENGTH } from '#shared/mail/limits.ts'
@@ -27,11 +28,17 @@ export const validateNewFolderName = (typed: string): NewFolderName => {
   return { kind: 'ok', name }
 }
 
+/** Of requests without an answer, or with one that has no words. */
+const UNANSWERED = /^(?:ENETWORK|EOFFLINE|ETIMEDOUT|HTTP_\d+)$/i
+
 /** A refusal with a code brings the server's own words. */
-export const folderCreateFailText = (error: unknown): string =>
-  error instanceof MailIpcError && error.code && error.message
-    ? error.message
-    : i18n.global.t('mail.sidebar.folderCreateFailed')
+export const folderCreateFailText = (error: unknown): string => {
+  const fallback = i18n.global.t('mail.sidebar.folderCreateFailed')
+  if (!(error instanceof MailIpcError) || !error.code || !error.message) return fallback
+  return UNANSWERED.test(error.code)
+    ? localizedFailure(error, fallback, '[Folders] create', error.code)
+    : error.message
+}
 
 /** Reports how it goes, as usage events. `depth` counts from 1 at the account's root. */
 export const trackFolderCreation = async <Created>(

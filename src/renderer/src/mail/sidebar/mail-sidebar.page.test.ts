@@ -152,12 +152,16 @@ test("a refusal shows the server's text and keeps the name for another try", asy
   const createFolder = vi
     .fn<CreateFolder>()
     .mockRejectedValueOnce(refusal)
+    .mockRejectedValueOnce(new MailIpcError({ code: 'ENETWORK', message: 'Network error: POST /create' }))
     .mockRejectedValueOnce(new Error('EPIPE'))
   await openDraft(createFolder)
   await userEvent.keyboard(' Bills {Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent(refusal.message)
   await expect.element(field).toHaveValue(' Bills ')
 
+  await userEvent.keyboard('{Enter}')
+  const noConnection = 'No connection. Check your network and try again.'
+  await expect.element(page.getByRole('alert')).toHaveTextContent(noConnection)
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('The folder could not be created.')
   await userEvent.keyboard('{Enter}')
