@@ -18,16 +18,20 @@ let currentMessages: Messages = new Map()
 let currentLocale: Locale = DEFAULT_LOCALE
 const listeners: ((locale: Locale) => void)[] = []
 
-/** Starts in the saved language when there is one for it, else in the system's. */
+/** The saved language when there is one for it, else the system's. Some systems run a program to tell that. */
+export const resolveStartLocale = (savedLocale: string | null | undefined, systemLocale?: string): Locale => {
+  const saved = resolveDisplayLocale(savedLocale)
+  if (savedLocale && saved.sameLanguage) return saved.display
+  return resolveDisplayLocale(systemLocale ?? appFacts.systemLocale.language).display
+}
+
 export const initMainI18n = (
   savedLocale: string | null | undefined,
   log?: Log,
-  systemLocale = appFacts.systemLocale.language,
+  systemLocale?: string,
 ): void => {
   fallbackMessages = loadMessages(DEFAULT_LOCALE) ?? new Map()
-  const saved = resolveDisplayLocale(savedLocale)
-  const start = savedLocale && saved.sameLanguage ? saved : resolveDisplayLocale(systemLocale)
-  setMainLocale(start.display)
+  setMainLocale(resolveStartLocale(savedLocale, systemLocale))
   log?.info(`[MainI18n] Initialized locale:${currentLocale}`)
 }
 

@@ -1,4 +1,5 @@
 import { getLogger } from '#main/foundation/logger.ts'
+import { resolveStartLocale } from '#main/foundation/translations.ts'
 
 /** Used beside the user's own: people everywhere write some English. */
 const ALWAYS_INCLUDED = 'en-US'
@@ -19,10 +20,17 @@ export const resolveSpellCheckerLanguages = (
   return [...languages] as string[]
 }
 
-/** Nothing leaves the browser with those of its last start. macOS has a spell checker of its own. */
-export const spellCheckerLanguages = (locale: string | null): readonly string[] | undefined => {
+/**
+ * For the language in which the UI starts, chosen or not. Nothing leaves the browser with those of its last start. macOS
+ * has a spell checker of its own.
+ */
+export const spellCheckerLanguages = (
+  savedLocale: string | null,
+  systemLocale?: string,
+): readonly string[] | undefined => {
   if (process.platform === 'darwin') return undefined
   const log = getLogger('main')
+  const locale = resolveStartLocale(savedLocale, systemLocale)
   const languages = resolveSpellCheckerLanguages(locale)
   if (languages.length === 0) {
     log.info(
