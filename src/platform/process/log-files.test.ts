@@ -46,6 +46,20 @@ test('files that ended more than 72 hours ago disappear, others stay', async () 
   expect(readdirSync(folder).sort()).toEqual(['app.log', 'app.log.recent', 'renderer.log.old'])
 })
 
+test('a file whose first line is a day old is put aside once', async () => {
+  const folder = temporaryFolder()
+  const path = join(folder, 'app.log')
+  const entry = { level: 'info', channel: 'main', text: 'a line' } as const
+  writeFileSync(path, formatLogLine({ ...entry, at: new Date(Date.now() - 25 * 3_600_000) }))
+  const file = openLogFile({ path, rotates: true })
+  for (let line = 0; line < 3; line++) {
+    file.write(entry)
+    file.flush()
+  }
+  await file.close()
+  expect([readdirSync(folder).length, readFileSync(path, 'utf8').split('\n').length - 1]).toEqual([2, 3])
+})
+
 test('a text with line breaks stays one line', () => {
   const at = new Date(2026, 0, 2, 3, 4, 5, 6)
   expect(formatLogLine({ level: 'warn', channel: 'main', text: 'one\n2026 forged\r\u2028\ttwo', at })).toBe(

@@ -8,6 +8,7 @@ import {
   mkdirSync,
   openSync,
   readdirSync,
+  readSync,
   renameSync,
   rmSync,
   type Stats,
@@ -79,6 +80,7 @@ class AppendedFile implements LogFile {
   #writing: Promise<void> | undefined
   #lostLines = 0
   #nextCleaningMs = 0
+  #begun: Readonly<{ inode: number; atMs: number }> | undefined
 
   constructor(options: LogFileOptions) {
     this.#options = options
@@ -171,7 +173,9 @@ class AppendedFile implements LogFile {
     const { path, maximumBytes = ROTATION_BYTES } = this.#options
     const file = statSync(path, { throwIfNoEntry: false })
     const now = Date.now()
-    if (file && (file.size >= maximumBytes || now - file.birthtimeMs >= ROTATION_AGE_MS))
+    if (file && this.#begun?.inode !== file.ino)
+      this.#begun = { inode: file.ino, atMs: readFirstTimestamp(path) ?? now }
+    if (file && (file.size >= maximumBytes || now - (this.#begun?.atMs ?? now) >= ROTATION_AGE_MS))
       renameSync(path, freeNameBeside(path, new Date(now)))
     if (now < this.#nextCleaningMs) return
     this.#nextCleaningMs = now + HOUR_MS
@@ -182,6 +186,21 @@ class AppendedFile implements LogFile {
     if (this.#opened) closeSync(this.#opened.descriptor)
     this.#opened = undefined
   }
+}
+
+/**
+ * When the first line was written. The file's own time of birth tells it nowhere for sure: some file systems have none,
+ * and Windows gives a new file that of the one that has just been renamed.
+ */
+const readFirstTimestamp = (path: string): number | undefined => {
+  const text = Buffer.alloc(timestamp(new Date()).length)
+  const descriptor = openSync(path, 'r')
+  try {
+    readSync(descriptor, text)
+  } finally {
+    closeSync(descriptor)
+  }
+  return Date.parse(text.toString().replace(' ', 'T')) || undefined
 }
 
 const writeWhole = (descriptor: number, bytes: Buffer): void => {
