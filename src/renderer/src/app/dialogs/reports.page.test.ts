@@ -170,13 +170,16 @@ test('pictures of a report become small, and what is none is left out', async ()
   // The text of a web page often comes with a picture of itself.
   expect(paste(transferOf([photo], '<p>Some words</p>'))).toBe(true)
   await textBox.fill(' It is slow. ')
-  await button('Send').click()
+  await expect.element(button('Send')).toBeEnabled()
+  // One that is still being made smaller goes along.
+  paste(transferOf([photo]))
+  ;(button('Send').element() as HTMLElement).click()
   await expect.element(page.getByText('Thank you')).toBeVisible()
   expect(submissions).toMatchObject([
     { content: 'It is slow.', feedbackType: 'support', includeLogs: true, screenshotBase64: 'c2NyZWVu' },
   ])
   expect(submissions[0]?.images.map(image => image.slice(0, 23))).toEqual(
-    Array(2).fill('data:image/jpeg;base64,'),
+    Array(3).fill('data:image/jpeg;base64,'),
   )
 
   await userEvent.keyboard('{Enter}')
