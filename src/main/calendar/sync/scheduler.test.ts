@@ -19,10 +19,11 @@ const createScheduler = () => {
     /** Settles a fetch of the window that begins then. */
     answer: async (_start: string): Promise<void> => {},
     mostAtOnce: 0,
+    setBackMs: 0,
   }
   let atOnce = 0
   const scheduler = new CalendarSyncScheduler({
-    clock,
+    clock: { ...clock, now: () => clock.now() - state.setBackMs },
     service: {
       isCalendarConnected() {
         calls.push('probe')
@@ -121,4 +122,13 @@ test('nothing of one user goes on for the next', async () => {
   scheduler.start()
   fetched.resolve()
   expect(await after(MINUTE_MS)).toEqual(['probe'])
+})
+
+test('a clock that was hours ahead when the application started holds nothing up once it is right', async () => {
+  const { scheduler, state, after } = createScheduler()
+  scheduler.start()
+  await after(0)
+  state.setBackMs = 8 * HOUR_MS
+  expect(await after(MINUTE_MS)).toEqual(['probe', ...FIRST_PASS])
+  expect(await after(29 * MINUTE_MS)).toEqual([])
 })

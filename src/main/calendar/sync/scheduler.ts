@@ -38,6 +38,7 @@ const createRun = () => ({
   /** Null for never. */
   lastProbeAt: null as number | null,
   lastPruneAt: null as number | null,
+  lastCycleAt: 0,
   isInCycle: false,
   isDraining: false,
 })
@@ -77,8 +78,7 @@ export class CalendarSyncScheduler {
   /** Looks at once whether a calendar is connected now. The device may know nothing yet of its next months. */
   notifyConnectionChanged(): void {
     if (!this.#run) return
-    this.#run.lastProbeAt = null
-    for (const band of this.#run.bands) band.nextDueMs = 0
+    makeAllDue(this.#run)
     void this.#cycle(this.#run)
   }
 
@@ -91,6 +91,9 @@ export class CalendarSyncScheduler {
     if (run.isInCycle) return
     run.isInCycle = true
     const now = this.#clock.now()
+    // The system's clock was set back, and every time that was noted lies ahead.
+    if (now < run.lastCycleAt) makeAllDue(run)
+    run.lastCycleAt = now
     const canGoOn = await this.#probe(run, now)
     run.isInCycle = false
     if (!canGoOn || !run.isConnected || run !== this.#run) return
@@ -149,6 +152,11 @@ export class CalendarSyncScheduler {
       )
     }
   }
+}
+
+const makeAllDue = (run: Run): void => {
+  run.lastProbeAt = null
+  for (const band of run.bands) band.nextDueMs = 0
 }
 
 const queueDueWork = (run: Run, now: number): void => {
