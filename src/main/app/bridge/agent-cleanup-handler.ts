@@ -23,6 +23,18 @@ const PUT_AWAY: readonly (FolderKey | null)[] = ['archive', 'trash', 'spam']
 export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: MailService }>) => {
   const mailbox = mailService.context
 
+  /** A cached message names none itself. */
+  const cachedFolderIds = async (accountId: string, emailId: string): Promise<readonly string[]> =>
+    (await mailbox.storage?.getFoldersForEmails(accountId, [emailId]))?.get(emailId) ?? []
+
+  /** The server may not know yet what the user has done with it. */
+  const isLeaving = async (
+    place: Readonly<{ emailId: string; accountId: string; folderId: string }>,
+  ): Promise<boolean> => {
+    const leaving = await mailbox.storage?.listEmailsTakenElsewhere([place], place.folderId)
+    return leaving?.includes(place.emailId) === true
+  }
+
   const archive = async ({ accountEmail, messageId, todoId }: CleanupItem): Promise<void> => {
     const account = mailService.listKnownAccounts().find(({ email }) => sameEmail(email, accountEmail))
     if (!account) throw new Error('account_not_registered')
@@ -30,10 +42,15 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     const { email } = await openEmail(mailbox, { emailId: messageId, ...target }).catch(error => {
       throw isSettledAsGone(error) ? new Error('email_not_found') : error
     })
-    const sourceFolder = email.folderId || findFolderIdByKey(mailbox, account.id, 'inbox')
+    const folderIds = email.folderId ? [email.folderId] : await cachedFolderIds(account.id, email.id)
+    const putAway = listTopLevelFolders(mailbox, account.id).filter(folder =>
+      PUT_AWAY.includes(folderKeyOf(folder)),
+    )
+    if (putAway.some(({ id }) => folderIds.includes(id))) return
+    const inboxId = findFolderIdByKey(mailbox, account.id, 'inbox')
+    const sourceFolder = folderIds.find(id => id === inboxId) ?? folderIds[0] ?? inboxId
     if (!sourceFolder) throw new Error('no_source_folder')
-    const folder = listTopLevelFolders(mailbox, account.id).find(({ id }) => id === sourceFolder)
-    if (PUT_AWAY.includes(folderKeyOf(folder))) return
+    if (await isLeaving({ emailId: email.id, accountId: account.id, folderId: sourceFolder })) return
     await archiveViaOps(mailbox, { emailId: email.id, ...target, sourceFolder, todoId: filledText(todoId) })
   }
 

@@ -105,8 +105,28 @@ test('a clean-up leaves mail alone that the user has put away meanwhile', async 
     accountEmail: outlook.owner.address,
     messageId: outlook.deliver({ folderIds: [outlook.folderId(key)] }).id,
   }))
+  const cleanUp = () => dataOf(handlers.homeCleanupBatch(WINDOW, { action: 'archive', items }))
+  expect(await cleanUp()).toEqual({ failed: [] })
+  // This time the messages are cached.
+  expect(await cleanUp()).toEqual({ failed: [] })
+  expect(queued()).toEqual([])
+})
+
+test('a clean-up archives no mail that is just being deleted', async () => {
+  const { handlers, query, service, mail } = await openToDos()
+  const outlook = mail.of('outlook')
+  const accountEmail = outlook.owner.address
+  const { id: emailId } = outlook.deliver()
+  const account = service.listKnownAccounts().find(({ email }) => email === accountEmail)
+  await service.context.opsService?.deleteEmail({
+    emailId,
+    accountId: account?.id ?? '',
+    accountEmail,
+    sourceFolder: outlook.folderId('inbox'),
+  })
+  const items = [{ accountEmail, messageId: emailId }]
   expect(await dataOf(handlers.homeCleanupBatch(WINDOW, { action: 'archive', items }))).toEqual({
     failed: [],
   })
-  expect(queued()).toEqual([])
+  expect(query('SELECT op_type FROM op_queue')).toEqual(['delete-soft'])
 })
