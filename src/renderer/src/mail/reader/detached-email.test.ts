@@ -29,7 +29,11 @@ const open = (folders: readonly string[], folderId: string | null = null) => {
     reader,
     openings,
     reads,
-    answer: (index = 0) => openings[index]?.resolve({ email, threadMessages: null } as EmailOpenResponse),
+    answer: (index = 0) => {
+      // Only a conversation comes with the folders of its messages.
+      const { folders: _, ...opened } = email
+      openings[index]?.resolve({ email: opened, threadMessages: null } as EmailOpenResponse)
+    },
     leave: (folder: string) => reader.onEmailUnmappedFromFolder({ ...OWN, folderId: folder }),
   }
 }
@@ -50,6 +54,18 @@ test.each([
   leave(origin)
   reader.onEmailRemoved(OWN)
   expect(reader.gone.value).toBe('left_folder')
+})
+
+test.each([null, 'INBOX'])('the window of a message from folder %s names all its folders', async folderId => {
+  const { mail, reader, answer } = open(['INBOX', 'Label_1'], folderId)
+  const loading = reader.load()
+  answer()
+  await loading
+  expect(reader.ownFolderIds.value).toEqual(['INBOX', 'Label_1'])
+  if (!folderId) return
+  mail.listOriginFolderMembers.mockResolvedValueOnce([emailIn(['INBOX'])])
+  await reader.refreshFromCache(OWN)
+  expect(reader.ownFolderIds.value).toEqual(['INBOX'])
 })
 
 test('a folder that does not show the message is not the one that it can leave', async () => {

@@ -32,6 +32,8 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   const loading = ref(false)
   const error = ref<string | null>(null)
   const gone = ref<GoneReason | null>(null)
+  /** Where the message lies. Only the reads of its conversation tell. */
+  const ownFolderIds = shallowRef<readonly string[]>([])
 
   let latestLoad = 0
   /** Without one, leaving any folder counts. */
@@ -55,7 +57,11 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   /** The account is unknown for a message that was no longer cached. */
   const isOwn = (target: Target): boolean =>
     (target.accountId ?? accountId) === accountId && target.emailId === emailId
-  const holdsOwn = (members: readonly EmailRow[]): boolean => members.some(({ id }) => id === emailId)
+  const findOwn = (members: readonly EmailRow[]): EmailRow | undefined => {
+    const own = members.find(({ id }) => id === emailId)
+    if (own?.folders) ownFolderIds.value = own.folders
+    return own
+  }
 
   const leave = (reason: GoneReason): void => {
     gone.value ??= reason
@@ -109,12 +115,12 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     if (originFolderId) {
       const members = await mail.listOriginFolderMembers(originFolderId)
       if (!isLatest()) return
-      if (members && !holdsOwn(members)) originFolderId = null
+      if (members && !findOwn(members)) originFolderId = null
     }
     if (originFolderId) return
     const members = opened.threadMessages ?? (await listThread())
     if (!isLatest()) return
-    const folderIds = members.find(({ id }) => id === emailId)?.folders ?? []
+    const folderIds = findOwn(members)?.folders ?? []
     const [folderId, another] = folderIds.filter(id => !isGmailMarkLabel(id))
     if (folderId && !another) originFolderId = folderId
   }
@@ -158,7 +164,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
       error.value = null
       if (!isOriginSettled || !originFolderId) return
       const members = await mail.listOriginFolderMembers(originFolderId)
-      if (!members || holdsOwn(members)) return
+      if (!members || findOwn(members)) return
       if ((await isStored()) && isCurrent()) leave('left_folder')
     } catch (failure) {
       // Any other failure leaves what is shown: the next change brings another refresh.
@@ -203,6 +209,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
 
   return {
     detail,
+    ownFolderIds,
     loading,
     error,
     gone,
