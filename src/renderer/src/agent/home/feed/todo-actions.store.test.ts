@@ -4,7 +4,9 @@ import { todoOfMail } from '#local-backend/agent-home/todo-records.ts'
 import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
 import { refusal } from '#local-backend/answers.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import { callMain } from '#renderer/core/bridge.ts'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { clearSection } from './clear-section.ts'
@@ -161,6 +163,22 @@ test('a move is reported as done, unless the server refuses it at once', async (
   expect(window.toastTexts()).toEqual([])
   await move('two', () => {})
   expect(window.toastTexts()).toEqual(['Message moved'])
+})
+
+test('a message that the user has deleted comes back to the inbox, also when it is cached', async () => {
+  const { backend, feed, shell, suggested, todo, window } = await openFeed()
+  const outlook = backend.store.of(mailboxes).of('outlook')
+  const [inbox, trash] = [outlook.folderId('inbox'), outlook.folderId('trash')]
+  const message = outlook.deliver({ folderIds: [trash] })
+  suggested.put(todoOfMail(outlook, message, { id: 'away', text: 'away' }))
+  await waitFor('the to-do', () => shell.todos.length === 1)
+  const { accountId } = outlook
+  await callMain(main => main.mail?.openEmail({ emailId: message.id, accountId }))
+  const accounts = await callMain(main => main.mail?.listAccounts({ includeFolders: true }))
+  const account = accounts.success ? accounts.data.find(({ id }) => id === accountId) : undefined
+  const folders = flattenAccountFolders(account?.folders)
+  expect(await feed.moveTodoToFolder(todo('away'), { accountId, folderId: inbox, folders }, 'row')).toBe(true)
+  expect(window.callsOf('moveToFolder')).toMatchObject([{ folderId: trash, targetFolderId: inbox }])
 })
 
 test('a section is cleared with one request, and what the server refuses stays', async () => {

@@ -4,11 +4,11 @@ import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import type { Folder } from '#shared/types/account.ts'
 import type { AgentTodo, TodoStatusChange } from '#shared/types/agent-todo.ts'
 import { cleanupItemOf, clearingOf, pause, ROW_EXIT_MS } from './clearing.ts'
 import type { FeedContext } from './context.ts'
 import type { FeedOperations, TodoSurface } from './operations.ts'
+import { findSourceFolderId } from './source-folder.ts'
 import { isCalendarEventRow, isShownDone, isTodoDone, todoMessageId } from './todo-facts.ts'
 
 const MAXIMUM_REASON_LENGTH = 40
@@ -178,7 +178,7 @@ export const todoActions = ({
         const opened = await callMain(main => main.mail?.openEmail({ emailId, accountId }))
         const email = opened.success ? opened.data.email : null
         if (!email) return 'email_not_found'
-        const folderId = email.folderId || folders.find(isInbox)?.id
+        const folderId = await findSourceFolderId(email, folders)
         if (folderId === targetFolderId) return undefined
         const change = { emailId: email.id, accountId, targetFolderId, folderId }
         const ending = isTodoDone(todo) ? {} : { todoId: todo.id }
@@ -207,9 +207,6 @@ export const todoActions = ({
     },
   }
 }
-
-const isInbox = ({ wellKnownName, name }: Folder): boolean =>
-  [wellKnownName, name].some(word => word?.toLowerCase() === 'inbox')
 
 const without = (ids: ReadonlySet<string>, removed: string): ReadonlySet<string> =>
   new Set([...ids].filter(id => id !== removed))
