@@ -216,6 +216,22 @@ test('a chip is dragged within its row and to another; a stale or foreign drag c
   expect(rows).toMatchObject({ to: [C, B], cc: [A] })
 })
 
+test('a chip whose name arrives keeps the focus, and can still be dropped in another row', async () => {
+  const { rows } = await showRows([A, B])
+  chip(A).element().focus()
+  const dataTransfer = new DataTransfer()
+  const drag = (type: string, target: Element) =>
+    target.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }))
+  drag('dragstart', chip(A).element())
+  const named = `Ada <${A}>`
+  rows.to = [named, B]
+  await expect.element(chip(named)).toHaveFocus()
+  const ccInput = page.getByRole('combobox', { name: 'Cc' })
+  drag('dragover', ccInput.element())
+  drag('drop', ccInput.element())
+  expect(rows).toMatchObject({ to: [B], cc: [named] })
+})
+
 test.each([
   ['en-US', 'ArrowRight'],
   ['he-IL', 'ArrowLeft'],

@@ -1,5 +1,7 @@
 // Moving a recipient within its row or to another. A field only asks for a move: its host owns all rows and applies it.
 
+import { sameEmail } from '#shared/mail/addresses.ts'
+
 export const RECIPIENT_FIELDS = ['to', 'cc', 'bcc'] as const
 
 export type RecipientField = (typeof RECIPIENT_FIELDS)[number]
@@ -19,9 +21,9 @@ type Places = Pick<RecipientMove, 'fromIndex' | 'toIndex'>
 
 const clampSlot = (slot: number, row: Row): number => Math.max(0, Math.min(slot, row.length))
 
-/** The row has changed under the drag. The host ignores such a move. */
+/** The row has changed under the drag. The host ignores such a move. A recipient who got a name is still the same. */
 export const isStaleMove = (source: Row, { fromIndex, email }: RecipientMove): boolean =>
-  source[fromIndex] !== email
+  source[fromIndex] !== email && !sameEmail(source[fromIndex], email)
 
 /** `finalIndex` is null when nothing changes. */
 export const reorderWithinRow = (
