@@ -109,6 +109,17 @@ test('a photograph of 8 MiB becomes a small JPEG, and a transparent logo stays P
   expect(logo.naturalWidth).toBeLessThanOrEqual(600)
 })
 
+test('a drawing becomes a picture that can be saved and that every mail program shows', async () => {
+  await showEditor('<p>Ada</p>')
+  const circle = '<circle cx="20" cy="10" r="9" fill="red"/>'
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20">${circle}</svg>`
+  await chooseFile('logo.svg', 'image/svg+xml', svg)
+  await expect.poll(pictureIn).not.toBeNull()
+  expect(pictureIn()?.src).toMatch(/^data:image\/png;base64,/)
+  await pictureIn()?.decode()
+  expect(pictureIn()).toMatchObject({ naturalWidth: 40, naturalHeight: 20 })
+})
+
 test('a file that is too large or no picture is refused, and the text stays as it was', async () => {
   onTestFinished(dismissAllToasts)
   const host = await showEditor('<p>Ada <b>Lindholm</b></p>')

@@ -6,7 +6,7 @@ import { isSecureFileUrl } from '#renderer/core/uploaded-files.ts'
 import type { FileUpload } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { mintContentId, stampImgUploaded } from './inline-image-marks.ts'
-import { SIGNATURE_IMAGE_MAX_BYTES } from './signatures/picture-budget.ts'
+import { SIGNATURE_IMAGE_MAX_BYTES, STORABLE_PICTURE } from './signatures/picture-budget.ts'
 import { templateBodyFromComposerHtml } from './template-html.ts'
 
 type Upload = (file: FileUpload) => Promise<IpcResult<Readonly<{ fileWrapperUrl: string }>>>
@@ -16,7 +16,6 @@ export class InvalidSignatureImageError extends Error {
   override readonly name = 'InvalidSignatureImageError'
 }
 
-const HEADER = /^data:(image\/(png|jpeg|gif|webp));base64,/i
 const STORED_PATH = /^\/api\/files\/(?:s|v1)\//
 /** Base64 writes three bytes as four characters. */
 const MAX_BASE64_CHARS = 4 * Math.ceil(SIGNATURE_IMAGE_MAX_BYTES / 3)
@@ -56,7 +55,7 @@ const uploadPicture = async (source: string, upload: Upload): Promise<string> =>
 }
 
 const readPicture = (source: string): FileUpload => {
-  const [header, mimeType, type] = HEADER.exec(source) ?? []
+  const [header, mimeType, type] = STORABLE_PICTURE.exec(source) ?? []
   const base64 = source.slice(header?.length)
   if (!mimeType || !type || base64.length > MAX_BASE64_CHARS || /[^a-z\d+/=\s]/i.test(base64))
     throw new InvalidSignatureImageError('Invalid signature image')

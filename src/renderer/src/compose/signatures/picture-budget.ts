@@ -1,6 +1,8 @@
 // Pictures of a signature travel inside its HTML with every mail, so a large one is made smaller before it gets there.
 
 export const SIGNATURE_IMAGE_MAX_BYTES = 8 * 1024 * 1024
+/** The beginning of a picture that the backend keeps and every mail program shows. */
+export const STORABLE_PICTURE = /^data:(image\/(png|jpeg|gif|webp));base64,/i
 /** In pixels. */
 export const IMAGE_MAX_W = 600
 const IMAGE_MAX_H = 200
@@ -11,12 +13,13 @@ const IMAGE_BUDGET_CHARS = Math.ceil(SIGNATURE_IMAGE_BUDGET_BYTES / 3) * 4
 const IMAGE_SHRINK_STEPS = [1, 0.8, 0.6, 0.45, 0.3]
 const IMAGE_JPEG_QUALITY_STEPS = [0.92, 0.85, 0.75, 0.6]
 
-/** Answers a small picture as it came. Rejects what the browser cannot show as a picture. */
+/** Answers a small picture as it came, if it can be saved so. Rejects what the browser cannot show as a picture. */
 export const prepareSignatureImage = async (dataUrl: string): Promise<string> => {
   const picture = Object.assign(new Image(), { src: dataUrl })
   await picture.decode()
   const { naturalWidth: width, naturalHeight: height } = picture
-  if (isInBudget(dataUrl) || width === 0 || height === 0) return dataUrl
+  const isReady = isInBudget(dataUrl) && STORABLE_PICTURE.test(dataUrl)
+  if (isReady || width === 0 || height === 0) return dataUrl
 
   const baseScale = Math.min(IMAGE_MAX_W / width, IMAGE_MAX_H / height, 1)
   let smallest = dataUrl
