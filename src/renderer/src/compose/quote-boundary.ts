@@ -1,7 +1,15 @@
 // Where the part of a body that the user writes ends and the quoted message begins.
 
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
-import { listAncestors, matchesSelector, selectAll } from '#renderer/core/html/dom-access.ts'
+import {
+  getChildNodes,
+  getLocalName,
+  getOwnerDocument,
+  getParentElement,
+  listAncestors,
+  matchesSelector,
+  selectAll,
+} from '#renderer/core/html/dom-access.ts'
 import {
   FOREIGN_SEPARATOR_SELECTOR,
   OWN_ANCHOR_SELECTOR,
@@ -36,6 +44,31 @@ export const isQuotedNode = (node: Node, boundary: QuoteBoundary | null, root: E
 
 export const isNestedInQuoteRoot = (node: Node, root: Element, containers = ANY_QUOTE_CONTAINER): boolean =>
   listAncestors(node, root).some(ancestor => matchesSelector(ancestor, containers))
+
+/**
+ * Puts an element round what begins with each of the `starts`, as other quotes have one. Those in `containers` have it
+ * already. For a parsed document that is in no window.
+ */
+export const wrapQuotedTails = (root: Element, starts: string, containers = ANY_QUOTE_CONTAINER): void => {
+  for (const start of selectAll(root, starts))
+    if (!isNestedInQuoteRoot(start, root, containers)) wrapFrom(start, root)
+}
+
+/** A block quote ends what is quoted in it: text may follow below. */
+const wrapFrom = (start: Element, root: Element): void => {
+  const scope = listAncestors(start, root).find(ancestor => getLocalName(ancestor) === 'blockquote') ?? root
+  const quoted = [start, ...[start, ...listAncestors(start, scope)].flatMap(listFollowing)]
+  const wrapper = getOwnerDocument(start).createElement('div')
+  wrapper.className = 'gmail_quote quoted-content'
+  for (const node of quoted) wrapper.append(node)
+  Element.prototype.append.call(scope, wrapper)
+}
+
+const listFollowing = (node: Element): readonly Node[] => {
+  const parent = getParentElement(node)
+  const siblings = parent ? getChildNodes(parent) : []
+  return siblings.slice(siblings.indexOf(node) + 1)
+}
 
 const classifyElement = (element: Element): QuoteBoundaryKind => {
   if (matchesSelector(element, OWN_ANCHOR_SELECTOR)) return 'own_top'

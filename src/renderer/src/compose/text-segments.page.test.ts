@@ -14,6 +14,19 @@ test.for<[name: string, bodyHtml: string, lines: readonly string[], quoted?: rea
   ['what nobody sees', '<style>p {}</style><script>x()</script><img alt="x" src="x"><p>seen</p>', ['seen']],
   ['a reply', `<p>Yes</p>${OWN_QUOTE}`, ['Yes'], ['Asked']],
   ['only a quote', OWN_QUOTE, [], ['Asked']],
+  ['an answer below the quote', `${OWN_QUOTE}<p>Yes</p>`, ['Yes'], ['Asked']],
+  [
+    'a reply that was begun in a program without an element round its quote',
+    '<p>Yes</p><div><div id="appendonsend"></div><hr></div><div id="divRplyFwdMsg">From: Ada</div><p>Asked</p>',
+    ['Yes'],
+    ['From: Ada', 'Asked'],
+  ],
+  [
+    'a quote below a mere line',
+    '<p>Yes</p><hr class="gmail_quote_separator"><p>Asked</p>',
+    ['Yes'],
+    ['Asked'],
+  ],
   [
     'quotes of other programs, with an answer between them',
     'a<blockquote type="cite">1<div class="gmail_quote">2</div></blockquote>b<div class="gmail_quote">3</div>',
