@@ -3,6 +3,8 @@
 
 import { type Ref, shallowReadonly, shallowRef, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
+import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
+import { FILE_URL_ATTRIBUTE } from './pictures/image-marks.ts'
 import { hydrateTemplateImages, templateBodyFromComposerHtml } from './template-html.ts'
 
 const loadPicture = async (storageUrl: string, filename: string) => {
@@ -47,8 +49,37 @@ export const showStoredPictures = (content: Ref<string>): void => {
   watch(
     useStoredPictures(() => storedHtml),
     html => {
-      // What has been typed meanwhile stays.
-      if (content.value === storedHtml) content.value = html
+      content.value = withPicturesOf(html, content.value)
     },
   )
+}
+
+/** What has been typed while they were loading stays. */
+const withPicturesOf = (loadedHtml: string, typedHtml: string): string => {
+  const loaded = new Map(
+    [...parseCanonicalTemplate(loadedHtml, document).content.querySelectorAll('img')].map(image => [
+      image.getAttribute(FILE_URL_ATTRIBUTE),
+      image.getAttribute('src'),
+    ]),
+  )
+  const typed = parseCanonicalTemplate(typedHtml, document)
+  for (const image of typed.content.querySelectorAll(`img[${FILE_URL_ATTRIBUTE}]`)) {
+    const source = loaded.get(image.getAttribute(FILE_URL_ATTRIBUTE))
+    if (source) image.setAttribute('src', source)
+  }
+  return typed.innerHTML
+}
+
+/** False when the HTML differs from what the editor shows in more than its pictures. Otherwise the caret stays. */
+export const showPictureSources = (editor: Element, html: string): boolean => {
+  const template = parseCanonicalTemplate(html, document)
+  const shown = editor.querySelectorAll('img')
+  const sources = [...template.content.querySelectorAll('img')].map((image, index) => {
+    const source = image.getAttribute('src') ?? ''
+    image.setAttribute('src', shown[index]?.getAttribute('src') ?? '')
+    return source
+  })
+  if (template.innerHTML !== editor.innerHTML) return false
+  for (const [index, source] of sources.entries()) shown[index]?.setAttribute('src', source)
+  return true
 }

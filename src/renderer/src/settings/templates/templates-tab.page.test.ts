@@ -101,9 +101,11 @@ test.for(['before', 'after'])('what is typed %s the pictures have come is kept w
   await body.getByText('Ada').click()
   await userEvent.keyboard('{End}!')
   sendPictures()
+  await expect.element(body.getByRole('img')).toHaveAttribute('src', expect.stringMatching(/^blob:/))
+  await userEvent.keyboard('?')
   await button('Save').click()
   await expect.element(editor).not.toBeInTheDocument()
-  const bodyHtml = `${PICTURE}<p>Ada!</p>`
+  const bodyHtml = `${PICTURE}<p>Ada!?</p>`
   expect(server.saves).toEqual([['id-Logo', { name: 'Logo', subject: '', bodyHtml }]])
   await expect.poll(() => urls.size).toBe(0)
 })
