@@ -2,6 +2,7 @@
 // A row that lacks its id or its times gives null; nothing throws.
 
 import { calendarTimeInstant, namesZone } from '#shared/calendar/event-time.ts'
+import { UNTITLED } from '#shared/calendar/event-title.ts'
 import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
@@ -65,7 +66,7 @@ export const parseCalendarEvent = (raw: unknown): CalendarEvent | null => {
     accountId: filledText(raw.account_id),
     accountEmail: filledText(raw.account_email),
     source,
-    title: textAt(raw, 'title', 'summary') ?? '(no title)',
+    title: textAt(raw, 'title', 'summary') ?? UNTITLED,
     description: stripHtmlDescription(plainSource),
     descriptionHtml: parseDescriptionHtml({
       html: richDescription && dropTooDeepStyles(richDescription),

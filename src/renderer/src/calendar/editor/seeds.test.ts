@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { UNTITLED } from '#shared/calendar/event-title.ts'
 import type { CalendarSubscription } from '#shared/types/calendar-accounts.ts'
 import type { CalendarAttendee, CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
@@ -29,6 +30,12 @@ test('an event opens with its times in the zone, and whole days as they are ever
   const wholeDay = exampleEvent({ ...days, allDay: true, timeZone: 'America/New_York' })
   for (const seed of [calendarEventToQorcal(wholeDay, 'modify', TOKYO), seedForDuplicate(wholeDay, TOKYO)])
     expect(seed).toMatchObject({ ...days, allDay: true })
+})
+
+test('an event without a title opens without one, and so does its copy', () => {
+  const untitled = exampleEvent({ title: UNTITLED })
+  for (const seed of [calendarEventToQorcal(untitled, 'modify', TOKYO), seedForDuplicate(untitled, TOKYO)])
+    expect(seed.summary).toBe('')
 })
 
 test('an event opens with what the user may do and what the guests have said', () => {

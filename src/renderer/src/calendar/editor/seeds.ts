@@ -2,6 +2,7 @@
 
 import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { writtenTitle } from '#shared/calendar/event-title.ts'
 import { GUEST_PERMISSION_KEYS } from '#shared/calendar/guest-permissions.ts'
 import { systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
@@ -153,7 +154,7 @@ const copiedFields = (event: CalendarEvent, zone: string) => {
   const { attendees = [], allDay } = event
   const optional = attendees.filter(person => person.optional).map(({ email }) => email)
   return {
-    summary: event.title,
+    summary: writtenTitle(event.title),
     startTime: clockTimeOf(event.startTime, allDay, zone),
     endTime: clockTimeOf(event.endTime, allDay, zone),
     timeZone: zone,

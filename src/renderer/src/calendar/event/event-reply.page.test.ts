@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { UNTITLED } from '#shared/calendar/event-title.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { buildEventReplyComposeSeed, type EventReplyMode } from './event-reply.ts'
@@ -34,5 +35,8 @@ test('a reply says which event it is about, in the time zone of the calendar', (
   const wholeDay = { allDay: true, startTime: '2024-05-06T00:00:00Z', endTime: '2024-05-07T00:00:00Z' }
   for (const timezone of ['America/New_York', 'Asia/Tokyo'])
     expect(seedOf(wholeDay, 'reply', timezone)?.body).toBe('Planning the garden\nWhen: Mon, May 6, 2024')
-  expect(seedOf({ title: '', startTime: 'soon' })).toMatchObject({ subject: 'RE: ', body: '(No title)' })
+  expect(seedOf({ title: UNTITLED, startTime: 'soon' })).toMatchObject({
+    subject: 'RE: ',
+    body: '(No title)',
+  })
 })

@@ -2,6 +2,7 @@
 
 import { buildSimpleQuoteBlock } from '#renderer/compose/quote-block.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { writtenTitle } from '#shared/calendar/event-title.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { buildReplySubject } from '#shared/mail/reply-subject.ts'
@@ -46,14 +47,15 @@ export const buildEventReplyComposeSeed = (
   const { date, range, zoneLabel } = describeWhen(event, referenceTz, uiLocale())
   const when = [date, range, zoneLabel].filter(Boolean).join(' ')
   const where = event.location?.trim()
+  const title = writtenTitle(event.title)
   const lines = [
-    event.title.trim() || t('calendar.eventReply.untitled'),
+    title.trim() || t('calendar.eventReply.untitled'),
     when && `${t('calendar.eventReply.when')} ${when}`,
     where && `${t('calendar.eventReply.where')} ${where}`,
   ]
   return {
     to,
-    subject: buildReplySubject(event.title),
+    subject: buildReplySubject(title),
     body: buildSimpleQuoteBlock(plainToHtml(lines.filter(Boolean).join('\n'))),
   }
 }

@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { h, nextTick } from 'vue'
+import { UNTITLED } from '#shared/calendar/event-title.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -233,7 +234,7 @@ test('whatever a calendar holds, the week draws and nothing of it runs', async (
     }),
     event('unreadable', { startTime: 'soon', endTime: '2024-13-40' }),
     event('backwards', at(9, '12:00', '11:00')),
-    event('  ', { id: 'untitled' }),
+    event(UNTITLED, { id: 'untitled' }),
     twice,
     twice,
   ])

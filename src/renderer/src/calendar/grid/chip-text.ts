@@ -1,6 +1,7 @@
 // What a chip says of its event.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { writtenTitle } from '#shared/calendar/event-title.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { resolveEventRole } from '../event/event-permissions.ts'
 import { clockLabel } from './clock-label.ts'
@@ -12,7 +13,7 @@ const { t } = i18n.global
 const KIND_MARKS: Readonly<Partial<Record<CalendarEvent['kind'], string>>> = { pending: '✦', confirmed: '✓' }
 
 export const titleOf = ({ title }: Pick<CalendarEvent, 'title'>): string =>
-  title.trim() || t('calendar.noTitle')
+  writtenTitle(title).trim() || t('calendar.noTitle')
 
 /** With a sign in front for an event that the assistant proposes or has confirmed. */
 export const titleLine = (event: CalendarEvent): string =>

@@ -4,6 +4,7 @@ import { type ComputedRef, computed, shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
+import { writtenTitle } from '#shared/calendar/event-title.ts'
 import { MEETING_GROUP_GUESTS_MAX, MEETING_GROUP_TITLE_MAX } from '#shared/calendar/meeting-group-limits.ts'
 import { cutText } from '#shared/text/cut.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -103,7 +104,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     const [isShown, isSameUser] = [fenceMeeting(), notices.fence()]
     const creatingKey = 'calendar.popover.groupChatCreating'
     const creatingToast = notices.showToast({ text: t(creatingKey), duration: 0, logKey: creatingKey })
-    const title = channelNameOf(event().title) || t('calendar.noTitle')
+    const title = channelNameOf(writtenTitle(event().title)) || t('calendar.noTitle')
     const meeting = { icalUid, eventId, source, accountId, title, startTime, endTime, organizerEmail }
     const answer = await teamChat.dezarudCalendarGroupCreate({
       serverId,
