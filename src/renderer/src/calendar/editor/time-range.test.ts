@@ -81,6 +81,8 @@ test.each([
   // Their words for the halves of the day could not be read again.
   ['ko-KR', '14:05', '10'],
   ['ar-EG', '١٤:٠٥', '١٠'],
+  // Its dots could not either: the minutes behind them would be lost.
+  ['id-ID', '14:05', '10'],
 ])('in %s, a field shows five past two as %s', (locale, text, day) => {
   expect(formatClockTime(at('10T14:05'), locale).replace(/\s/, ' ')).toBe(text)
   expect(formatDay(at('10T14:05'), locale)).toContain(day)
