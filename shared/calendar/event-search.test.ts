@@ -7,6 +7,7 @@ import {
   isValidCalendarSearchParams,
   sortCalendarSearchEvents,
 } from './event-search.ts'
+import { UNTITLED } from './event-title.ts'
 
 /** A week in Berlin, from Sunday to Sunday. */
 const search: CalendarSearchParams = {
@@ -27,6 +28,7 @@ test.each<[string, boolean, Partial<CalendarEvent>, Partial<CalendarSearchParams
     { organizerName: 'Ann  Lee', location: 'Hut' },
     { query: ' HUT\tann ' },
   ],
+  ['no title at all', false, { title: UNTITLED }, { query: 'title' }],
   ['a guest’s address', true, { attendees: [{ email: 'Bo@x.example', optional: false }] }, { query: 'bo@x' }],
   ['not all of the words', false, {}, { query: 'garden party' }],
   ['a cancelled event', false, { status: 'cancelled' }],

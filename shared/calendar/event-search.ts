@@ -9,6 +9,7 @@ import type {
 } from '#shared/types/calendar-event.ts'
 import { calendarEventKey, primaryCalendarAlias } from './event-identity.ts'
 import { calendarTimeMs, localDay } from './event-time.ts'
+import { writtenTitle } from './event-title.ts'
 import { isValidTimeZone } from './zoned-time.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -26,7 +27,7 @@ export const calendarSearchTerms = (query: string): readonly string[] =>
 export const calendarSearchText = (event: CalendarEvent): string => {
   const { title, description, location, organizerName, organizerEmail, attendees = [] } = event
   const people = attendees.flatMap(({ name, email }) => [name, email])
-  return [title, description, location, organizerName, organizerEmail, ...people]
+  return [writtenTitle(title), description, location, organizerName, organizerEmail, ...people]
     .filter(Boolean)
     .join('\n')
     .toLowerCase()
