@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { UNTITLED } from '#shared/calendar/event-title.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
@@ -34,6 +35,7 @@ test('the assistant gets the event with the mailbox that its calendar belongs to
     calendar_id: 'team@group.example',
   })
   expect(Object.keys(plain ?? {})).toContain('etag')
+  expect(payloadOf({ title: UNTITLED })?.title).toBe('')
 
   const people = [
     { email: 'ben@example.com', name: 'Ben', optional: false },

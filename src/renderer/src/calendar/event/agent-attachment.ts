@@ -1,5 +1,6 @@
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { isSubscribedCalendarSource } from '#shared/calendar/constants.ts'
+import { writtenTitle } from '#shared/calendar/event-title.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
@@ -16,7 +17,7 @@ export const buildAttachCalendarPayload = (
     event_id: event.id,
     source,
     account_email: isSubscribed ? '' : addressOfAccount(event, accounts),
-    title: event.title,
+    title: writtenTitle(event.title),
     start_time: event.startTime,
     end_time: event.endTime,
     account_id: accountId,
