@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, shallowReactive } from 'vue'
+import { h, nextTick, shallowReactive } from 'vue'
 import type { CalendarEvent, EventReminder, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -45,6 +45,18 @@ const showRow = (fields: Partial<CalendarEvent> = {}, refusesSettings = false) =
 const select = page.getByRole('combobox', { name: 'Reminder' })
 const row = page.getByText(/^Reminder/)
 const news = page.getByRole('status')
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('a reminder that could not be read without a network is there once the servers answer', async () => {
+  const { server, bridge } = showRow({}, true)
+  await expect.element(news).toHaveTextContent('The reminders could not be loaded. Try again')
+  bridge.push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  server.refusesSettings = false
+  bridge.push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(select).toBeEnabled()
+  await expect.element(news).toBeEmptyDOMElement()
+})
 
 test('a reminder shows once the server has told it back, and a failure leaves the old one', async () => {
   const { server } = showRow()

@@ -3,6 +3,7 @@
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { isCalendarWriteSource, REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
@@ -105,6 +106,10 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
     },
     { immediate: true },
   )
+
+  whenServersAnswerAgain(() => {
+    if (error.value === 'load') void load()
+  })
 
   return { reminder, reminderSource, settings, busy, loading, saving, error, canSave, load, save }
 }

@@ -23,9 +23,11 @@ const note = (title: string, fields: Partial<CalendarMeetingNote> = {}): Calenda
 
 const openList = (eventId: string) => {
   const questions = new Map<string, PromiseWithResolvers<CalendarMeetingNotes>>()
-  openPageBridge({
+  const server = { isOut: false }
+  const { push } = openPageBridge({
     meetingNotes: {
       async byCalendarEvents([asked]) {
+        if (server.isOut) return { success: false, error: { message: 'No connection' } }
         const question = Promise.withResolvers<CalendarMeetingNotes>()
         questions.set(asked?.eventId ?? '', question)
         return { success: true, data: await question.promise }
@@ -41,8 +43,22 @@ const openList = (eventId: string) => {
     questions.get(id)?.resolve({ [`google_${id}`]: notes })
   }
   const rows = () => [...document.querySelectorAll('li')].map(row => row.textContent.trim())
-  return { event, onOpen, answer, rows }
+  return { server, push, event, onOpen, answer, rows }
 }
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('notes that could not be read without a network come once the servers answer', async () => {
+  const { server, push, event, answer, rows } = openList('planning')
+  server.isOut = true
+  event.value = exampleEvent({ id: 'harvest' })
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  // Everything that follows from the failure is done by then.
+  await new Promise(done => setTimeout(done))
+  server.isOut = false
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await answer('harvest', [note('Harvest')])
+  await expect.poll(rows).toHaveLength(1)
+})
 
 test('the notes of a meeting stand there newest first, folded, and open', async () => {
   const { onOpen, answer, rows } = openList('planning')
