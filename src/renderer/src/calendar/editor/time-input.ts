@@ -14,8 +14,9 @@ export const qorcalWallClockInput = (value: string, zone: string): string => {
   return timeMs === null ? '' : zonedWallClockISO(new Date(timeMs), zone).slice(0, WALL_CLOCK_LENGTH)
 }
 
-const MORNING = /上午|(?<![a-z])am(?![a-z])/
-const AFTERNOON = /下午|(?<![a-z])pm(?![a-z])/
+/** In every language of the application that writes them. */
+const MORNING = /上午|오전|ص|(?<![a-z])(?:am|pg)(?![a-z])/
+const AFTERNOON = /下午|오후|م|(?<![a-z])(?:pm|ptg)(?![a-z])/
 const NOON = 12
 const ARABIC_ZERO = 0x660
 

@@ -78,10 +78,9 @@ test.each([
   ['en-US', '2:05 PM', '10'],
   ['de-DE', '14:05', '10'],
   ['zh-TW', '下午2:05', '10'],
-  // Their words for the halves of the day could not be read again.
-  ['ko-KR', '14:05', '10'],
-  ['ar-EG', '١٤:٠٥', '١٠'],
-  // Its dots could not either: the minutes behind them would be lost.
+  ['ko-KR', '오후 2:05', '10'],
+  ['ar-EG', '٢:٠٥ م', '١٠'],
+  // Its dots could not be read again: the minutes behind them would be lost.
   ['id-ID', '14:05', '10'],
 ])('in %s, a field shows five past two as %s', (locale, text, day) => {
   expect(formatClockTime(at('10T14:05'), locale).replace(/\s/, ' ')).toBe(text)

@@ -99,19 +99,14 @@ export const listEndTimes = ({ startLocal, endLocal }: TimeRange): readonly stri
     ? listTimesOfDay(dateOf(endLocal))
     : listTimes(addMinutes(startLocal, LIST_STEP_MINUTES), LONGEST_NIGHT_MINUTES / LIST_STEP_MINUTES)
 
-const CLOCKS: readonly Intl.DateTimeFormatOptions[] = [
-  { hour: 'numeric', minute: '2-digit' },
-  { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' },
-]
-
-/** As the language writes it, if the field could read that again. Otherwise on a clock of 24 hours. */
+/** As the language writes it, if the field could read that again. Otherwise with a colon, on a clock of 24 hours. */
 export const formatClockTime = (clockTime: string, locale: string): string => {
-  const write = (time: string, clock: Intl.DateTimeFormatOptions): string =>
-    getDateTimeFormat(locale, { ...clock, timeZone: 'UTC' }).format(new Date(`${time}Z`))
+  const format = getDateTimeFormat(locale, { hour: 'numeric', minute: '2-digit', timeZone: 'UTC' })
+  const write = (time: string): string => format.format(new Date(`${time}Z`))
   // One time decides for all: a list would mix two ways of writing them.
   const [morning, afternoon] = ['2025-03-10T02:05', '2025-03-10T14:05'] as const
-  const readable = CLOCKS.find(clock => parseTimeInput(write(afternoon, clock), morning) === afternoon)
-  return readable ? write(clockTime, readable) : clockOf(clockTime)
+  const isReadable = parseTimeInput(write(afternoon), morning) === afternoon
+  return isReadable ? write(clockTime) : clockOf(clockTime)
 }
 
 export const formatDay = (clockTime: string, locale: string): string =>
