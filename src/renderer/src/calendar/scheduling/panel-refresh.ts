@@ -34,6 +34,8 @@ export const panelRefresh = ({
   let latestBookingsRequest = 0
   let appliedBookingsRequest = 0
   let isReadingBookings = false
+  /** Something has changed since the running read began. */
+  let areBookingsOwed = false
   let owed: Refresh | null = null
 
   const owe = ({ quiet = false }: Refresh): void => {
@@ -110,19 +112,22 @@ export const panelRefresh = ({
     editor.patchBaseline({ status })
   }
 
+  const refreshBookings = async (): Promise<void> => {
+    areBookingsOwed = isReadingBookings
+    if (isReadingBookings) return
+    isReadingBookings = true
+    const isSameUser = user.fence()
+    const request = ++latestBookingsRequest
+    const answer = await callMain(main => main.calendar?.listSchedulingBookings())
+    isReadingBookings = false
+    if (isSameUser()) applyBookings(request, answer)
+    if (areBookingsOwed) await refreshBookings()
+  }
+
   return {
     refresh,
     applyHostUpdate,
-
-    async refreshBookings(): Promise<void> {
-      if (isReadingBookings) return
-      isReadingBookings = true
-      const isSameUser = user.fence()
-      const request = ++latestBookingsRequest
-      const answer = await callMain(main => main.calendar?.listSchedulingBookings())
-      isReadingBookings = false
-      if (isSameUser()) applyBookings(request, answer)
-    },
+    refreshBookings,
 
     fenceEventTypes(): () => boolean {
       const version = typesVersion

@@ -132,6 +132,17 @@ test('what others have done since the pages were opened shows once the user look
   await expect.poll(() => state.eventTypes.length).toBe(2)
 })
 
+test('a booking that is made while the bookings are being read shows too', async () => {
+  const { panel, state, bookNextSlot, link, answerNext } = await openPanel({
+    prepare: ({ createLink }) => createLink({ minNoticeHours: 0 }),
+  })
+  answerNext(BOOKINGS, { status: 0, bookings: [] })
+  void panel.refreshBookings()
+  bookNextSlot(link().id, 'ada@guest.example')
+  void panel.refreshBookings()
+  await expect.poll(() => state.bookings.length).toBe(1)
+})
+
 test('a link is written, renamed and deleted, and a refusal keeps what was typed', async () => {
   const { panel, state, editor, link, api, refuse } = await openPanel()
   panel.openEditor()
