@@ -16,12 +16,15 @@ export const useLocationSearch = () => {
   let isPositionAsked = false
   let latestSearch = 0
   let query = ''
+  /** The text for which the suggestions were found. */
+  let answeredQuery = ''
 
   const ask = async (): Promise<void> => {
     const search = ++latestSearch
     const answer = await callMain(main => main.calendar?.searchLocations({ query, ...(near && { near }) }))
     if (search !== latestSearch) return
     isSearching.value = false
+    answeredQuery = query
     suggestions.value = answer.success ? answer.data : []
   }
   const pause = useTimeoutFn(() => void ask(), PAUSE_MS, { immediate: false })
@@ -59,5 +62,8 @@ export const useLocationSearch = () => {
     )
   }
 
-  return { suggestions, isSearching, search, stop, askPosition }
+  /** More has been typed since they were found. */
+  const areOutdated = (): boolean => answeredQuery !== query
+
+  return { suggestions, isSearching, areOutdated, search, stop, askPosition }
 }
