@@ -118,7 +118,7 @@ const VIEWS: BlockViews = {
     h(TaskCard, {
       toolCall,
       message,
-      isAsking: chat.isTaskAwaited(key),
+      isAsking: chat.isAwaited(key),
       projectId: chat.projectId.value,
       onWatchLive: chat.watchLive,
       onOpenFile: chat.openFile,
@@ -128,7 +128,7 @@ const VIEWS: BlockViews = {
   'html-artifact': ({ artifact }) => h(HtmlArtifactCard, { artifact }),
   widget: ({ widgetCode, title }) => h(WidgetCard, { widgetCode, title }),
 
-  'render-result'({ data, state, kind, quietFailure: quiet, repeatFailure }, chat) {
+  'render-result'({ key, data, state, kind, quietFailure: quiet, repeatFailure }, chat) {
     if (data)
       return h(RenderResultCard, {
         data,
@@ -136,7 +136,8 @@ const VIEWS: BlockViews = {
         onPreview: chat.previewRenderResult,
         onOpen: chat.openRenderResult,
       })
-    return state === 'success' || repeatFailure ? null : h(RenderStatusRow, { state, kind, quiet })
+    if (state === 'success' || repeatFailure) return null
+    return state === 'error' || chat.isAwaited(key) ? h(RenderStatusRow, { state, kind, quiet }) : null
   },
 
   // Their e-mails stand in the sources of the turn.

@@ -104,8 +104,8 @@ export type CardContext = ChatContext &
     growingMessageId: Readonly<Ref<string | null>>
     /** Of the steps that the agent is at, or null. */
     runningStepsKey: Readonly<Ref<string | null>>
-    /** The turn that runs has this helper. One of a turn that was stopped works no more. */
-    isTaskAwaited: (key: string) => boolean
+    /** The turn that runs has this helper or result. Nothing comes any more of one that was stopped. */
+    isAwaited: (key: string) => boolean
     /** Of the last block while a turn runs, or null. */
     runningEndKey: Readonly<Ref<string | null>>
     /** The message of the user that has begun the last turn, or null. */

@@ -38,6 +38,31 @@ test('a turn whose connection was given up is followed again when the servers an
   await expect.poll(() => resumed.calls).toHaveLength(2)
 })
 
+test('a result that the agent has not finished is said to be on its way only while it works on it', async () => {
+  const call = { id: 'c', function: { name: 'render_generated_image', arguments: '{}' } }
+  const messages = [
+    { id: 'u', role: 'user', content: 'Draw a boat' },
+    { id: 'a', role: 'assistant', content: '', tool_calls: [call] },
+  ]
+  const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
+  const { push } = openPageBridge({
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({ messages, history: [], currentSessionId: null, compactSessionId: null }),
+      resume: resumed.answer,
+    },
+  })
+  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
+  await expect.poll(() => resumed.calls).toHaveLength(1)
+  const { reqId } = resumed.calls[0]?.[0] ?? { reqId: '' }
+  const drawing = page.getByText('Drawing the picture…')
+  push('nativeAgent', 'onEvent', { reqId, kind: 'status', state: 'ready' })
+  push('nativeAgent', 'onEvent', { reqId, kind: 'ack', accepted: true, askId: 'a' })
+  await expect.element(drawing).toBeVisible()
+  push('nativeAgent', 'onEvent', { reqId, kind: 'ask-ended', reason: 'aborted' })
+  await expect.element(drawing).not.toBeInTheDocument()
+})
+
 test('older messages leave the view where the user has scrolled to meanwhile', async () => {
   const says = (id: string) => ({ id, role: 'user', content: `${id}\n`.repeat(60) })
   const older = Promise.withResolvers<void>()

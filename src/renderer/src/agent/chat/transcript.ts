@@ -57,9 +57,9 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     return index > turnStart.value ? (blocks.value[index]?.key ?? null) : null
   })
   /** As one text, for the same reason as `liveCallIds`. */
-  const runningTaskKeys = computed(() =>
+  const awaitedKeys = computed(() =>
     (busy.value ? blocks.value.slice(turnStart.value + 1) : [])
-      .map(({ type, key }) => (type === 'task' ? `${key}\n` : ''))
+      .map(({ type, key }) => (type === 'task' || type === 'render-result' ? `${key}\n` : ''))
       .join(''),
   )
 
@@ -71,7 +71,7 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     question,
     growingMessageId,
     runningStepsKey,
-    isTaskAwaited: (key: string): boolean => runningTaskKeys.value.split('\n').includes(key),
+    isAwaited: (key: string): boolean => awaitedKeys.value.split('\n').includes(key),
     /** Of the last block while a turn runs, or null. */
     runningEndKey: computed(() => (busy.value && blocks.value.at(-1)?.key) || null),
     /** The last message of the user that has begun a turn, or null. */
