@@ -20,9 +20,7 @@ test('a helper of a turn that was stopped does not seem to work again in the nex
   const transcript = scope.run(() => useTranscript(conversation))
   /** Whether the agent waits for them. */
   const helpers = () =>
-    transcript?.blocks.value.flatMap(({ type, key }) =>
-      type === 'task' ? transcript.isAwaited(key) : [],
-    )
+    transcript?.blocks.value.flatMap(({ type, key }) => (type === 'task' ? transcript.isAwaited(key) : []))
   conversation.startNew('delegate')
   await waitFor('the helper', () => helpers()?.length === 1)
   expect(helpers()).toEqual([true])

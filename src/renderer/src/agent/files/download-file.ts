@@ -9,11 +9,13 @@ import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { ToastSpec } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { useOpenDrafts } from '../drafts/open-drafts.ts'
+import { awaitWriteBack } from '../drafts/write-backs.ts'
 import type { AgentFileRecord } from '../session/types.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
 import { fetchFileBytes } from './fetch-file.ts'
 import { previewType } from './file-kind.ts'
-import { readRosterFile } from './roster.ts'
+import { type FileReference, readRosterFile } from './roster.ts'
 
 /** Where the user has asked for the file. */
 export type DownloadSurface = 'placeholder' | 'modal' | 'pane' | 'card'
@@ -73,7 +75,7 @@ const useDownloads = defineStore('agentFileDownloads', () => {
     }
 
     report('started')
-    const listed = file.projectId ? await readRosterFile(file.projectId, file) : undefined
+    const listed = file.projectId ? await findWrittenFile(file.projectId, file) : undefined
     const address = listed?.downloadUrl || file.downloadUrl
     const mtime = listed?.mtime
     const copy = forceNew ? undefined : state.saved.get(key)
@@ -117,6 +119,16 @@ const useDownloads = defineStore('agentFileDownloads', () => {
 
   return { state, download }
 })
+
+/** With what the user has just written in it, if it is a draft. */
+const findWrittenFile = async (
+  projectId: string,
+  file: FileReference,
+): Promise<AgentFileRecord | undefined> => {
+  useOpenDrafts().saveAllOf(projectId)
+  await awaitWriteBack(projectId, file)
+  return readRosterFile(projectId, file)
+}
 
 const messageOfToast = (key: string) => ({ text: i18n.global.t(key), logKey: key })
 

@@ -1,11 +1,14 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { nextTick } from 'vue'
 import { dismissToast, useAppToast } from '#renderer/core/toasts.ts'
 import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useOpenDrafts } from '../drafts/open-drafts.ts'
+import { trackWriteBack } from '../drafts/write-backs.ts'
 import { downloadAgentFile, isAgentFileDownloaded } from './download-file.ts'
 import { fetchAgentFileBytes } from './fetch-file.ts'
 import FilePlaceholder from './file-placeholder.vue'
@@ -107,6 +110,20 @@ test('a file is saved once, and anew when it has changed or its copy is gone', a
     'agent_file_download_succeeded false',
     'agent_file_download_started',
     'agent_file_download_succeeded true',
+  ])
+})
+
+test('a draft is saved with what the user has just written in it', async () => {
+  const { project, fetched } = openProject()
+  const writeBack = async () => {
+    await nextTick()
+    project.roster = project.roster.map(file => ({ ...file, downloadUrl: 'https://storage.example/written' }))
+  }
+  const scope = { projectId: FILE.projectId, path: FILE.name }
+  useOpenDrafts().enter(scope, () => trackWriteBack(scope.projectId, scope.path, writeBack()))
+  expect([await downloadAgentFile(FILE, 'modal'), fetched]).toEqual([
+    'ok',
+    ['https://storage.example/written'],
   ])
 })
 
