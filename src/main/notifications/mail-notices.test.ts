@@ -42,6 +42,14 @@ const openNotices = async () => {
     },
     environment: { isWindows: false, deepLinkScheme: 'vedovud' },
   })
+  const choose = (mode: MailNotificationMode, isEnhanced = true) =>
+    mailbox.notificationState.applySettings({
+      default_mode: mode,
+      accounts: {},
+      enhanced_notifications_enabled: isEnhanced,
+    })
+  // Otherwise the first notice waits for the server, longer than `takeShown` does.
+  choose('all')
   const desktop = { hasFocus: false }
   const dispatcher = new MailNotificationDispatcher({
     mailbox: service,
@@ -55,12 +63,7 @@ const openNotices = async () => {
     ...opened,
     desktop,
     dispatcher,
-    choose: (mode: MailNotificationMode, isEnhanced = true) =>
-      mailbox.notificationState.applySettings({
-        default_mode: mode,
-        accounts: {},
-        enhanced_notifications_enabled: isEnhanced,
-      }),
+    choose,
     /** As the sync engine tells of them. */
     arrive(
       accountId: string,
