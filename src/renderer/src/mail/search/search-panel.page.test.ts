@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import {
@@ -95,6 +95,18 @@ test('the keyboard alone walks through people and mail, and opens a message from
     'lar',
     { emailId: '1', accountId: EXAMPLE_ACCOUNT_ID, folderIds: ['INBOX'], keepListSearch: true },
   ])
+})
+
+test('after midnight the time of a found message gives way to its day', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  vi.setSystemTime(new Date('2026-03-12T11:00:00Z'))
+  await openPanel()
+  await userEvent.keyboard('lar')
+  await expect.element(mailRow('1').getByText(/^\d\d:24$/)).toBeVisible()
+  vi.setSystemTime(new Date('2026-03-13T11:00:00Z'))
+  dispatchEvent(new Event('focus'))
+  await expect.element(mailRow('1').getByText('Mar 12')).toBeVisible()
 })
 
 test('what the assistant has added is no longer named once a further page brings it too', async () => {
