@@ -11,6 +11,7 @@ import type { QevFrame } from '../sandbox/frame.ts'
 import { type AgentTurn, isGenerating } from './agent-turn.ts'
 import { eventOfFrame } from './frame-events.ts'
 import { GeneratingSet } from './generating-set.ts'
+import { UnheardStore } from './unheard-store.ts'
 import type { Remains, UnheardWords, UnheardWordsFile } from './unheard-words.ts'
 
 export type TurnCollaborators = Readonly<{
@@ -34,9 +35,6 @@ const ORPHAN_TTL_MS = 30 * 60_000
 const MAXIMUM_DETACHED = 5
 const PENDING_GENERATING_MS = 10_000
 const STOP_LIMIT_MS = 5000
-/** Until then the agent has usually confirmed what it got. */
-const STORING_DELAY_MS = 1000
-const STORING_RETRY_MS = 5000
 /** Nobody needs these of a conversation that no window shows: whoever opens it gets them again. */
 const TRANSCRIPT_KINDS: ReadonlySet<AgentEvent['kind']> = new Set([
   'message',
@@ -54,36 +52,26 @@ export class LiveTurns {
   readonly #detached = new Set<AgentTurn>()
   /** Of cancelled turns, until the agent has heard of it. */
   readonly #stopping = new Map<AgentSession, Readonly<{ projectId: string; stopped: Promise<void> }>>()
-  /** By project. The user sees these messages and answers as sent, so they wait until the conversation is opened again. */
-  readonly #remains = new Map<string, Remains>()
-  #user: string | undefined
-  /** Undefined before the file of the user is read: it must not be replaced by then. */
-  #storedWords: string | undefined
-  #storing: Promise<boolean> | undefined
-  readonly #storingTimer: SingleTimer
+  /** The user sees these messages and answers as sent. */
+  readonly #unheard: UnheardStore
   readonly #generating: GeneratingSet
 
   constructor(needs: TurnCollaborators) {
     this.#needs = needs
     this.#clock = needs.clock ?? systemClock
-    this.#storingTimer = new SingleTimer(this.#clock)
+    this.#unheard = new UnheardStore({
+      clock: this.#clock,
+      file: needs.unheardWords,
+      readOpen: () => this.#readOpen(),
+    })
     this.#generating = new GeneratingSet(projectIds =>
       needs.sendToAllWindows('nativeAgent', 'onGenerating', { projectIds }),
     )
   }
 
   /** Brings back what the agent had not heard when the application ended. */
-  async openForUser(userId: string): Promise<void> {
-    const file = this.#needs.unheardWords
-    if (!file) return
-    file.openForUser(userId)
-    this.#user = userId
-    const words = await file.read()
-    if (!words || this.#user !== userId) return
-    for (const [projectId, remains] of words)
-      if (!this.#remains.has(projectId)) this.#remains.set(projectId, remains)
-    this.#storedWords = JSON.stringify([...words])
-    this.noteWords()
+  openForUser(userId: string): Promise<void> {
+    return this.#unheard.openForUser(userId)
   }
 
   find(reqId: string): AgentTurn | undefined {
@@ -169,7 +157,7 @@ export class LiveTurns {
     }
     const { projectId, session } = turn
     this.#forget(turn)
-    this.#remains.delete(projectId)
+    this.#unheard.take(projectId)
     const stopped = session.abortAndClose('cancel').finally(() => this.#stopping.delete(session))
     this.#stopping.set(session, { projectId, stopped })
     log.info(`[NativeAgent] cancelled reqId:${turn.reqId}`)
@@ -177,14 +165,9 @@ export class LiveTurns {
 
   /** Settles when what the agent has not heard is stored. */
   cancelAll(): Promise<void> {
-    const stored = this.#storeWords()
-    this.#storedWords = undefined
-    this.#user = undefined
-    this.#storingTimer.cancel()
-    this.#needs.unheardWords?.close()
+    const stored = this.#unheard.close()
     const turns = [...this.#turns.values()]
     this.#turns.clear()
-    this.#remains.clear()
     for (const turn of turns) {
       this.#forget(turn)
       turn.session.close('cancel_all')
@@ -206,20 +189,14 @@ export class LiveTurns {
     this.noteWords()
   }
 
-  /** After everything that the user says. What is stored already must not be said again, so it goes at once. */
+  /** After everything that the user says. */
   noteWords(): void {
-    if (this.#storedWords === undefined) return
-    if (this.#storedWords !== NO_WORDS) void this.#storeWords()
-    else if (!this.#storingTimer.isArmed)
-      this.#storingTimer.arm(STORING_DELAY_MS, () => void this.#storeWords())
+    this.#unheard.note()
   }
 
   /** Settles when they are stored, as far as the agent has not heard them. */
-  async storeNotedWords(): Promise<void> {
-    if (this.#storingTimer.isArmed) {
-      this.#storingTimer.cancel()
-      await this.#storeWords()
-    } else await this.#storing
+  storeNotedWords(): Promise<void> {
+    return this.#unheard.storeNoted()
   }
 
   push(event: AgentEvent): void {
@@ -243,33 +220,20 @@ export class LiveTurns {
     if (isShown) this.push({ reqId: turn.reqId, kind: 'done', isTakenOver })
   }
 
-  async #storeWords(): Promise<void> {
-    if (this.#storedWords === undefined) return
-    // No window will offer to send a message again.
-    const ofTurns = [...this.#turns.values()].flatMap(turn => {
-      const remains = remainsOf(turn, false)
-      return remains ? [[turn.projectId, remains] as const] : []
-    })
-    const words: UnheardWords = new Map([...this.#remains, ...ofTurns])
-    const text = JSON.stringify([...words])
-    if (text !== this.#storedWords) {
-      this.#storedWords = text
-      this.#storing = this.#needs.unheardWords?.write(words)
-    }
-    if ((await this.#storing) !== false || this.#storedWords !== text) return
-    this.#storedWords = UNKNOWN_WORDS
-    this.#storingTimer.arm(STORING_RETRY_MS, () => void this.#storeWords())
+  /** Should the application end, no window will offer to send a message again. */
+  #readOpen(): UnheardWords {
+    const remains = [...this.#turns.values()].map(turn => [turn.projectId, remainsOf(turn, false)] as const)
+    return new Map(remains.filter((entry): entry is readonly [string, Remains] => entry[1] !== undefined))
   }
 
   /** A window that shows a message offers itself to send it again, but no answer. */
   #keepRemains(turn: AgentTurn): void {
     const remains = remainsOf(turn, !this.#detached.has(turn) && !turn.hasUnknownAsk)
-    if (remains) this.#remains.set(turn.projectId, remains)
+    if (remains) this.#unheard.keep(turn.projectId, remains)
   }
 
   #takeUpRemains(turn: AgentTurn): void {
-    const { firstAsk, unheard } = this.#remains.get(turn.projectId) ?? {}
-    this.#remains.delete(turn.projectId)
+    const { firstAsk, unheard } = this.#unheard.take(turn.projectId)
     if (unheard) turn.session.resend?.(unheard)
     if (turn.firstAsk) return
     turn.firstAsk = firstAsk
@@ -333,10 +297,6 @@ export class LiveTurns {
     this.#needs.sendToAllWindows('nativeAgent', 'onConversationEnded', { projectId })
   }
 }
-
-const NO_WORDS = '[]'
-/** After a write that has failed. */
-const UNKNOWN_WORDS = ''
 
 const remainsOf = ({ session, firstAsk }: AgentTurn, isMessageShown: boolean): Remains | undefined => {
   const { answers, ask } = session.readUnheard?.() ?? { answers: [] }

@@ -1,0 +1,100 @@
+// Keeps what the user has said until an agent has heard it: of conversations without a connection in memory, of all of
+// them on the disk.
+
+import { type Clock, SingleTimer } from '#main/foundation/clock.ts'
+import type { Remains, UnheardWords, UnheardWordsFile } from './unheard-words.ts'
+
+type Needs = Readonly<{
+  clock: Clock
+  /** Without it, all this ends with the application. */
+  file: UnheardWordsFile | undefined
+  /** What the conversations with a connection would leave. */
+  readOpen: () => UnheardWords
+}>
+
+/** Until then the agent has usually confirmed what it got. */
+const STORING_DELAY_MS = 1000
+const STORING_RETRY_MS = 5000
+
+const NO_WORDS = '[]'
+/** After a write that has failed. */
+const UNKNOWN_WORDS = ''
+
+export class UnheardStore {
+  readonly #needs: Needs
+  /** By project, until the conversation is opened again. */
+  readonly #remains = new Map<string, Remains>()
+  #user: string | undefined
+  /** Undefined before the file of the user is read: it must not be replaced by then. */
+  #stored: string | undefined
+  #storing: Promise<boolean> | undefined
+  readonly #timer: SingleTimer
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    this.#timer = new SingleTimer(needs.clock)
+  }
+
+  /** Brings back what was unheard when the application ended. */
+  async openForUser(userId: string): Promise<void> {
+    const { file } = this.#needs
+    if (!file) return
+    file.openForUser(userId)
+    this.#user = userId
+    const words = await file.read()
+    if (!words || this.#user !== userId) return
+    for (const [projectId, remains] of words)
+      if (!this.#remains.has(projectId)) this.#remains.set(projectId, remains)
+    this.#stored = JSON.stringify([...words])
+    this.note()
+  }
+
+  keep(projectId: string, remains: Remains): void {
+    this.#remains.set(projectId, remains)
+  }
+
+  take(projectId: string): Remains {
+    const remains = this.#remains.get(projectId) ?? {}
+    this.#remains.delete(projectId)
+    return remains
+  }
+
+  /** After everything that the user says. What is stored already must not be said again, so it goes at once. */
+  note(): void {
+    if (this.#stored === undefined) return
+    if (this.#stored !== NO_WORDS) void this.#store()
+    else if (!this.#timer.isArmed) this.#timer.arm(STORING_DELAY_MS, () => void this.#store())
+  }
+
+  /** Settles when all that was noted is stored, as far as it is still unheard. */
+  async storeNoted(): Promise<void> {
+    if (this.#timer.isArmed) {
+      this.#timer.cancel()
+      await this.#store()
+    } else await this.#storing
+  }
+
+  /** Ends it for this user. Settles when everything is stored. */
+  close(): Promise<void> {
+    const stored = this.#store()
+    this.#stored = undefined
+    this.#user = undefined
+    this.#timer.cancel()
+    this.#needs.file?.close()
+    this.#remains.clear()
+    return stored
+  }
+
+  async #store(): Promise<void> {
+    if (this.#stored === undefined) return
+    const words: UnheardWords = new Map([...this.#remains, ...this.#needs.readOpen()])
+    const text = JSON.stringify([...words])
+    if (text !== this.#stored) {
+      this.#stored = text
+      this.#storing = this.#needs.file?.write(words)
+    }
+    if ((await this.#storing) !== false || this.#stored !== text) return
+    this.#stored = UNKNOWN_WORDS
+    this.#timer.arm(STORING_RETRY_MS, () => void this.#store())
+  }
+}
