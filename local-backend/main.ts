@@ -7,13 +7,12 @@ import { openPasswordKey } from './mail/imap/password-key.ts'
 import { startDelivery } from './mail/sending/delivery.ts'
 import { isOwnBackendRunning } from './running-backend.ts'
 import { startLocalBackend } from './server.ts'
-import { explainFailedStart, isPortTaken } from './start-failures.ts'
+import { explainFailedStart, reportFailedStart } from './start-failures.ts'
 import { dataFolderOf } from './store/storage.ts'
 
 const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? DEFAULT_PORT)
 /**
- * The launcher of the installed application waits for "ready", or for the reason why not: a sentence, or the ports of
- * which another program has one. Its backend never outlives it.
+ * The launcher of the installed application waits for "ready", or for the reason why not. Its backend never outlives it.
  */
 const hasLauncher = process.connected
 
@@ -45,7 +44,7 @@ try {
 } catch (error) {
   if (!hasLauncher || !(await isOwnBackendRunning(port))) {
     const sentence = explainFailedStart(error, port)
-    if (hasLauncher) process.send?.(isPortTaken(error) ? { takenPorts: [port, port + 1] } : sentence)
+    if (hasLauncher) process.send?.(reportFailedStart(error, port) ?? sentence)
     else console.error(sentence)
     process.exitCode = 1
   }

@@ -9,5 +9,11 @@ export const explainFailedStart = (error: unknown, port: number): string => {
   throw error
 }
 
-export const isPortTaken = (error: unknown): boolean =>
+/** For the launcher, which says it in the user's language: the ports of which another program has one, or its data. */
+export const reportFailedStart = (error: unknown, port: number) => {
+  if (isPortTaken(error)) return { takenPorts: [port, port + 1] }
+  return error instanceof UnusableData ? { unusableData: error.place, reason: error.message } : undefined
+}
+
+const isPortTaken = (error: unknown): boolean =>
   error instanceof Error && 'code' in error && error.code === 'EADDRINUSE'

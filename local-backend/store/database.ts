@@ -1,9 +1,18 @@
 // One table of kind, key and JSON value. A write is on the disk when its call returns.
 
 import { DatabaseSync } from 'node:sqlite'
+import { messageOf } from '#shared/outside-values.ts'
 
 /** The start cannot go on. The message is one sentence for the person who started it. */
-export class UnusableData extends Error {}
+export class UnusableData extends Error {
+  /** The file or folder. */
+  readonly place: string
+
+  constructor(place: string, reason: string, cause: unknown) {
+    super(`The local backend cannot use ${place} (${reason}) and has left it as it is.`, { cause })
+    this.place = place
+  }
+}
 
 const SCHEMA = `CREATE TABLE records (
   kind TEXT NOT NULL,
@@ -75,9 +84,6 @@ const openChecked = (file: string): DatabaseSync => {
     return database
   } catch (error) {
     if (database.isOpen) database.close()
-    const reason = error instanceof Error ? error.message : error
-    throw new UnusableData(`The local backend cannot use ${file} (${reason}) and has left it as it is.`, {
-      cause: error,
-    })
+    throw new UnusableData(file, messageOf(error), error)
   }
 }

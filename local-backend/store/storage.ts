@@ -1,6 +1,7 @@
 import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { messageOf } from '#shared/outside-values.ts'
 import { RecordDatabase, UnusableData } from './database.ts'
 import { type Uploads, uploadsInFolder, uploadsInMemory } from './uploads.ts'
 
@@ -24,7 +25,7 @@ export const openFolderStorage = (folder: string): Storage => {
     // SQLite would create the file readable for everybody.
     closeSync(openSync(file, 'a', 0o600))
   } catch (error) {
-    throw new UnusableData(`The local backend cannot use ${folder} (${error}).`, { cause: error })
+    throw new UnusableData(folder, messageOf(error), error)
   }
   return { database: new RecordDatabase(file), uploads: uploadsInFolder(uploads) }
 }

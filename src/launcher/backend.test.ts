@@ -1,5 +1,6 @@
-import { globSync, readFileSync } from 'node:fs'
+import { globSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listen, stopListening } from '#local-backend/http/ports.ts'
 import { afterUse } from '#tests/support/after-use.ts'
@@ -53,4 +54,17 @@ test('names the ports of which another program has one', async () => {
   }
   const values = { first: String(port), second: String(port + 1) }
   await expect(openBackend(variables)).rejects.toMatchObject({ message: 'main.launcher.portsTaken', values })
+})
+
+test('names the data that cannot be used', async () => {
+  const folder = temporaryFolder()
+  const place = join(folder, 'store.sqlite')
+  writeFileSync(place, 'Dear diary, '.repeat(100))
+  const variables = {
+    ...process.env,
+    VEDOVUD_PLATFORM_PORT: String(await freePort()),
+    VEDOVUD_BACKEND_DATA_DIR: folder,
+  }
+  const failure = { message: 'main.launcher.dataUnusable', values: { place } }
+  await expect(openBackend(variables)).rejects.toMatchObject(failure)
 })

@@ -58,6 +58,8 @@ const start = async (variables: NodeJS.ProcessEnv): Promise<ChildProcess | undef
     const [first, second] = outcome.takenPorts.map(String)
     throw new StartFailure('main.launcher.portsTaken', { first, second })
   }
+  if (outcome?.unusableData)
+    throw new StartFailure('main.launcher.dataUnusable', { place: outcome.unusableData }, outcome.reason)
   throw new Error(typeof outcome === 'string' ? outcome : 'main.launcher.backendFailed')
 }
 

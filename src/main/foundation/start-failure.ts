@@ -2,8 +2,9 @@
 export class StartFailure extends Error {
   readonly values: Readonly<Record<string, string>>
 
-  constructor(key: string, values: StartFailure['values']) {
-    super(key)
+  /** The cause is only for the terminal. */
+  constructor(key: string, values: StartFailure['values'], cause?: string) {
+    super(key, { cause })
     this.values = values
   }
 }
