@@ -23,10 +23,19 @@ export const createCalendarConnection = (services: CalendarConnectionServices) =
     return (session && userIdOf(session)) || undefined
   }
 
+  let probesStarted = 0
+  let latest:
+    | Readonly<{ probe: number; userId: string | undefined; status: CalendarConnectionStatus }>
+    | undefined
+
   const probe = async (): Promise<CalendarConnectionStatus> => {
     const userId = currentUserId()
+    const started = ++probesStarted
     const status = await calendarApi.getConnectionStatus()
     if (currentUserId() !== userId) throw new ImapCalendarSessionChangedError()
+    // The user has connected or left a calendar since this one was asked for.
+    if (latest && latest.userId === userId && latest.probe > started) return latest.status
+    latest = { probe: started, userId, status }
     if (userId) connectionCache.save(userId, status)
     sendToAllWindows('calendar', 'onConnectionUpdated', status)
     return status
@@ -47,7 +56,9 @@ export const createCalendarConnection = (services: CalendarConnectionServices) =
     /** Null for a user whose status is not known yet. */
     readCached(): CalendarConnectionStatus | null {
       const userId = currentUserId()
-      const stored = userId ? connectionCache.load(userId) : null
+      // The file is written later.
+      const known = latest?.userId === userId ? latest : undefined
+      const stored = userId ? (known ?? connectionCache.load(userId)) : null
       probe().catch((error: unknown) => noteFailure('refresh', error))
       return stored?.status ?? null
     },

@@ -121,6 +121,21 @@ test('what was connected shows at once, what is connected follows, and nothing c
   expect(pushed).toHaveLength(2)
 })
 
+test('a late answer on what is connected never takes the place of a newer one', async () => {
+  const { answerNext, backend, handlers, pushed } = await openHandlers()
+  const held = Promise.withResolvers<void>()
+  const answer = { status: 200, headers: JSON_TYPE, body: '{"status":0}' }
+  backend.faults.plan(STATUS, { heldUntil: held.promise, answer })
+  const late = handlers.connectionStatus(window, { force: true })
+  await backend.requests.waitFor(STATUS, 1)
+  answerNext(STATUS, { status: 0, google })
+  await handlers.connectionStatus(window, { force: true })
+  held.resolve()
+  const newest = { data: { anyConnected: true } }
+  expect([await late, await handlers.connectionStatus(window, {})]).toMatchObject([newest, newest])
+  expect(pushed).toMatchObject([['onConnectionUpdated', newest.data]])
+})
+
 test('a change and an answer are counted without what they say, and a refusal keeps its number', async () => {
   const { answerNext, backend, handlers } = await openHandlers()
   const tracked: unknown[] = []
