@@ -32,6 +32,8 @@ export type Unheard = Readonly<{
     /** What has happened since then shows whether the agent has heard it after all. */
     resumeCursor: string | undefined
   }>
+  /** An agent of a team takes several at a time. */
+  prompts?: readonly (readonly [clientMessageId: string, prompt: AgentAsk])[]
 }>
 
 /** The connection that runs one conversation with an agent. */

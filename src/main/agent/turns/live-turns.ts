@@ -237,7 +237,7 @@ export class LiveTurns {
     if (unheard) turn.session.resend?.(unheard)
     if (turn.firstAsk) return
     turn.firstAsk = firstAsk
-    turn.hasUnknownAsk = Boolean(firstAsk ?? unheard?.ask)
+    turn.hasUnknownAsk = Boolean(firstAsk ?? unheard?.ask ?? unheard?.prompts)
   }
 
   /** The agent refuses a prompt while it still works on the one before. */
@@ -299,8 +299,8 @@ export class LiveTurns {
 }
 
 const remainsOf = ({ session, firstAsk }: AgentTurn, isMessageShown: boolean): Remains | undefined => {
-  const { answers, ask } = session.readUnheard?.() ?? { answers: [] }
-  const isAskLeft = !isMessageShown && (firstAsk ?? ask) !== undefined
-  if (!isAskLeft && answers.length === 0) return undefined
-  return isMessageShown ? { unheard: { answers } } : { firstAsk, unheard: { answers, ...(ask && { ask }) } }
+  const unheard = session.readUnheard?.() ?? { answers: [] }
+  const { answers } = unheard
+  if (!isMessageShown && (firstAsk ?? unheard.ask ?? unheard.prompts)) return { firstAsk, unheard }
+  return answers.length > 0 ? { unheard: { answers } } : undefined
 }

@@ -57,6 +57,7 @@ class PlayedSession implements AgentSession {
   resend(unheard: Unheard): void {
     this.unheard = unheard
     for (const [id] of unheard.answers) this.told.push(`answer ${id}`)
+    for (const [id] of unheard.prompts ?? []) this.told.push(`prompt ${id}`)
   }
 
   endAsk(): void {
@@ -269,7 +270,10 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
 
   const killed = await startApplication()
   const answered = await killed.open('q')
-  answered.unheard = { answers: [['tone', { frame: '{}', timesSent: 1 }]] }
+  answered.unheard = {
+    answers: [['tone', { frame: '{}', timesSent: 1 }]],
+    prompts: [['more', { prompt: 'More' }]],
+  }
   killed.agent.start({ reqId: 'r', projectId: 'p', prompt: 'Go' })
   // A write that fails is made up for.
   const obstacle = join(folder, 'agent-unheard')
@@ -288,7 +292,7 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
   await quit.agent.cancelAll()
   const next = await startApplication()
   expect(await next.resume('p')).toEqual(['attach passive_resume'])
-  expect(await next.resume('q')).toEqual(['answer tone', 'attach passive_resume'])
+  expect(await next.resume('q')).toEqual(['answer tone', 'prompt more', 'attach passive_resume'])
 })
 
 test('a prompt after a stop waits until the agent has stopped', async () => {

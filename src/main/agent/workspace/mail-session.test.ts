@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { json } from '#local-backend/answers.ts'
 import { teamAgents } from '#local-backend/team-chat/team-agents.ts'
+import { teamChat } from '#local-backend/team-chat/team-chat.ts'
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openTeamChat } from '#tests/support/open-team-chat.ts'
@@ -151,6 +152,25 @@ test('prompts that follow each other quickly all reach the agent, in order, also
   const texts = () => backend.requests.to(SEND).map(({ body }) => JSON.parse(String(body)).text)
   await waitFor('three messages', () => texts().length === 3)
   expect(texts()).toEqual(['one', 'two', 'three'])
+})
+
+test('prompts that were on their way when the application was killed reach the agent, and only once', async () => {
+  const { backend, open, projectId } = await openConversation()
+  const killed = open()
+  await killed.attach()
+  backend.faults.plan(SEND, { heldUntil: new Promise(() => {}) })
+  backend.faults.plan(SEND, { drop: 'after-effect' })
+  killed.session.ask({ prompt: 'one' })
+  killed.session.ask({ prompt: 'two' })
+  await killed.until('error')
+  const stored = JSON.parse(JSON.stringify(killed.session.readUnheard()))
+
+  const { session, attach } = open()
+  session.resend(stored)
+  await attach()
+  await waitFor('the agent to have both', () => !session.readUnheard().prompts)
+  const { posts } = backend.store.of(teamChat).channel(`thread_${projectId}_${target.agentId}`)
+  expect(posts.flatMap(({ muid, text }) => (muid ? [text] : [])).sort()).toEqual(['one', 'two'])
 })
 
 test('work that a newer prompt has overtaken is followed to its end, and stopped with the newer one', async () => {

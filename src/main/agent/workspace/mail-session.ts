@@ -78,6 +78,8 @@ export class DezarudMailSession implements AgentSession {
   /** The last one whose history is complete. */
   #completedInboxId: string | undefined
   #isHistoryPending = false
+  /** Which the agent may not have got, by their ids. It takes none of them twice. */
+  readonly #unheardPrompts = new Map<string, AgentAsk>()
   /** By the id of their question or request. */
   readonly #unheardAnswers = new Map<string, WireRecord>()
   /** One of them has failed for a reason that passes, and goes out again after the next read. */
@@ -114,10 +116,13 @@ export class DezarudMailSession implements AgentSession {
     this.#tell({ type: 'sys.ready' })
     if (this.#workState) this.#report(this.#workState)
     if (this.#hasLastRunFailed) this.#tell({ type: 'sys.error', fatal: false, code: this.#failureCode })
+    for (const prompt of [...this.#unheardPrompts.values()]) this.ask(prompt)
   }
 
-  ask({ clientMessageId = randomUUID(), ...ask }: AgentAsk): string {
+  ask(ask: AgentAsk): string {
     if (this.#isClosed) throw new Error('Vedovud conversation is closed')
+    const { clientMessageId = randomUUID() } = ask
+    this.#unheardPrompts.set(clientMessageId, { ...ask, clientMessageId })
     this.#pollTimer.cancel()
     this.#generation += 1
     this.#hasLastRunFailed = false
@@ -138,6 +143,7 @@ export class DezarudMailSession implements AgentSession {
     this.#underWay.add(sending)
     sending.arrived = this.#send(ask, askId, sending)
       .catch((error: unknown) => {
+        if (!isPassingError(error)) this.#unheardPrompts.delete(clientMessageId)
         // The window shows it as sent, also after a newer one.
         this.#fail(generation < this.#firstGeneration ? generation : this.#generation, error)
       })
@@ -155,11 +161,16 @@ export class DezarudMailSession implements AgentSession {
 
   readUnheard(): Unheard {
     const answers = [...this.#unheardAnswers]
-    return { answers: answers.map(([id, answer]) => [id, { frame: JSON.stringify(answer), timesSent: 1 }]) }
+    const prompts = [...this.#unheardPrompts]
+    return {
+      answers: answers.map(([id, answer]) => [id, { frame: JSON.stringify(answer), timesSent: 1 }]),
+      ...(prompts.length > 0 && { prompts }),
+    }
   }
 
-  resend({ answers }: Unheard): void {
+  resend({ answers, prompts = [] }: Unheard): void {
     for (const [id, { frame }] of answers) this.#unheardAnswers.set(id, recordOf(parseJson(frame)))
+    for (const [id, prompt] of prompts) this.#unheardPrompts.set(id, prompt)
   }
 
   abort(): void {
@@ -205,6 +216,7 @@ export class DezarudMailSession implements AgentSession {
       },
     })
     if (!inboxId) throw new Error('Vedovud agent dispatch acknowledgement is unavailable')
+    this.#unheardPrompts.delete(clientMessageId)
     // Also after the close: nobody else would stop what has just begun.
     if (sending.stopRequested)
       await this.#service.workspaceAction(target, this.#projectId, { inbox_id: inboxId, action: 'stop' })
@@ -417,3 +429,6 @@ const isTransientError = (error: unknown): boolean => {
   const { code, status = 0 } = error
   return TRANSIENT_CODES.has(code) || status === 429 || (status >= 500 && status < 600)
 }
+
+/** Also when the user has to do something about it first. */
+const isPassingError = (error: unknown): boolean => isTransientError(error) || error instanceof QevError
