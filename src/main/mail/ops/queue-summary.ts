@@ -1,4 +1,5 @@
 import { messageOf } from '#shared/outside-values.ts'
+import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { OpsQueueSummary } from '#shared/types/op-queue.ts'
 import type { OpQueueStorageProxy } from '../database/store-proxies.ts'
@@ -15,8 +16,7 @@ export class QueueSummary {
   readonly #log: Log
   #current: OpsQueueSummary = { pending: 0, dead: 0 }
   #reads = Promise.resolve()
-  #isRefreshPending = false
-  #isDirty = false
+  readonly #followChanges = repeatWhileAsked(() => this.refresh())
 
   constructor(getSource: () => Source | undefined, log: Log) {
     this.#getSource = getSource
@@ -27,15 +27,8 @@ export class QueueSummary {
     return this.#current
   }
 
-  /** All changes that are noted while a read is pending share one further read. */
   noteChange(): void {
-    this.#isDirty = this.#isRefreshPending
-    if (this.#isRefreshPending) return
-    this.#isRefreshPending = true
-    void this.refresh().then(() => {
-      this.#isRefreshPending = false
-      if (this.#isDirty) this.noteChange()
-    })
+    void this.#followChanges()
   }
 
   /** Never fails. */

@@ -8,6 +8,7 @@ import { basename, dirname, join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import { recordOf } from '#shared/outside-values.ts'
+import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import { MAX_TOTAL_BYTES } from '../../tuning.ts'
 
 type AttachmentCacheOptions = Readonly<{
@@ -33,8 +34,12 @@ export class AttachmentDiskCache {
   /** The names that are being written now. A sweep takes every other temporary file for the leftover of a crash. */
   readonly #inflightTmps = new Set<string>()
   #tmpSeq = 0
-  #sweepInFlight = false
-  #sweepQueued = false
+  readonly #sweepInTurn = repeatWhileAsked(async () => {
+    if (!this.#folder) return
+    await this.#sweep(this.#folder).catch(error => {
+      if (!isMissing(error)) log.warn(`${TAG} sweep crashed`, error)
+    })
+  })
 
   constructor({ baseDir, maxTotalBytes = MAX_TOTAL_BYTES }: AttachmentCacheOptions) {
     this.#baseDir = baseDir
@@ -133,20 +138,6 @@ export class AttachmentDiskCache {
   #entryPath(accountId: string, messageId: string, attachmentId: string): string | null {
     const name = hash('sha256', `${accountId}|${messageId}|${attachmentId}`) + ENTRY_SUFFIX
     return this.#folder && join(this.#folder, name)
-  }
-
-  /** However many writes land during a sweep, one more follows it. */
-  async #sweepInTurn(): Promise<void> {
-    this.#sweepQueued = true
-    if (this.#sweepInFlight) return
-    this.#sweepInFlight = true
-    while (this.#sweepQueued && this.#folder) {
-      this.#sweepQueued = false
-      await this.#sweep(this.#folder).catch(error => {
-        if (!isMissing(error)) log.warn(`${TAG} sweep crashed`, error)
-      })
-    }
-    this.#sweepInFlight = false
   }
 
   async #sweep(folder: string): Promise<void> {

@@ -3,6 +3,7 @@
 
 import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
+import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type {
   SchedulingBooking,
@@ -33,9 +34,6 @@ export const panelRefresh = ({
   let typesVersion = 0
   let latestBookingsRequest = 0
   let appliedBookingsRequest = 0
-  let isReadingBookings = false
-  /** Something has changed since the running read began. */
-  let areBookingsOwed = false
   let owed: Refresh | null = null
 
   const owe = ({ quiet = false }: Refresh): void => {
@@ -112,17 +110,12 @@ export const panelRefresh = ({
     editor.patchBaseline({ status })
   }
 
-  const refreshBookings = async (): Promise<void> => {
-    areBookingsOwed = isReadingBookings
-    if (isReadingBookings) return
-    isReadingBookings = true
+  const refreshBookings = repeatWhileAsked(async () => {
     const isSameUser = user.fence()
     const request = ++latestBookingsRequest
     const answer = await callMain(main => main.calendar?.listSchedulingBookings())
-    isReadingBookings = false
     if (isSameUser()) applyBookings(request, answer)
-    if (areBookingsOwed) await refreshBookings()
-  }
+  })
 
   return {
     refresh,

@@ -4,31 +4,24 @@ import { createSharedComposable } from '@vueuse/core'
 import { computed } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 
 /** All callers share one list, which is followed from the first one on until the last has gone. */
 export const useOpsOutbox = createSharedComposable(() => {
   const user = useUserScope()
-  const state = user.state<{ entries: readonly OutboxEntry[]; isReading: boolean; isStale: boolean }>(() => ({
-    entries: [],
-    isReading: false,
-    isStale: false,
-  }))
+  const state = user.state<{ entries: readonly OutboxEntry[] }>(() => ({ entries: [] }))
 
-  /** One read at a time: a draining queue reports more often than its list can be read. A failure keeps the last list. */
-  const refresh = async (): Promise<void> => {
-    state.isStale = true
-    if (state.isReading) return
-    state.isReading = true
+  /** A failure keeps the last list. */
+  const read = async (): Promise<void> => {
     const isSameUser = user.fence()
-    while (state.isStale) {
-      state.isStale = false
-      const answer = await callMain(main => main.mail?.opsListOutbox())
-      if (!isSameUser()) return
-      if (answer.success) state.entries = answer.data.filter(({ status }) => status !== 'confirmed')
-    }
-    state.isReading = false
+    const answer = await callMain(main => main.mail?.opsListOutbox())
+    if (answer.success && isSameUser())
+      state.entries = answer.data.filter(({ status }) => status !== 'confirmed')
   }
+  // A draining queue reports more often than its list can be read.
+  const reading = user.state(() => ({ refresh: repeatWhileAsked(read) }))
+  const refresh = (): Promise<void> => reading.refresh()
 
   user.listen(main => main.mail?.onOpsQueueChanged(() => void refresh()))
   void refresh()

@@ -11,6 +11,7 @@ import { type ToastAction, type ToastSpec, useAppToast } from '#renderer/core/to
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { mailProviderNameKey, openAddMailbox } from '#renderer/mail/mail-providers.ts'
 import type { MailboxHintKind } from '#shared/mail/mailbox-hints.ts'
+import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
 
@@ -31,30 +32,20 @@ export const useEmptyMailboxHint = (accounts: () => readonly Account[]): void =>
   const { toasts } = useAppToast()
   const shownDeliveries = new Set<string>()
   let toastId: string | null = null
-  let isPulling = false
-  let isPullDue = false
 
-  const pull = async (): Promise<void> => {
-    isPullDue = true
-    if (isPulling) return
-    isPulling = true
-    while (isPullDue && toastId === null) {
-      isPullDue = false
-      const hint = await peekHint()
-      if (!isSameUser()) return
-      if (!hint) continue
-      const isNew = !shownDeliveries.has(hint.deliveryId)
-      if (isNew) {
-        shownDeliveries.add(hint.deliveryId)
-        reportHint(hint)
-        toastId = user.showToast({ ...describeHint(hint), action: actionOf(hint) })
-      }
-      const isAcknowledged = await acknowledgeHint(hint.deliveryId)
-      // An acknowledgement that had failed before held up the hints behind it.
-      if (isAcknowledged && !isNew) isPullDue = true
+  const pull = repeatWhileAsked(async () => {
+    const hint = toastId === null ? await peekHint() : null
+    if (!hint || !isSameUser()) return
+    const isNew = !shownDeliveries.has(hint.deliveryId)
+    if (isNew) {
+      shownDeliveries.add(hint.deliveryId)
+      reportHint(hint)
+      toastId = user.showToast({ ...describeHint(hint), action: actionOf(hint) })
     }
-    isPulling = false
-  }
+    const isAcknowledged = await acknowledgeHint(hint.deliveryId)
+    // An acknowledgement that had failed before held up the hints behind it.
+    if (isAcknowledged && !isNew) void pull()
+  })
 
   user.listen(main => main.mail?.onMailboxHintPending(() => void pull()))
   watch(accounts, () => void pull(), { immediate: true })

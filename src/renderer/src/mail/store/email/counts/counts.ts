@@ -2,6 +2,7 @@
 // No failure here is shown: the last number stays.
 
 import { maskedFolderKey } from '#shared/mail/folder-ids.ts'
+import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { EmailContext } from '../context.ts'
 
 const UNREAD_COUNTS_DELAY_MS = 2000
@@ -10,17 +11,25 @@ type CountField = 'inboxUnreadByAccount' | 'draftsCountByAccount'
 
 type Work = {
   overridesRevision: number
-  overridesRead: Promise<void> | null
-  mustReadOverridesAgain: boolean
+  refreshOverrides: () => Promise<void>
   cancelScheduledRefresh: (() => void) | null
 }
 
 export const counts = (store: EmailContext<'showLocalInboxUnread' | 'reconcilePromoProjection'>) => {
   const { state, user, roster, mail, log, actions } = store
+  const readOverrides = async (): Promise<void> => {
+    const isSameUser = user.fence()
+    const read = await mail.maskedFolderUnread().catch(() => null)
+    if (!isSameUser() || !Array.isArray(read?.overrides) || read.revision <= work.overridesRevision) return
+    work.overridesRevision = read.revision
+    state.maskedFolderUnread = new Map(
+      read.overrides.map(({ accountId, folderId, unread }) => [maskedFolderKey(accountId, folderId), unread]),
+    )
+  }
+
   const work = user.state<Work>(() => ({
     overridesRevision: -1,
-    overridesRead: null,
-    mustReadOverridesAgain: false,
+    refreshOverrides: repeatWhileAsked(readOverrides),
     cancelScheduledRefresh: null,
   }))
 
@@ -32,24 +41,6 @@ export const counts = (store: EmailContext<'showLocalInboxUnread' | 'reconcilePr
     if (!isLatest() || typeof answer?.count !== 'number') return false
     state[field] = new Map(state[field]).set(accountId, answer.count)
     return true
-  }
-
-  const readOverrides = async (): Promise<void> => {
-    const isSameUser = user.fence()
-    do {
-      work.mustReadOverridesAgain = false
-      const read = await mail.maskedFolderUnread().catch(() => null)
-      if (!isSameUser()) return
-      if (!read || !Array.isArray(read.overrides) || read.revision <= work.overridesRevision) continue
-      work.overridesRevision = read.revision
-      state.maskedFolderUnread = new Map(
-        read.overrides.map(({ accountId, folderId, unread }) => [
-          maskedFolderKey(accountId, folderId),
-          unread,
-        ]),
-      )
-    } while (work.mustReadOverridesAgain)
-    work.overridesRead = null
   }
 
   const runUnreadCountsRefresh = async (options: Readonly<{ force?: boolean }>): Promise<void> => {
@@ -72,12 +63,8 @@ export const counts = (store: EmailContext<'showLocalInboxUnread' | 'reconcilePr
     await refreshCount('draftsCountByAccount', accountId, mail.countDrafts)
   }
 
-  /** Resolves when the overrides are current. Calls during a read cost one more read together. */
-  const refreshMaskedFolderUnread = (): Promise<void> => {
-    work.mustReadOverridesAgain = true
-    work.overridesRead ??= readOverrides()
-    return work.overridesRead
-  }
+  /** Resolves when the overrides are current. */
+  const refreshMaskedFolderUnread = (): Promise<void> => work.refreshOverrides()
 
   return {
     refreshInboxUnread,
