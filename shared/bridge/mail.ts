@@ -41,6 +41,7 @@ import type {
   SourceFolder,
   TargetFolder,
   ThreadChange,
+  UndoneMove,
 } from '#shared/types/mail-changes.ts'
 import type {
   AccountsRefresh,
@@ -293,7 +294,7 @@ export const mailTable = {
   archive: operation<[change: MessageRemoval], RemovalReceipt>(),
   remove: operation<[change: MessageRemoval], RemovalReceipt>(),
   /** Without a `folderId` it goes straight to the server. */
-  moveToFolder: operation<[change: MessageRemoval & TargetFolder & EndingTodo], true>(),
+  moveToFolder: operation<[change: MessageRemoval & TargetFolder & EndingTodo & UndoneMove], true>(),
   markSpam: operation<[change: MessageRemoval], true>(),
   markNotSpam: operation<[change: MessageRemoval], true>(),
   reportPhishing: operation<[change: MessageRemoval], true>(),
@@ -305,7 +306,7 @@ export const mailTable = {
   toggleStarBatch: operation<[batch: BatchChange & Readonly<{ isStarred: boolean }>], true>(),
   /** In these three, items without a `folderId` go straight to the server and have no undo. */
   archiveBatch: operation<[batch: BatchChange], RemovalOutcome>(),
-  moveToFolderBatch: operation<[batch: BatchChange & TargetFolder], BatchOutcome>(),
+  moveToFolderBatch: operation<[batch: BatchChange & TargetFolder & UndoneMove], BatchOutcome>(),
   deleteBatch: operation<[batch: BatchChange & SourceFolder], RemovalOutcome>(),
   undoRemoval: operation<[request: UndoRemovalRequest], UndoRemovalResult>(),
   /** Waits for the server. The new tree comes with `onAccountsUpdated`. */

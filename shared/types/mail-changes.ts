@@ -27,6 +27,9 @@ export type BatchChange = Sourced & Readonly<{ items: readonly (MessageRef & Sou
 
 export type TargetFolder = Readonly<{ targetFolderId: string }>
 
+/** Takes an earlier move back. What the user has deleted, snoozed or filed elsewhere since stays where it is. */
+export type UndoneMove = Readonly<{ isUndo?: boolean }>
+
 /** A to-do that is done with the change. */
 export type EndingTodo = Readonly<{ todoId?: string }>
 

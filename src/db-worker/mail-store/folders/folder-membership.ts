@@ -71,6 +71,7 @@ type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId: strin
 const FOLDERS_OF_PLACE =
   'SELECT 1 FROM email_folders ef WHERE ef.account_id = place.account_id AND ef.email_id = place.email_id'
 
+/** Nobody files mail into Gmail's Sent: what lies there has only not got its label yet. */
 const TAKEN_ELSEWHERE = `
   WITH place AS (
     SELECT value ->> 'emailId' AS email_id, value ->> 'accountId' AS account_id, value ->> 'folderId' AS folder_id
@@ -78,7 +79,7 @@ const TAKEN_ELSEWHERE = `
   SELECT email_id FROM place
   WHERE NOT ${bClassFolderOverlay('place.email_id', 'place.folder_id', 'place.account_id')}
     OR (EXISTS (${FOLDERS_OF_PLACE})
-      AND NOT EXISTS (${FOLDERS_OF_PLACE} AND ef.folder_id IN (place.folder_id, :target)))`
+      AND NOT EXISTS (${FOLDERS_OF_PLACE} AND ef.folder_id IN (place.folder_id, :target, 'SENT')))`
 
 /** Takes the message out of all other folders of this account. */
 export const replaceEmailFolders = (

@@ -99,7 +99,8 @@ export const batchHandlers = ({ emailApi, mailService }: MailServices) => {
           log.info(`[Bridge] mailMoveToFolderBatch ${countOf(batch)} target:${targetFolderId}`)
           const { direct, queued } = splitBatch(batch)
           const served = await askServer(direct, () => emailApi.moveToFolderBatch(direct, targetFolderId))
-          return joinOutcomes(served, await moveToFolderBatchViaOps(mailbox, { ...queued, targetFolderId }))
+          const move = { ...queued, targetFolderId, isUndo: batch.isUndo === true }
+          return joinOutcomes(served, await moveToFolderBatchViaOps(mailbox, move))
         },
         countOf(batch),
       ),

@@ -73,8 +73,16 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
             `[Bridge] mailMoveToFolder account_id:${message.accountId} email_id:${message.emailId} target:${targetFolderId} source_folder:${sourceFolder ?? '-'}`,
           )
           const todoId = filledText(change.todoId)
+          const isUndo = change.isUndo === true
           if (sourceFolder)
-            await moveToFolderViaOps(mailbox, { ...message, sourceFolder, targetFolderId, source, todoId })
+            await moveToFolderViaOps(mailbox, {
+              ...message,
+              sourceFolder,
+              targetFolderId,
+              source,
+              todoId,
+              isUndo,
+            })
           else await emailApi.moveToFolder({ ...message, folderId: targetFolderId })
         },
         `email_id:${change?.emailId}`,

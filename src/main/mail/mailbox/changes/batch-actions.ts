@@ -1,11 +1,11 @@
 // Changes of a selection, through the queue.
 
-import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
-import type { BatchOutcome, RemovalOutcome } from '#shared/types/mail-changes.ts'
+import type { BatchOutcome, RemovalOutcome, UndoneMove } from '#shared/types/mail-changes.ts'
 import type { MarkReadBatchInput, QueuedMove } from '../../ops/actions/batch-actions.ts'
 import type { OpSettledEvent } from '../../ops/ops-context.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
+import { listRemainingMail } from './remaining-mail.ts'
 
 type Item = Readonly<{
   emailId: string
@@ -52,10 +52,16 @@ export const deleteBatchViaOps = async (mailbox: MailboxContext, batch: Batch): 
 
 export const moveToFolderBatchViaOps = async (
   mailbox: MailboxContext,
-  batch: MoveBatch,
+  { isUndo, ...batch }: MoveBatch & UndoneMove,
 ): Promise<BatchOutcome> => {
-  await queueMoves(mailbox, batch)
-  return acceptAll(batch)
+  if (!isUndo) {
+    await queueMoves(mailbox, batch)
+    return acceptAll(batch)
+  }
+  const items = await listRemainingMail(mailbox, batch.items, batch.targetFolderId)
+  await queueMoves(mailbox, { ...batch, items })
+  // With nothing left to bring back the undo has failed.
+  return acceptAll(items.length > 0 ? batch : { items })
 }
 
 export const markReadBatchViaOps = async (
@@ -96,23 +102,13 @@ export const moveToFolderBatchAwaitOutcome = async (
   }
 }
 
-/**
- * The same for messages that the user has seen there some time ago. Those that were deleted, snoozed or filed elsewhere
- * since stay where they are, and are not in the answer.
- */
+/** The same for messages that the user has seen there some time ago. Those that stay are not in the answer. */
 export const moveRemainingBatchAwaitOutcome = async (
   mailbox: MailboxContext,
   batch: Parameters<typeof moveToFolderBatchAwaitOutcome>[1],
 ): Promise<AwaitedMoves> => {
-  const { movedIds } = _requireOps(mailbox)
-  const { storage } = mailbox
-  const items = batch.items.map(item => ({ ...item, emailId: movedIds.resolve(item.emailId) }))
-  const taken = new Set(await storage?.listEmailsTakenElsewhere(items, batch.targetFolderId))
-  if (await isSnoozeEnabled())
-    for (const { accountId, emailId } of items)
-      if (await storage?.isSnoozedByEmail(accountId, emailId)) taken.add(emailId)
-  const remaining = batch.items.filter((_, index) => !taken.has(items[index]?.emailId ?? ''))
-  return moveToFolderBatchAwaitOutcome(mailbox, { ...batch, items: remaining })
+  const items = await listRemainingMail(mailbox, batch.items, batch.targetFolderId)
+  return moveToFolderBatchAwaitOutcome(mailbox, { ...batch, items })
 }
 
 const queueMoves = (mailbox: MailboxContext, batch: MoveBatch): Promise<readonly QueuedMove[]> =>

@@ -51,7 +51,7 @@ export const undoChanges = (
 
       if (otherFolderIds.length === 0) {
         const items = moves.map(({ item }) => item)
-        const result = await mail.moveToFolderBatch({ targetFolderId, items, source })
+        const result = await mail.moveToFolderBatch({ targetFolderId, items, source, isUndo: true })
         return (
           result.success && result.data.failed.length === 0 && result.data.success.length === items.length
         )
@@ -62,7 +62,7 @@ export const undoChanges = (
       for (const { item, targetFolderId } of moves) {
         if (
           !(await actions.attemptChange('moveToFolderBatch', () =>
-            mail.moveToFolder({ ...item, targetFolderId, source }),
+            mail.moveToFolder({ ...item, targetFolderId, source, isUndo: true }),
           ))
         )
           hasFailed = true

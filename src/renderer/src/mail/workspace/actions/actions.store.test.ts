@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { afterUse } from '#tests/support/after-use.ts'
@@ -157,6 +158,37 @@ test("a conversation that returns from a label to Gmail's inbox loses that label
   await undo()
   await expect.poll(() => members.map(foldersOf)).toEqual(places)
 })
+
+test.each(['gmail', 'outlook'] as const)(
+  "the undo of a conversation's move leaves what was deleted or has come since: %s",
+  async provider => {
+    const opened = await openWorkspace()
+    const { workspace, sync, settle } = opened
+    const server = opened[provider]
+    const { accountId } = server
+    const [inbox, trash] = [server.folderId('inbox'), server.folderId('trash')]
+    const filed = provider === 'gmail' ? 'Label_1' : server.folderId('archive')
+    const question = server.deliver({ subject: 'Q', folderIds: [filed], date: Date.now() - 60_000 })
+    const answer = server.deliver({ subject: 'Re: Q', folderIds: [filed], previous: question })
+    await settle()
+    workspace.navigateToView(accountId, filed)
+    await settle()
+    await sync(server, filed)
+    const foldersOf = ({ id }: typeof question) => server.find(id)?.folderIds
+
+    const thread = { threadId: question.threadId, accountId, sourceFolderId: filed }
+    await workspace.onThreadMove({ ...thread, targetFolderId: inbox })
+    const undo = useAppToast().toasts.value[0]?.action
+    await expect.poll(() => [question, answer].every(one => foldersOf(one)?.includes(inbox))).toBe(true)
+    const later = server.deliver({ subject: 'Re: Q', folderIds: [inbox], previous: answer })
+    await sync(server, inbox)
+    await useMail().remove({ accountId, emailId: answer.id, folderId: inbox })
+    await expect.poll(() => foldersOf(answer)).toEqual([trash])
+    await undo?.onClick()
+    await expect.poll(() => foldersOf(question)).toEqual([filed])
+    expect([answer, later].map(foldersOf)).toEqual([[trash], [inbox]])
+  },
+)
 
 test.each([
   ['onThreadArchive', '2 messages archived', []],

@@ -58,21 +58,22 @@ export const createMoveActions = ({ store, list, mail, actions, findAccount }: C
   }
 
   /**
-   * A conversation that returns to Gmail's inbox as a whole keeps its labels, and so the one to which it was moved. Its
-   * messages lose that. Nothing when the cache lacks some of them: they would be left behind.
+   * A conversation that returns as a whole takes more along than had left: at Gmail the user's answers, what was deleted
+   * meanwhile, and its new label; elsewhere what came into the folder later. Nothing when the cache lacks some of its
+   * messages: they would be left behind.
    */
-  const listGmailMembers = async (move: ThreadMove): Promise<readonly RemovalUndoItem[]> => {
+  const listMembersToReturn = async (move: ThreadMove): Promise<readonly RemovalUndoItem[]> => {
     const { threadId, accountId, sourceFolderId, targetFolderId } = move
-    if (sourceFolderId !== 'INBOX' || providerKindFromAccountId(accountId) !== 'gmail') return []
-    if (!isGmailUserLabel(targetFolderId)) return []
     const members = await mail
-      .getLocalThreadMembers({ threadId, accountId, headersOnly: true })
+      .getLocalThreadMembers({ threadId, accountId, folderId: sourceFolderId, headersOnly: true })
       .catch(() => [])
     if (members.length < (store.threadsMetadata.get(threadId)?.messageCount ?? 0)) return []
+    const isGmail = providerKindFromAccountId(accountId) === 'gmail'
     return members.flatMap(({ id, folders }) => {
-      const restoreFolderId = findGmailPlace(listOf(folders))
-      const hasMoved = restoreFolderId && restoreFolderId !== targetFolderId
-      return hasMoved ? [{ emailId: id, accountId, restoreFolderId }] : []
+      const folderIds = listOf(folders)
+      const place = isGmail ? findGmailPlace(folderIds, sourceFolderId) : sourceFolderId
+      const hasMoved = place && place !== targetFolderId && (isGmail || folderIds.includes(place))
+      return hasMoved ? [{ emailId: id, accountId, restoreFolderId: place }] : []
     })
   }
 
@@ -80,7 +81,7 @@ export const createMoveActions = ({ store, list, mail, actions, findAccount }: C
     const { threadId, accountId, sourceFolderId, targetFolderId } = move
     // The metadata leaves the list with the conversation's last row.
     const count = store.threadsMetadata.get(threadId)?.messageCount || knownCount
-    const members = await listGmailMembers(move)
+    const members = await listMembersToReturn(move)
     if (!(await store.threadMove(move))) return false
     const back = { sourceFolderId: targetFolderId, targetFolderId: findWayBack(accountId, sourceFolderId) }
     const undo = () =>
@@ -171,11 +172,12 @@ const findWayBack = (accountId: string, viewedFolderId = ''): string =>
     ? 'INBOX'
     : viewedFolderId
 
-/** Where a move back takes a message, which its conversation's move has labelled wherever it lay. Drafts stay. */
-const findGmailPlace = (folderIds: readonly string[]): string | undefined => {
-  if (folderIds.includes('INBOX')) return 'INBOX'
-  const label = folderIds.find(isGmailUserLabel)
+/** Where a move back takes a message, which its conversation's move has taken along wherever it lay. Drafts stay. */
+const findGmailPlace = (folderIds: readonly string[], viewedFolderId: string): string | undefined => {
+  const place = [viewedFolderId, 'INBOX', 'TRASH', 'SPAM', ...folderIds].find(
+    id => folderIds.includes(id) && (['INBOX', 'TRASH', 'SPAM'].includes(id) || isGmailUserLabel(id)),
+  )
   // Nothing can be moved into Sent. The archive takes the labels off, and what was sent stays in Sent.
-  const isPlaced = folderIds.some(id => id === 'SENT' || id === GMAIL_SYNTHETIC_ARCHIVE_ID)
-  return label ?? (isPlaced ? GMAIL_SYNTHETIC_ARCHIVE_ID : undefined)
+  const isElsewhere = folderIds.some(id => id === 'SENT' || id === GMAIL_SYNTHETIC_ARCHIVE_ID)
+  return place ?? (isElsewhere ? GMAIL_SYNTHETIC_ARCHIVE_ID : undefined)
 }

@@ -1,0 +1,28 @@
+import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _requireOps } from '../require-ops.ts'
+
+type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId: string }>
+
+/**
+ * Of messages that the user has seen in these folders some time ago, those that may move on from there. What was deleted,
+ * snoozed or filed elsewhere since is to stay where it is.
+ */
+export const listRemainingMail = async <Item extends FiledEmail>(
+  mailbox: MailboxContext,
+  items: readonly Item[],
+  targetFolderId: string,
+): Promise<readonly Item[]> => {
+  const { movedIds } = _requireOps(mailbox)
+  const { storage } = mailbox
+  const places = items.map(({ emailId, accountId, folderId }) => ({
+    emailId: movedIds.resolve(emailId),
+    accountId,
+    folderId,
+  }))
+  const taken = new Set(await storage?.listEmailsTakenElsewhere(places, targetFolderId))
+  if (await isSnoozeEnabled())
+    for (const { accountId, emailId } of places)
+      if (await storage?.isSnoozedByEmail(accountId, emailId)) taken.add(emailId)
+  return items.filter((_, index) => !taken.has(places[index]?.emailId ?? ''))
+}
