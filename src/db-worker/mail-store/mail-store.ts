@@ -18,7 +18,7 @@ import { OpenFile } from './file/open-file.ts'
 import { forgetSnoozeAnswer } from './folders/sync-state.ts'
 import { createOperations } from './operations.ts'
 import { backfillContactsIfNeeded } from './records/contacts.ts'
-import { _scheduleFtsRebuild } from './search/full-text-index.ts'
+import { _scheduleFtsRebuild, renewOldEntries } from './search/full-text-index.ts'
 
 const SYSTEM_TIME: StoreTime = { now: Date.now, elapsedMs: () => performance.now() }
 
@@ -51,8 +51,13 @@ export class SQLiteStorage implements FileStore {
     this.#userId = userId
     this.#path = path
     forgetSnoozeAnswer(log)
-    _scheduleFtsRebuild(this.context)
     log.info(`[OfflineCache] Database opened user_id:${shortHash(userId)}`)
+    try {
+      renewOldEntries(this.context)
+    } catch (error) {
+      this.#warn('text index renewal failed', error)
+    }
+    _scheduleFtsRebuild(this.context)
     try {
       backfillContactsIfNeeded(this.context)
     } catch (error) {

@@ -7,6 +7,7 @@ import { sqliteErrorCode } from '../../sqlite-error-code.ts'
 import { inTransaction } from '../../transaction.ts'
 import { _backfillFolderKinds } from '../core/folder-kinds.ts'
 import { columnsOf, copyRows, hasTable } from '../core/tables.ts'
+import { beginRebuild } from '../search/full-text-index.ts'
 import { emptyJournal } from './checkpoint.ts'
 import { DamagedDefinitionsError, finishPuttingAside, isDamage, putAside } from './damaged-file.ts'
 import { migrate, QUEUE_STASH } from './migrations.ts'
@@ -150,10 +151,8 @@ const readNumericPragma = (connection: DatabaseSync, pragma: string): number =>
 /** An index without recipients stays readable while the new one is filled in the background, row by row. */
 const setOldTextIndexAside = (connection: DatabaseSync): void => {
   if (!hasTable(connection, 'email_fts') || columnsOf(connection, 'email_fts').includes('recipients')) return
-  connection.exec(`
-    ALTER TABLE email_fts RENAME TO email_fts_legacy;
-    CREATE TABLE email_fts_rebuild (last_rowid INTEGER NOT NULL);
-    INSERT INTO email_fts_rebuild (last_rowid) VALUES (0);`)
+  connection.exec('ALTER TABLE email_fts RENAME TO email_fts_legacy')
+  beginRebuild(connection)
 }
 
 /** Indexes stay on a renamed table. The schema text would take them for those of the new queue. */

@@ -45,3 +45,28 @@ test('while an index of an earlier version is renewed, every message is found, a
   expect(logLines).toContain('[OfflineCache] recipient FTS rebuild complete')
   expect(hasTable(store.connection, 'email_fts_legacy')).toBe(false)
 })
+
+test('entries whose text was made by earlier rules are renewed at the next opening, once', async () => {
+  const { mail, store, values } = openStore()
+  inTransaction(store.connection, () => {
+    for (const id of ['old', 'good'])
+      _putEmail(store, { id, accountId: 'a', subject: id, htmlBody: '<p>Viele Gr&uuml;&szlig;e</p>' }, [
+        'INBOX',
+      ])
+  })
+  store.connection.exec(`
+    DROP TABLE email_fts_texts;
+    UPDATE email_fts SET body = 'Viele Gr uml szlig e' WHERE email_id = 'old';`)
+  const listFound = () =>
+    values(`SELECT email_id FROM email_fts WHERE email_fts MATCH '"grüße"' ORDER BY email_id`)
+  expect(listFound()).toEqual(['good'])
+
+  mail.close()
+  mail.open()
+  const isRenewing = () => hasTable(store.connection, 'email_fts_rebuild')
+  await waitFor('the renewal', () => !isRenewing())
+  expect(listFound()).toEqual(['good', 'old'])
+  mail.close()
+  mail.open()
+  expect(isRenewing()).toBe(false)
+})

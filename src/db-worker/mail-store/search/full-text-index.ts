@@ -1,5 +1,6 @@
 // One entry in the text index for each cached message, under the message's row id.
 
+import type { DatabaseSync } from 'node:sqlite'
 import { segmentFtsText } from '#shared/mail/index-words.ts'
 import { serializeError } from '../../serialize-error.ts'
 import { inTransaction } from '../../transaction.ts'
@@ -106,14 +107,38 @@ export const LIST_SEARCH_COND = 'e.rowid IN (SELECT rowid FROM email_fts WHERE e
 export const listSearchMatch = (term: unknown): string | null =>
   typeof term === 'string' && term.trim() ? escapeFtsQuery(term.trim()) : null
 
-type Rebuild = { isRunning?: boolean }
+/** To be raised when `search-text.ts` or `index-words.ts` makes other texts of the same message. */
+const TEXTS_VERSION = 1
+
+/** Once for each file and version: has the entries looked through whose texts were made by earlier rules. */
+export const renewOldEntries = (store: StoreContext): void => {
+  const isNoted = hasTable(store.connection, 'email_fts_texts')
+  if (isNoted && store.get(`SELECT 1 FROM email_fts_texts WHERE version = ${TEXTS_VERSION}`)) return
+  inTransaction(store.connection, () => {
+    store.connection.exec(`
+      CREATE TABLE IF NOT EXISTS email_fts_texts (version INTEGER NOT NULL);
+      DELETE FROM email_fts_texts;
+      INSERT INTO email_fts_texts VALUES (${TEXTS_VERSION});`)
+    if (store.get('SELECT 1 FROM emails')) beginRebuild(store.connection)
+  })
+}
+
+/** From the first message on, also when an earlier one is not finished. */
+export const beginRebuild = (connection: DatabaseSync): void =>
+  connection.exec(`
+    CREATE TABLE IF NOT EXISTS email_fts_rebuild (last_rowid INTEGER NOT NULL);
+    DELETE FROM email_fts_rebuild;
+    INSERT INTO email_fts_rebuild VALUES (0);`)
+
+type Rebuild = { isRunning?: boolean; hasOldIndex?: boolean }
 
 const createRebuild = (): Rebuild => ({})
 
-/** An index of an earlier version lacks the recipients. It serves searches until the new one is filled. */
+/** An index of an early version lacks the recipients. It serves searches until the new one is filled. */
 const rebuildOf = (store: StoreContext): Rebuild => {
   const rebuild = store.memory(createRebuild)
   rebuild.isRunning ??= hasTable(store.connection, 'email_fts_rebuild')
+  rebuild.hasOldIndex ??= hasTable(store.connection, 'email_fts_legacy')
   return rebuild
 }
 
@@ -127,7 +152,7 @@ const OLD_MATCHES = `
 
 /** A source of rows with `rowid`, `email_id` and `rank`; the best match has the lowest. Takes the value `match`. */
 export const _ftsMatchSource = (store: StoreContext): string =>
-  rebuildOf(store).isRunning ? `(${NEW_MATCHES} UNION ALL ${OLD_MATCHES})` : `(${NEW_MATCHES})`
+  rebuildOf(store).hasOldIndex ? `(${NEW_MATCHES} UNION ALL ${OLD_MATCHES})` : `(${NEW_MATCHES})`
 
 const REBUILD_BATCH_ROWS = 100
 const REBUILD_BATCH_MS = 10
@@ -146,11 +171,13 @@ const rebuildBatch = (store: StoreContext): boolean => {
     last,
   )
   if (rows.length === 0) {
-    store.connection.exec('DROP TABLE email_fts_legacy; DROP TABLE email_fts_rebuild')
+    store.connection.exec('DROP TABLE IF EXISTS email_fts_legacy; DROP TABLE email_fts_rebuild')
     return false
   }
   for (const row of rows) {
-    reindexEmail(store, row)
+    const indexed = store.get<{ body: string }>('SELECT body FROM email_fts WHERE rowid = ?', row.rowid)
+    // Reading is quick beside writing, and most entries are as they should be.
+    if (indexed?.body !== segmentFtsText(storedBody(store, row.id))) reindexEmail(store, row)
     store.run('UPDATE email_fts_rebuild SET last_rowid = ?', row.rowid)
     if (performance.now() >= deadline) break
   }
@@ -164,7 +191,7 @@ export const _scheduleFtsRebuild = (store: StoreContext, delayMs = REBUILD_DELAY
     try {
       const hasMore = inTransaction(store.connection, () => rebuildBatch(store))
       if (hasMore) return _scheduleFtsRebuild(store)
-      rebuildOf(store).isRunning = false
+      Object.assign(rebuildOf(store), { isRunning: false, hasOldIndex: false })
       store.log.info('[OfflineCache] recipient FTS rebuild complete')
     } catch (error) {
       store.log.warn(`[OfflineCache] recipient FTS rebuild retry reason:${serializeError(error).message}`)
