@@ -11,6 +11,13 @@ export type Clock = Readonly<{
   startTimer(delayMs: number, fire: () => void): CancelTimer
 }>
 
+/**
+ * Whether it happened less than `withinMs` ago. What lies as far ahead was noted before the system's clock was set back,
+ * and would otherwise count as recent until that has caught up.
+ */
+export const isRecent = (atMs: number, nowMs: number, withinMs: number): boolean =>
+  Math.abs(nowMs - atMs) < withinMs
+
 /** Node fires a longer timer at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 

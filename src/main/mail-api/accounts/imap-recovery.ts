@@ -50,7 +50,11 @@ export const _verifyImapRecovery = async (
   return false
 }
 
-const isWaiting = ({ parked, notBefore }: ImapVerifyHold): boolean => parked || notBefore > Date.now()
+const isWaiting = ({ parked, notBefore }: ImapVerifyHold): boolean => {
+  const leftMs = notBefore - Date.now()
+  // Longer than any back-off, the system's clock was set back.
+  return parked || (leftMs > 0 && leftMs <= BACKOFF_CAP_MS)
+}
 
 /** A text that is no date never counts. */
 const isRevalidated = (hold: ImapVerifyHold, validatedAt = ''): boolean =>

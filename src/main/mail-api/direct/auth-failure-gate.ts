@@ -2,6 +2,7 @@
 // accounts as well as IMAP. Counting and blocking are one step, so of many refusals that arrive together exactly one
 // caller learns that it closed the gate.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import type { AuthBlockReason } from '#shared/types/account.ts'
 
 export type { AuthBlockReason }
@@ -161,5 +162,5 @@ const allowOneRequest = (episode: Episode): void => {
 const expireTenantBlock = (episode: Episode): void => {
   const { isBlocked, reason, blockedAtMs } = episode
   if (!isBlocked || reason !== 'tenant_resource_disabled' || blockedAtMs === undefined) return
-  if (Date.now() - blockedAtMs >= TENANT_PROBE_INTERVAL_MS) allowOneRequest(episode)
+  if (!isRecent(blockedAtMs, Date.now(), TENANT_PROBE_INTERVAL_MS)) allowOneRequest(episode)
 }

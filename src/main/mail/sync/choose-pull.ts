@@ -1,5 +1,6 @@
 // Decides how a folder is brought up to date: by its first page, by a refresh of its top, or through the change feed.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { _incrementalSyncAccount, _runAccountIncremental } from './change-cycle.ts'
 import { _handleHistoryExpired, _isHistoryExpiredError } from './expired-cursor.ts'
 import { _bootstrapFolder, _refreshFolderTopN } from './folder-pull.ts'
@@ -60,10 +61,11 @@ const followChanges = async (
   progress: AccountSyncProgress,
 ): Promise<SyncResult> => {
   const { accountId, folderId, lease } = run
-  const stormLeftMs = (sync.historyExpiredBackoffUntil.get(accountId) ?? 0) - sync.now()
-  if (stormLeftMs > 0) {
+  const storm = sync.resyncStorms.get(accountId)
+  if (storm && isRecent(storm.sinceMs, sync.now(), storm.backoffMs)) {
     const where = `account_id:${accountId} folder_id:${folderId}`
-    _log(sync, 'debug', `changes skipped ${where} reason:resync_storm_backoff remaining_ms:${stormLeftMs}`)
+    const remainingMs = storm.sinceMs + storm.backoffMs - sync.now()
+    _log(sync, 'debug', `changes skipped ${where} reason:resync_storm_backoff remaining_ms:${remainingMs}`)
     return HELD_BACK
   }
 

@@ -64,9 +64,13 @@ test('an IMAP folder recovers alone', async () => {
   expect(requested).toEqual([])
 })
 
-test.each(['gmail', 'outlook'] as const)(
-  '%s: a resync storm holds unforced pulls back for its delay',
-  async provider => {
+test.each([
+  ['gmail', 1],
+  ['outlook', 1],
+  ['gmail', -3_600_000],
+] as const)(
+  '%s: a resync storm holds unforced pulls back for its delay, whose end is %i ms off',
+  async (provider, endsInMs) => {
     const { update, clock, progress, answerChanges, changeRequests } = await openLiveInbox(provider)
     const cursor = progress.historyId
     answerChanges(withRetryAfter(json({ resync_storm: true }, 410), 120))
@@ -77,7 +81,7 @@ test.each(['gmail', 'outlook'] as const)(
     expect(await update({ force: true })).toMatchObject({ kind: 'refresh' })
     expect(changeRequests()).toHaveLength(1)
     expect(progress.historyId).toBe(cursor)
-    clock.advance(1)
+    clock.advance(endsInMs)
     expect(await update()).toMatchObject({ kind: 'incremental' })
   },
 )

@@ -38,7 +38,7 @@ export const _handleHistoryExpired = async (
   assertLease(lease)
   const advisedMs = _historyExpiredBackoffMs(error)
   if (advisedMs !== null) {
-    sync.historyExpiredBackoffUntil.set(accountId, sync.now() + advisedMs)
+    sync.resyncStorms.set(accountId, { sinceMs: sync.now(), backoffMs: advisedMs })
     _log(
       sync,
       'warn',
@@ -47,7 +47,7 @@ export const _handleHistoryExpired = async (
     return HELD_BACK
   }
 
-  sync.historyExpiredBackoffUntil.delete(accountId)
+  sync.resyncStorms.delete(accountId)
   const progress = findProgress(sync, accountId)
   return progress && _isImapAccount(accountId, progress)
     ? recoverImapFolder(sync, { accountId, folderId }, progress, lease)

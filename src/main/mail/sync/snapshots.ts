@@ -1,6 +1,7 @@
 // A snapshot is a page of a folder as its server lists it. Writing it never takes mail out of a folder; what it proves
 // stale is removed in a step of its own.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { identityInFolder } from '#main/mail-api/direct/message-ref.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
@@ -119,7 +120,7 @@ export const _resolveGroupDisplayName = (sync: SyncContext, accountId: string, f
 
 /** The change feed may have written it after the snapshot was taken. */
 const isFresh = (sync: SyncContext, cachedAt: string | null): boolean =>
-  sync.now() - Date.parse(cachedAt ?? '') < RECONCILE_FRESH_CACHE_GRACE_MS
+  isRecent(Date.parse(cachedAt ?? ''), sync.now(), RECONCILE_FRESH_CACHE_GRACE_MS)
 
 const isUnknownToServer = async (
   { storage }: SyncContext,

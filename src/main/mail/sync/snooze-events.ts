@@ -1,6 +1,7 @@
 // Applies what the change feed tells of snoozed conversations. The server derives these events anew at every poll, so
 // applying one twice must equal applying it once, and a failure is only logged: the next poll repeats the event.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import {
   SNOOZE_CHANGE_REMOVED_FROM_INBOX,
   SNOOZE_CHANGE_RESURFACE_ACKNOWLEDGED,
@@ -106,7 +107,7 @@ const toUnsnoozeKey = (accountId: string, threadId: string): string => `${accoun
 
 const _recentlyUnsnoozed = (sync: SyncContext, accountId: string, threadId: string): boolean => {
   const unsnoozedAt = sync.unsnoozedAt.get(toUnsnoozeKey(accountId, threadId))
-  if (unsnoozedAt !== undefined && sync.now() - unsnoozedAt <= UNSNOOZE_GUARD_MS) return true
+  if (unsnoozedAt !== undefined && isRecent(unsnoozedAt, sync.now(), UNSNOOZE_GUARD_MS + 1)) return true
   clearUnsnoozeGuard(sync, accountId, threadId)
   return false
 }

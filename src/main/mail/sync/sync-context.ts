@@ -49,7 +49,7 @@ export const createSyncContext = ({
   updateFolderRerun: new Map(),
   imapRetry: new Map(),
   outagesNoted: new Map(),
-  historyExpiredBackoffUntil: new Map(),
+  resyncStorms: new Map(),
   firstPageNoTokenAt: new Map(),
   noTokenStreak: new Map(),
   noTokenLoopReported: new Set(),

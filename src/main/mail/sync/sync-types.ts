@@ -196,8 +196,8 @@ export type SyncContext = {
   readonly imapRetry: Map<string, Readonly<{ failures: number; retryAt: number }>>
   /** By account: how many failures were outages of the provider. A run during which it rises is no recovery. */
   readonly outagesNoted: Map<string, number>
-  /** By account: the end of a resync storm. */
-  readonly historyExpiredBackoffUntil: Map<string, number>
+  /** By account: how long a recovery of its cursor has to wait. */
+  readonly resyncStorms: Map<string, Readonly<{ sinceMs: number; backoffMs: number }>>
 
   /** By folder key: the last bootstrap that ended without a cursor, how many did in a row, and whether that was reported. */
   readonly firstPageNoTokenAt: Map<string, number>

@@ -1,6 +1,7 @@
 // A new folder shows at once, and stays through account lists that the server has made without it. It does not go
 // through the queue: its callers need the id that the server gives it.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { findFolderById, insertFolderIntoTree } from '#shared/mail/folder-tree.ts'
@@ -77,7 +78,7 @@ const reviveFolders = ({ recentlyCreatedFolders, log, now }: MailboxContext, lis
   let revivedCount = 0
   for (const created of recentlyCreatedFolders.get(listed.id) ?? []) {
     if (findFolderById(listed, created.folder.id)) continue
-    if (now() - created.createdAt > _CREATED_FOLDER_REVIVE_MS) {
+    if (!isRecent(created.createdAt, now(), _CREATED_FOLDER_REVIVE_MS)) {
       log.info(`createFolder revive expired account_id:${listed.id} folder_id:${created.folder.id}`)
       continue
     }

@@ -2,6 +2,7 @@
 // conversation is still hidden here, and the feeds of IMAP accounts tell of no snooze at all. So the server is asked
 // about each by name. Meanwhile a change page can move a record on, and every write names the record that it goes over.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import type { ReconciledSnoozes } from '#main/mail-api/snooze/snooze.ts'
@@ -72,7 +73,7 @@ export const repairSnoozesAtStart = async (mailbox: MailboxContext, accountId: s
 export const repairOverdueSnoozes = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
   const { storage, now, log, overdueSnoozesAskedAt: askedAt } = mailbox
   const platform = getAccountPlatform(mailbox, accountId)
-  const hasJustAsked = now() - (askedAt.get(accountId) ?? 0) < OVERDUE_REPAIR_INTERVAL_MS
+  const hasJustAsked = isRecent(askedAt.get(accountId) ?? 0, now(), OVERDUE_REPAIR_INTERVAL_MS)
   if (!storage || !platform || !isImapAccountId(accountId) || hasJustAsked) return
   try {
     const targets = await storage.listSnoozeReconcileTargets(accountId)

@@ -1,5 +1,6 @@
 // The database keeps running counts of each folder. Now and then they are counted anew.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { toLedgerKey } from '../../sync/unread-ledger/raw-unread.ts'
 import { captureSessionLease } from '../leases.ts'
@@ -22,8 +23,8 @@ export const _calibrateFolderCounters = async (
   const key = toLedgerKey({ accountId, folderId })
   const running = calibrationRuns.get(key)
   if (running) return running
-  const sinceLastMs = now() - (calibratedAt.get(key) ?? Number.NEGATIVE_INFINITY)
-  if (!force && sinceLastMs < COUNTER_CALIBRATION_INTERVAL_MS) return { drifted: false }
+  const lastAt = calibratedAt.get(key) ?? Number.NEGATIVE_INFINITY
+  if (!force && isRecent(lastAt, now(), COUNTER_CALIBRATION_INTERVAL_MS)) return { drifted: false }
 
   const isSameSession = captureSessionLease(mailbox)
   const run = storage.calibrateFolderCounters(accountId, folderId)

@@ -1,6 +1,7 @@
 // Notices an Outlook inbox whose cache keeps showing more unread mail than the server has. Less is no fault: the cache
 // is only incomplete then.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { toLedgerKey } from '../../sync/unread-ledger/raw-unread.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -42,7 +43,7 @@ export const _checkOutlookUnreadDrift = async (
     const last = driftStreaks.get(key)
     const previous = last?.serverUnread === serverUnread ? last : undefined
     if (previous?.triggered) return
-    if (previous && now() - previous.observedAt < UNREAD_DRIFT_MIN_OBSERVATION_INTERVAL_MS) return
+    if (previous && isRecent(previous.observedAt, now(), UNREAD_DRIFT_MIN_OBSERVATION_INTERVAL_MS)) return
 
     await _calibrateFolderCounters(mailbox, accountId, folderId, { force: true })
     const cached = isCurrent() ? await countIfTooMany() : null

@@ -1,5 +1,6 @@
 // Whether a folder's list should ask its server again, and whether the server has more of it.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { DEFAULT_CONFIG } from '../../tuning.ts'
 import { type CacheContext, type ListRuntime, toListKey } from './cache-context.ts'
 
@@ -23,13 +24,13 @@ export const listLoading = ({ storage, leases, listRuntime, now }: CacheContext)
     ): Promise<boolean> {
       if (readRuntime(accountId, folderId).isLoading) return false
       const fetchedAt = (await storage.getFolderCursor(accountId, folderId))?.lastFetchedAt
-      return !fetchedAt || now() - Date.parse(fetchedAt) >= maxAgeMs
+      return !fetchedAt || !isRecent(Date.parse(fetchedAt), now(), maxAgeMs)
     },
 
     shouldSkipLoadMore(accountId: string, folderId: string): boolean {
       const { loadMoreFailures, lastFailureAt } = readRuntime(accountId, folderId)
       const backoffMs = Math.min(2 ** loadMoreFailures * 1000, MAX_LOAD_MORE_BACKOFF_MS)
-      return loadMoreFailures > 0 && now() - lastFailureAt < backoffMs
+      return loadMoreFailures > 0 && isRecent(lastFailureAt, now(), backoffMs)
     },
 
     async setHasMore(accountId: string, folderId: string, hasMore: boolean): Promise<void> {

@@ -96,6 +96,14 @@ test.each<[string, Partial<SchedulerCollaborators>, boolean, string[]]>([
   expect(await callsWithin(30)).toEqual(expected)
 })
 
+test('a degraded backend is swept again after its back-off, also when the clock was set back', async () => {
+  const { scheduler, callsWithin } = startScheduler({ localAccountIds: () => new Set(['b']) })
+  scheduler.setServerDegraded(true)
+  expect(await callsWithin(30)).toEqual(['b/inbox'])
+  vi.setSystemTime(Date.now() - 3_600_000)
+  expect(await callsWithin(30)).toEqual(SWEEP)
+})
+
 test('a shown folder that the change stream covers is asked for again only every three minutes', async () => {
   const { scheduler, callsWithin } = startScheduler({ isAccountHeldThisTick: id => id === 'a' })
   scheduler.setActiveFolder('a', 'sent')

@@ -1,6 +1,7 @@
 // The periodic work of the sync engine. It syncs nothing itself: it decides when the owner's functions run, by the
 // window's focus, the health of the change stream and the state of the backend.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
@@ -71,9 +72,7 @@ type FilteredSweep = Pick<SweepFilterInput, 'keys' | 'lastStreamCoveredSweepAt'>
 export const filterInboxKeysForTick = (input: SweepFilterInput): FilteredSweep => {
   const { keys, platformOf, longPollHealthy, lastStreamCoveredSweepAt, relaxedMs, now } = input
   const hasImapInbox = keys.some(({ accountId }) => platformOf(accountId) === 'imap')
-  const sinceLastMs = now - lastStreamCoveredSweepAt
-  // Below zero, the system's clock was set back.
-  if (!longPollHealthy || !hasImapInbox || sinceLastMs < 0 || sinceLastMs >= relaxedMs) {
+  if (!longPollHealthy || !hasImapInbox || !isRecent(lastStreamCoveredSweepAt, now, relaxedMs)) {
     return { keys, heldAccountIds: new Set(), lastStreamCoveredSweepAt: now }
   }
   const isOnStream = (accountId: string) => ['gmail', 'outlook'].includes(platformOf(accountId) ?? '')

@@ -1,5 +1,6 @@
 // Judges from the outcomes of requests whether the backend is in trouble, and how long to leave it alone.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import type { NetworkSignal } from '#main/foundation/http/observers.ts'
 import type { Log } from '#shared/types/log.ts'
 
@@ -72,7 +73,9 @@ export class ServerPressure {
 
   /** A degraded backend is swept once per back-off. */
   isSweepDue(): boolean {
-    return this.#options.now() >= this.#nextSweepAt
+    const leftMs = this.#nextSweepAt - this.#options.now()
+    // Longer than any back-off, the system's clock was set back.
+    return leftMs <= 0 || leftMs > PRESSURE_MAX_BACKOFF_MS
   }
 
   recordSweep(): void {
@@ -92,7 +95,7 @@ export class ServerPressure {
     if (!this.#isDegraded) {
       this.#lastBackoffIncreaseAt = now
       this.setDegraded(true)
-    } else if (now - this.#lastBackoffIncreaseAt >= this.#backoffMs) {
+    } else if (!isRecent(this.#lastBackoffIncreaseAt, now, this.#backoffMs)) {
       this.#lastBackoffIncreaseAt = now
       this.#backoffMs = Math.min(this.#backoffMs * 2, PRESSURE_MAX_BACKOFF_MS)
       this.#options.onChange()

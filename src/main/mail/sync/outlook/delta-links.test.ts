@@ -34,8 +34,10 @@ test('only missing links are asked for, and a folder that got none is tried agai
   expect(progress).not.toHaveProperty('outlookDeltaPageTokens')
   clock.advance(HALF_AN_HOUR_MS - 1)
   expect(isDue()).toBe(false)
+  clock.advance(-2 * HALF_AN_HOUR_MS)
+  expect(isDue()).toBe(true)
 
-  clock.advance(1)
+  clock.advance(2 * HALF_AN_HOUR_MS + 1)
   backend.faults.plan(LINKS_ROUTE, { answer: refusal(400, 'refused') })
   await mint()
   expect([progress.outlookFailedDeltaFolders, isDue()]).toEqual([['archive'], false])

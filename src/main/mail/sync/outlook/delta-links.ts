@@ -1,5 +1,6 @@
 // The delta links of an Outlook account, one for each tracked folder, and the page tokens of unfinished walks.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { wireList } from '#shared/read-fields.ts'
@@ -92,7 +93,7 @@ const _isOutlookFailedDeltaRetryDue = (
 ): boolean => {
   if (!progress.outlookFailedDeltaFolders?.length) return false
   const triedAt = sync.outlookFailedDeltaRetryAt.get(accountId)
-  return triedAt === undefined || sync.now() - triedAt >= FAILED_FOLDER_RETRY_MS
+  return triedAt === undefined || !isRecent(triedAt, sync.now(), FAILED_FOLDER_RETRY_MS)
 }
 
 const listMissingKeys = ({

@@ -1,5 +1,6 @@
 // Which folders of an Outlook account a tick polls. Poll times live in memory: after a restart every folder is due.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { _getOrCreateOutlookDeltaState } from '../sync-accounts.ts'
 import type { SyncContext } from '../sync-types.ts'
 import { isUsableLink } from './delta-links.ts'
@@ -37,9 +38,7 @@ export const takeDueFolders = (
     const link = links[key]
     if (!isUsableLink(link)) return []
     const intervalMs = key === activeKey ? OUTLOOK_ACTIVE_FOLDER_POLL_MS : OUTLOOK_FOLDER_POLL_MS[key]
-    const sinceLastMs = sync.now() - (lastPolledAt[key] ?? 0)
-    // Below zero, the system's clock was set back.
-    const isOld = sinceLastMs < 0 || sinceLastMs >= intervalMs - OUTLOOK_DELTA_DUE_SLACK_MS
+    const isOld = !isRecent(lastPolledAt[key] ?? 0, sync.now(), intervalMs - OUTLOOK_DELTA_DUE_SLACK_MS)
     const wasMarked = marked?.delete(key) ?? false
     return isOld || wasMarked ? { key, link, wasMarked } : []
   })

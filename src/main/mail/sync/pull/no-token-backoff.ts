@@ -1,5 +1,6 @@
 // A folder whose bootstrap brought no cursor is sent to the bootstrap again by every update. This spaces those out.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { toFolderKey } from '../sync-accounts.ts'
 import { _log } from '../sync-events.ts'
@@ -9,12 +10,13 @@ const FIRST_PAGE_NO_TOKEN_BACKOFF_MS = 10 * 60_000
 const NO_TOKEN_LOOP_REPORT_AT = 3
 
 export const isInNoTokenBackoff = (sync: SyncContext, { accountId, folderId }: FolderRef): boolean => {
-  const sinceMs = sync.now() - (sync.firstPageNoTokenAt.get(toFolderKey(accountId, folderId)) ?? -Infinity)
-  if (sinceMs >= FIRST_PAGE_NO_TOKEN_BACKOFF_MS) return false
+  const now = sync.now()
+  const failedAt = sync.firstPageNoTokenAt.get(toFolderKey(accountId, folderId))
+  if (failedAt === undefined || !isRecent(failedAt, now, FIRST_PAGE_NO_TOKEN_BACKOFF_MS)) return false
   _log(
     sync,
     'debug',
-    `bootstrap skipped account_id:${accountId} folder_id:${folderId} reason:no_token_backoff since_ms:${sinceMs}`,
+    `bootstrap skipped account_id:${accountId} folder_id:${folderId} reason:no_token_backoff since_ms:${now - failedAt}`,
   )
   return true
 }

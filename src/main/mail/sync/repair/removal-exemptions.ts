@@ -1,3 +1,4 @@
+import { isRecent } from '#main/foundation/clock.ts'
 import { isLocalImapDraft, isLocalImapSentCopy } from '#shared/mail/local-imap-rows.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { RECONCILE_FRESH_CACHE_GRACE_MS } from '../../tuning.ts'
@@ -14,9 +15,9 @@ export const isExemptFromRemoval = async (
   if (!email) return false
   if (isLocalImapSentCopy(email) || isLocalImapDraft(email)) return true
 
-  // A server's lists can lag behind its change feed. A time in the future means that the clock was set back.
-  const cachedForMs = syncManager.context.now() - Date.parse(email.cachedAt ?? '')
-  if (Math.abs(cachedForMs) < RECONCILE_FRESH_CACHE_GRACE_MS) return true
+  // A server's lists can lag behind its change feed.
+  const cachedAt = Date.parse(email.cachedAt ?? '')
+  if (isRecent(cachedAt, syncManager.context.now(), RECONCILE_FRESH_CACHE_GRACE_MS)) return true
 
   // It sorts at the time of its return, but the server lists it by its own date.
   const snooze = email.threadId ? await storage.getThreadSnooze(accountId, email.threadId) : null
