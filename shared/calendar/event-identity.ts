@@ -18,6 +18,23 @@ export const isPrimaryCalendarAlias = (calendarId: string): boolean =>
 export const calendarEventKey = ({ source, accountId = '', calendarId = '', id }: EventRef): string =>
   JSON.stringify([source, accountId, calendarId, id])
 
+/** A meeting has one id in all mailboxes of the user, and a list shows it once. */
+export const dedupeEventsBySourceId = <Event extends Readonly<{ source: string; id: string }>>(
+  events: readonly Event[],
+): Event[] => dedupe(events, ({ source, id }) => `${source}\0${id}`)
+
+/** Leaves one of each mailbox. */
+export const dedupeEventCopies = (events: readonly CalendarEvent[]): CalendarEvent[] =>
+  dedupe(events, ({ source, accountId, id }) => `${source}\0${accountId}\0${id}`)
+
+const dedupe = <Event>(events: readonly Event[], keyOf: (event: Event) => string): Event[] => {
+  const seen = new Set<string>()
+  return events.filter(event => {
+    const key = keyOf(event)
+    return !seen.has(key) && seen.add(key)
+  })
+}
+
 /** The key under which the user's choices for a calendar are kept. */
 export const calendarPrefKey = (accountId: string, calendarId: string): string =>
   JSON.stringify([accountId, calendarId])

@@ -1,14 +1,16 @@
-// Every calendar event that this device has read. So a week shows at once, and a search needs no network.
+// Every calendar event that this device has read. So a week shows at once, and a search needs no network. A meeting has
+// one id, and one row, in all mailboxes of the user: the row holds the copy of each.
 
 import { calendarSearchText } from '#shared/calendar/event-search.ts'
-import { calendarTimeInstant, inFetchWindow } from '#shared/calendar/event-time.ts'
+import { calendarTimeInstant, calendarTimeMs, inFetchWindow } from '#shared/calendar/event-time.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
 import type {
-  AttendeeResponse,
   CalendarDeviceSearchResult,
   CalendarEvent,
   CalendarScope,
   CalendarWindow,
+  RespondEventParams,
 } from '#shared/types/calendar-event.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedValue } from '../mail-store/core/stored-json.ts'
@@ -22,6 +24,9 @@ export type CalendarWriteLimits = Readonly<{
   purgeCalendarIds?: readonly string[]
   purgeCalendarScopes?: readonly CalendarScope[]
 }>
+
+/** One event as each of the user's mailboxes has it. */
+type Copies = readonly [CalendarEvent, ...CalendarEvent[]]
 
 type TimesRow = Readonly<{ start_time: string; end_time: string | null; all_day: number }>
 type PayloadRow = Readonly<{ payload: string }>
@@ -108,7 +113,7 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
     return removed
   }
 
-  const write = (event: CalendarEvent, now: number): void => {
+  const write = ([event, ...otherCopies]: Copies, now: number): void => {
     const { source, id, calendarId, startTime, endTime, allDay, title } = event
     store.run(
       WRITE,
@@ -119,18 +124,18 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
       endTime,
       allDay ? 1 : 0,
       title,
-      JSON.stringify(event),
+      JSON.stringify(otherCopies.length > 0 ? { ...event, otherCopies } : event),
       now,
       calendarSearchText(event),
     )
   }
 
   return {
-    /** By start. Empty also when the read fails. */
+    /** By start, with all copies. Empty also when the read fails. */
     loadByWindow(window: CalendarWindow): readonly CalendarEvent[] {
       if (!store.isOpen) return []
       try {
-        return rowsIn(window).flatMap(eventOf)
+        return rowsIn(window).flatMap(copiesOf)
       } catch (error) {
         warn('loadByWindow failed', spanOf(window), error)
         return []
@@ -148,7 +153,7 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
     }> {
       if (!store.isOpen) throw new Error('calendar cache closed')
       const values = { lower: lowerIso, upper: upperIso, terms: JSON.stringify(terms) }
-      const candidates = store.all<PayloadRow>(MATCHES, values).flatMap(eventOf)
+      const candidates = store.all<PayloadRow>(MATCHES, values).flatMap(copiesOf)
       const { start, end } = store.get<{ start: string | null; end: string | null }>(SAVED_RANGE) ?? {}
       return { candidates, savedRange: start && end ? { start, end } : null }
     },
@@ -167,19 +172,28 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
       const { deleteOlderThanMs } = limits
       const now = store.now()
       if (deleteOlderThanMs !== undefined) dropOldTombstones(now)
-      const answered = new Set(fresh.map(({ source, id }) => keyOf(source, id)))
+      const answered = groupCopies(fresh)
       try {
         const counts = inTransaction(store.connection, () => {
-          const goesWhenMissing = mayDelete(limits)
-          const missing = rowsIn(window).filter(
-            row => !answered.has(keyOf(row.platform, row.id)) && goesWhenMissing(row),
+          const mayGo = mayDelete(limits)
+          const rows = new Map(rowsIn(window).map(row => [keyOf(row.platform, row.id), row]))
+          const written = [...answered].filter(
+            ([, [event]]) => deleteOlderThanMs === undefined || !hasChangedSince(event, deleteOlderThanMs),
           )
-          const written = fresh.filter(
-            event => deleteOlderThanMs === undefined || !hasChangedSince(event, deleteOlderThanMs),
-          )
-          for (const event of written) write(event, now)
-          for (const { platform, id } of missing) store.run(DELETE, platform, id)
-          return { upserted: written.length, deleted: missing.length }
+          for (const [key, copies] of written) {
+            const row = rows.get(key)
+            const others = row ? copiesOf(row).filter(copy => !mayGo(row, copy)) : []
+            write([...copies, ...others.filter(isOtherCopyOf(copies))], now)
+          }
+          const missing = [...rows].flatMap(([key, row]) => (answered.has(key) ? [] : row))
+          let deleted = 0
+          for (const row of missing) {
+            const copies = copiesOf(row)
+            const [first, ...others] = copies.filter(copy => !mayGo(row, copy))
+            if (!first && mayGo(row, copies[0])) deleted += store.run(DELETE, row.platform, row.id)
+            else if (first && others.length + 1 < copies.length) write([first, ...others], now)
+          }
+          return { upserted: written.length, deleted }
         })
         const { upserted, deleted } = counts
         store.log.info(`${TAG} upsertAndDiff upserted:${upserted} deleted:${deleted} ${spanOf(window)}`)
@@ -229,7 +243,10 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
     },
 
     /** The user's answer to an invitation. The server takes it without sending the event back. */
-    setResponse(platform: string, id: string, response: AttendeeResponse, scope: 'single' | 'all'): void {
+    setResponse(
+      { platform, eventId: id, response, accountEmail }: RespondEventParams,
+      scope: 'single' | 'all',
+    ): void {
       if (!store.isOpen) return
       try {
         const answered =
@@ -237,8 +254,13 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
         inTransaction(store.connection, () => {
           for (const { id: occurrence } of answered) {
             const row = store.get<PayloadRow>(PAYLOAD, platform, occurrence)
-            const [event] = row ? eventOf(row) : []
-            if (event) write({ ...event, myResponseStatus: response }, store.now())
+            const copies = row ? copiesOf(row) : []
+            const [first, ...others] = copies.map(copy =>
+              copies.length === 1 || sameEmail(copy.accountEmail, accountEmail)
+                ? { ...copy, myResponseStatus: response }
+                : copy,
+            )
+            if (first) write([first, ...others], store.now())
           }
         })
       } catch (error) {
@@ -292,27 +314,52 @@ const isRowIn = (window: CalendarWindow): ((row: TimesRow) => boolean) => {
   return row => isIn({ startTime: row.start_time, endTime: row.end_time, allDay: row.all_day === 1 })
 }
 
-/** Whether an event may go that the answer lacks. An answer says nothing about calendars that it was not asked for. */
+/** Whether a copy may go that the answer lacks. An answer says nothing about calendars that it was not asked for. */
 const mayDelete = ({ deleteOlderThanMs, purgeCalendarIds, purgeCalendarScopes }: CalendarWriteLimits) => {
   const ids = purgeCalendarIds && new Set(purgeCalendarIds)
   const scopes =
     purgeCalendarScopes &&
     new Set(purgeCalendarScopes.map(({ accountId, calendarId }) => scopeKey(accountId, calendarId)))
-  return (row: CachedRow): boolean => {
-    const { calendar_id: calendarId, updated_at: updatedAt } = row
-    if (deleteOlderThanMs !== undefined && updatedAt >= deleteOlderThanMs) return false
-    if (ids && (calendarId === null || !ids.has(calendarId))) return false
+  /** Without a copy for a row that does not read. */
+  return (row: CachedRow, copy: CalendarEvent | undefined): boolean => {
+    const calendarId = copy ? copy.calendarId : row.calendar_id
+    if (deleteOlderThanMs !== undefined && row.updated_at >= deleteOlderThanMs) return false
+    if (ids && !ids.has(calendarId ?? '')) return false
     if (!scopes) return true
-    const accountId = eventOf(row)[0]?.accountId
-    return accountId !== undefined && calendarId !== null && scopes.has(scopeKey(accountId, calendarId))
+    return (
+      Boolean(copy?.accountId && calendarId) && scopes.has(scopeKey(copy?.accountId ?? '', calendarId ?? ''))
+    )
   }
 }
 
 const scopeKey = (accountId: string, calendarId: string): string => `${accountId}\0${calendarId}`
 
-/** None for a row that does not read. */
-const eventOf = ({ payload }: PayloadRow): readonly [CalendarEvent] | readonly [] => {
-  const event = storedValue(payload)
-  const isEvent = isRecord(event) && typeof event.id === 'string' && typeof event.startTime === 'string'
-  return isEvent ? [event as CalendarEvent] : []
+/** Of a mailbox that was not asked. At another time than the others it would be out of date. */
+const isOtherCopyOf = (copies: Copies) => {
+  const accountIds = new Set(copies.map(({ accountId }) => accountId))
+  const timesOf = ({ startTime, endTime }: CalendarEvent): string =>
+    [startTime, endTime].map(time => calendarTimeMs(time, 'UTC')).join()
+  return (copy: CalendarEvent): boolean =>
+    !accountIds.has(copy.accountId) && timesOf(copy) === timesOf(copies[0])
 }
+
+const groupCopies = (events: readonly CalendarEvent[]): ReadonlyMap<string, Copies> => {
+  const groups = new Map<string, Copies>()
+  for (const event of events) {
+    const key = keyOf(event.source, event.id)
+    groups.set(key, [...(groups.get(key) ?? []), event] as const)
+  }
+  return groups
+}
+
+/** None for a row that does not read. */
+const copiesOf = ({ payload }: PayloadRow): readonly CalendarEvent[] => {
+  const stored = storedValue(payload)
+  if (!isEvent(stored)) return []
+  const { otherCopies = [], ...event } = stored as CalendarEvent &
+    Readonly<{ otherCopies?: readonly CalendarEvent[] }>
+  return [event, ...otherCopies]
+}
+
+const isEvent = (value: unknown): boolean =>
+  isRecord(value) && typeof value.id === 'string' && typeof value.startTime === 'string'

@@ -258,6 +258,34 @@ test('the events of a calendar that its provider lists no longer leave the devic
   expect(await cachedIds()).toEqual(['kept', 'not listed now', 'of another id', 'of the main calendar'])
 })
 
+test('of a meeting in two mailboxes the device keeps both copies, each until its own calendar lacks it', async () => {
+  const inMailbox = (account: string, more: object = {}) =>
+    row('meeting', { account_id: account, account_email: `${account}@example.com`, ...more })
+  const { answerNext, refresh, service } = await openWeek(inMailbox('gmail-a'), inMailbox('gmail-b'))
+  const only = (accountId: string) => ({
+    calendarIds: ['team'],
+    calendarScopes: [{ accountId, calendarId: 'team' }],
+  })
+  const cached = async () =>
+    (await service.listCached(WEEK)).events.map(({ accountId, title, myResponseStatus }) =>
+      [accountId, title, myResponseStatus].filter(Boolean).join(' '),
+    )
+  expect(await cached()).toEqual(['gmail-a Walk meeting', 'gmail-b Walk meeting'])
+
+  await refresh([inMailbox('gmail-b', { title: 'Run' })], only('gmail-b'))
+  answerNext(`POST ${EVENT}/rsvp`, { data: {} })
+  const event = { eventId: 'meeting', platform: 'google', accountEmail: 'gmail-a@example.com' }
+  await service.respondEvent({ ...event, response: 'accepted' })
+  expect(await cached()).toEqual(['gmail-b Run', 'gmail-a Walk meeting accepted'])
+
+  await refresh([], only('gmail-b'))
+  expect(await cached()).toEqual(['gmail-a Walk meeting accepted'])
+  await refresh([inMailbox('gmail-b', { start_time: '2024-05-06T08:00:00Z' })], only('gmail-b'))
+  expect(await cached()).toEqual(['gmail-b Walk meeting'])
+  await refresh([], only('gmail-b'))
+  expect(await cached()).toEqual([])
+})
+
 test('a thread that dies while it writes a week leaves it as it was; until the next one a search fails', async () => {
   const threads = trackDatabaseThreads()
   const { cachedIds, database, service, refresh, state } = await openWeek(row('walk'))

@@ -5,6 +5,7 @@ import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { CalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
 import type { CalendarEventsChange } from '#shared/bridge/calendar.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import { dedupeEventCopies } from '#shared/calendar/event-identity.ts'
 import { calendarSearchTerms, filterCalendarSearchEvents } from '#shared/calendar/event-search.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -28,7 +29,7 @@ import type { CalendarApiService } from './api/calendar-api.ts'
 import { ImapCalendarSessionChangedError } from './api/errors.ts'
 import { IMAP_CALENDAR_EVENT_PREFIX, isLoginOfMailbox } from './api/imap-calendars.ts'
 import { _preserveUnreadEvents } from './cache/unread-events.ts'
-import { calendarFetchKey, dedupeEventsBySourceId } from './schedule-rules.ts'
+import { calendarFetchKey } from './schedule-rules.ts'
 import { BackgroundRoster } from './sync/background-calendars.ts'
 import { CalendarFetchQueue } from './sync/fetch-queue.ts'
 
@@ -256,14 +257,14 @@ export class CalendarService {
   }
 
   async respondEvent(answer: RespondEventParams): Promise<RsvpResult> {
-    const { platform, eventId, response } = answer
+    const { platform, eventId } = answer
     // Taken before the wait, as for a deletion.
     const cache = this.#getCache()
     const result = await this.#api.respondEvent(answer)
     const { appliedScope, exceptionsComplete, exceptionsFailed = [] } = result
     const isWhole = appliedScope === 'all' && exceptionsComplete !== false && exceptionsFailed.length === 0
     try {
-      await cache?.setResponse(platform, eventId, response, isWhole ? 'all' : 'single')
+      await cache?.setResponse(answer, isWhole ? 'all' : 'single')
     } catch (error) {
       const reason = messageOf(error)
       this.#log.warn(`respond_event cache degraded platform:${platform} id:${eventId} reason:${reason}`)
@@ -310,9 +311,9 @@ export class CalendarService {
     return _preserveUnreadEvents(answer, request, () => this.#readCached(request), this.#log)
   }
 
-  /** The same event twice means that the server has an account twice. */
+  /** The same event twice in one mailbox means that the server has the account twice. */
   #dedupeResponse(answer: CalendarEventList, { start }: CalendarWindow): CalendarEventList {
-    const events = dedupeEventsBySourceId(answer.events)
+    const events = dedupeEventCopies(answer.events)
     const raw = answer.events.length
     if (events.length === raw) return answer
     this.#log.warn(`duplicate_events_collapsed raw:${raw} deduped:${events.length} start:${start}`)

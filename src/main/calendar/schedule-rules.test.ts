@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { dedupeEventsBySourceId } from '#shared/calendar/event-identity.ts'
 import { runInZone } from '#tests/support/run-in-zone.ts'
-import { calendarFetchKey, dedupeEventsBySourceId } from './schedule-rules.ts'
+import { calendarFetchKey } from './schedule-rules.ts'
 
 test('fetches that ask the same share a key; events are one by source and id', () => {
   expect(calendarFetchKey({ start: 'a', end: 'b' })).toBe(

@@ -46,16 +46,6 @@ export const calendarFetchKey = (fetch: CalendarFetchParameters): string =>
     ),
   )
 
-export const dedupeEventsBySourceId = <Event extends Readonly<{ source: string; id: string }>>(
-  events: readonly Event[],
-): Event[] => {
-  const seen = new Set<string>()
-  return events.filter(({ source, id }) => {
-    const key = `${source}\0${id}`
-    return !seen.has(key) && seen.add(key)
-  })
-}
-
 const startOfDay = (time: Date): Date => {
   const day = new Date(time)
   day.setHours(0, 0, 0, 0)

@@ -1,7 +1,7 @@
 // An answer counts only for the calendars that the server could read. The cached events of the others stay: in the
 // answer, because the window shows nothing else, and so in the cache.
 
-import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
+import { dedupeEventCopies, isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type {
   CalendarEvent,
@@ -11,7 +11,6 @@ import type {
 } from '#shared/types/calendar-event.ts'
 import type { Log } from '#shared/types/log.ts'
 import { IMAP_CALENDAR_EVENT_PREFIX } from '../api/imap-calendars.ts'
-import { dedupeEventsBySourceId } from '../schedule-rules.ts'
 
 type ReadCachedEvents = () => Promise<readonly CalendarEvent[]>
 
@@ -60,7 +59,7 @@ export const _preserveUnreadEvents = async (
     const accounts = accountIds.size + mailboxIds.size
     log.info(`partial refresh retained:${retained.length} accounts:${accounts} calendars:${calendars.length}`)
   }
-  const events = dedupeEventsBySourceId([...answer.events, ...retained])
+  const events = dedupeEventCopies([...answer.events, ...retained])
   return { answer: { ...answer, events }, isUpsertOnly }
 }
 

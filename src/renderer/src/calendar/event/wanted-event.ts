@@ -52,7 +52,11 @@ export const useWantedEvent = (giveUp: () => void = () => {}) => {
         resolveFocusEvent(request, list, calendarAccounts, referenceTz)
       // No view shows a declined meeting, but its details can be read.
       const declined = request.openDetails ? events.filter(isDeclined) : []
-      return findIn(visibleEvents) ?? findIn(declined)
+      const found = findIn(visibleEvents) ?? findIn(declined)
+      if (found) return found
+      // Of a meeting in two mailboxes one copy shows for both.
+      const copy = findIn(events)
+      return visibleEvents.find(({ id, source }) => id === copy?.id && source === copy.source) ?? null
     },
     endSearch,
   }

@@ -75,7 +75,7 @@ test('an event names the columns on which it shows, hidden ones too', () => {
   const { calendar } = openCalendarAt('2027-09-01T12:00Z')
   const timed = exampleEvent({ startTime: '2027-08-30T22:00:00Z', endTime: '2027-09-01T00:00:00Z' })
   const allDay = exampleEvent({
-    calendarId: 'other',
+    id: 'whole days',
     allDay: true,
     startTime: '2027-09-03T00:00:00',
     endTime: '2027-09-06T00:00:00',
@@ -83,6 +83,6 @@ test('an event names the columns on which it shows, hidden ones too', () => {
   calendar.events = [timed, allDay, exampleEvent({ id: 'earlier' })]
   calendar.setHideWeekends(true)
   expect(calendar.eventColumnIndexes('event')).toEqual([1, 2])
-  expect(calendar.eventColumnIndexes('event', allDay)).toEqual([5, 6])
+  expect(calendar.eventColumnIndexes('whole days', allDay)).toEqual([5, 6])
   for (const id of ['earlier', 'unknown']) expect(calendar.eventColumnIndexes(id)).toEqual([])
 })

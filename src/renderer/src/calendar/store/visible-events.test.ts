@@ -92,3 +92,12 @@ test.each<[boolean, string, Partial<CalendarEvent>, Partial<Parameters<typeof se
   })
   expect(shown).toEqual(isVisible ? [event] : [])
 })
+
+test('a meeting that is in two mailboxes shows once, as long as one of them shows it', () => {
+  const [one, other] = [exampleEvent({ accountId: 'gmail-b' }), exampleEvent()]
+  const select = (copies: readonly CalendarEvent[], ...enabled: readonly string[]) =>
+    selectVisibleEvents(copies, { roster: [], choices: new Map(), enabledAccountIds: new Set(enabled) })
+  expect(select([one, other], 'gmail-a', 'gmail-b')).toEqual([one])
+  expect(select([one, other], 'gmail-a')).toEqual([other])
+  expect(select([{ ...one, myResponseStatus: 'declined' }, other], 'gmail-a', 'gmail-b')).toEqual([other])
+})

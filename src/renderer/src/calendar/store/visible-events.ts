@@ -1,7 +1,11 @@
 // Which calendars are shown, what that asks of the server, and which of the loaded events the views may draw.
 
 import { isSubscribedCalendarSource } from '#shared/calendar/constants.ts'
-import { calendarPrefKey, isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
+import {
+  calendarPrefKey,
+  dedupeEventsBySourceId,
+  isPrimaryCalendarAlias,
+} from '#shared/calendar/event-identity.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, CalendarEventListParams } from '#shared/types/calendar-event.ts'
 
@@ -17,8 +21,7 @@ const isShownAtFirst = ({ isPrimary, isSelected, isActuallyOwned, platform }: Ca
 
 /**
  * Empty when the calendars cannot be named: then the server answers with those of all accounts. Both forms are needed,
- * because only the ids narrow the calendars of IMAP mailboxes. Of a meeting that is in two mailboxes there is only one
- * copy in the answer, which must not be that of an account that is switched off.
+ * because only the ids narrow the calendars of IMAP mailboxes.
  */
 export const selectFetchCalendars = (
   roster: readonly CalendarEntry[],
@@ -80,7 +83,10 @@ export const selectVisibleEvents = (
     return isShown.get(calendarPrefKey(accountId, rosterId)) === false
   }
 
-  return events.filter(
-    event => event.myResponseStatus !== 'declined' && isAccountShown(event) && !isHidden(event),
+  // A meeting comes with its copies in all mailboxes, since only here is known which of them show.
+  return dedupeEventsBySourceId(
+    events.filter(
+      event => event.myResponseStatus !== 'declined' && isAccountShown(event) && !isHidden(event),
+    ),
   )
 }

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { effectScope, nextTick } from 'vue'
+import { afterUse } from '#tests/support/after-use.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { openCalendarAt } from '#tests/support/store/calendar-at.ts'
+import { useWantedEvent } from './wanted-event.ts'
+
+test('a meeting that is found in the second of two mailboxes leads to the copy that shows', async () => {
+  const { calendar } = openCalendarAt('2024-05-06T12:00Z')
+  const scope = effectScope()
+  afterUse(() => scope.stop())
+  const { findWanted } = scope.run(() => useWantedEvent()) ?? expect.fail()
+  const [shown, other] = ['gmail-a', 'gmail-b'].map(accountId => exampleEvent({ accountId }))
+  calendar.events = [shown, other].flatMap(event => event ?? [])
+  const { id: eventId, startTime: startTimeIso } = exampleEvent()
+  const request = { eventId, startTimeIso, source: 'google', openDetails: true } as const
+  calendar.requestEventFocus({ ...request, accountId: 'gmail-b' })
+  await nextTick()
+  expect(findWanted()).toEqual(shown)
+  calendar.requestEventFocus({ ...request, accountId: 'gmail-c' })
+  await nextTick()
+  expect(findWanted()).toBeNull()
+})
