@@ -1,32 +1,29 @@
-// Follows the server while it gets to know a new user's mail. Once it has, the first to-dos are fetched and shown.
+// Follows the server while it gets to know a new user's mail, and only while the home shows.
 
-import { computed, watch } from 'vue'
+import { computed } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { ColdStartSnapshot } from '#shared/types/agent-todo.ts'
 import { coldStartProgress } from './cold-start-progress.ts'
 import type { FeedContext } from './context.ts'
+import { firstTodos } from './first-todos.ts'
 
 const ACTIVE_POLL_MS = 3000
 const BLOCKED_POLL_MS = 30_000
 /** Ten minutes. Whoever needs longer is not in a hurry. */
 const MAXIMUM_ACTIVE_POLLS = 200
-const LONGEST_RELOAD_MS = 10_000
-const SUCCESS_MS = 3000
 
-export const coldStart = ({ state, shell }: FeedContext) => {
+export const coldStart = (feed: FeedContext) => {
+  const { state } = feed
   const progress = coldStartProgress(state)
+  const todos = firstTodos(feed)
   /** Answers to questions of an earlier one are dropped. */
   let generation = 0
   let polls = 0
   let pollTimer: ReturnType<typeof setTimeout> | undefined
-  let successTimer: ReturnType<typeof setTimeout> | undefined
-  let stopWaitingForTodos: (() => void) | undefined
-  let isFirstFetchRunning = false
-  let isFirstFetchInterrupted = false
-  let isQuestionPending = false
-  let isReloadInterrupted = false
+  /** The server has something new to tell, and has not told it yet. */
+  let isQuestionDue = false
   /** The home was hidden, and the server has told nothing since. */
   let isJustBack = false
 
@@ -41,8 +38,6 @@ export const coldStart = ({ state, shell }: FeedContext) => {
     else if (isDone(snapshot)) progress.finishProgress()
     else progress.stopProgress()
   }
-
-  // --- Asking again
 
   const _coldStartPollDelayMs = (): number | null => {
     if (coldStartBlocked.value) return BLOCKED_POLL_MS
@@ -67,15 +62,19 @@ export const coldStart = ({ state, shell }: FeedContext) => {
   const coldStartTick = async (armed: number): Promise<void> => {
     polls++
     const answer = await callMain(main => main.nativeAgent?.homeColdStart())
-    if (armed !== generation || !state.active) return
-    isFirstFetchInterrupted = false
+    if (armed !== generation) return
+    isQuestionDue = false
     state.coldStartStatusPending = false
     if (answer.success) {
       const wasActive = coldStartActive.value
-      const withFlash = !isJustBack
+      const wasSeen = !isJustBack
       isJustBack = false
       applyColdStart(answer.data)
-      if (isDone(answer.data)) return maybeReloadTodosAfterColdStart(wasActive, withFlash)
+      if (isDone(answer.data)) {
+        if (wasActive && wasSeen) todos.showSuccess()
+        if (wasActive) todos.fetch()
+        return
+      }
       if (state.coldStartFailed) return
       if (coldStartBlocked.value) {
         polls = 0
@@ -85,87 +84,49 @@ export const coldStart = ({ state, shell }: FeedContext) => {
     armPollIn(_coldStartPollDelayMs() ?? ACTIVE_POLL_MS)
   }
 
+  /** At once, or as soon as the home shows again. */
   const askAnew = (): void => {
-    isQuestionPending = false
+    isQuestionDue = true
     polls = 0
     dropPoll()
     armPollIn(0)
-  }
-
-  // --- The first to-dos
-
-  const hideSuccess = (): void => {
-    clearTimeout(successTimer)
-    state.showColdStartSuccess = false
-  }
-
-  const maybeReloadTodosAfterColdStart = (wasActive: boolean, withFlash: boolean): void => {
-    if (!wasActive) return
-    if (withFlash) {
-      hideSuccess()
-      state.showColdStartSuccess = true
-      successTimer = setTimeout(hideSuccess, SUCCESS_MS)
-    }
-    stopWaitingForTodos?.()
-    state.coldStartTodosReloadPending = true
-    const settle = (): void => {
-      stopWatching()
-      clearTimeout(timer)
-      stopWaitingForTodos = undefined
-      state.coldStartTodosReloadPending = false
-    }
-    const stopWatching = watch(() => [shell.todos, shell.todosSource], settle, { flush: 'sync' })
-    const timer = setTimeout(settle, LONGEST_RELOAD_MS)
-    stopWaitingForTodos = settle
-    void callMain(main => main.nativeAgent?.homeRefreshTodos())
   }
 
   return {
     coldStartActive,
     coldStartBlocked,
 
-    async fetchFirstColdStart(isCurrent: () => boolean): Promise<void> {
+    async fetchFirstColdStart(): Promise<void> {
+      dropPoll()
       const started = generation
-      isFirstFetchRunning = true
+      isQuestionDue = true
       state.coldStartStatusPending = state.coldStart === null
       const answer = await callMain(main => main.nativeAgent?.homeColdStart())
-      isFirstFetchRunning = false
-      if (!state.active || !isCurrent() || started !== generation) {
-        isFirstFetchInterrupted = !state.active
-        return
-      }
+      if (started !== generation) return
+      isQuestionDue = false
       state.coldStartStatusPending = false
       if (!answer.success) return
-      isFirstFetchInterrupted = false
       applyColdStart(answer.data)
       armPoll()
     },
 
     stopColdStart(): void {
-      isFirstFetchInterrupted ||= isFirstFetchRunning
-      isReloadInterrupted ||= state.coldStartTodosReloadPending
       dropPoll()
       progress.stopProgress()
-      stopWaitingForTodos?.()
-      hideSuccess()
+      todos.stop()
     },
 
     resumeColdStart(): void {
       isJustBack = true
-      const isReloadDue = isReloadInterrupted && !state.coldStartFailed
-      if (!coldStartActive.value) {
-        isReloadInterrupted = false
-        if (isReloadDue) maybeReloadTodosAfterColdStart(true, false)
-      }
-      if (isQuestionPending || isFirstFetchInterrupted) askAnew()
+      todos.resume()
+      if (isQuestionDue) askAnew()
       else armPoll()
       if (coldStartActive.value) progress.startProgress()
     },
 
     noticeMailboxes(): void {
       if (state.coldStart && coldStartBlocked.value !== 'no_bound_mailbox') return
-      isQuestionPending = true
-      if (state.active) askAnew()
+      askAnew()
     },
 
     async onColdStartRetry(): Promise<void> {
@@ -182,15 +143,14 @@ export const coldStart = ({ state, shell }: FeedContext) => {
 
       const started = generation
       const answer = await callMain(main => main.nativeAgent?.homeColdStartRetry())
-      const isCurrent = state.active && started === generation
+      const isCurrent = started === generation
       if (isCurrent && answer.success) applyColdStart(answer.data)
       // Nothing has begun anew, so the user can try once more.
       else if (!answer.success && state.coldStart === before) state.coldStartFailed = hadFailed
       state.coldStartRetrying = false
       if (isCurrent) armPoll()
-      // The home was hidden meanwhile. What has begun is asked for once it shows.
-      else if (answer.success && state.active) askAnew()
-      else isQuestionPending ||= answer.success
+      // The home was hidden meanwhile.
+      else if (answer.success) askAnew()
     },
 
     onColdStartConnectMailbox(): void {

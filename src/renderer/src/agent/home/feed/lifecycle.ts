@@ -21,9 +21,7 @@ export const lifecycle = ({
 >) => {
   let isPaused = false
   let isDisposed = false
-  let initGeneration = 0
-  let isInitRunning = false
-  let isInitInterrupted = false
+  let hasBegun = false
   let subscriptions: readonly (() => void)[] = []
 
   const loadAccounts = async (): Promise<void> => {
@@ -59,7 +57,6 @@ export const lifecycle = ({
   }
 
   const stop = (): void => {
-    isInitInterrupted ||= isInitRunning
     const wasActive = state.active
     state.active = false
     actions.stopColdStart()
@@ -68,23 +65,15 @@ export const lifecycle = ({
   }
 
   const init = async (): Promise<void> => {
-    if (isDisposed || isInitRunning) return
-    const started = ++initGeneration
-    const isCurrent = (): boolean => !isDisposed && started === initGeneration
+    if (isDisposed || state.initializing) return
+    hasBegun = true
     isPaused = false
-    isInitInterrupted = false
-    isInitRunning = true
     state.initializing = true
     // What the device knows shows before the server says who the user is.
     if (shell.todos.length === 0) void shell.loadCachedTodos()
     const answer = await callMain(main => main.nativeAgent?.homeIdentity())
-    isInitRunning = false
     state.initializing = false
-    if (!isCurrent() || isPaused) {
-      isInitInterrupted = !isDisposed
-      return
-    }
-    isInitInterrupted = false
+    if (isDisposed || isPaused) return
     if (!answer.success || !answer.data.hasAccess) {
       state.identity = null
       state.loadFailed = true
@@ -97,7 +86,7 @@ export const lifecycle = ({
     subscribe()
     void loadAccounts()
     activate()
-    await actions.fetchFirstColdStart(isCurrent)
+    await actions.fetchFirstColdStart()
   }
 
   return {
@@ -113,11 +102,10 @@ export const lifecycle = ({
       if (state.identity) {
         activate()
         actions.resumeColdStart()
-      } else if ((state.loadFailed || isInitInterrupted) && !isInitRunning) void init()
+      } else if (hasBegun) void init()
     },
     dispose(): void {
       isDisposed = true
-      initGeneration++
       stop()
       for (const unsubscribe of subscriptions) unsubscribe()
       subscriptions = []

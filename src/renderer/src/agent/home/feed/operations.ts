@@ -157,7 +157,7 @@ type ColdStart = Readonly<{
 /** Between the files of the feed. */
 type ColdStartSteering = Readonly<{
   /** As the home opens. */
-  fetchFirstColdStart(isCurrent: () => boolean): Promise<void>
+  fetchFirstColdStart(): Promise<void>
   stopColdStart(): void
   resumeColdStart(): void
   /** The server has told which mailboxes are connected. */
