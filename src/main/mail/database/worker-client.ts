@@ -28,6 +28,8 @@ export type DbWorkerClientOptions = Readonly<{
 
 type Unnumbered<Request> = Request extends unknown ? Omit<Request, 'id'> : never
 type Pending = Readonly<{ resolve: (result: unknown) => void; reject: (error: Error) => void }>
+/** Calls are answered; or its thread has died and the next one has not opened the file yet; or none will follow. */
+type Phase = 'serving' | 'replacing' | 'ended'
 type ReadyState = Readonly<{ promise: Promise<void>; resolve: () => void; reject: (error: Error) => void }>
 
 const RESTART_LIMIT = 3
@@ -46,10 +48,7 @@ export class DbWorkerClient {
   #hasThread = false
   #ready = newReadyState()
   #nextRequestId = 1
-  /** Gone or being replaced. */
-  #terminated = false
-  #stopping = false
-  #gaveUp = false
+  #phase: Phase = 'serving'
   #currentUserId: string | undefined
   #restartTimes: readonly number[] = []
   #restartTimer: NodeJS.Timeout | undefined
@@ -67,7 +66,7 @@ export class DbWorkerClient {
   }
 
   get isTerminated(): boolean {
-    return this.#terminated
+    return this.#phase !== 'serving'
   }
 
   get ready(): Promise<void> {
@@ -76,7 +75,7 @@ export class DbWorkerClient {
 
   /** Works while a thread is being replaced: the replay after a crash calls it. */
   async init(userId: string): Promise<void> {
-    if (this.#stopping || this.#gaveUp) throw new Error(TERMINATED)
+    if (this.#phase === 'ended') throw new Error(TERMINATED)
     this.#currentUserId = userId
     const { baseDir, logsDir, environmentType = 0, logger } = this.#options
     const logsDebugLines = logger !== undefined || isLogged('debug')
@@ -87,7 +86,7 @@ export class DbWorkerClient {
   }
 
   async call(store: string, method: string, args: readonly unknown[]): Promise<unknown> {
-    if (this.#terminated) throw new Error(TERMINATED)
+    if (this.isTerminated) throw new Error(TERMINATED)
     const startedAt = performance.now()
     const queueDepth = this.#pending.size
     const record = (bytes: number) =>
@@ -103,17 +102,16 @@ export class DbWorkerClient {
   }
 
   async closeDb(): Promise<void> {
-    if (!this.#terminated) await this.#send({ kind: 'close' })
+    if (!this.isTerminated) await this.#send({ kind: 'close' })
   }
 
   async deleteDb(): Promise<void> {
-    if (!this.#terminated) await this.#send({ kind: 'deleteDb' })
+    if (!this.isTerminated) await this.#send({ kind: 'deleteDb' })
   }
 
   /** Ends the thread for good. */
   async terminate(): Promise<void> {
-    this.#stopping = true
-    this.#terminated = true
+    this.#phase = 'ended'
     clearTimeout(this.#restartTimer)
     this.#restartTimer = undefined
     // Whoever waits for the next thread would wait for ever.
@@ -211,7 +209,7 @@ export class DbWorkerClient {
         ? 'db-worker exited cleanly with pending RPCs in-flight'
         : `db-worker exited unexpectedly code:${code}`
     this.#loseThread(new Error(reason), `db-worker exited before ready code:${code}`)
-    if (this.#stopping) {
+    if (this.#phase === 'ended') {
       this.#ready.reject(new Error(TERMINATED))
       this.#log.info(`[DbClient] worker stopped (graceful) code:${code}`)
       return
@@ -222,7 +220,7 @@ export class DbWorkerClient {
 
   /** Whoever opens a file from now on waits for the next thread. */
   #loseThread(error: Error, reasonBeforeReady: string): void {
-    this.#terminated = true
+    if (this.#phase === 'serving') this.#phase = 'replacing'
     if (!this.#hasThread) return
     this.#hasThread = false
     this.#ready.reject(new Error(reasonBeforeReady, { cause: error }))
@@ -240,7 +238,7 @@ export class DbWorkerClient {
     const now = Date.now()
     const recent = this.#restartTimes.filter(time => now - time < RESTART_WINDOW_MS)
     if (recent.length >= RESTART_LIMIT) {
-      this.#gaveUp = true
+      this.#phase = 'ended'
       this.#ready.reject(new Error(TERMINATED))
       this.#log.error(
         `[DbClient] worker crashed ${RESTART_LIMIT}x within ${RESTART_WINDOW_MS / 1_000}s — not restarting; DB unavailable until re-login`,
@@ -256,7 +254,7 @@ export class DbWorkerClient {
       const userId = this.#currentUserId
       this.#log.warn(`[DbClient] restarting crashed worker attempt:${attempt}`)
       this.#worker = this.#spawn()
-      if (userId === undefined) this.#terminated = false
+      if (userId === undefined) this.#phase = 'serving'
       else void this.#reopen(userId, this.#worker)
     }, RESTART_DELAY_MS)
     this.#restartTimer.unref()
@@ -266,11 +264,11 @@ export class DbWorkerClient {
   async #reopen(userId: string, worker: Worker): Promise<void> {
     try {
       await this.init(userId)
-      if (this.#stopping) return
-      this.#terminated = false
+      if (this.#phase === 'ended') return
+      this.#phase = 'serving'
       await this.#reopened?.()
     } catch (error) {
-      if (this.#stopping) return
+      if (this.#phase === 'ended') return
       this.#log.error(`[DbClient] re-init after restart failed reason:${messageOf(error)}`)
       // The exit runs the next try. A thread that is gone already has done so.
       if (!this.#restartTimer && this.#worker === worker) await worker.terminate()
