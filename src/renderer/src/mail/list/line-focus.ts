@@ -59,13 +59,15 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   )
   onScopeDispose(() => cancelAnimationFrame(followFrame))
 
-  // The focused line can also leave with its message.
+  // The focused line can also leave with its message, or go to another place, which takes the focus from it too.
   watch(renderedRows, async () => {
-    if (movesInFlight > 0 || !hasKeyboardFocus()) return
+    const focused = document.activeElement
+    if (movesInFlight > 0 || !(focused instanceof HTMLElement) || !region.value?.contains(focused)) return
+    const hadKeyboardFocus = hasKeyboardFocus()
     await nextTick()
-    if (document.activeElement === document.body || document.activeElement === region.value) {
-      await keepPlaceInView(true)
-    }
+    if (document.activeElement !== document.body && document.activeElement !== region.value) return
+    if (hadKeyboardFocus) await keepPlaceInView(true)
+    else if (focused.isConnected) focused.focus({ preventScroll: true })
   })
 
   // A message can be opened without its line, by the shortcuts or because the one before has gone. The place follows it.

@@ -181,6 +181,17 @@ test('the keyboard keeps its place when the lines are redrawn before the list he
   await expect.poll(() => places().some(({ key }) => key === focusedKey())).toBe(true)
 })
 
+test('a clicked line keeps the focus when an answer lifts its conversation to the top', async () => {
+  const folder = createFolder(5)
+  const { line, places, settle, store } = await showExampleList(folder)
+  await userEvent.click(line('row:t4'))
+  folder.unshift(exampleEmail('reply', Date.now(), { threadId: 't4' }))
+  await store.reloadListFromCache()
+  await settle()
+  expect(places()[0]?.key).toBe('row:t4')
+  expect(document.activeElement).toBe(line('row:t4'))
+})
+
 test('settled scrolling reconciles the dates on screen once, and nothing in all accounts or out of sight', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
