@@ -49,7 +49,6 @@ export const openApplicationWindow = async (
   let { title } = options
   let isClosed = false
   let hasFocus = false
-  let hasBegun = false
   let showsPage = false
   let isReplacingPage = false
   let hadFocusAtCrash = false
@@ -78,24 +77,16 @@ export const openApplicationWindow = async (
   const writeTitle = () =>
     attempt(page.send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(title)}` }))
 
-  const load = async (): Promise<void> => {
-    const url = connection.nextAddress()
-    if (!hasBegun) {
-      hasBegun = true
-      return connection.begin(url)
-    }
-    const { errorText } = await closeRequests.letLeave(() => page.send('Page.navigate', { url }))
-    if (!errorText) return
-    events.emit('loadFailed', errorText)
-    void attempt(visibility.showAfterLoad())
-  }
-
   const reload = async (): Promise<void> => {
     isReplacingPage = true
     events.emit('reloading')
     try {
       await hangs.makeWay()
-      await load()
+      const url = connection.nextAddress()
+      const { errorText } = await closeRequests.letLeave(() => page.send('Page.navigate', { url }))
+      if (!errorText) return
+      events.emit('loadFailed', errorText)
+      void attempt(visibility.showAfterLoad())
     } finally {
       isReplacingPage = false
     }
@@ -208,7 +199,7 @@ export const openApplicationWindow = async (
     native && options.minimumSize && limitSize(browser, native, options.minimumSize),
   ])
   const isRunning = page.send('Runtime.runIfWaitingForDebugger')
-  void attempt(load())
+  void attempt(connection.begin(connection.nextAddress()))
   await isRunning
   return window
 }
