@@ -41,10 +41,8 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   let threadId = init.threadId
   /** Of a message of a group mailbox, from its first load on. */
   let group: GroupReadParams | null = null
-  // What arrives while the origin is still being found out waits until then.
-  let isOriginSettled = false
-  let heldFolderIds: string[] = []
-  let isUpdateHeld = false
+  /** Pushes wait here until the origin is known. Null after that. */
+  let heldPushes: Set<() => void> | null = new Set()
 
   const startLoad = (): (() => boolean) => {
     const own = ++latestLoad
@@ -61,6 +59,16 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     const own = members.find(({ id }) => id === emailId)
     if (own?.folders) ownFolderIds.value = own.folders
     return own
+  }
+
+  const onceOriginIsKnown = (react: () => void): void => {
+    if (heldPushes) heldPushes.add(react)
+    else react()
+  }
+  const settlePushes = (): void => {
+    const waiting = heldPushes ?? []
+    heldPushes = null
+    for (const react of waiting) react()
   }
 
   const leave = (reason: GoneReason): void => {
@@ -92,21 +100,21 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     const isLatest = startLoad()
     loading.value = true
     error.value = null
-    isOriginSettled = false
+    heldPushes ??= new Set()
     try {
       const opened = await openWhole()
       if (!isLatest()) return
       show(opened.email)
       await settleOrigin(opened, isLatest)
       if (!isLatest()) return
-      replayHeldPushes()
+      settlePushes()
       markOpenedRead(opened.email)
     } catch (failure) {
       if (isLatest()) reportFailure(failure)
     } finally {
       if (isLatest()) {
         loading.value = false
-        if (!isOriginSettled) replayHeldPushes()
+        settlePushes()
       }
     }
   }
@@ -127,15 +135,6 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
 
   const listThread = async (): Promise<readonly EmailRow[]> =>
     threadId ? mail.listThreadMessages({ accountId, threadId }).catch(() => []) : []
-
-  const replayHeldPushes = (): void => {
-    const [folderIds, hasUpdate] = [heldFolderIds, isUpdateHeld]
-    isOriginSettled = true
-    heldFolderIds = []
-    isUpdateHeld = false
-    for (const folderId of folderIds) onEmailUnmappedFromFolder({ accountId, emailId, folderId })
-    if (hasUpdate) void refreshFromCache(init)
-  }
 
   const markOpenedRead = (email: EmailRow): void => {
     // A group mailbox has no read state.
@@ -162,7 +161,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
       if (!isCurrent()) return
       show(email)
       error.value = null
-      if (!isOriginSettled || !originFolderId) return
+      if (heldPushes || !originFolderId) return
       const members = await mail.listOriginFolderMembers(originFolderId)
       if (!members || findOwn(members)) return
       if ((await isStored()) && isCurrent()) leave('left_folder')
@@ -188,11 +187,10 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     if (opened && isCurrent()) show(opened.email)
   }
 
+  const refreshOwn = (): void => void refreshFromCache(init)
   /** For any change in a mailbox: its event does not always name the messages. */
   const onEmailsUpdated = (update: Readonly<{ accountId: string }>): void => {
-    if (update.accountId !== accountId || !detail.value || gone.value) return
-    if (isOriginSettled) void refreshFromCache(init)
-    else isUpdateHeld = true
+    if (update.accountId === accountId && detail.value && !gone.value) onceOriginIsKnown(refreshOwn)
   }
 
   const onEmailRemoved = (target: Target): void => {
@@ -202,9 +200,10 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   const onEmailUnmappedFromFolder = (target: Target & Readonly<{ folderId: string }>): void => {
     const { folderId } = target
     if (!isOwn(target)) return
-    if (!isOriginSettled) heldFolderIds.push(folderId)
-    // A message that loses its star or becomes read stays where it is.
-    else if (originFolderId ? folderId === originFolderId : !isGmailMarkLabel(folderId)) leave('left_folder')
+    onceOriginIsKnown(() => {
+      // A message that loses its star or becomes read stays where it is.
+      if (originFolderId ? folderId === originFolderId : !isGmailMarkLabel(folderId)) leave('left_folder')
+    })
   }
 
   return {
