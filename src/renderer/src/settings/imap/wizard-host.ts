@@ -15,9 +15,9 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import { useImapAgentCardStore } from '../../agent/imap-agent-card.ts'
 import { useAgentHelp } from './agent-help.ts'
-import { failedServerOf } from './connect-errors.ts'
+import { reportAttempt } from './attempt-report.ts'
 import { createImapConnectFlow, type ImapConnectFlow } from './connect-flow.ts'
-import type { ImapConnectDiscoveryState, ImapConnectFields } from './connect-flow-types.ts'
+import type { ImapConnectFields } from './connect-flow-types.ts'
 import { usePresetCatalogue } from './preset-catalogue.ts'
 import type { ImapWizardMoment } from './wizard-view.ts'
 
@@ -51,12 +51,6 @@ const fieldsFromImapAccount = ({
     smtpTls: imapSmtpCustom.smtp.tls,
   }),
 })
-
-/** How the servers in the form were found, for the usage events. */
-const imapDiscoveryDims = ({ status, result, applied }: ImapConnectDiscoveryState) =>
-  status === 'done' && result
-    ? { discovery_kind: result.kind, discovery_source: (applied && result.imap?.source) || 'none' }
-    : {}
 
 export const useImapWizardHost = (dialog: WizardSurroundings) => {
   const user = useUserScope()
@@ -248,15 +242,10 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
     const begun = triedFlow.beginConnect()
     touch()
     if (!begun.ok) return
-    const { generation, attemptNumber, profile, fields, custom } = begun
+    const { generation, profile, fields, custom } = begun
     const { email, username, password } = fields
     const callId = cardCallId.value
-    const startedAt = Date.now()
-    const { isReconnect, discovery } = snapshot.value
-    const flowDims = { profile, is_reconnect: isReconnect }
-    const attemptDims = { ...flowDims, attempt_number: attemptNumber, ...imapDiscoveryDims(discovery) }
-    const timed = () => ({ ...attemptDims, duration_ms: Date.now() - startedAt })
-    mailTelemetry.imapConnectStarted(attemptDims)
+    const report = reportAttempt(begun, snapshot.value)
 
     const succeed = (account: Account): void => {
       const outcome = triedFlow.finishConnectSuccess(generation)
@@ -267,36 +256,18 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
       }
       void clearAuthFailures(account.id)
       void dialog.loadAccounts()
-      mailTelemetry.imapConnectSucceeded(timed())
+      report.succeeded()
       const key = 'settings.accounts.imapConnected'
       if (outcome === 'applied') user.showToast({ tone: 'success', text: i18n.global.t(key), logKey: key })
       else hideIfClosed()
     }
 
     const fail = (error: unknown): void => {
-      const failure = error instanceof MailIpcError ? error : undefined
-      const { code, reason, server } = failure ?? {}
-      log.error(
-        `[Settings] connectImapSmtp failed profile:${profile} code:${code ?? '-'} cause:${reason ?? '-'}`,
-        `server:${server ?? '-'} message:${messageOf(error) || '-'}`,
-      )
-      const outcome = triedFlow.finishConnectFailure(generation, failure ?? {})
+      const detail = error instanceof MailIpcError ? error : {}
+      const isCurrent = triedFlow.finishConnectFailure(generation, detail) === 'applied'
       touch()
-      const cause = { reason, server: failedServerOf(failure ?? {}) }
-      mailTelemetry.imapConnectFailed({ ...timed(), ...cause, error_code: code ?? 'unknown' })
-      if (outcome === 'ignored') {
-        hideIfClosed()
-        return
-      }
-      const { pauseReason } = triedFlow.snapshot
-      if (pauseReason === 'rate_limited')
-        mailTelemetry.imapConnectRateLimited({ ...flowDims, error_code: code ?? 'connect_rate_limited' })
-      else if (pauseReason)
-        mailTelemetry.imapConnectPaused({
-          ...flowDims,
-          attempt_number: attemptNumber,
-          error_code: code ?? 'auth_failed',
-        })
+      report.failed(error, isCurrent ? triedFlow.snapshot.pauseReason : null)
+      if (!isCurrent) hideIfClosed()
     }
 
     try {
