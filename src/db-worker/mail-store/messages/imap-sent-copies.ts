@@ -157,64 +157,73 @@ const OWN_SENDS_SQL = `
 
 /** Gives an answer the conversation of what it answers, where its own headers lead to another one. */
 export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail): IncomingEmail => {
-  const reply = readMatchFields(email)
-  const { id, accountId } = reply
+  const { id, accountId } = readMatchFields(email)
   if (!isImapAccountId(accountId) || typeof email.threadId !== 'string') return email
   const ownThread = canonicalImapRfcThreadId(email.threadId, accountId)
-  const withThread = (threadId: string): IncomingEmail =>
-    threadId === email.threadId ? email : { ...email, threadId }
-  if (!isRfcThreadId(ownThread)) return withThread(ownThread)
+  const joined = isRfcThreadId(ownThread) ? findJoinedThread(store, email, ownThread) : null
+  if (joined?.via)
+    store.log.info(
+      `[OfflineCache] Relinked IMAP reply email_id:${id} account_id:${shortHash(accountId)} via:${joined.via}`,
+    )
+  const threadId = joined?.threadId ?? ownThread
+  return threadId === email.threadId ? email : { ...email, threadId }
+}
 
+/** Null when the answer stays in the conversation of its own headers. `via` names what has led to another one. */
+const findJoinedThread = (
+  store: StoreContext,
+  email: IncomingEmail,
+  ownThread: string,
+): Readonly<{ threadId: string; via?: 'ancestor' | 'subject' }> | null => {
+  const { id, accountId } = readMatchFields(email)
   // The headers of a message stay the same, so another stored conversation comes from an earlier run.
   const storedThread = storedEmailRow(store, id)?.thread_id
-  if (isRfcThreadId(storedThread)) return withThread(storedThread)
+  if (isRfcThreadId(storedThread)) return { threadId: storedThread }
   const peer = store.get(
     'SELECT 1 FROM emails WHERE account_id = ? AND thread_id = ? AND id <> ?',
     accountId,
     ownThread,
     id,
   )
-  if (peer) return withThread(ownThread)
+  if (peer) return null
 
-  const noteRelink = (via: string) =>
-    store.log.info(
-      `[OfflineCache] Relinked IMAP reply email_id:${id} account_id:${shortHash(accountId)} via:${via}`,
-    )
   const ancestors = messageAncestry(email.references as readonly string[], textOf(email.inReplyTo))
   for (const ancestor of ancestors.toReversed()) {
     const parent = threadOfMessage(store, accountId, ancestor)
     if (!parent) continue
-    if (!parent.thread_id || parent.thread_id === ownThread) return withThread(ownThread)
-    noteRelink('ancestor')
-    return withThread(parent.thread_id)
+    const { thread_id: threadId } = parent
+    return threadId && threadId !== ownThread ? { threadId, via: 'ancestor' } : null
   }
-  if (ancestors.length === 0 || email.imapRelayRewritesId !== true) return withThread(ownThread)
-
   // Without the word of the provider two strangers' "Invoice" would become one conversation.
-  const senders = addressSet([reply.from])
-  if (!reply.dateMs || !reply.subject || senders.size === 0) return withThread(ownThread)
+  const mayBeRewritten = ancestors.length > 0 && email.imapRelayRewritesId === true
+  const threadId = mayBeRewritten && findAnsweredSend(store, email)?.threadId
+  return threadId ? { threadId, via: 'subject' } : null
+}
+
+/** For relays that rewrite Message-IDs: the newest send to the writer of this answer with the same subject. */
+const findAnsweredSend = (store: StoreContext, reply: IncomingEmail): EmailRow | undefined => {
+  const { id, accountId, dateMs, from, subject } = readMatchFields(reply)
+  const senders = addressSet([from])
+  if (!dateMs || !subject || senders.size === 0) return undefined
   const sends = store.all<EmailTableRow>(
     OWN_SENDS_SQL,
     accountId,
-    isoOf(reply.dateMs - REWRITTEN_PARENT_WINDOW_MS),
-    isoOf(reply.dateMs + PROVIDER_SENT_COPY_WINDOW_MS),
+    isoOf(dateMs - REWRITTEN_PARENT_WINDOW_MS),
+    isoOf(dateMs + PROVIDER_SENT_COPY_WINDOW_MS),
   )
-  const answered = sends
+  return sends
     .map(row => rowToEmail(row))
     .find(send => {
-      const { subject, recipients } = readMatchFields(send)
+      const sent = readMatchFields(send)
       return (
         send.id !== id &&
         isVedovudIntentMessageId(send.messageId) &&
         isOwnImapMessage(send) &&
-        subject === reply.subject &&
-        hasOverlap(recipients('to', 'cc', 'bcc'), senders) &&
+        sent.subject === subject &&
+        hasOverlap(sent.recipients('to', 'cc', 'bcc'), senders) &&
         send.threadId !== null
       )
     })
-  if (!answered?.threadId) return withThread(ownThread)
-  noteRelink('subject')
-  return withThread(answered.threadId)
 }
 
 /** What the user has done to the conversation as it was names it by its id, so such a one stays. */
