@@ -67,8 +67,15 @@ export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<nu
 export const drainAccount = async ({ fibers }: OpsContext, accountId: string): Promise<void> =>
   fibers.get(accountId)?.drainNow()
 
+/** Before a sign-out: whatever still waits then comes to the server only when the same user is back. Never fails. */
+export const finishForSignOut = async (context: OpsContext): Promise<void> => {
+  const released = await flushHeldOps(context)
+  if (released === 0) await Promise.all([...context.fibers.values()].map(fiber => fiber.drainNow()))
+  await finishDispatches(context)
+}
+
 /**
- * The last step before the mailbox closes for a quit: nothing more leaves, and what is on its way ends. A closed mailbox
+ * The last step before the mailbox closes for a quit or a sign-out: nothing more leaves, and what is on its way ends. A closed mailbox
  * could not learn the new id of an uploaded draft, nor take the draft of a message away that has left.
  */
 export const finishDispatches = async ({ fibers }: OpsContext): Promise<void> => {
@@ -91,6 +98,7 @@ const createRun = ({ logger, log, clock }: OpsContext, options: OpsStartOptions)
     lock: new KeyedMutex(),
     emailIdAliases,
     draftTurns: new DraftTurns(emailIdAliases, log),
+    unansweredDrafts: new Map(),
     recoveringSendIds: new Set(),
     uninstallers: [],
   }

@@ -4,6 +4,7 @@ import type { Clock } from '#main/foundation/clock.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import type { Semaphore } from '#shared/semaphore.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { Log } from '#shared/types/log.ts'
 import type {
   NetworkState,
@@ -64,6 +65,9 @@ export type OpsStartOptions = DrainListeners &
     installStorageOverlay?: (storage: OpQueueStorageProxy) => Uninstall
   }>
 
+/** What was uploaded of a draft that the server may have made, and when. */
+export type UnansweredDraft = Readonly<{ data: ComposeEmailData; since: number }>
+
 /** What exists from one start to the following stop. A dispatch that outlasts the stop keeps the one it began with. */
 export type OpsRun = OpsStartOptions &
   Readonly<{
@@ -72,6 +76,8 @@ export type OpsRun = OpsStartOptions &
     lock: KeyedMutex
     emailIdAliases: EmailIdAliases
     draftTurns: DraftTurns
+    /** By their ids on this device. */
+    unansweredDrafts: Map<string, UnansweredDraft>
     /** The refused sends whose replacement is being queued. */
     recoveringSendIds: Set<string>
     /** In the order of installing. */

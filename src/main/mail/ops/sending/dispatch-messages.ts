@@ -7,12 +7,17 @@ import type { ComposeEmailData, SavedAttachment } from '#shared/types/compose.ts
 import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
-import { classifyGroupReplyError, GROUP_REPLY_OUTCOME_UNKNOWN } from '../dispatch/classify-error.ts'
+import {
+  classifyError,
+  classifyGroupReplyError,
+  GROUP_REPLY_OUTCOME_UNKNOWN,
+} from '../dispatch/classify-error.ts'
 import { type Dispatch, noteAccountRetryPressure } from '../dispatch/dispatch-context.ts'
 import { type DispatchResult, rejection } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { _runSendUpsertStep } from './draft-before-send.ts'
 import { readServerDraftId } from './server-draft-id.ts'
+import { noteInterruptedSave, noteUnansweredDraft } from './unanswered-drafts.ts'
 
 const OK: DispatchResult = { kind: 'ok' }
 
@@ -20,8 +25,9 @@ export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): P
   const { run, op } = dispatch
   return run.draftTurns.take(op.emailId ?? op.id, async () => {
     // While this one waited for its turn, a newer save, a send or a discard may have taken its place.
-    if (await run.opQueueStorage.getById(op.id))
-      await uploadDraft(dispatch, await withDraftId(dispatch, data))
+    if (!(await run.opQueueStorage.getById(op.id))) return OK
+    noteInterruptedSave(run, op)
+    await uploadDraft(dispatch, await withDraftId(dispatch, data))
     return OK
   })
 }
@@ -53,11 +59,17 @@ const withDraftId = async ({ run, log }: Dispatch, data: ComposeEmailData): Prom
 })
 
 const uploadDraft = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
-  const saved = await dispatch.api.upsertDraft(data)
+  const { run, api, clock } = dispatch
+  const startedAt = clock.now()
+  const saved = await api.upsertDraft(data).catch(error => {
+    noteUnansweredDraft(run, data, startedAt, classifyError(error))
+    throw error
+  })
   const { emailId: oldId, accountId } = data
   if (!oldId) return
+  run.unansweredDrafts.delete(oldId)
   const newId = saved.emailId || oldId
-  dispatch.run.emailIdAliases.record(oldId, newId)
+  run.emailIdAliases.record(oldId, newId)
   await writeOutcome(dispatch, 'applyDraftUpsertResult', cache =>
     cache.applyDraftUpsertResult(
       oldId,

@@ -95,6 +95,38 @@ test.each([
   expect([onServer('drafts'), onServer('sent'), await world.shownDrafts()]).toEqual([drafts, sent, drafts])
 })
 
+test.each([
+  ['gmail', 'another attempt', ['first', 'older'], []],
+  ['outlook', 'a newer save', ['first', 'newer'], []],
+  ['gmail', 'a send', ['first'], ['sent']],
+  ['outlook', 'a discard', ['first'], []],
+  ['gmail', 'a restart', ['first', 'older'], []],
+] as const)(
+  '%s: %s goes on with the draft that a save has made whose answer was lost',
+  async (provider, next, drafts, sent) => {
+    const world = await openComposer(provider, { delays: { networkMs: () => 60_000 } })
+    const { ops, save, message, accountId, onServer, backend } = world
+    // Equal but for its text, and as new.
+    await world.upload('first')
+    backend.faults.plan(SAVE_ROUTE, { drop: 'after-effect' })
+    const emailId = await save('older')
+    await waitFor('the failure', async () =>
+      (await world.queue.listOutbox()).some(({ lastError }) => lastError),
+    )
+    if (next === 'a newer save') await save('newer', { emailId })
+    if (next === 'a send') await ops.queueSend(message('sent', { emailId }))
+    if (next === 'a discard') await ops.deleteDraft(accountId, emailId, null, world.draftsFolder)
+    if (next === 'a restart') {
+      await ops.stop()
+      await world.start()
+    }
+    world.query('UPDATE op_queue SET next_retry_at = NULL')
+    world.wakeAll()
+    await world.untilSettled()
+    expect([onServer('drafts').toSorted(), onServer('sent')]).toEqual([drafts, sent])
+  },
+)
+
 test('a save that the worker claims in the middle of a send is not uploaded', async () => {
   const { ops, save, message, accountId, bridge, ...world } = await openComposer()
   await ops.removeFiber(accountId)

@@ -13,6 +13,7 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { callListener, tryOrWarn } from '../queue-log.ts'
 import { followMovedOrigins } from './moved-origins.ts'
+import { noteInterruptedSave } from './unanswered-drafts.ts'
 
 /** From now on the caller knows the draft by `emailId`. Provisional: no server has seen it yet. */
 export type QueuedDraft = Readonly<{ emailId: string; provisional: boolean }>
@@ -73,7 +74,8 @@ export const deleteDraft = async (
   await run.draftTurns.take(givenId, async emailId => {
     assertLease(lease)
     const saves = await dropSaves(context, run, emailId, accountId)
-    if (isClientTempEmailId(emailId) && saves.some(save => parsePayload(save)?.provisional)) {
+    const isUnknownToServer = saves.some(save => parsePayload(save)?.provisional)
+    if (isClientTempEmailId(emailId) && isUnknownToServer && !run.unansweredDrafts.has(emailId)) {
       if ((await opQueueStorage.removeAllForEmail(emailId, accountId)) > 0) context.summary.noteChange()
       assertLease(lease)
       await cache?.removeDraft(emailId, accountId)
@@ -172,11 +174,12 @@ const announceSave = (
 
 const dropSaves = async (
   { summary }: OpsContext,
-  { opQueueStorage }: OpsRun,
+  run: OpsRun,
   emailId: string,
   accountId: string,
 ): Promise<readonly QueuedOp[]> => {
-  const saves = await opQueueStorage.removeUnfinishedDraftSaves(emailId, accountId)
+  const saves = await run.opQueueStorage.removeUnfinishedDraftSaves(emailId, accountId)
+  for (const save of saves) noteInterruptedSave(run, save)
   if (saves.length > 0) summary.noteChange()
   return saves
 }

@@ -22,6 +22,11 @@ export class EmailIdAliases {
     return alias ? this.resolve(alias.realId) : emailId
   }
 
+  /** Whether a draft that this device has written has, or had, the id. */
+  isTaken(emailId: string): boolean {
+    return this.#aliases.values().some(({ realId }) => realId === emailId)
+  }
+
   record(oldId: string, realId: string): void {
     if (oldId === realId) return
     // An id that is in use again leads nowhere else, so no way runs in a circle.

@@ -1,15 +1,20 @@
 import type { Log } from '#shared/types/log.ts'
 import type { OpsRun } from '../ops-context.ts'
 import { tryOrWarn } from '../queue-log.ts'
+import { findUnansweredDraft } from './unanswered-drafts.ts'
 
-/** Null also when the cache fails, which must not cost the user a message. */
+/**
+ * Null also when the cache fails, which must not cost the user a message. Fails only when the server is to be asked and
+ * cannot be reached.
+ */
 export const readServerDraftId = async (
-  { cache }: OpsRun,
+  run: OpsRun,
   log: Log,
   emailId: string | null | undefined,
   accountId: string,
 ): Promise<string | null> => {
   if (!emailId) return null
-  const read = () => cache?.readServerDraftId(emailId, accountId)
-  return (await tryOrWarn(log, `readServerDraftId failed email_id:${emailId} reason:`, read)) ?? null
+  const read = () => run.cache?.readServerDraftId(emailId, accountId)
+  const known = await tryOrWarn(log, `readServerDraftId failed email_id:${emailId} reason:`, read)
+  return known ?? findUnansweredDraft(run, log, emailId)
 }

@@ -1,0 +1,90 @@
+// The first upload of a draft makes it on the server. When the answer is lost, nobody here knows that draft: another upload
+// would make a second one, and a send or a discard would leave it behind. So it is looked for by what was uploaded.
+
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { decodeCharacters } from '#shared/text/html-characters.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { Log } from '#shared/types/log.ts'
+import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
+import type { DispatchResult } from '../dispatch/dispatch-result.ts'
+import { composeDataOf } from '../op-payload.ts'
+import type { OpsRun, UnansweredDraft } from '../ops-context.ts'
+
+const NEWEST_DRAFTS = 20
+/** Between the clocks of this device and of the server. */
+const CLOCK_DIFFERENCE_MS = 2 * 60_000
+
+/** For a save that has failed in a way that leaves open whether the server has carried it out. */
+export const noteUnansweredDraft = (
+  { unansweredDrafts }: OpsRun,
+  data: ComposeEmailData,
+  since: number,
+  result: DispatchResult,
+): void => {
+  const isOpen = result.kind === 'retry' && (result.maybeSent || result.reason === 'http5xx')
+  const { emailId, draftId } = data
+  if (isOpen && emailId && !draftId && !unansweredDrafts.has(emailId))
+    unansweredDrafts.set(emailId, { data, since })
+}
+
+/** For a save that an earlier run of the application may have brought to the server. */
+export const noteInterruptedSave = ({ unansweredDrafts }: OpsRun, save: QueuedOp): void => {
+  const { emailId, createdAt } = save
+  if (!emailId || !isClientTempEmailId(emailId) || unansweredDrafts.has(emailId)) return
+  const data = composeDataOf(save)
+  if (data && !data.draftId && (save.attemptCount > 0 || isMaybeApplied(save)))
+    unansweredDrafts.set(emailId, { data, since: createdAt })
+}
+
+/** The server's id of the draft, or null when it has none. Fails when the server cannot be reached. */
+export const findUnansweredDraft = async (
+  { unansweredDrafts, emailIdAliases, api, cache }: OpsRun,
+  log: Log,
+  emailId: string,
+): Promise<string | null> => {
+  const unanswered = unansweredDrafts.get(emailId)
+  if (!unanswered || !api) return null
+  const { accountId, accountEmail } = unanswered.data
+  try {
+    const folderId = cache?.resolveWellKnownFolderId(accountId, 'drafts') ?? 'drafts'
+    const { emails } = await api.listEmails({ accountId, folderId, limit: NEWEST_DRAFTS, includeBody: false })
+    for (const listed of emails) {
+      if (emailIdAliases.isTaken(listed.id) || !isLikely(listed, unanswered)) continue
+      const draft = await api.readEmail({ emailId: listed.id, accountId, accountEmail: accountEmail ?? '' })
+      if (!isSameText(draft, unanswered.data)) continue
+      log.info(`found the draft of an upload without an answer email_id:${emailId} server_id:${listed.id}`)
+      return listed.draftId || draft.draftId || listed.id
+    }
+  } catch (error) {
+    if (error instanceof VURaziError) throw error
+    log.warn(`findUnansweredDraft failed email_id:${emailId} reason:${messageOf(error)}`)
+  }
+  return null
+}
+
+const isLikely = (
+  { subject, to, date, isDraft }: Pick<EmailRow, 'subject' | 'to' | 'date' | 'isDraft'>,
+  { data, since }: UnansweredDraft,
+): boolean =>
+  isDraft &&
+  (subject ?? '').trim() === (data.subject ?? '').trim() &&
+  addressesOf(to) === addressesOf(data.to) &&
+  Date.parse(date) > since - CLOCK_DIFFERENCE_MS
+
+const addressesOf = (recipients: readonly string[] | null | undefined): string =>
+  (recipients ?? []).map(bareAddressOf).toSorted().join()
+
+const isSameText = (
+  { htmlBody, textBody }: Pick<EmailRow, 'htmlBody' | 'textBody'>,
+  { body, contentType }: ComposeEmailData,
+): boolean => lettersOf(htmlBody || textBody, Boolean(htmlBody)) === lettersOf(body, contentType === 'html')
+
+/** A server may write the same text with other elements and other white space. */
+const lettersOf = (text: string | null | undefined, isHtml: boolean): string => {
+  const plain = isHtml ? decodeCharacters((text ?? '').replace(/<[^>]*>/g, '')) : (text ?? '')
+  return plain.replace(/\s+/g, '')
+}
