@@ -13,7 +13,7 @@ export type AuthServices = Readonly<{
   environment: Pick<EnvProvider, 'loginEndpoint' | 'loginEndpointId'>
   /** Settles when the start of the application knows who is signed in. */
   sessionRestored: () => Promise<void>
-  mailService: Pick<MailService, 'flushHeldOps'>
+  mailService: Pick<MailService, 'finishForSignOut'>
 }>
 
 export const authHandlers = ({ auth, environment, sessionRestored, mailService }: AuthServices) => {
@@ -47,8 +47,7 @@ export const authHandlers = ({ auth, environment, sessionRestored, mailService }
     cancelLogin: () => answer(() => auth.cancelLogin()),
     logout: () =>
       answer(async () => {
-        // What waits for its undo would stay on this device until the same user signs in again.
-        await mailService.flushHeldOps()
+        await mailService.finishForSignOut()
         await auth.logout()
       }),
     consumeLogoutReason: () => {

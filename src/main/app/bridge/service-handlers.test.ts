@@ -93,7 +93,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     hearPong: () => {},
     // No test here asks for mail or its files.
     ...({
-      mailService: { flushHeldOps: async () => void sentWhile.push(auth.isLoggedIn()) },
+      mailService: { finishForSignOut: async () => void sentWhile.push(auth.isLoggedIn()) },
     } as unknown as AttachmentServices &
       BadgeServices &
       PrintServices &

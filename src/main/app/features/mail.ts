@@ -54,7 +54,7 @@ export const createMail = (
     onBootTransportStall: BootTelemetry.transportStall,
     isSendByDraftRevisionEnabled: () => userInfo.isSendByDraftRevisionEnabled(),
     notifySendFailed: notice => notificationService.notifySendFailed(notice),
-    storeDrafts: () => appWindows.flushDrafts('account_removal'),
+    storeDrafts: reason => appWindows.flushDrafts(reason),
     onDatabaseLost: userId => void reopen(userId).catch(reportLostDatabase),
     fakesInvitationAnswers: !launch.facts.isPackaged && process.env.VEDOVUD_DEV_FAKE_RSVP === '1',
   })

@@ -393,6 +393,13 @@ export class MailService implements MailboxNotifications {
     return (await this.context.opsService?.flushHeldOps()) ?? 0
   }
 
+  /** While the session still holds: a closed mailbox hears no answer, and what it has uploaded would come back as a copy. */
+  async finishForSignOut(): Promise<void> {
+    await this.#lastTurn
+    await this.context.storeDrafts?.('sign_out')
+    await this.context.opsService?.finishForSignOut()
+  }
+
   getCacheDir(): string | null {
     return getCacheDir(this.context)
   }

@@ -60,7 +60,7 @@ export type MailboxSurroundings = Readonly<{
     notice: Readonly<Record<'subject' | 'emailId' | 'accountId' | 'folderId', string>>,
   ) => void
   /** Has every window store what is being typed. Never rejects. */
-  storeDrafts?: () => Promise<unknown>
+  storeDrafts?: (reason: 'account_removal' | 'sign_out') => Promise<unknown>
   /** This user's mail cannot be read or changed until the mailbox is opened anew. */
   onDatabaseLost?: (userId: string) => void
   /** Puts the service's tag in front of each line. */

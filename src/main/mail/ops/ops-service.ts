@@ -24,7 +24,14 @@ import * as messages from './actions/message-actions.ts'
 import * as threads from './actions/thread-actions.ts'
 import { sweepExpiredConfirmed } from './commit/confirmed-sweep.ts'
 import { MovedIds } from './commit/moved-ids.ts'
-import { drainAccount, finishDispatches, flushHeldOps, startQueue, stopQueue } from './lifecycle.ts'
+import {
+  drainAccount,
+  finishDispatches,
+  finishForSignOut,
+  flushHeldOps,
+  startQueue,
+  stopQueue,
+} from './lifecycle.ts'
 import type { NetworkSignal } from './network/network-gate.ts'
 import type { OpSettledListener, OpsContext, OpsStartOptions } from './ops-context.ts'
 import { _assertStarted, _wakeAccount } from './queue-access.ts'
@@ -100,6 +107,10 @@ export class OpsService {
 
   finishDispatches(): Promise<void> {
     return finishDispatches(this.#context)
+  }
+
+  finishForSignOut(): Promise<void> {
+    return finishForSignOut(this.#context)
   }
 
   recoverAfterRestart(): Promise<void> {

@@ -37,7 +37,7 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
       account => account.email === email && account.platform.toLowerCase() === platform.toLowerCase(),
     )
   // What is being written, and what waits for its undo or its turn, would go with the mailbox.
-  await mailbox.storeDrafts?.()
+  await mailbox.storeDrafts?.('account_removal')
   await mailbox.opsService?.flushHeldOps()
   await mailbox.opsService?.drainAccount(findRegistered()?.id ?? '')
   if (!isSameSession()) throw new Error('Session changed')

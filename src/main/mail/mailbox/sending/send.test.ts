@@ -163,6 +163,29 @@ test.for(PROVIDERS)(
   },
 )
 
+test.for(['gmail', 'outlook'] as const)(
+  '%s: what is on its way at a sign-out is there once when the user is back',
+  async provider => {
+    const world = await openSending(provider)
+    const { backend, service, save } = world
+    for (const route of [SAVE_ROUTE, SEND_ROUTE] as const) backend.faults.plan(route, { delayMs: 300 })
+    Object.assign(world.mailbox, { storeDrafts: () => save('Last words') })
+    await save('Draft')
+    await backend.requests.waitFor(SAVE_ROUTE, 1)
+    await world.send('Message', await save('Unfinished'))
+    await service.finishForSignOut()
+    await service.close()
+    await world.open()
+    for (const key of ['drafts', 'sent'] as const) await world.sync(key)
+    const drafts = ['Draft', 'Last words']
+    expect([world.onServer('drafts').toSorted(), world.onServer('sent')]).toEqual([drafts, ['Message']])
+    expect([(await world.shown('drafts')).toSorted(), await world.shown('sent')]).toEqual([
+      drafts,
+      ['Message'],
+    ])
+  },
+)
+
 test.for(SERVERS)(
   'two saves, a send and a discard at once deliver the newest text once and leave no draft: %j',
   async server => {
