@@ -62,6 +62,8 @@ export const readChanges = (
 const valueBefore = (before: Occurrence, name: string): unknown =>
   name === 'rule' ? (before.event.rule ?? null) : before[name as keyof EventFields]
 
+type Times = Pick<EventFields, 'start' | 'lengthMs'>
+
 const readTimes = (
   { start_time: start, end_time: end, timezone, is_all_day: allDay }: Written,
   provider: CalendarOwner['provider'],
@@ -73,36 +75,49 @@ const readTimes = (
   // the clocks change.
   const isMovedInstant = provider === 'outlook' && !isAllDay && timezone === 'UTC' && start?.endsWith('Z')
   const timeZone = (isMovedInstant && before?.timeZone) || (timezone ?? before?.timeZone ?? 'UTC')
+  // Outlook takes the clock for what it is in the zone, whatever offset stands behind it.
+  const dropsOffset = provider === 'outlook' && !isMovedInstant
   const unreadable = calendarRefusal(422, 'invalid_event', 'The times of the event cannot be read')
   if (!isValidTimeZone(timeZone)) throw unreadable
-  const span = before && spanOf(before)
   try {
-    if (isAllDay) {
-      const first = (start ?? before?.start ?? '').slice(0, 10)
-      // The last day itself, where the records have the day after it.
-      const last = end?.slice(0, 10) ?? lastDayOf(before) ?? first
-      const lengthMs = Date.parse(last) - Date.parse(first) + DAY_MS
-      if (!(lengthMs > 0)) throw unreadable
-      const clockTime = calendarTimeInstant(`${first}T00:00:00`, 'UTC').slice(0, 19)
-      return { timeZone, isAllDay, start: clockTime, lengthMs }
-    }
-    const read = (time: string): number => {
-      // Outlook takes the clock for what it is in the zone, whatever offset stands behind it.
-      const dropsOffset = provider === 'outlook' && !isMovedInstant
-      const clockTime = dropsOffset ? time.replace(/(?:\.\d+)?(?:Z|[+-]\d\d:?\d\d)$/i, '') : time
-      return Date.parse(calendarTimeInstant(clockTime, timeZone))
-    }
-    const startMs = start ? read(start) : span?.startMs
-    const endMs = end ? read(end) : startMs !== undefined && before ? startMs + before.lengthMs : undefined
-    if (startMs === undefined || endMs === undefined || endMs < startMs) throw unreadable
-    const clockTime =
-      start && !namesZone(start)
-        ? calendarTimeInstant(start, 'UTC').slice(0, 19)
-        : clockTimeOf(startMs, timeZone)
-    return { timeZone, isAllDay, start: clockTime, lengthMs: endMs - startMs }
+    const times = isAllDay
+      ? readDays({ start, end }, before)
+      : readClockTimes({ start, end }, { timeZone, dropsOffset }, before)
+    if (times) return { timeZone, isAllDay, ...times }
   } catch {
-    throw unreadable
+    // No time at all.
   }
+  throw unreadable
+}
+
+type Ends = Readonly<Record<'start' | 'end', string | null | undefined>>
+
+const readDays = ({ start, end }: Ends, before?: Occurrence): Times | null => {
+  const first = (start ?? before?.start ?? '').slice(0, 10)
+  // The last day itself, where the records have the day after it.
+  const last = end?.slice(0, 10) ?? lastDayOf(before) ?? first
+  const lengthMs = Date.parse(last) - Date.parse(first) + DAY_MS
+  const clockTime = calendarTimeInstant(`${first}T00:00:00`, 'UTC').slice(0, 19)
+  return lengthMs > 0 ? { start: clockTime, lengthMs } : null
+}
+
+const readClockTimes = (
+  { start, end }: Ends,
+  { timeZone, dropsOffset }: Readonly<{ timeZone: string; dropsOffset: boolean }>,
+  before?: Occurrence,
+): Times | null => {
+  const read = (time: string): number => {
+    const clockTime = dropsOffset ? time.replace(/(?:\.\d+)?(?:Z|[+-]\d\d:?\d\d)$/i, '') : time
+    return Date.parse(calendarTimeInstant(clockTime, timeZone))
+  }
+  const startMs = start ? read(start) : before && spanOf(before).startMs
+  const endMs = end ? read(end) : startMs !== undefined && before ? startMs + before.lengthMs : undefined
+  if (startMs === undefined || endMs === undefined || endMs < startMs) return null
+  const clockTime =
+    start && !namesZone(start)
+      ? calendarTimeInstant(start, 'UTC').slice(0, 19)
+      : clockTimeOf(startMs, timeZone)
+  return { start: clockTime, lengthMs: endMs - startMs }
 }
 
 const lastDayOf = (before?: Occurrence): string | undefined =>
