@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openCalendar, openWeek } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -34,6 +34,22 @@ test('a reminder and a removal show at once, and only their rows change', async 
     ['other', 'google'],
     ['one', 'outlook'],
   ])
+})
+
+test('a deleted event stays away from lists that still have it, for a minute', async () => {
+  const { calendar } = await openWeek({ startTime: '2027-03-08T10:00:00Z', endTime: '2027-03-08T11:00:00Z' })
+  const [{ source, id } = expect.fail()] = calendar.events
+  calendar.removeEvent(source, id)
+  const now = vi.spyOn(Date, 'now')
+  const deletedAt = Date.now()
+  const lists: number[] = []
+  for (const seconds of [0, 59, 61]) {
+    now.mockReturnValue(deletedAt + seconds * 1000)
+    await calendar.refresh()
+    lists.push(calendar.events.length)
+  }
+  now.mockRestore()
+  expect(lists).toEqual([0, 0, 1])
 })
 
 test('a meeting in two mailboxes moves in both, and a reminder is that of one', async () => {

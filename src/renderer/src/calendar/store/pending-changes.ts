@@ -45,7 +45,8 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
   const applyPendingEventPatches = (rows: readonly CalendarEvent[]): readonly CalendarEvent[] => {
     const patch = createPatch()
     const shownRows = new Map(state.events.map(row => [calendarEventKey(row), row]))
-    const patchedRows = rows.map(row => {
+    const leftRows = rows.filter(row => !pending.deletions.has(calendarEventKey(row)))
+    const patchedRows = leftRows.map(row => {
       const shown = shownRows.get(calendarEventKey(row))
       // Fresh rows are new objects also where nothing has changed, and would have every view draw anew. What shows is no
       // measure for them: it can be equal while the server's own row below it is another one.
@@ -91,6 +92,9 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
       const accepted = [...times].filter(([, { isAccepted }]) => isAccepted)
       pending.times = entriesSince(pending.times, new Map(accepted))
       retireConfirmedEvents(rows, asked.time)
+      pending.deletions = new Map(
+        [...pending.deletions].filter(([, deletedAt]) => asked.time - deletedAt <= LISTS_CATCH_UP_MS),
+      )
       Object.assign(pending, answersLeft(pending, asked.pending, rows, Date.now()))
     },
 
@@ -111,10 +115,16 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
 
     /** From the window only. */
     removeEvent(source: CalendarSource, eventId: string): void {
-      const left = state.events.filter(event => event.id !== eventId || event.source !== source)
-      if (left.length === state.events.length)
+      const isMeant = (event: CalendarEvent): boolean => event.id === eventId && event.source === source
+      const [removed, ...copies] = state.events.filter(isMeant)
+      if (!removed) {
         log.info(`[useCalendar] remove_event_noop source:${source} id:${eventId}`)
-      else state.events = left
+        return
+      }
+      // Another mailbox of the user may keep its copy, and only the next list tells.
+      if (copies.length === 0)
+        pending.deletions = new Map(pending.deletions).set(calendarEventKey(removed), Date.now())
+      state.events = state.events.filter(event => !isMeant(event))
     },
   }
 }

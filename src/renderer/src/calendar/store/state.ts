@@ -227,6 +227,8 @@ export type PendingChanges = {
   answers: ReadonlyMap<string, PendingAnswer>
   /** By series. */
   seriesAnswers: ReadonlyMap<string, PendingSeriesAnswer>
+  /** By event: when it was deleted, in epoch milliseconds. */
+  deletions: ReadonlyMap<string, number>
 }
 
 export const createPendingChanges = (): PendingChanges => ({
@@ -237,6 +239,7 @@ export const createPendingChanges = (): PendingChanges => ({
   reminders: new Map(),
   answers: new Map(),
   seriesAnswers: new Map(),
+  deletions: new Map(),
 })
 
 /** What several files of the store share and no screen sees. What one file alone needs stays in that file. */
