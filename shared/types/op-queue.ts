@@ -317,7 +317,13 @@ export type OutboxEntry = Omit<QueuedOp, 'payloadJson'> &
     attemptedFromAddress?: string | null
   }>
 
-export type SendSuccess = Readonly<{ opId: string; emailId: string | null; subject: string }>
+export type SendSuccess = Readonly<{
+  opId: string
+  emailId: string | null
+  subject: string
+  /** The names of the files without which it has left. An unnamed one is an empty text. */
+  missingFiles?: readonly string[] | undefined
+}>
 
 export type SendFailure = SendSuccess &
   SendRecovery &

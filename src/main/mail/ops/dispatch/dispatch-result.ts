@@ -12,6 +12,8 @@ export type OkResult = Readonly<{
   /** By the old id. Only for changes of a conversation. */
   movedThreadEmails?: Readonly<Record<string, MovedEmail>>
   timing?: WriteTiming
+  /** Only for a send. */
+  missingFiles?: readonly string[]
 }>
 
 export type AuthResult = Readonly<{ kind: 'auth'; message: string }>

@@ -2,7 +2,7 @@
 // cache: another attempt would make a second draft, or deliver the message twice.
 
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
-import { filledText } from '#shared/read-fields.ts'
+import { filledText, firstOf, recordOf, wireList, wireText } from '#shared/read-fields.ts'
 import type { ComposeEmailData, SavedAttachment } from '#shared/types/compose.ts'
 import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
@@ -40,7 +40,8 @@ export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData)
   if (data.deliveryMode === 'outlook_group_reply') return postGroupReply(dispatch, data)
   const result = await dispatch.api.sendEmail(data)
   await writeOutcome(dispatch, 'completeSendSuccess', cache => cache.completeSendSuccess(data, result))
-  return OK
+  const missingFiles = wireList(result.failedAttachments).map(nameOfFile)
+  return missingFiles.length > 0 ? { kind: 'ok', missingFiles } : OK
 }
 
 export const dispatchDraftDeletion = async (dispatch: Dispatch): Promise<DispatchResult> => {
@@ -94,6 +95,10 @@ const savedAttachmentsOf = ({ attachments }: ComposeEmailData): readonly SavedAt
       size,
       contentId: contentId ?? null,
     }))
+
+/** Each server lists the files in its own way. */
+const nameOfFile = (file: unknown): string =>
+  wireText(file) || wireText(firstOf(recordOf(file), 'filename', 'name'))
 
 /** The sent copy may have come in since an attempt whose answer was lost. */
 const hasArrivedAlready = async ({ cache, op, log }: Dispatch): Promise<boolean> => {

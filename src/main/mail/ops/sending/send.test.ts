@@ -22,6 +22,19 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test('the files without which a server has sent a message are told', async () => {
+  const sent = vi.fn()
+  const { ops, message, backend, untilSettled } = await openComposer('gmail', { onDrainSuccess: sent })
+  const failed_attachments = ['plan.txt', { filename: 'photo.png', error: 'too_large' }, { id: 7 }]
+  backend.faults.plan(SEND_ROUTE, { answer: ok({ sent: true, message_id: 'sent', failed_attachments }) })
+  await ops.queueSend(message('final'))
+  await untilSettled()
+  await waitFor('the report', () => sent.mock.calls.length > 0)
+  expect(sent.mock.calls).toMatchObject([
+    [{ sendSuccesses: [{ missingFiles: ['plan.txt', 'photo.png', ''] }] }],
+  ])
+})
+
 test('a send that was cut off after its draft step saves nothing again, also after a restart', async () => {
   const world = await openComposer('gmail', { delays: { networkMs: () => TEN_MINUTES_MS } })
   const { ops, box, backend, queue } = world

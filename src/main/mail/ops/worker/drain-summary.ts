@@ -41,8 +41,8 @@ export class DrainReport {
     this.#emitDraftSync(op, { state: 'running' })
   }
 
-  addSuccess(op: QueuedOp): void {
-    if (op.opType === 'send') this.#sendSuccesses.push(describeSend(op))
+  addSuccess(op: QueuedOp, missingFiles?: readonly string[]): void {
+    if (op.opType === 'send') this.#sendSuccesses.push({ ...describeSend(op), missingFiles })
     else if (isAnnounced(op)) this.#successes.push({ opType: op.opType })
     this.#emitDraftSync(op, { state: 'saved' })
   }

@@ -7,6 +7,7 @@ import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import {
   type AuthResult,
   type DispatchResult,
+  type OkResult,
   type RejectResult,
   type RetryResult,
   rejection,
@@ -47,7 +48,7 @@ export const settleResults = async (
       if (result.kind === 'auth' || result.kind === 'retry') waiting.push({ op, result })
       else if (result.kind === 'reject')
         await fail(worker, op, result, { reason: 'reject', code: result.code })
-      else await confirm(worker, op, result.kind === 'ok' ? result.movedEmail?.folderId : undefined)
+      else await confirm(worker, op, result.kind === 'ok' ? result : undefined)
       settled.push({ op, result })
     }
   }
@@ -101,11 +102,11 @@ const isExhausted = (worker: WorkerState, op: QueuedOp, { reason }: RetryResult)
   return op.attemptCount + 1 >= MAX_ATTEMPTS
 }
 
-const confirm = async (worker: WorkerState, op: QueuedOp, destinationFolderId?: string): Promise<void> => {
+const confirm = async (worker: WorkerState, op: QueuedOp, answer?: OkResult): Promise<void> => {
   const { storage } = worker.deps
   if (worker.stopReason) await storage.removeAccepted(op.id)
-  else await storage.markConfirmed(op.id, destinationFolderId)
-  worker.report.addSuccess(op)
+  else await storage.markConfirmed(op.id, answer?.movedEmail?.folderId)
+  worker.report.addSuccess(op, answer?.missingFiles)
 }
 
 const giveUp = async (

@@ -85,15 +85,17 @@ test('failures are as loud as the change matters, and a success is told only onc
   main.push('onOpsDrainSuccess', {
     accountId: 'a',
     groups: (['archive', 'star', 'draft-upsert', 'not-spam'] as const).map(opType => ({ opType, count: 2 })),
-    sendSuccesses: [failedSend()],
+    sendSuccesses: [failedSend(), { ...failedSend(), subject: 'Files', missingFiles: ['plan.txt', ''] }],
   })
   for (const mergedCount of [2, 3])
     main.push('onOpsReductionMerged', { accountId: 'a', emailId: 'e', opType: 'star', mergedCount })
   expect(describeToasts()).toEqual([
     'info 2500 3 quick changes were combined into one.',
+    'warn 0 “Files” was sent',
     'success 4000 “Plans” was sent',
     'info 4000 2 messages marked as not spam',
   ])
+  expect(toasts.value[1]?.subtext).toMatch(/^plan.txt, Unnamed file: .+ not be attached/)
   main.signOut()
   expect(describeToasts()).toEqual([])
 })

@@ -104,8 +104,13 @@ export const createDrainToasts = ({ store, shell, mail, log, queue }: WorkspaceC
     for (const { opType, count } of groups)
       if (feedbackTier(opType) === 2 && !ALREADY_REPORTED.has(opType)) reportSuccess(opType, count)
     for (const sent of sendSuccesses) {
-      const subject = sent.subject || t('mail.toast.untitledSubject')
-      user.showToast({ tone: 'success', text: t('mail.toast.sendSucceeded', { subject }) })
+      const text = t('mail.toast.sendSucceeded', { subject: sent.subject || t('mail.toast.untitledSubject') })
+      const missing = (sent.missingFiles ?? []).map(name => name || t('mail.detail.unnamedAttachment'))
+      if (missing.length === 0) user.showToast({ tone: 'success', text })
+      else {
+        const subtext = `${missing.join(', ')}: ${t('compose.attachFrom.resolveFailed')}`
+        user.showToast({ tone: 'warn', text, subtext, duration: 0 })
+      }
     }
   })
 
