@@ -72,6 +72,20 @@ test('a slow list does not take back a change that has overtaken it', async () =
   expect(names()).toContain('Short')
 })
 
+test('of two quick changes the answer to the first does not take back the second', async () => {
+  const { main, store, idOf } = await openSignatures()
+  await store.ensureLoaded()
+  const held = main.holdNext('updateSignature')
+  const renamed = store.updateSignature(idOf('Work'), { name: 'Office' })
+  await held.answered
+  const chosen = store.updateSignature(idOf('Personal'), { isDefault: true })
+  // Without a turn of its own the second would be answered by now.
+  await Promise.race([chosen, new Promise(resolve => setTimeout(resolve, 100))])
+  held.release()
+  await Promise.all([renamed, chosen])
+  expect([store.globalDefault?.name, idOf('Office')]).toEqual(['Personal', expect.stringMatching(/./)])
+})
+
 test("an import brings the provider's signatures once, also when it is started twice at once", async () => {
   const { store, gmail, importGmail } = await openSignatures()
   const [first, second] = await Promise.all([importGmail(), importGmail()])

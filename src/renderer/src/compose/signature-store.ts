@@ -47,7 +47,11 @@ export const useSignatures = defineStore('signatures', () => {
     loading: false,
     error: null,
   }))
-  const activity = user.state(() => ({ sharedLoad: Promise.resolve(), lastImport: Promise.resolve() }))
+  const activity = user.state(() => ({
+    sharedLoad: Promise.resolve(),
+    lastChange: Promise.resolve(),
+    lastImport: Promise.resolve(),
+  }))
 
   const findSignature = (id: string | null | undefined) => state.signatures.find(one => one.id === id)
 
@@ -94,20 +98,29 @@ export const useSignatures = defineStore('signatures', () => {
     if (!state.loaded) await refresh()
   }
 
-  const createSignature = (signature: NewSignature): Promise<void> => {
-    const { loaded, signatures } = state
-    const { name, content } = signature
-    const creation = createOnce({
-      create: main => main.mail?.createSignature(signature),
-      list: main => main.mail?.listSignatures(),
-      isMade: answer => loaded && hasNewEntry(signatures, answer.signatures, { name, content }),
-    })
-    return takeAnswer(creation.then(answer => unwrap(answer, 'createSignature')))
+  /** One after the other: each answers with the whole list, and an older one must not arrive last. */
+  const change = (request: () => Promise<SignaturesPayload>): Promise<void> => {
+    const isSameUser = user.fence()
+    const running = activity.lastChange.then(() => (isSameUser() ? takeAnswer(request()) : undefined))
+    activity.lastChange = running.catch(() => undefined)
+    return running
   }
-  const updateSignature = (id: string, patch: SignaturePatch) => takeAnswer(mail.updateSignature(id, patch))
-  const deleteSignature = (id: string) => takeAnswer(mail.deleteSignature(id))
+
+  const createSignature = (signature: NewSignature): Promise<void> =>
+    change(async () => {
+      const { loaded, signatures } = state
+      const { name, content } = signature
+      const answer = await createOnce({
+        create: main => main.mail?.createSignature(signature),
+        list: main => main.mail?.listSignatures(),
+        isMade: listed => loaded && hasNewEntry(signatures, listed.signatures, { name, content }),
+      })
+      return unwrap(answer, 'createSignature')
+    })
+  const updateSignature = (id: string, patch: SignaturePatch) => change(() => mail.updateSignature(id, patch))
+  const deleteSignature = (id: string) => change(() => mail.deleteSignature(id))
   const setAccountDefaults = (defaults: SignatureAccountDefaults) =>
-    takeAnswer(mail.setSignatureAccountDefaults(defaults))
+    change(() => mail.setSignatureAccountDefaults(defaults))
 
   const listImported = (source: SignatureSource) => state.signatures.filter(one => one.source === source)
 
