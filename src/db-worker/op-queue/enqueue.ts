@@ -135,6 +135,7 @@ const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload
     silentSuccess: input.silentSuccess || undefined,
     maybeApplied:
       isMarked('maybeApplied') || folded.some(row => hasBroughtBack(row, input.accountId)) || undefined,
+    copyAttempt: earlier.findLast(payload => payload.copyAttempt)?.copyAttempt as OpPayload['copyAttempt'],
     todoId: input.todoId,
   }
 }

@@ -14,6 +14,7 @@ import { refusalOf } from './refused-command.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
 import { searchUids, searchUidsByRange } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
+import { deleteForGood, type FlagChange, offers, storeFlag } from './uid-commands.ts'
 import { formatUidSet, splitUidSets } from './uid-sets.ts'
 
 /** The messages of one folder. */
@@ -32,8 +33,6 @@ type Change = Readonly<{
   interrupted: InterruptedMoves
   copyNotes: CopyNotes | undefined
 }>
-
-type FlagChange = Readonly<{ flag: string; command: 'messageFlagsAdd' | 'messageFlagsRemove' }>
 
 const FLAG_CHANGES: Readonly<Partial<Record<NativeMailAction, FlagChange>>> = {
   mark_read: { flag: '\\Seen', command: 'messageFlagsAdd' },
@@ -64,7 +63,12 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
         const group = parseGroup(credentials.account_id, folder, refsOfFolder)
         const moved = await runChange(`mutate_${action}`, folder, async client => {
           await _select(client, folder, group.validity, { readOnly: false })
-          const rows = await _fetchUids(client, credentials, uidsOf(group), target ? COPY_QUERY : {})
+          const rows = await _fetchUids(
+            client,
+            credentials,
+            uidsOf(group),
+            FLAG_CHANGES[action] ? {} : COPY_QUERY,
+          )
           const present = new Set(rows.map(({ uid }) => uid))
           const gone = group.messages.filter(({ uid }) => !present.has(uid))
           if (!interrupted.has(gone)) throw new NativeMailError('not_found', 'A message no longer exists')
@@ -137,10 +141,14 @@ const applyAction = async (
   change: Change,
   rows: readonly FetchMessageObject[] = [],
 ): Promise<readonly NativeMoveResult[]> => {
-  const { action, target } = change
+  const { credentials, action, target, interrupted, copyNotes } = change
   const flagChange = FLAG_CHANGES[action]
-  if (flagChange) await storeFlag(client, group, flagChange)
-  else if (action === 'delete') await deleteForGood(client, group)
+  if (flagChange) {
+    await storeFlag(client, uidsOf(group), flagChange)
+    return []
+  }
+  await interrupted.removeCopies(client, { ...group, credentials, rows, earlier: copyNotes?.earlier })
+  if (action === 'delete') await deleteForGood(client, uidsOf(group))
   else if (target === group.folder)
     return group.messages.map(({ ref }) => ({ sourceId: ref, destinationFolder: target, didMove: false }))
   else if (target) return await moveMessages(client, { ...group, target }, change, rows)
@@ -148,52 +156,21 @@ const applyAction = async (
   return []
 }
 
-/** Only deletes where an earlier attempt, which was interrupted, has made the copy already. */
 const moveMessages = async (
   client: ImapFlow,
   { target, ...group }: Group & Readonly<{ target: string }>,
-  { credentials, interrupted, copyNotes }: Change,
+  { interrupted, copyNotes }: Change,
   rows: readonly FetchMessageObject[],
 ): Promise<readonly NativeMoveResult[]> => {
-  const { folder, validity, messages } = group
-  const copies = await interrupted.findCopies(client, credentials, {
-    messages,
-    rows,
-    target,
-    earlier: copyNotes?.earlier,
-  })
-  if (copies) await _select(client, folder, validity, { readOnly: false })
-  const copied = messages.filter(({ ref }) => copies?.has(ref))
-  const others = messages.filter(({ ref }) => !copies?.has(ref))
+  const { messages } = group
   const end = offers(client, 'MOVE') ? undefined : await readFolderEnd(client, target)
-  interrupted.note(others, rows, { target, end })
-  if (end && copied.length === 0) await copyNotes?.note({ folder: target, ...end })
+  interrupted.note(messages, rows, { target, end })
+  if (end) await copyNotes?.note({ folder: target, ...end })
   try {
-    if (copied.length > 0) await deleteForGood(client, { ...group, messages: copied })
-    const moved = others.length > 0 ? await moveGroup(client, { ...group, messages: others }, target) : []
-    const finished = [...(copies ?? [])].map(([sourceId, destinationId]) => ({
-      sourceId,
-      destinationId,
-      destinationFolder: target,
-      didMove: true,
-    }))
-    return [...finished, ...moved]
+    return await moveGroup(client, group, target)
   } finally {
     if (client.usable) interrupted.forget(messages)
   }
-}
-
-const storeFlag = async (client: ImapFlow, group: Group, { flag, command }: FlagChange): Promise<void> => {
-  const isStored = await client[command](formatUidSet(uidsOf(group)), [flag], { uid: true, silent: true })
-  if (!isStored) throw refusalOf(client, 'IMAP flag update failed')
-}
-
-/** Without UIDPLUS the client would expunge everything that anybody has marked as deleted. */
-const deleteForGood = async (client: ImapFlow, group: Group): Promise<void> => {
-  if (!offers(client, 'UIDPLUS'))
-    throw new NativeMailError('unsupported', 'Safe UID deletion requires UIDPLUS')
-  const isDeleted = await client.messageDelete(formatUidSet(uidsOf(group)), { uid: true })
-  if (!isDeleted) throw refusalOf(client, 'IMAP deletion failed')
 }
 
 const moveGroup = async (client: ImapFlow, group: Group, target: string): Promise<NativeMoveResult[]> => {
@@ -213,12 +190,6 @@ const moveGroup = async (client: ImapFlow, group: Group, target: string): Promis
     }
   })
 }
-
-/** IMAP4rev2 has both built in, so its servers need not name them. */
-const offers = ({ capabilities, enabled }: ImapFlow, extension: 'UIDPLUS' | 'MOVE'): boolean =>
-  capabilities.has(extension) ||
-  enabled.has('IMAP4REV2') ||
-  (capabilities.has('IMAP4rev2') && !capabilities.has('IMAP4rev1'))
 
 /** `unread` rises. The server names the few that may be too new, so only their dates are fetched. */
 const dropLaterArrivals = async (

@@ -29,3 +29,29 @@ test.each([
   expect(await subjectsIn('INBOX')).toEqual(['Stays'])
   expect(await subjectsIn('Archive')).toEqual(['Plans', 'Plans', 'Without an id'])
 })
+
+test.each([
+  ['to another folder', 'trash', 'Trash'],
+  ['back', 'inbox', 'INBOX'],
+  ['to the same folder', 'archive', 'Archive'],
+] as const)(
+  'without MOVE, a message lies in one place when it goes %s after an interrupted move, with the marks it got meanwhile',
+  async (_, action, place) => {
+    const { credentials, account, other, deliver } = await openImap()
+    const line = await openLineWithoutMove(account.tlsPort)
+    const imap = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })
+    const id = await deliver(plainMessage('Plans'))
+    line.breakAt(/UID EXPUNGE/, { isCarriedOut: false })
+    await expect(imap.mutate([id], 'archive')).rejects.toMatchObject({ code: 'NoConnection' })
+    await imap.mutate([id], 'mark_read')
+    await imap.mutate([id], action)
+    const found: Record<string, readonly string[]> = {}
+    for (const folder of ['INBOX', 'Archive', 'Trash']) {
+      const { exists } = await other.mailboxOpen(folder)
+      const rows = exists ? await other.fetchAll('1:*', { flags: true }) : []
+      for (const { flags = new Set<string>() } of rows)
+        found[folder] = [...flags].filter(flag => flag !== '\\Recent')
+    }
+    expect(found).toEqual({ [place]: ['\\Seen'] })
+  },
+)

@@ -5,11 +5,11 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import type { CopyAttempt } from '#shared/types/op-queue.ts'
-import { messageRef } from '../message-ref.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { _fetchUids } from './fetch-messages.ts'
-import { examineFolder, parseValidity } from './open-folder.ts'
+import { _select, isMissingFolder, parseValidity } from './open-folder.ts'
 import { searchUids } from './search-uids.ts'
+import { deleteForGood, storeFlag } from './uid-commands.ts'
 
 type Message = Readonly<{ ref: string; uid: number }>
 
@@ -33,12 +33,16 @@ type Arrived = Readonly<{
 }>
 
 type Originals = Readonly<{
+  credentials: MailCredentials
+  folder: string
+  validity: number
   messages: readonly Message[]
   rows: readonly FetchMessageObject[]
-  target: string
   /** From before the last start of the application. */
   earlier: CopyAttempt | undefined
 }>
+
+type Attempt = Readonly<{ end: FolderEnd; original: FetchMessageObject }>
 
 /** By this a copy is known. */
 export const COPY_QUERY = { envelope: true, size: true }
@@ -69,31 +73,28 @@ export class InterruptedMoves {
   }
 
   /**
-   * The ids of the copies that an interrupted attempt has left in the target, by that of the original. Opens the target,
-   * unless there was no such attempt. A copy that lay there before is the user's own, and replaces no original.
+   * Deletes what interrupted attempts have copied, so that the next change finds each message once: the user may have
+   * chosen another folder since, or marked the original. The folder of the originals is open before and after.
    */
-  async findCopies(
-    client: ImapFlow,
-    credentials: MailCredentials,
-    { messages, rows, target, earlier }: Originals,
-  ): Promise<ReadonlyMap<string, string> | undefined> {
+  async removeCopies(client: ImapFlow, originals: Originals): Promise<void> {
+    const { credentials, folder, validity, messages, rows, earlier } = originals
     const attempts = messages.flatMap(({ ref, uid }) => {
       const move = this.#moves.get(ref) ?? (earlier && { target: earlier.folder, end: earlier })
       const original = rows.find(row => row.uid === uid)
-      return move?.end && move.target === target && original ? [{ ref, end: move.end, original }] : []
+      return move?.end && move.target !== folder && original
+        ? [{ target: move.target, end: move.end, original }]
+        : []
     })
-    if (attempts.length === 0) return undefined
-    const { validity } = await examineFolder(client, target)
-    const from = Math.min(...attempts.map(({ end }) => end.uidNext))
-    const arrived = new Set(await _fetchUids(client, credentials, { from }, COPY_QUERY))
-    const copies = new Map<string, string>()
-    for (const { ref, end, original } of attempts) {
-      const copy = arrived.values().find(row => row.uid >= end.uidNext && isSameMail(row, original))
-      if (!copy || end.validity !== validity) continue
-      arrived.delete(copy)
-      copies.set(ref, messageRef(credentials.account_id, target, validity, copy.uid))
+    if (attempts.length === 0) return
+    // The attempt may have marked them already, and then any program would expunge them, and what is copied from them.
+    const uids = attempts.map(({ original }) => original.uid)
+    await storeFlag(client, uids, { flag: '\\Deleted', command: 'messageFlagsRemove' })
+    for (const [target, ofTarget] of Map.groupBy(attempts, attempt => attempt.target)) {
+      const copies = await findCopies(client, credentials, target, ofTarget)
+      if (copies.length > 0) await deleteForGood(client, copies)
     }
-    return copies
+    await _select(client, folder, validity, { readOnly: false })
+    this.forget(messages)
   }
 
   /** Opens each folder to which the messages were going. */
@@ -119,6 +120,30 @@ export const readFolderEnd = async (client: ImapFlow, path: string): Promise<Fol
   const validity = status ? parseValidity(status.uidValidity) : undefined
   const uidNext = status ? status.uidNext : undefined
   return validity === undefined || uidNext === undefined ? undefined : { validity, uidNext }
+}
+
+/** Opens the folder. A copy that lay there before the attempt is the user's own. */
+const findCopies = async (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  folder: string,
+  attempts: readonly Attempt[],
+): Promise<readonly number[]> => {
+  const mailbox = await client.mailboxOpen(folder).catch((error: unknown) => {
+    // With the folder its copies are gone.
+    if (isMissingFolder(error)) return null
+    throw error
+  })
+  if (!mailbox) return []
+  const from = Math.min(...attempts.map(({ end }) => end.uidNext))
+  const arrived = new Set(await _fetchUids(client, credentials, { from }, COPY_QUERY))
+  const validity = parseValidity(mailbox.uidValidity)
+  return attempts.flatMap(({ end, original }) => {
+    const copy = arrived.values().find(row => row.uid >= end.uidNext && isSameMail(row, original))
+    if (!copy || end.validity !== validity) return []
+    arrived.delete(copy)
+    return copy.uid
+  })
 }
 
 const isSameMail = (one: FetchMessageObject, other: FetchMessageObject): boolean =>

@@ -29,36 +29,54 @@ const openWithoutMove = async () => {
   }
 }
 
+/** The application is killed when the message has been copied, and not yet deleted. */
+const killAfterCopy = async (
+  mail: Awaited<ReturnType<typeof openWithoutMove>>,
+  opType: 'archive' | 'thread-archive',
+) => {
+  const { accountId, emailId, threadId, sourceFolder } = mail.message
+  await mail.ops.stop()
+  const copied = mail.line.untilHeldAt(/UID STORE/)
+  const queue = runOpsProcess(
+    {
+      baseDir: mail.database.folder,
+      user: 'user',
+      origin: mail.backend.origins.default,
+      sessionId: mail.auth.getSessionId(),
+      changes: [
+        opType === 'archive'
+          ? { accountId, sourceFolder, opType, emailId, apply: {} }
+          : { accountId, sourceFolder, opType, emailId: null, threadId, apply: { threadId } },
+      ],
+    },
+    { NODE_EXTRA_CA_CERTS: inject('certificates').authority },
+  )
+  await copied.finally(queue.kill)
+  expect(await mail.countBoth()).toEqual({ inbox: 1, archive: 2 })
+}
+
 test.each(['archive', 'thread-archive'] as const)(
   'the next start goes on with an %s that a kill has stopped after its copy',
   async opType => {
     const mail = await openWithoutMove()
-    const { accountId, emailId, threadId, sourceFolder } = mail.message
-    await mail.ops.stop()
-    const copied = mail.line.untilHeldAt(/UID STORE/)
-    const queue = runOpsProcess(
-      {
-        baseDir: mail.database.folder,
-        user: 'user',
-        origin: mail.backend.origins.default,
-        sessionId: mail.auth.getSessionId(),
-        changes: [
-          opType === 'archive'
-            ? { accountId, sourceFolder, opType, emailId, apply: {} }
-            : { accountId, sourceFolder, opType, emailId: null, threadId, apply: { threadId } },
-        ],
-      },
-      { NODE_EXTRA_CA_CERTS: inject('certificates').authority },
-    )
-    await copied.finally(queue.kill)
-    expect(await mail.countBoth()).toEqual({ inbox: 1, archive: 2 })
-
+    await killAfterCopy(mail, opType)
     await mail.start()
     mail.wakeAll()
     await mail.untilSettled()
     expect(await mail.countBoth()).toEqual({ inbox: 0, archive: 2 })
   },
 )
+
+test('no copy stays in the archive when the user deletes the message after such a kill', async () => {
+  const mail = await openWithoutMove()
+  await killAfterCopy(mail, 'archive')
+  await mail.start()
+  await mail.ops.deleteEmail(mail.message)
+  mail.wakeAll()
+  await mail.ops.flushHeldOps()
+  await mail.untilSettled()
+  expect(await mail.countBoth()).toEqual({ inbox: 0, archive: 1 })
+})
 
 test('an archive is no failure when its connection broke after the deletion and the application ended before the retry', async () => {
   const mail = await openWithoutMove()

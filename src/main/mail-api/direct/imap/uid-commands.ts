@@ -1,0 +1,31 @@
+// Commands on messages of the open folder, by their UIDs.
+
+import type { ImapFlow } from 'imapflow'
+import { NativeMailError } from '../native-mail-error.ts'
+import { refusalOf } from './refused-command.ts'
+import { formatUidSet } from './uid-sets.ts'
+
+export type FlagChange = Readonly<{ flag: string; command: 'messageFlagsAdd' | 'messageFlagsRemove' }>
+
+export const storeFlag = async (
+  client: ImapFlow,
+  uids: readonly number[],
+  { flag, command }: FlagChange,
+): Promise<void> => {
+  const isStored = await client[command](formatUidSet(uids), [flag], { uid: true, silent: true })
+  if (!isStored) throw refusalOf(client, 'IMAP flag update failed')
+}
+
+/** Without UIDPLUS the client would expunge everything that anybody has marked as deleted. */
+export const deleteForGood = async (client: ImapFlow, uids: readonly number[]): Promise<void> => {
+  if (!offers(client, 'UIDPLUS'))
+    throw new NativeMailError('unsupported', 'Safe UID deletion requires UIDPLUS')
+  const isDeleted = await client.messageDelete(formatUidSet(uids), { uid: true })
+  if (!isDeleted) throw refusalOf(client, 'IMAP deletion failed')
+}
+
+/** IMAP4rev2 has both built in, so its servers need not name them. */
+export const offers = ({ capabilities, enabled }: ImapFlow, extension: 'UIDPLUS' | 'MOVE'): boolean =>
+  capabilities.has(extension) ||
+  enabled.has('IMAP4REV2') ||
+  (capabilities.has('IMAP4rev2') && !capabilities.has('IMAP4rev1'))
