@@ -108,6 +108,22 @@ export const folderCursors = (store: StoreContext) => {
     },
     saveFolderCursor: all.save,
     pullDownSyncedOldestDate: all.pullDown,
+    /**
+     * For a message or conversation that the user has moved there. Where the server has no older mail than the cache, the
+     * list reaches down to it.
+     */
+    coverMovedMail(
+      accountId: string,
+      folderId: string,
+      moved: Readonly<{ emailId: string } | { threadId: string }>,
+    ): void {
+      store.run(COVER_MOVED_SQL, {
+        account: accountId,
+        folder: folderId,
+        email: 'emailId' in moved ? moved.emailId : null,
+        thread: 'threadId' in moved ? moved.threadId : null,
+      })
+    },
     clearFolderCursor: all.clear,
     clearAllFolderCursorsForAccount: all.clearAccount,
 
@@ -133,6 +149,15 @@ export const folderCursors = (store: StoreContext) => {
 
 const FLOOR_SQL =
   'SELECT synced_oldest_date_ts AS floor FROM folder_cursors WHERE account_id = :account AND folder_id = :folder'
+
+const COVER_MOVED_SQL = `
+  UPDATE folder_cursors AS cursor SET synced_oldest_date_ts = moved.oldest
+  FROM (
+    SELECT min(ef.date_ts) AS oldest FROM emails e CROSS JOIN email_folders ef
+      ON ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder
+    WHERE e.id = :email OR e.thread_id = :thread) moved
+  WHERE cursor.account_id = :account AND cursor.folder_id = :folder
+    AND cursor.has_more = 0 AND cursor.synced_oldest_date_ts > moved.oldest`
 
 /** A view shows rows down to where either list reaches. */
 const viewFloorSql = (table: Table): string =>

@@ -46,6 +46,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
         const folders = (await storage().getFoldersForEmails(accountId, [emailId])).get(emailId) ?? []
         await storage().setEmailFolders(emailId, accountId, foldersAfterMove(accountId, folders, folderId))
       }
+      await storage().coverMovedMail(accountId, folderId, { emailId: providerEmailId ?? emailId })
       await announceArrival(mailbox, accountId, folderId, 'ops_relocate_email')
     },
 
@@ -54,6 +55,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
       _emitImapMessagesMoved(mailbox, accountId, movedEmails)
       if (!storage) return
       await storage().relocateThreadToFolder(threadId, accountId, folderId, sourceFolderId, movedEmails)
+      await storage().coverMovedMail(accountId, folderId, { threadId })
       await announceArrival(mailbox, accountId, folderId, 'ops_relocate_thread')
     },
   }) satisfies Partial<OpsCacheBridge>

@@ -96,3 +96,20 @@ test('a move that is waited for tells of each message what has become of it', as
   await untilSettled()
   expect(server.messages.find(({ id }) => id === slow.id)?.folderIds).toEqual([targetFolderId])
 })
+
+test('mail that is older than all in a folder shows there once it has moved', async () => {
+  const { call, mail, pull, shownIds, untilSettled } = await openMailCalls()
+  const outlook = mail.of('outlook')
+  const { accountId } = outlook
+  const [inbox, archive] = [outlook.folderId('inbox'), outlook.folderId('archive')]
+  const deliver = (ageDays: number, folderId: string) =>
+    outlook.deliver({ folderIds: [folderId], date: Date.now() - ageDays * 86_400_000 })
+  const [recent, old, older] = [deliver(1, archive), deliver(2, inbox), deliver(3, inbox)]
+  await pull(accountId, inbox, archive)
+  const item = { accountId, emailId: old.id, accountEmail: '', folderId: inbox }
+  await dataOf(call.moveToFolderBatch({ items: [item], targetFolderId: archive }))
+  const thread = { accountId, threadId: older.threadId, sourceFolderId: inbox }
+  await dataOf(call.threadMove({ ...thread, targetFolderId: archive }))
+  await untilSettled()
+  expect(await shownIds(accountId, archive)).toEqual([recent.id, old.id, older.id].toSorted())
+})
