@@ -1,6 +1,6 @@
 // Pictures that a signature or template still holds as data URLs become files on the backend before it is saved.
 
-import { callMain } from '#renderer/core/bridge.ts'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import { isSecureFileUrl } from '#renderer/core/uploaded-files.ts'
 import type { FileUpload } from '#shared/types/compose.ts'
@@ -38,11 +38,30 @@ export const uploadSignatureImages = async (html: string, upload = uploadInlineI
   return addresses.size > 0 ? template.innerHTML : html
 }
 
-/** What an editor holds, as the backend keeps it. Rejects also when a picture exists only on this device. */
+/**
+ * What an editor holds, as the backend keeps it. Rejects also when a picture exists only on this device, and when the
+ * user has signed out before the last one was uploaded: the next user would get the text.
+ */
 export const toStoredHtml = async (editorHtml: string): Promise<string> => {
-  const { html, hasUnsavedImages } = templateBodyFromComposerHtml(await uploadSignatureImages(editorHtml))
-  if (hasUnsavedImages) throw new InvalidSignatureImageError('A picture exists only on this device')
-  return html
+  let isSignedOut = false
+  const stopListening = listenToMain(main =>
+    main.auth?.onLoggedOut(() => {
+      isSignedOut = true
+    }),
+  )
+  const upload: Upload = async file => {
+    const answer = await uploadInlineImage(file)
+    if (isSignedOut) throw new Error('The user has signed out')
+    return answer
+  }
+  try {
+    const storedHtml = await uploadSignatureImages(editorHtml, upload)
+    const { html, hasUnsavedImages } = templateBodyFromComposerHtml(storedHtml)
+    if (hasUnsavedImages) throw new InvalidSignatureImageError('A picture exists only on this device')
+    return html
+  } finally {
+    stopListening()
+  }
 }
 
 const uploadPicture = async (source: string, upload: Upload): Promise<string> => {

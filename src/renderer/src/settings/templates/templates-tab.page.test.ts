@@ -24,11 +24,15 @@ const showTemplates = (templates: readonly MailTemplate[], limit?: number, isDow
   const { server, answers } = answerTemplates(templates, limit)
   server.isDown = isDown
   const bytes = Promise.withResolvers<void>()
+  const upload = { isHeld: false, waiting: [] as (() => void)[] }
   const { push } = openPageBridge({
     tracking: { event: events.answer },
     mail: {
       ...answers.mail,
-      uploadInlineImage: () => ({ success: true, data: { fileWrapperUrl: UPLOADED } }),
+      async uploadInlineImage() {
+        if (upload.isHeld) await new Promise<void>(resolve => void upload.waiting.push(resolve))
+        return { success: true, data: { fileWrapperUrl: UPLOADED } }
+      },
       async fetchAttachmentBytesFromStorageUrl() {
         await bytes.promise
         return { success: true, data: { bytes: Uint8Array.fromBase64(PIXEL) } }
@@ -48,7 +52,7 @@ const showTemplates = (templates: readonly MailTemplate[], limit?: number, isDow
   })
   onTestFinished(() => void vi.restoreAllMocks())
   showComponent(MailTemplateSettings)
-  return { events: events.calls, server, urls, push, sendPictures: bytes.resolve }
+  return { events: events.calls, server, urls, push, upload, sendPictures: bytes.resolve }
 }
 
 const choose = async (template: string, action: string) => {
@@ -140,6 +144,20 @@ test('a picture is uploaded, and one that only this device has is refused', asyn
   expect(server.saves).toEqual([
     ['id-Pasted', expect.objectContaining({ bodyHtml: expect.stringContaining(`src="${UPLOADED}"`) })],
   ])
+})
+
+test('a template whose pictures outlast its user is not stored for the next one', async () => {
+  const { server, push, upload } = showTemplates([
+    exampleTemplate('Pasted', `<img src="data:image/gif;base64,${PIXEL}">`),
+  ])
+  upload.isHeld = true
+  await choose('Pasted', 'Edit')
+  await button('Save').click()
+  await vi.waitFor(() => expect(upload.waiting).toHaveLength(1))
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  for (const release of upload.waiting) release()
+  await expect.element(editor.getByRole('alert')).toBeVisible()
+  expect(server.saves).toEqual([])
 })
 
 test('a copy has a name that fits, and at the limit there is neither copy nor new template', async () => {
