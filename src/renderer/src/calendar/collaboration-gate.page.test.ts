@@ -1,7 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test } from 'vitest'
-import type { UserCenterInfo } from '#shared/types/session.ts'
-import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { holdUserInfo } from '#tests/support/page/held-user-info.ts'
 import { isCalendarCollabVisible, useCalendarCollabFeature } from './collaboration-gate.ts'
 
 beforeEach(() => {
@@ -9,26 +8,12 @@ beforeEach(() => {
   setActivePinia(createPinia())
 })
 
-/** Answers are held back until the test gives them. */
 const openBackend = () => {
-  const questions: PromiseWithResolvers<UserCenterInfo | null>[] = []
-  const { push } = openPageBridge({
-    userCenter: {
-      getInfo() {
-        const question = Promise.withResolvers<UserCenterInfo | null>()
-        questions.push(question)
-        return question.promise
-      },
-    },
-  })
+  const backend = holdUserInfo()
   return {
-    questions,
+    ...backend,
     answer: (index: number, view: unknown, share: unknown) =>
-      questions[index]?.resolve({
-        calendarCollabViewEnabled: view,
-        calendarCollabShareEnabled: share,
-      } as UserCenterInfo),
-    signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
+      backend.answer(index, { calendarCollabViewEnabled: view, calendarCollabShareEnabled: share }),
   }
 }
 

@@ -1,7 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { UserCenterInfo } from '#shared/types/session.ts'
-import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { holdUserInfo } from '#tests/support/page/held-user-info.ts'
 import { useCalendarP1Feature } from './newer-features-gate.ts'
 
 const OVERRIDE = 'vedovud-calendar-p1-e2e'
@@ -9,32 +8,11 @@ const OVERRIDE = 'vedovud-calendar-p1-e2e'
 beforeEach(() => setActivePinia(createPinia()))
 afterEach(() => localStorage.removeItem(OVERRIDE))
 
-/** Answers are held back until the test gives them. */
-const openBackend = () => {
-  const questions: PromiseWithResolvers<UserCenterInfo | null>[] = []
-  const { push } = openPageBridge({
-    userCenter: {
-      getInfo() {
-        const question = Promise.withResolvers<UserCenterInfo | null>()
-        questions.push(question)
-        return question.promise
-      },
-    },
-  })
-  return {
-    questions,
-    answer: (index: number, calendarP1Enabled?: unknown) =>
-      questions[index]?.resolve({ calendarP1Enabled } as UserCenterInfo),
-    signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
-    tellLate: () => push('userCenter', 'onInfoArrived', undefined),
-  }
-}
-
 const seen = ({ enabled, loaded }: ReturnType<typeof useCalendarP1Feature>) =>
   `${loaded.value ? 'loaded' : 'waiting'} ${enabled.value ? 'on' : 'off'}`
 
 test('the backend is asked once for each user, and a late answer is not for the next one', async () => {
-  const backend = openBackend()
+  const backend = holdUserInfo()
   const feature = useCalendarP1Feature()
   useCalendarP1Feature()
   await expect.poll(() => backend.questions).toHaveLength(1)
@@ -43,20 +21,20 @@ test('the backend is asked once for each user, and a late answer is not for the 
   backend.signOut()
   const next = useCalendarP1Feature()
   await expect.poll(() => backend.questions).toHaveLength(2)
-  backend.answer(0, true)
-  backend.answer(1, 'true')
+  backend.answer(0, { calendarP1Enabled: true })
+  backend.answer(1, { calendarP1Enabled: 'true' })
   await expect.poll(() => seen(next)).toBe('loaded off')
 
   backend.signOut()
   expect(seen(feature)).toBe('waiting off')
   useCalendarP1Feature()
   await expect.poll(() => backend.questions).toHaveLength(3)
-  backend.answer(2, true)
+  backend.answer(2, { calendarP1Enabled: true })
   await expect.poll(() => seen(feature)).toBe('loaded on')
 })
 
 test('a backend that cannot be asked leaves them off until it can, and a test needs no backend', async () => {
-  const backend = openBackend()
+  const backend = holdUserInfo()
   localStorage.setItem(OVERRIDE, '1')
   const feature = useCalendarP1Feature()
   await expect.poll(() => backend.questions).toHaveLength(1)
@@ -64,9 +42,9 @@ test('a backend that cannot be asked leaves them off until it can, and a test ne
   await expect.poll(() => seen(feature)).toBe('loaded off')
 
   // The network is back.
-  backend.tellLate()
+  backend.push('userCenter', 'onInfoArrived', undefined)
   await expect.poll(() => backend.questions).toHaveLength(2)
-  backend.answer(1, true)
+  backend.answer(1, { calendarP1Enabled: true })
   await expect.poll(() => seen(feature)).toBe('loaded on')
 
   backend.signOut()

@@ -1,19 +1,7 @@
 import { expect, test } from 'vitest'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
+import { NO_UPDATE } from '#tests/support/no-update.ts'
 import { resolveUpdatePhase } from './update-phase.ts'
-
-const NOTHING_NEW: UpdateStatus = {
-  checking: false,
-  available: false,
-  downloading: false,
-  progress: 0,
-  downloaded: false,
-  installing: false,
-  authRequired: false,
-  authDeclined: false,
-  reinstallRequired: false,
-  readOnlyVolume: false,
-}
 
 test('the phase of an update is what the user should know first', () => {
   const cases: [Partial<UpdateStatus>, ReturnType<typeof resolveUpdatePhase>][] = [
@@ -28,7 +16,7 @@ test('the phase of an update is what the user should know first', () => {
     [{ checking: true, reinstallRequired: true, authRequired: true }, 'checking'],
   ]
   for (const [change, phase] of cases)
-    expect(resolveUpdatePhase({ ...NOTHING_NEW, ...change }, false), JSON.stringify(change)).toBe(phase)
+    expect(resolveUpdatePhase({ ...NO_UPDATE, ...change }, false), JSON.stringify(change)).toBe(phase)
   expect(resolveUpdatePhase(undefined, false)).toBe('latest')
-  expect(resolveUpdatePhase({ ...NOTHING_NEW, downloaded: true }, true)).toBe('checking')
+  expect(resolveUpdatePhase({ ...NO_UPDATE, downloaded: true }, true)).toBe('checking')
 })

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
+import { NO_UPDATE } from '#tests/support/no-update.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -9,26 +10,13 @@ import UpdateReadyPopup from './update-ready-popup.vue'
 
 afterEach(() => vi.useRealTimers())
 
-const NOTHING_NEW: UpdateStatus = {
-  checking: false,
-  available: false,
-  downloading: false,
-  progress: 0,
-  downloaded: false,
-  installing: false,
-  authRequired: false,
-  authDeclined: false,
-  reinstallRequired: false,
-  readOnlyVolume: false,
-}
-
 const showRow = () => {
   const check = vi.fn(() => ({ success: true, data: { available: false } }) as const)
   const [install, openDownloadPage] = [recordCalls<[]>(), recordCalls<[entry: string]>()]
   const { push } = openPageBridge({
     app: { getVersion: () => '3.14.1' },
     update: {
-      getStatus: () => NOTHING_NEW,
+      getStatus: () => NO_UPDATE,
       check,
       install: install.answer,
       openDownloadPage: openDownloadPage.answer,
@@ -39,7 +27,7 @@ const showRow = () => {
     check,
     installs: install.calls,
     openedPages: openDownloadPage.calls,
-    push: (change: Partial<UpdateStatus>) => push('update', 'onStatus', { ...NOTHING_NEW, ...change }),
+    push: (change: Partial<UpdateStatus>) => push('update', 'onStatus', { ...NO_UPDATE, ...change }),
   }
 }
 

@@ -3,24 +3,13 @@ import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
+import { NO_UPDATE } from '#tests/support/no-update.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import NavRail from './nav-rail.vue'
 
-const READY: UpdateStatus = {
-  checking: false,
-  available: true,
-  version: '4.0',
-  downloading: false,
-  progress: 100,
-  downloaded: true,
-  installing: false,
-  authRequired: false,
-  authDeclined: false,
-  reinstallRequired: false,
-  readOnlyVolume: false,
-}
+const READY = { ...NO_UPDATE, available: true, version: '4.0', progress: 100, downloaded: true }
 const NEEDS_ADMINISTRATOR = { ...READY, downloaded: false, authRequired: true }
 
 const showRail = (status: UpdateStatus) => {
