@@ -79,6 +79,8 @@ type EventFields = Readonly<{
   attendeeProposals?: readonly AttendeeProposal[]
   /** The series that the event belongs to. */
   recurringEventId?: string | null
+  /** In which the series repeats, if that is known. */
+  seriesTimeZone?: string
   /** Null while it is not known. */
   recurrenceRule?: RecurrenceRule | null
   reminder?: EventReminder

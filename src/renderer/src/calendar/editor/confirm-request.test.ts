@@ -106,6 +106,22 @@ test('a whole series keeps its own title and place when one date is saved for al
   })
 })
 
+test.each<[string, Partial<CalendarEvent>, Partial<ConfirmRules>, Partial<QorcalConfirmPayload>]>([
+  [
+    'of a series',
+    {},
+    { scope: 'all' },
+    { startTime: '2024-05-06T13:00:00', endTime: '2024-05-06T14:00:00', timezone: 'Europe/Berlin' },
+  ],
+  ['of one date', {}, { scope: 'single' }, { timezone: ZONE }],
+  ['of an Outlook series', { source: 'outlook' }, { scope: 'all' }, { timezone: ZONE }],
+])('new times %s are by the clock by which they repeat', (_, event, rules, sent) => {
+  const later = editing({ startLocal: '2024-05-06T20:00', endLocal: '2024-05-06T21:00' })
+  const series = { recurring: true, timeZone: 'Europe/Berlin', ...event }
+  expect(intentOf(later, series, rules)).toMatchObject(sent)
+  expect(intentOf(editing({ timeZone: 'UTC' }), series, rules)).toMatchObject({ timezone: 'UTC' })
+})
+
 test('guests come and go one by one, and only a CalDAV server gets the whole list', () => {
   const changeGuests = (state: CardState) => {
     state.edited.attendees = 'ann@example.com, Cy <CY@example.com>, dee@example.com'

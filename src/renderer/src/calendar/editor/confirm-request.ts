@@ -2,9 +2,10 @@
 
 import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
 import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
+import { calendarTimeInstant } from '#shared/calendar/event-time.ts'
 import { type GuestPermissionKey, guestPermissionsPatch } from '#shared/calendar/guest-permissions.ts'
 import { sameRule } from '#shared/calendar/recurrence.ts'
-import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
+import { systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { AttendeeInput, EventReminder, RecurringScope } from '#shared/types/calendar-event.ts'
@@ -145,13 +146,31 @@ const timeFields = (state: CardState, rules: ConfirmRules) => {
   if (!doTimesTravel(state, rules)) return { startTime: null, endTime: null, timezone: null }
   const { startLocal, endLocal, allDay, timeZone } = state.edited
   const timezone = timeZone || systemTimeZone()
-  if (!allDay) return { startTime: `${startLocal}:00`, endTime: `${endLocal}:00`, timezone }
+  if (!allDay) return inSeriesZone(state, rules, [`${startLocal}:00`, `${endLocal}:00`], timezone)
   const [firstDay, lastDay] = [startLocal.slice(0, 10), endLocal.slice(0, 10)]
   if (!rules.outOfOffice) return { startTime: firstDay, endTime: lastDay, timezone }
   // Such a block ends with an instant, also when it lasts whole days.
   const isBackwards = lastDay < firstDay
   const dayAfter = addDays(isBackwards ? firstDay : lastDay, 1)
   return { startTime: `${firstDay}T00:00:00`, endTime: `${dayAfter}T00:00:00`, timezone }
+}
+
+/**
+ * The form shows a series by the clock of the calendar. Repeated by that one, its later dates would move by an hour where
+ * the two zones change their clocks on other days.
+ */
+const inSeriesZone = (
+  state: CardState,
+  { action: { seriesTimeZone }, scope = 'single' }: ConfirmRules,
+  times: readonly [string, string],
+  timezone: string,
+) => {
+  const isSetAnew = state.edited.timeZone !== state.baseline.timeZone || isRecurrenceChanged(state)
+  const isKept = seriesTimeZone && scope !== 'single' && !isSetAnew
+  const [startTime, endTime] = isKept
+    ? times.map(time => zonedWallClockISO(new Date(calendarTimeInstant(time, timezone)), seriesTimeZone))
+    : times
+  return { startTime, endTime, timezone: isKept ? seriesTimeZone : timezone }
 }
 
 const allDayField = (state: CardState, { verb, action, outOfOffice }: ConfirmRules): boolean | undefined => {

@@ -37,6 +37,7 @@ export const calendarEventToQorcal = (
     onlineMeeting: hostsProviderMeeting(event),
     recurring: event.recurring,
     recurringEventId: event.recurringEventId ?? null,
+    seriesTimeZone: seriesTimeZoneOf(event),
     recurrenceRule: event.recurrenceRule,
     deleteMode: deletePlan.mode,
     canNotifyAttendees: deletePlan.canNotifyAttendees,
@@ -55,6 +56,14 @@ export const calendarEventToQorcal = (
     outOfOffice: isOutOfOffice ? event.outOfOffice : undefined,
   })
 }
+
+/** Outlook names no zone but that of its answer. */
+export const seriesTimeZoneOf = ({
+  recurring,
+  source,
+  timeZone,
+}: Pick<CalendarEvent, 'recurring' | 'source' | 'timeZone'>): string | undefined =>
+  recurring && source !== 'outlook' ? timeZone : undefined
 
 /** Not one whose link somebody has pasted into the text. */
 export const hostsProviderMeeting = ({ meetingInfo }: Pick<CalendarEvent, 'meetingInfo'>): boolean =>

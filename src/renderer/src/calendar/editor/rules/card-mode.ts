@@ -2,10 +2,12 @@
 
 import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { useCalendar } from '../../store/use-calendar.ts'
 import { type WritableCalDavCalendar, writableCalDavCalendars } from '../caldav-calendars.ts'
 import type { CardState } from '../card-state.ts'
+import { seriesTimeZoneOf } from '../seeds.ts'
 
 /** What all rules and sections of a card share. */
 export type Card = Readonly<{
@@ -24,6 +26,7 @@ export const actionOf = ({ state }: Pick<Card, 'state'>): QorcalAction | null =>
     ...action,
     recurring: detail.recurring,
     calendarId: action.calendarId ?? detail.calendarId ?? null,
+    ...omitUndefined({ seriesTimeZone: seriesTimeZoneOf(detail) }),
     ...(scopes && { supportedEditScopes: scopes, supportedActionScopes: scopes }),
   }
 }
