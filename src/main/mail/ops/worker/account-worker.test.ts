@@ -245,6 +245,16 @@ test('an idle worker asks nothing, and one that cannot go on looks again after f
   expect(clock.armedDelays()).toEqual([5000])
 })
 
+test('a change that fails while the network is in doubt is tried again, also when nothing else is heard of the network', async () => {
+  const { ops, run, backend, box, untilCount } = await openQueue({ delays: { backoffMs: () => 10 } })
+  ops.reportNavigator(false)
+  ops.reportNavigator(true)
+  backend.faults.plan(STAR, { answer: refusal(503, 'busy') })
+  await run(changeIn(box, 'star', { isStarred: true }))
+  await untilCount('confirmed', 1)
+  expect([ops.getNetworkState(), backend.requests.to(STAR).length]).toEqual(['recovering', 2])
+})
+
 test('a wake while the worker reads its next deadline is not lost', async () => {
   const clock = manualClock()
   const { enqueue, wake, box, database, storage } = await openQueue({ clock })

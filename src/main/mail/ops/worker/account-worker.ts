@@ -156,9 +156,10 @@ export class AccountWorkerFiber {
     }
     if (this.#isStopped()) return
     if (this.#isWakeRequested) return this.#schedule(0)
-    // While the network is in doubt, the gate's verdict on the one change that has left wakes the worker.
-    if (deps.monitor.dispatchBudget() === 'one') return
-    const delayMs = await this.#readDelayToNextDeadline(hasProgressed ? null : startedAt)
+    // While the network is in doubt, the gate's verdict on the one change that has left wakes the worker. It may stay away
+    // when that has failed at its mail server, so what waits for another attempt gets it all the same, one at a time.
+    const isInDoubt = deps.monitor.dispatchBudget() === 'one'
+    const delayMs = await this.#readDelayToNextDeadline(hasProgressed && !isInDoubt ? null : startedAt)
     // A wake during that read has armed an earlier tick, or started one.
     if (delayMs !== null && !this.#timer.isArmed && !this.#isRunning) this.#schedule(delayMs)
   }
