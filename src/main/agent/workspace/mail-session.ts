@@ -3,7 +3,6 @@
 
 import { randomUUID } from 'node:crypto'
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
-import { VURaziError } from '#main/foundation/http/errors.ts'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { messageOf, parseJson, recordOf } from '#shared/outside-values.ts'
@@ -14,15 +13,9 @@ import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import type { AgentAsk, AgentSession, AgentSessionEvents, Unheard } from '../agent-session.ts'
 import type { QevFrame } from '../sandbox/frame.ts'
 import { QevError, type QevErrorReason } from '../sandbox/qev-error.ts'
-import { buildParts } from '../sandbox/write-frames.ts'
-import type { DezarudService } from './dezarud-service.ts'
+import { AgentThread, isPassingError, isTransientError, type Workspace } from './agent-thread.ts'
 import { SnapshotMessages } from './snapshot-messages.ts'
 import type { DezarudWorkspaceSnapshot } from './snapshots.ts'
-
-type Workspace = Pick<
-  DezarudService,
-  'openMailThread' | 'assertChatAgentOnline' | 'sendChat' | 'workspaceSnapshot' | 'workspaceAction'
->
 
 type Options = AgentSessionEvents &
   Readonly<{ dezarudService: Workspace; target: DezarudTarget; clock?: Clock }>
@@ -46,21 +39,15 @@ const CODED_REASONS: ReadonlySet<QevErrorReason> = new Set([
   'gateway_setup_required',
   'agent_offline',
 ])
-const TRANSIENT_CODES: ReadonlySet<string> = new Set(['EOFFLINE', 'ENETWORK', 'ETIMEDOUT'])
 
 const log = taggedLog('[DezarudMailSession]')
 
 export class DezarudMailSession implements AgentSession {
-  readonly #service: Workspace
-  readonly #target: DezarudTarget
+  readonly #thread: AgentThread
   readonly #events: AgentSessionEvents
   readonly #pollTimer: SingleTimer
   readonly #inTurn = oneAtATime()
   readonly #messages = new SnapshotMessages()
-  #projectId = ''
-  #channelId = ''
-  /** Only then the agent can begin to work by itself, and is watched between two turns. */
-  #isThreaded = false
   #isClosed = false
   /** Changes with each prompt, failure and the close; what began before that is void. */
   #generation = 0
@@ -90,8 +77,7 @@ export class DezarudMailSession implements AgentSession {
   #failureCode = EXECUTION_FAILED
 
   constructor({ dezarudService, target, clock = systemClock, onFrame, onState }: Options) {
-    this.#service = dezarudService
-    this.#target = target
+    this.#thread = new AgentThread(dezarudService, target)
     this.#events = { onFrame, onState }
     this.#pollTimer = new SingleTimer(clock)
   }
@@ -102,12 +88,9 @@ export class DezarudMailSession implements AgentSession {
 
   async connectAndAttach({ projectId }: Readonly<{ projectId: string }>): Promise<void> {
     if (!projectId) throw new Error('Vedovud conversation is missing')
-    this.#projectId = projectId
     this.#report('connecting')
-    const { channelId, threaded } = await this.#service.openMailThread(this.#target, projectId)
+    await this.#thread.open(projectId)
     if (this.#isClosed) return
-    this.#channelId = channelId
-    this.#isThreaded = threaded
     await this.#read()
     if (this.#isClosed) return
     await this.#repeatAnswers()
@@ -126,7 +109,7 @@ export class DezarudMailSession implements AgentSession {
     this.#pollTimer.cancel()
     this.#generation += 1
     this.#hasLastRunFailed = false
-    if (this.#isThreaded && this.#inboxId) this.#overtaken.set(this.#inboxId, this.#sending)
+    if (this.#thread.isThreaded && this.#inboxId) this.#overtaken.set(this.#inboxId, this.#sending)
     this.#inboxId = undefined
     const askId = randomUUID()
     this.#askId = askId
@@ -196,30 +179,16 @@ export class DezarudMailSession implements AgentSession {
 
   async #send(ask: AgentAsk, askId: string, sending: Sending): Promise<void> {
     const { generation, clientMessageId } = sending
-    const target = this.#target
-    await this.#inOrder(() => this.#service.assertChatAgentOnline(target))
+    await this.#inOrder(() => this.#thread.assertAgentOnline())
     if (generation < this.#firstGeneration) return
     if (sending.stopRequested) {
       if (this.#isCurrent(generation)) this.#dropAsk(askId)
       return
     }
-    const { inboxId } = await this.#service.sendChat({
-      ownerId: target.ownerId,
-      channelId: this.#channelId,
-      text: ask.prompt,
-      muid: clientMessageId,
-      workspace: {
-        projectId: this.#projectId,
-        agentId: target.agentId,
-        sessionState: recordOf(ask.sessionState),
-        inputParts: buildParts(ask).filter(({ type }) => type !== 'text'),
-      },
-    })
-    if (!inboxId) throw new Error('Vedovud agent dispatch acknowledgement is unavailable')
+    const inboxId = await this.#thread.send(ask, clientMessageId)
     this.#unheardPrompts.delete(clientMessageId)
     // Also after the close: nobody else would stop what has just begun.
-    if (sending.stopRequested)
-      await this.#service.workspaceAction(target, this.#projectId, { inbox_id: inboxId, action: 'stop' })
+    if (sending.stopRequested) await this.#thread.act(inboxId, { action: 'stop' })
     if (!this.#isCurrent(generation)) {
       this.#overtaken.set(inboxId, sending)
       return
@@ -238,7 +207,7 @@ export class DezarudMailSession implements AgentSession {
     this.#workState = undefined
     this.#tell({ type: 'qev.ask.ended', askId, reason: 'aborted' })
     this.#report('ready')
-    if (this.#isThreaded) this.#pollAfter(IDLE_POLL_MS)
+    if (this.#thread.isThreaded) this.#pollAfter(IDLE_POLL_MS)
   }
 
   /** Settles when the agent has heard of it. */
@@ -261,11 +230,10 @@ export class DezarudMailSession implements AgentSession {
   async #repeatAnswers(): Promise<void> {
     this.#isAnswerLost = false
     for (const [id, answer] of [...this.#unheardAnswers]) {
-      const action = { inbox_id: this.#inboxId, ...answer }
       try {
-        if (this.#inboxId) await this.#service.workspaceAction(this.#target, this.#projectId, action)
+        if (this.#inboxId) await this.#thread.act(this.#inboxId, answer)
       } catch (error) {
-        log.info(`repeated answer refused project_id:${this.#projectId} err:${messageOf(error)}`)
+        log.info(`repeated answer refused project_id:${this.#thread.projectId} err:${messageOf(error)}`)
         if (isTransientError(error)) {
           this.#isAnswerLost = true
           continue
@@ -281,11 +249,11 @@ export class DezarudMailSession implements AgentSession {
     if (!inboxId || this.#isClosed) return false
     const generation = this.#generation
     try {
-      await this.#service.workspaceAction(this.#target, this.#projectId, { inbox_id: inboxId, ...action })
+      await this.#thread.act(inboxId, action)
       return true
     } catch (error) {
       const isAnswer = action.action !== 'stop'
-      if (this.#isThreaded && isAnswer && isTransientError(error)) this.#isAnswerLost = true
+      if (this.#thread.isThreaded && isAnswer && isTransientError(error)) this.#isAnswerLost = true
       else this.#fail(generation, error)
       return false
     }
@@ -301,7 +269,7 @@ export class DezarudMailSession implements AgentSession {
     } catch (error) {
       const isIdle = wasIdle && this.#askId === undefined
       const isTransient = isTransientError(error)
-      if (!this.#isThreaded || !(isIdle || isTransient)) {
+      if (!this.#thread.isThreaded || !(isIdle || isTransient)) {
         this.#fail(generation, error)
         return
       }
@@ -327,7 +295,7 @@ export class DezarudMailSession implements AgentSession {
     return this.#inTurn(async () => {
       if (!isWanted()) return
       const known = inboxId ? undefined : this.#completedInboxId
-      const snapshot = await this.#service.workspaceSnapshot(this.#target, this.#projectId, inboxId, known)
+      const snapshot = await this.#thread.read(inboxId, known)
       if (isWanted()) this.#follow(snapshot, inboxId)
     })
   }
@@ -349,7 +317,7 @@ export class DezarudMailSession implements AgentSession {
 
     const sending = followedId && this.#sending?.generation === this.#generation ? this.#sending : undefined
     const { messages } = snapshot
-    const reading = { messages, projectId: this.#projectId, clientMessageId: sending?.clientMessageId }
+    const reading = { messages, projectId: this.#thread.projectId, clientMessageId: sending?.clientMessageId }
     for (const frame of this.#messages.framesOf(reading)) this.#tell(frame)
 
     if (isBusy) this.#pollAfter(BUSY_POLL_MS)
@@ -381,7 +349,7 @@ export class DezarudMailSession implements AgentSession {
       this.#report(hasFailed ? 'error' : 'ready')
     }
     // The owner may have closed the session just now, or sent the next prompt.
-    if (!this.#isThreaded || !this.#isCurrent(generation)) return
+    if (!this.#thread.isThreaded || !this.#isCurrent(generation)) return
     if (!this.#isHistoryPending) this.#completedInboxId = this.#inboxId ?? this.#completedInboxId
     const [earlier] = this.#overtaken
     this.#inboxId = earlier?.[0]
@@ -393,13 +361,13 @@ export class DezarudMailSession implements AgentSession {
   #fail(generation: number, error: unknown): void {
     const message = messageOf(error)
     if (!this.#isCurrent(generation)) {
-      log.info(`late failure project_id:${this.#projectId} err:${message}`)
+      log.info(`late failure project_id:${this.#thread.projectId} err:${message}`)
       return
     }
     this.#generation += 1
     this.#firstGeneration = this.#generation
     this.#pollTimer.cancel()
-    log.warn(`failed project_id:${this.#projectId} err:${message}`)
+    log.warn(`failed project_id:${this.#thread.projectId} err:${message}`)
     const hasCode = error instanceof QevError && CODED_REASONS.has(error.reason)
     this.#tell({
       type: 'sys.error',
@@ -422,13 +390,3 @@ export class DezarudMailSession implements AgentSession {
     if (!this.#isClosed) this.#events.onState?.(state)
   }
 }
-
-/** The Dezarud service may answer the next time. */
-const isTransientError = (error: unknown): boolean => {
-  if (!(error instanceof VURaziError)) return false
-  const { code, status = 0 } = error
-  return TRANSIENT_CODES.has(code) || status === 429 || (status >= 500 && status < 600)
-}
-
-/** Also when the user has to do something about it first. */
-const isPassingError = (error: unknown): boolean => isTransientError(error) || error instanceof QevError

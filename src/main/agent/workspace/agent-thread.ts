@@ -1,0 +1,91 @@
+// The thread of the team chat in which an agent of a team runs one conversation: the requests that go there, and how their
+// failures are to be taken.
+
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { recordOf } from '#shared/outside-values.ts'
+import type { WireRecord } from '#shared/read-fields.ts'
+import type { DezarudTarget } from '#shared/types/dezarud.ts'
+import type { AgentAsk } from '../agent-session.ts'
+import { QevError } from '../sandbox/qev-error.ts'
+import { buildParts } from '../sandbox/write-frames.ts'
+import type { DezarudService } from './dezarud-service.ts'
+import type { DezarudWorkspaceSnapshot } from './snapshots.ts'
+
+export type Workspace = Pick<
+  DezarudService,
+  'openMailThread' | 'assertChatAgentOnline' | 'sendChat' | 'workspaceSnapshot' | 'workspaceAction'
+>
+
+export class AgentThread {
+  readonly #service: Workspace
+  readonly #target: DezarudTarget
+  #projectId = ''
+  #channelId = ''
+  #isThreaded = false
+
+  constructor(service: Workspace, target: DezarudTarget) {
+    this.#service = service
+    this.#target = target
+  }
+
+  get projectId(): string {
+    return this.#projectId
+  }
+  /** Only then the agent can begin to work by itself, and is watched between two turns. */
+  get isThreaded(): boolean {
+    return this.#isThreaded
+  }
+
+  async open(projectId: string): Promise<void> {
+    this.#projectId = projectId
+    const { channelId, threaded } = await this.#service.openMailThread(this.#target, projectId)
+    this.#channelId = channelId
+    this.#isThreaded = threaded
+  }
+
+  /** Rejects when the agent cannot be reached. */
+  assertAgentOnline(): Promise<void> {
+    return this.#service.assertChatAgentOnline(this.#target)
+  }
+
+  /** Answers the id of the work that the prompt has begun. */
+  async send(ask: AgentAsk, clientMessageId: string): Promise<string> {
+    const { ownerId, agentId } = this.#target
+    const { inboxId } = await this.#service.sendChat({
+      ownerId,
+      channelId: this.#channelId,
+      text: ask.prompt,
+      muid: clientMessageId,
+      workspace: {
+        projectId: this.#projectId,
+        agentId,
+        sessionState: recordOf(ask.sessionState),
+        inputParts: buildParts(ask).filter(({ type }) => type !== 'text'),
+      },
+    })
+    if (!inboxId) throw new Error('Vedovud agent dispatch acknowledgement is unavailable')
+    return inboxId
+  }
+
+  async act(inboxId: string, action: WireRecord): Promise<void> {
+    await this.#service.workspaceAction(this.#target, this.#projectId, { inbox_id: inboxId, ...action })
+  }
+
+  /** Without a piece of work, that of the latest one. `known` is one whose history need not come again. */
+  read(inboxId: string | undefined, known: string | undefined): Promise<DezarudWorkspaceSnapshot> {
+    return this.#service.workspaceSnapshot(this.#target, this.#projectId, inboxId, known)
+  }
+}
+
+const TRANSIENT_CODES: ReadonlySet<string> = new Set(['EOFFLINE', 'ENETWORK', 'ETIMEDOUT'])
+
+/** The service may answer the next time. */
+export const isTransientError = (error: unknown): boolean => {
+  if (!(error instanceof VURaziError)) return false
+  const { code, status = 0 } = error
+  return TRANSIENT_CODES.has(code) || status === 429 || (status >= 500 && status < 600)
+}
+
+/** Also when the user has to do something about it first. */
+export const isPassingError = (error: unknown): boolean =>
+  isTransientError(error) || error instanceof QevError
