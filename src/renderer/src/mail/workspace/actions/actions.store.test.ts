@@ -244,13 +244,20 @@ test('a removal opens nothing when it fails, or when the user has moved on meanw
   await archiving
   expect(store.selection?.subject).toBe('C')
 
-  const remove = main.holdNext('remove')
-  const deleting = workspace.onPrimaryDelete()
-  workspace.navigateToView(gmail.accountId, 'SENT')
-  await settle()
-  remove.release()
-  await deleting
-  expect(store.selectedEmailId).toBeNull()
+  const moves = [
+    ['C', () => workspace.onFilterChange('unread')],
+    ['B', () => workspace.navigateToView(gmail.accountId, 'SENT')],
+  ] as const
+  for (const [subject, moveOn] of moves) {
+    await open(subject)
+    const remove = main.holdNext('remove')
+    const deleting = workspace.onPrimaryDelete()
+    moveOn()
+    await settle()
+    remove.release()
+    await deleting
+    expect(store.selectedEmailId).toBeNull()
+  }
 })
 
 test('of a batch, only what has left is counted, and an open message that stays stays open', async () => {

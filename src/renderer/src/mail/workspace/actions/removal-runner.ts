@@ -9,6 +9,7 @@ import type { SelectOptions, WorkspaceContext } from '../workspace-context.ts'
 import { type PrimaryAction, resolveActionTarget } from './action-target.ts'
 
 type Context = WorkspaceContext<
+  | 'fenceList'
   | 'listRowNeighbor'
   | 'refreshSearchHints'
   | 'selectEmail'
@@ -21,14 +22,12 @@ type Context = WorkspaceContext<
 const READ_AHEAD_MAX_AGE_MS = 1000
 
 export const createRemovalRunner = ({ store, state, list, actions }: Context) => {
-  const readView = () => [store.activeAccountId, store.activeFolderKey, store.activeFolderId].join('\n')
-
   const prepareSuccessor = (removedIds: readonly string[]): (() => void) => {
     const removed = new Set(removedIds)
     const openId = store.selectedEmailId
     if (!openId || !removed.has(openId)) return () => {}
     const successor = actions.threadMemberNeighbor(removed) ?? actions.listRowNeighbor(removed)
-    const view = readView()
+    const isSameList = actions.fenceList()
     // The answer is there as soon as the removal is.
     const reading = successor ? store.readAhead(successor) : undefined
     let readAhead: SelectOptions['readAhead'] = reading
@@ -40,7 +39,7 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     )
     const askedAt = performance.now()
     return () => {
-      const hasUserMovedOn = readView() !== view || (store.selectedEmailId ?? openId) !== openId
+      const hasUserMovedOn = !isSameList() || (store.selectedEmailId ?? openId) !== openId
       if (hasUserMovedOn) return
       const isFresh = performance.now() - askedAt < READ_AHEAD_MAX_AGE_MS
       if (successor)
