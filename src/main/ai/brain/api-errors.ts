@@ -48,6 +48,10 @@ export const notReadyOr =
       ? new EmailBrainAgentNotReadyError(new Error(`${request} HTTP ${answer.status}`))
       : otherwise(answer)
 
+/** The backend may have done what it was asked for. */
+export const isAnswerLost = (error: unknown): boolean =>
+  error instanceof VURaziError && ['ConnectionTimeout', 'NetworkError'].includes(error.errorCode)
+
 /** For answers that take the place of what the user has: a gateway's page, or nothing at all, must not. */
 export const requireContent = (answer: WireRecord, failure: string): WireRecord => {
   if (Object.keys(answer).length === 0) throw new Error(failure)

@@ -183,6 +183,19 @@ test('a rule whose answer was lost is there once, and one that never arrived has
   await expect(add()).rejects.toThrow()
 })
 
+test('what was corrected and forgotten shows also when the answers were lost', async () => {
+  const { backend, start } = await openBrain()
+  const brain = start()
+  await brain.refresh('open')
+  backend.faults.plan(FORGET, { drop: 'after-effect' })
+  await expect(brain.forgetItem({ sectionId: SECTION, itemId: 'dates' })).rejects.toThrow()
+  await brain.settled()
+  backend.faults.plan(FIX, { drop: 'after-effect' })
+  await expect(brain.fixItem({ sectionId: SECTION, itemId: 'tone', prompt: 'Formal' })).rejects.toThrow()
+  await brain.settled()
+  expect(await brain.readItems()).toMatchObject([{ id: 'tone', value: expect.stringContaining('Formal') }])
+})
+
 test('an answer without a persona does not blank what is known', async () => {
   const { backend, start } = await openBrain()
   const brain = start()

@@ -3,6 +3,7 @@
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import { type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 import type { PersonaFixResult, PersonaItemKey, StructuredProfile } from '#shared/types/email-brain.ts'
+import { isAnswerLost } from './api-errors.ts'
 import type { BrainContext, BrainUser } from './context.ts'
 
 type FixRequest = PersonaItemKey & Readonly<{ prompt: string }>
@@ -22,7 +23,7 @@ export const fixPersonaItem = async (
   request: FixRequest,
 ): Promise<PersonaFixResult> => {
   const user = context.requireUser()
-  const result = readFixed(await user.api.fixItem(request), request)
+  const result = readFixed(await orReadAnew(context, user, user.api.fixItem(request)), request)
   const key = result.itemKind === 'card' ? 'cards' : 'rows'
   // The rewritten item can have a new id, so the old one says where it belongs.
   await editCached(context, user, profile =>
@@ -40,7 +41,7 @@ export const forgetPersonaItem = async (
   user: BrainUser,
   { sectionId, itemId }: PersonaItemKey,
 ): Promise<void> => {
-  await user.api.forgetItem({ sectionId, itemId })
+  await orReadAnew(context, user, user.api.forgetItem({ sectionId, itemId }))
   await editCached(context, user, profile => {
     const edited = editSection(profile, sectionId, section => {
       for (const key of ['rows', 'cards']) {
@@ -54,6 +55,20 @@ export const forgetPersonaItem = async (
     const { meta } = edited
     return { ...edited, meta: { ...meta, factsLearned: Math.max(meta.factsLearned - 1, 0) } }
   })
+}
+
+/** Of a change whose answer was lost, only the persona itself tells whether it was made. */
+export const orReadAnew = async <Answer>(
+  context: BrainContext,
+  user: BrainUser,
+  request: Promise<Answer>,
+): Promise<Answer> => {
+  try {
+    return await request
+  } catch (error) {
+    if (isAnswerLost(error) && !user.over.aborted) void context.refreshAnew(user)
+    throw error
+  }
 }
 
 /** Where the copy lacks what the server has changed, all of it is read anew. */

@@ -1,14 +1,14 @@
 // The rules by which the assistant writes in the user's name. Each answer of the server holds the whole persona, so one
 // change is sent after the other: an early answer that arrives late would undo a later change.
 
-import { VURaziError } from '#main/foundation/http/errors.ts'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
 import type { PersonaEnvelope, WritingRuleChange } from '#shared/types/email-brain.ts'
 import { keepAnsweredPersona } from './answered-persona.ts'
+import { isAnswerLost } from './api-errors.ts'
 import type { BrainContext, BrainUser } from './context.ts'
-import { forgetPersonaItem } from './corrections.ts'
+import { forgetPersonaItem, orReadAnew } from './corrections.ts'
 import { readPersona } from './persona-answer.ts'
 
 const WRITING_RULES_SECTION = 'how-you-write'
@@ -47,7 +47,7 @@ export const writingRuleOperations = (context: BrainContext) => {
     /** The server refuses another text for a rule that the assistant has found by itself. */
     setWritingRule: (change: WritingRuleChange) =>
       inTurn(user =>
-        keepAnswer(user, user.api.setWritingRule(change), () =>
+        keepAnswer(user, orReadAnew(context, user, user.api.setWritingRule(change)), () =>
           trackEvent('emailbrain_writing_rule_updated', {
             text_updated: change.text !== undefined,
             enabled_updated: change.enabled !== undefined,
@@ -65,9 +65,7 @@ const addOnce = async ({ cache }: BrainContext, { api }: BrainUser, text: string
   try {
     return await api.addWritingRule({ text })
   } catch (error) {
-    const isAnswerLost =
-      error instanceof VURaziError && ['ConnectionTimeout', 'NetworkError'].includes(error.errorCode)
-    const answer = isAnswerLost && before && (await api.getPersona().catch(() => null))
+    const answer = isAnswerLost(error) && before && (await api.getPersona().catch(() => null))
     if (answer && countRules(readPersona(answer), text) > countRules(before, text)) return answer
     throw error
   }

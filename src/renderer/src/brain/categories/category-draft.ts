@@ -2,9 +2,10 @@
 
 import { clamp } from '@vueuse/core'
 import { computed, ref, shallowRef } from 'vue'
+import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { messageOf } from '#shared/outside-values.ts'
+import { errorNameOf, messageOf } from '#shared/outside-values.ts'
 import { type CategorySnapshot, type InboxCategory, MAX_CATEGORIES } from '#shared/types/email-brain.ts'
 import { useEmailBrainStore } from '../brain-store.ts'
 import {
@@ -125,7 +126,12 @@ export const useCategoryDraft = () => {
       takeSaved(sent, await brain.saveCategories({ categories: sent.map(toCategory) }))
       return true
     } catch (error) {
-      const detail = messageOf(error)
+      const detail = localizedFailure(
+        messageOf(error),
+        messageOf(error),
+        '[Brain] categories',
+        errorNameOf(error),
+      )
       saveError.value = detail
         ? t('emailbrain.categories.errorSaveWithDetail', { detail })
         : t('emailbrain.categories.errorSave')

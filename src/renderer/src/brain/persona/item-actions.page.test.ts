@@ -90,7 +90,7 @@ test.each([
 })
 
 test('an item is forgotten after a question, and after a refusal without another', async () => {
-  const { heard } = showRow(['http_500'])
+  const { heard } = showRow(['http_500', 'Network error: POST'])
   await button('Forget').click()
   await expect.element(button('Cancel')).toHaveFocus()
   expect(heard).toEqual([])
@@ -98,8 +98,11 @@ test('an item is forgotten after a question, and after a refusal without another
   await expect.element(page.getByRole('alert')).toHaveTextContent('Refused: http_500')
   await expect.element(page.getByText('Architect')).toBeVisible()
   await button('Try again').click()
+  await expect.element(page.getByRole('alert')).toMatchTextContent(/^No connection/)
+  await button('Try again').click()
   await expect.element(button('Forget')).toHaveFocus()
   expect(heard).toEqual([
+    ['forget', ITEM],
     ['forget', ITEM],
     ['forget', ITEM],
     ['emailbrain_item_forgotten', 'row'],
