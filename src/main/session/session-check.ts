@@ -69,7 +69,8 @@ export const validateSession = async (context: AuthContext): Promise<boolean> =>
       return true
     }
     case 'accepted':
-      if (context.session !== session) return true
+      // A sign-out has removed the stored session already.
+      if (context.session !== session || context.signOut) return true
       Object.assign(session, identityOf(verdict.account), gatesOf(verdict.account))
       saveSession(context)
       trackEvent('auth_session_validated', { valid: true })

@@ -249,6 +249,26 @@ test('a sign-out happens once, whatever the backend says meanwhile', async () =>
   expect(backend.requests.to('POST /api/logout')).toHaveLength(1)
 })
 
+test('a check that is answered during a sign-out does not bring the user back at the next start', async () => {
+  const { start, backend, isStored } = await openWorldWithSession()
+  const { auth } = start()
+  await auth.loadSession()
+  const [checkHeld, logoutHeld] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const answer = account({ is_login: true })
+  backend.faults.plan('GET /api/is_login', { heldUntil: checkHeld.promise, answer })
+  backend.faults.plan('POST /api/logout', { heldUntil: logoutHeld.promise })
+  const checked = auth.revalidateAsync()
+  await backend.requests.waitFor('GET /api/is_login')
+  const signedOut = auth.logout()
+  await backend.requests.waitFor('POST /api/logout')
+  checkHeld.resolve()
+  await checked
+  // The application could be killed now.
+  expect(isStored()).toBe(false)
+  logoutHeld.resolve()
+  await signedOut
+})
+
 test('each login endpoint keeps a session of its own', async () => {
   const { start, backend } = await openWorldWithSession()
   const { auth, events } = start()
