@@ -240,6 +240,8 @@ export class QevSession implements AgentSession {
   /** What waited goes out before the owner hears of it and goes on with something new. */
   #onReady(frame: QevFrame): void {
     this.#connection.becomeReady()
+    // A view that has just opened knows of no prompt, and would send its own.
+    if (this.#connection.isUnconfirmed(askSubject(this.#activeAskId))) this.#report('asking')
     // The agent refuses the next prompt until it has stopped.
     if (this.#leaving) this.#connection.limitStop(() => this.#finishLeaving())
     this.#report('ready')

@@ -4,7 +4,7 @@
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
-import type { AgentEvent, AgentSessionState } from '#shared/types/agent-event.ts'
+import type { AgentEvent, AgentPayload, AgentSessionState } from '#shared/types/agent-event.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import type { AgentAsk, AgentSession, AgentSessionEvents } from '../agent-session.ts'
 import type { QevFrame } from '../sandbox/frame.ts'
@@ -116,13 +116,14 @@ export class LiveTurns {
 
   /** Resolves when the agent is ready and has the first prompt. */
   async attach(turn: AgentTurn, useModel: string | undefined): Promise<void> {
-    const { projectId, session, firstAsk } = turn
-    const intent = firstAsk ? 'user_action' : 'passive_resume'
+    const { projectId, session } = turn
+    // What was said already shows whether the agent has heard a prompt of an earlier view after all.
+    const intent = turn.firstAsk && !turn.hasUnknownAsk ? 'user_action' : 'passive_resume'
     await session.connectAndAttach({ projectId, intent, useModel })
     turn.isAttaching = false
-    if (!firstAsk) return
-    await this.#previousTurnStopped(projectId)
-    if (!this.isLive(turn)) return
+    if (turn.firstAsk) await this.#previousTurnStopped(projectId)
+    const { firstAsk } = turn
+    if (!firstAsk || !this.isLive(turn)) return
     turn.firstAsk = undefined
     session.ask(firstAsk)
     this.updateGenerating()
@@ -209,11 +210,6 @@ export class LiveTurns {
     const isShown = !this.#detached.has(turn)
     const isTakenOver =
       !successor.firstAsk && (turn.firstAsk !== undefined || turn.session.readUnheard !== undefined)
-    // The user may be back before the agent was ready for the prompt.
-    if (turn.firstAsk && isTakenOver) {
-      successor.firstAsk = turn.firstAsk
-      successor.hasUnknownAsk = true
-    }
     // Its view no longer offers to send it again.
     turn.hasUnknownAsk ||= isTakenOver
     this.tearDown(turn)
@@ -235,7 +231,11 @@ export class LiveTurns {
   #takeUpRemains(turn: AgentTurn): void {
     const { firstAsk, unheard } = this.#unheard.take(turn.projectId)
     if (unheard) turn.session.resend?.(unheard)
-    if (turn.firstAsk) return
+    if (turn.firstAsk) {
+      // The agent takes only one.
+      if (firstAsk) turn.firstAsk = joinAsks(firstAsk, turn.firstAsk)
+      return
+    }
     turn.firstAsk = firstAsk
     turn.hasUnknownAsk = Boolean(firstAsk ?? unheard?.ask ?? unheard?.prompts)
   }
@@ -255,6 +255,10 @@ export class LiveTurns {
     const isShown = this.isLive(turn) && !this.#detached.has(turn)
     if (event && (isShown || !TRANSCRIPT_KINDS.has(event.kind))) this.push(event)
     if (!this.isLive(turn)) return
+    if (frame.type === 'message' && isEchoOf(frame.payload, turn.firstAsk)) {
+      turn.firstAsk = undefined
+      turn.hasUnknownAsk = false
+    }
     if (frame.type === 'qev.ack' && frame.injectId === undefined) {
       // A team's agent also begins to work without a prompt.
       if (frame.accepted && turn.isDezarud) turn.askEnded = false
@@ -275,6 +279,8 @@ export class LiveTurns {
 
   #onState(turn: AgentTurn, state: AgentSessionState): void {
     const { reqId } = turn
+    // The view would send a prompt of its own, and the agent takes only one.
+    if (state === 'ready' && turn.firstAsk) this.push({ reqId, kind: 'status', state: 'asking' })
     this.push({ reqId, kind: 'status', state })
     const hasEnded = state === 'error' || state === 'closed'
     // A connection that closes while it is made fails the attach, and that says why.
@@ -297,6 +303,16 @@ export class LiveTurns {
     this.#needs.sendToAllWindows('nativeAgent', 'onConversationEnded', { projectId })
   }
 }
+
+const joinAsks = (earlier: AgentAsk, later: AgentAsk): AgentAsk => ({
+  ...later,
+  prompt: [earlier.prompt, later.prompt].filter(Boolean).join('\n\n'),
+  images: [...(earlier.images ?? []), ...(later.images ?? [])],
+  files: [...(earlier.files ?? []), ...(later.files ?? [])],
+})
+
+const isEchoOf = (payload: AgentPayload, ask: AgentAsk | undefined): boolean =>
+  ask?.clientMessageId !== undefined && payload.client_message_id === ask.clientMessageId
 
 const remainsOf = ({ session, firstAsk }: AgentTurn, isMessageShown: boolean): Remains | undefined => {
   const unheard = session.readUnheard?.() ?? { answers: [] }

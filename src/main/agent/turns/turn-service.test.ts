@@ -227,8 +227,31 @@ test('a first prompt that still waits for the agent is not lost when the user co
   await waitFor('the prompt to be sent', () => sessions[1]?.told.includes('ask Go'))
   expect(sessions.map(({ told }) => told)).toEqual([
     ['attach user_action', 'close teardown'],
-    ['attach user_action', 'ask Go'],
+    ['attach passive_resume', 'ask Go'],
   ])
+})
+
+test('a first prompt that another view takes over is said once, with what the user writes there', async () => {
+  const { agent, heard, sessions } = await openAgent()
+  const prompt = { projectId: 'p', prompt: 'Go', clientMessageId: 'go' }
+  agent.start({ reqId: 'one', ...prompt })
+  await waitFor('the session', () => sessions[0])
+  agent.resume({ reqId: 'two', projectId: 'p' })
+  heard()
+  sessions[1]?.events.onState('ready')
+  // The view must not send another one now.
+  expect(heard()).toEqual(['two asking', 'two ready'])
+  agent.start({ reqId: 'three', ...prompt, prompt: 'More', clientMessageId: 'more' })
+  sessions[2]?.attached.resolve()
+  await waitFor('the prompts to be sent', () => sessions[2]?.told.includes('ask Go\n\nMore'))
+
+  agent.start({ reqId: 'four', ...prompt })
+  agent.resume({ reqId: 'five', projectId: 'p' })
+  const payload = { message_id: '1', role: 'user', client_message_id: 'go' }
+  sessions[4]?.events.onFrame({ type: 'message', messageType: 'message_start', payload, replay: true })
+  sessions[4]?.attached.resolve()
+  await nextTurn()
+  expect(sessions[4]?.told).toEqual(['attach passive_resume'])
 })
 
 test('a first prompt whose agent could not be had goes out when the conversation is opened again', async () => {
@@ -288,7 +311,7 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
   expect(await other.resume('p')).toEqual(['attach passive_resume'])
   await other.agent.cancelAll()
   const quit = await startApplication()
-  expect(await quit.resume('p')).toEqual(['attach user_action', 'ask Go'])
+  expect(await quit.resume('p')).toEqual(['attach passive_resume', 'ask Go'])
   await quit.agent.cancelAll()
   const next = await startApplication()
   expect(await next.resume('p')).toEqual(['attach passive_resume'])

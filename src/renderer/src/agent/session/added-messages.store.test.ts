@@ -24,3 +24,21 @@ test.for([true, false])(
     expect([conversation.injectPills.value, main.callsOf('inject').length]).toEqual([[], 1])
   },
 )
+
+test('a message waits for that of another view which the agent has not got yet, and then stands below its answer', async () => {
+  const { open, relay } = await openConversations()
+  const [first, second] = [open(), open()]
+  const thaw = relay.freeze()
+  first.startNew('hello')
+  await waitFor('the conversation', () => first.projectId.value)
+  await second.resumeProject(first.projectId.value ?? '')
+  second.send('echo')
+  thaw()
+  await waitFor('both answers', () => !second.busy.value && second.lines().length === 4)
+  expect(second.lines().map(line => line.slice(0, 16))).toEqual([
+    'user: hello',
+    expect.stringContaining('assistant'),
+    'user: echo',
+    expect.stringContaining('assistant'),
+  ])
+})

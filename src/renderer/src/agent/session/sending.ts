@@ -90,6 +90,14 @@ export const createSending = (neighbours: Neighbours) => {
     state.openSends = [...state.openSends, send]
   }
 
+  /** Below what was said meanwhile, as the server has them. */
+  const moveWaitingToEnd = (): void => {
+    const waiting = new Set(state.openSends.flatMap(({ id, isHandedOver }) => (isHandedOver ? [] : id)))
+    const isWaiting = ({ id }: AgentMessage): boolean => waiting.has(id)
+    const { messages } = state
+    state.messages = [...messages.filter(message => !isWaiting(message)), ...messages.filter(isWaiting)]
+  }
+
   const markHandedOver = (id: string): void => {
     state.isAskOpen = true
     state.openSends = state.openSends.map(send => (send.id === id ? { ...send, isHandedOver: true } : send))
@@ -159,6 +167,7 @@ export const createSending = (neighbours: Neighbours) => {
     for (const { id, request, isHandedOver } of state.openSends) {
       if (!request || isHandedOver) continue
       if (!canAsk()) return
+      moveWaitingToEnd()
       markHandedOver(id)
       state.busy = true
       state.isTurnAccepted = false

@@ -120,6 +120,8 @@ export const useConversation = (options: ConversationOptions = {}) => {
     switch (event.kind) {
       case 'status':
         state.status = event.state
+        // Also a prompt from another view, which goes out as soon as the agent is ready.
+        if (event.state === 'asking') state.isAskOpen = true
         if (event.state === 'ready') becomeReady()
         if (event.state === 'recovering') {
           state.attached = false
