@@ -5,22 +5,19 @@ import { useOnline } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { type ComputedRef, computed, toRefs, watch } from 'vue'
 import { callMainPlain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
-import { requestWorkspace } from '#renderer/core/shell-requests.ts'
-import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { finiteNumber, wireBoolean } from '#shared/read-fields.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 import type { AugustPromotionStatus } from '#shared/types/promotion.ts'
 import type { ReferralOverview, ReferralQuota, ReferralSettlement } from '#shared/types/referral.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
-import { consumeOpening, isBannerDismissed, rememberDismissal } from './campaign-markers.ts'
+import { consumeOpening } from './campaign-markers.ts'
 import { type CampaignSnapshot, readSnapshot, removeSnapshot, writeSnapshot } from './campaign-snapshot.ts'
 import { delayUntilRefresh, deriveCampaign, renewSnapshot } from './campaign-state.ts'
+import { createCampaignSurfaces, type SurfaceFields } from './campaign-surfaces.ts'
 import { promotionTelemetry } from './campaign-telemetry.ts'
 
-type CampaignState = {
-  /** Whose campaign this is. */
-  accountDorovId: string | null
+type CampaignState = SurfaceFields & {
   status: AugustPromotionStatus | null
   userInfo: UserCenterInfo | null
   referralOverview: ReferralOverview | null
@@ -29,10 +26,6 @@ type CampaignState = {
   /** It is known whether the campaign has an entry. */
   entryResolved: boolean
   rosterStale: boolean
-  modalOpen: boolean
-  modalSource: string
-  /** The end of the campaign whose banner the user has just dismissed. */
-  dismissedEnd: string | null
 }
 
 type Refresh = Readonly<{ isCurrent: () => boolean; done: Promise<void> }>
@@ -61,8 +54,6 @@ const createFirstState = (): CampaignState => ({
   dismissedEnd: null,
 })
 
-const INVITE_CARD = { surface: 'invite_card' }
-
 export const useAugustCampaignStore = defineStore('augustCampaign', () => {
   const user = useUserScope()
   const state = user.state(createFirstState)
@@ -73,6 +64,7 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
     waitsForNetwork: false,
   }))
   const campaign = computed(() => deriveCampaign(state))
+  const { showModal, ...surfaces } = createCampaignSurfaces(state, campaign)
   const isOnline = useOnline()
 
   user.onSignOut(() => {
@@ -161,20 +153,6 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
     activity.stopTimer = delayMs === null ? null : user.setTimeout(() => void refresh(), delayMs)
   }
 
-  const showModal = (source: string, capReached: boolean): void => {
-    const { modalVariant, modalIncludesReferral, modalRewardCardActive } = campaign.value
-    if (!modalVariant) return
-    state.modalOpen = true
-    state.modalSource = source
-    promotionTelemetry.modalShown(
-      source,
-      modalVariant,
-      modalIncludesReferral,
-      modalRewardCardActive,
-      capReached,
-    )
-  }
-
   const openModalOnce = (dorovId: string): void => {
     const { liveVariant: variant, liveCapReached: capReached, contractRevision: revision } = campaign.value
     const source = variant && consumeOpening({ dorovId, revision, variant, capReached })
@@ -253,107 +231,14 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
     scheduleRefresh()
   }
 
-  const openModal = (source: string): void => showModal(source, campaign.value.capReached)
-
-  /** For whatever else closes it than the user's wish to be rid of it. */
-  const hideModal = (): void => {
-    state.modalOpen = false
-  }
-
-  const closeModal = (): void => {
-    const { modalVariant, modalIncludesReferral, modalRewardCardActive, capReached } = campaign.value
-    if (state.modalOpen && modalVariant)
-      promotionTelemetry.modalDismissed(
-        modalVariant,
-        modalIncludesReferral,
-        modalRewardCardActive,
-        capReached,
-      )
-    hideModal()
-  }
-
-  const reportPrimaryClick = (...[variant, source]: Parameters<typeof promotionTelemetry.primaryClicked>) => {
-    const {
-      capReached,
-      modalIncludesReferral: includesReferral,
-      modalRewardCardActive: rewardCard,
-    } = campaign.value
-    promotionTelemetry.primaryClicked(variant, source, { capReached, includesReferral, rewardCard })
-  }
-
-  const openReferral = (variant: 'inviter' | 'combined', source: 'modal' | 'banner'): true => {
-    featureFunnel.start('referral_invite', INVITE_CARD)
-    featureFunnel.ok('referral_invite', INVITE_CARD)
-    requestWorkspace('referral')
-    reportPrimaryClick(variant, source)
-    hideModal()
-    return true
-  }
-
-  const openMembership = async (
-    variant: 'free' | 'invitee',
-    source: 'modal' | 'banner',
-  ): Promise<boolean> => {
-    reportPrimaryClick(variant, source)
-    const opened = await callMainPlain(main => main.userCenter?.openMembership(variant))
-    const isOpened = opened.success && opened.data === true
-    if (isOpened) hideModal()
-    return isOpened
-  }
-
-  /** Answers whether it was carried out. */
-  const runPrimaryAction = async (): Promise<boolean> => {
-    const { modalVariant, modalIncludesReferral } = campaign.value
-    if (modalIncludesReferral) return openReferral('combined', 'modal')
-    if (modalVariant === 'inviter') return openReferral('inviter', 'modal')
-    if (modalVariant === 'free') return openMembership('free', 'modal')
-    if (!modalVariant) {
-      closeModal()
-      return false
-    }
-    reportPrimaryClick(modalVariant, 'modal')
-    hideModal()
-    return true
-  }
-
-  /** Answers whether it was carried out. */
-  const runBannerAction = async (): Promise<boolean> => {
-    const { variant } = campaign.value
-    if (!variant) return false
-    if (variant === 'inviter') return openReferral('inviter', 'banner')
-    if (variant !== 'paid') return openMembership(variant, 'banner')
-    openModal('banner')
-    return true
-  }
-
-  const bannerVisible = computed(() => {
-    const { variant, endsAt } = campaign.value
-    if (!variant || endsAt === state.dismissedEnd) return false
-    return !state.accountDorovId || !isBannerDismissed(state.accountDorovId, endsAt)
-  })
-
-  const dismissBanner = (): void => {
-    const { variant, endsAt } = campaign.value
-    if (!variant) return
-    state.dismissedEnd = endsAt
-    if (state.accountDorovId) rememberDismissal(state.accountDorovId, endsAt)
-    promotionTelemetry.bannerDismissed(variant)
-  }
-
   return {
     ...toRefs(state),
     ...fieldsOf(campaign),
-    bannerVisible,
+    ...surfaces,
     refresh,
     reset: user.end,
     readSnapshot,
     adoptReferralSettlement,
-    openModal,
-    closeModal,
-    hideModal,
-    runPrimaryAction,
-    runBannerAction,
-    dismissBanner,
   }
 })
 
