@@ -44,8 +44,8 @@ type ThreadRemoval = PutBack &
     undoMemberIds?: readonly string[]
     undoMembers?: readonly Readonly<{ id: string; wasInInbox: boolean }>[]
     undoThreadInInbox?: boolean
-    /** Of a conversation in Gmail's inbox: what the user has sent, and lay only in Sent. */
-    undoAnswerIds?: readonly string[]
+    /** At Gmail: what lay neither in the folder nor in the inbox. An undo brings the whole conversation to the inbox. */
+    undoOthers?: readonly Readonly<{ id: string; place?: 'trash' | 'spam' }>[]
   }>
 
 /** What each kind of change wants. */

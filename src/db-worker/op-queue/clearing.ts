@@ -20,13 +20,16 @@ const selectEarlierMoves = (isOfSameMail: string) => `
 const IS_IN_THE_WAY = `(earlier.source_folder = :target OR CASE WHEN json_valid(earlier.payload_json)
   THEN json_extract(earlier.payload_json, '$.apply.restoreFolderId') = later.source_folder END)`
 
+/** Gmail moves a conversation with all its messages, wherever they lie. An archive only takes them out of the inbox. */
+const TAKES_ALL_ALONG = `(later.account_id GLOB 'gmail-*' AND later.op_type <> 'thread-archive')`
+
 const SUPERSEDED_MOVES_SQL = `
   DELETE FROM op_queue WHERE rowid IN (
     ${selectEarlierMoves('earlier.email_id IN (SELECT value FROM json_each(:emails))')}
     UNION ${selectEarlierMoves('earlier.thread_id = later.thread_id')}
     UNION ${selectEarlierMoves(`${IS_IN_THE_WAY} AND earlier.thread_id IN (
       SELECT thread_id FROM emails WHERE id IN (SELECT value FROM json_each(:emails)))`)}
-    UNION ${selectEarlierMoves(`${IS_IN_THE_WAY} AND earlier.email_id IN (
+    UNION ${selectEarlierMoves(`(${IS_IN_THE_WAY} OR ${TAKES_ALL_ALONG}) AND earlier.email_id IN (
       SELECT id FROM emails WHERE thread_id = later.thread_id)`)})
   RETURNING id`
 

@@ -68,6 +68,8 @@ type Reads = Readonly<{
     folderId: string,
     limit?: number,
   ): Promise<readonly string[]>
+  /** In all folders. */
+  listThreadMemberIds(accountId: string, threadId: string): Promise<readonly string[]>
   /** Without those that a waiting change takes out of the folder. */
   listShownThreadMembers: Reads['listThreadMembersInFolder']
   listFolderIdsForEmails(

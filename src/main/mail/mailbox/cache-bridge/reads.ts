@@ -20,6 +20,8 @@ export const bridgeReads = (mailbox: MailboxContext) =>
       (await mailbox.storage?.listThreadActionMemberIds(accountId, threadId, folderId)) ?? [],
     listThreadMembersInFolder: async (accountId, threadId, folderId, limit) =>
       (await mailbox.storage?.listThreadMembersInFolder(accountId, threadId, folderId, limit)) ?? [],
+    listThreadMemberIds: async (accountId, threadId) =>
+      (await mailbox.storage?.listThreadMemberIds(accountId, threadId)) ?? [],
     listShownThreadMembers: async (accountId, threadId, folderId, limit) =>
       (await mailbox.storage?.listShownThreadMembers(accountId, threadId, folderId, limit)) ?? [],
     listFolderIdsForEmails: async (accountId, emailIds) =>

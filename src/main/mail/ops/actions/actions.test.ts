@@ -218,8 +218,8 @@ test('the removal of a conversation notes where its members were', async () => {
     [outlook, 'small', outlookInbox, { undoMemberIds: ['o1'] }],
     [outlook, 'large', outlookInbox, {}],
     [gmail, 'labelled', 'Label_1', { undoMembers, undoThreadInInbox: true }],
-    [gmail, 'labelled', 'INBOX', {}],
-    [gmail, 'labelled', 'aggregate:inbox', {}],
+    [gmail, 'labelled', 'INBOX', { undoOthers: [{ id: 'g2' }] }],
+    [gmail, 'labelled', 'aggregate:inbox', { undoOthers: [{ id: 'g2' }] }],
     [gmail, 'large labelled', 'Label_1', { undoThreadInInbox: false }],
   ] as const
   for (const [accountId, threadId, sourceFolder] of cases)

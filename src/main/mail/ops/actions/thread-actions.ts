@@ -28,7 +28,7 @@ export type ThreadMoveInput = ThreadInput & Readonly<{ targetFolderId: string }>
 
 type UndoSnapshot = Pick<
   OpApply['thread-archive'],
-  'undoMemberIds' | 'undoMembers' | 'undoThreadInInbox' | 'undoAnswerIds'
+  'undoMemberIds' | 'undoMembers' | 'undoThreadInInbox' | 'undoOthers'
 >
 
 /** A larger conversation is put back as a whole, not member by member. */
@@ -97,21 +97,30 @@ const _undoMemberSnapshot = async (
   }
 
   const inboxId = cache.resolveWellKnownFolderId(accountId, 'inbox')
-  if (inboxId && sourceFolder === inboxId) {
-    const sentId = cache.resolveWellKnownFolderId(accountId, 'sent')
-    const sentIds = sentId ? await cache.listThreadMembersInFolder(accountId, threadId, sentId) : []
-    const foldersById = await cache.listFolderIdsForEmails(accountId, sentIds)
-    const undoAnswerIds = sentIds.filter(id => !foldersById.get(id)?.includes(inboxId))
-    return undoAnswerIds.length > 0 ? { undoAnswerIds } : {}
-  }
-  if (!inboxId || !isRestorableFolder(sourceFolder)) return {}
+  if (!inboxId) return {}
+  const allIds = await cache.listThreadMemberIds(accountId, threadId)
+  const foldersById = await cache.listFolderIdsForEmails(accountId, allIds)
+  const [trashId, spamId] = (['trash', 'spam'] as const).map(key =>
+    cache.resolveWellKnownFolderId(accountId, key),
+  )
+  const undoOthers = allIds.flatMap((id): UndoSnapshot['undoOthers'] & object => {
+    const folders = foldersById.get(id)
+    if (!folders || folders.includes(inboxId) || folders.includes(sourceFolder)) return []
+    const place = folders.includes(trashId ?? '')
+      ? 'trash'
+      : folders.includes(spamId ?? '')
+        ? 'spam'
+        : undefined
+    return [{ id, place }]
+  })
+  const others = undoOthers.length > 0 ? { undoOthers } : {}
+  if (sourceFolder === inboxId || !isRestorableFolder(sourceFolder)) return others
   const memberIds = await listMembersUpToCap()
   const undoThreadInInbox = (await cache.listShownThreadMembers(accountId, threadId, inboxId, 1)).length > 0
-  if (!memberIds) return { undoThreadInInbox }
-  const foldersById = await cache.listFolderIdsForEmails(accountId, memberIds)
+  if (!memberIds) return { ...others, undoThreadInInbox }
   const undoMembers = memberIds.map(id => ({
     id,
     wasInInbox: foldersById.get(id)?.includes(inboxId) ?? false,
   }))
-  return { undoMembers, undoThreadInInbox }
+  return { ...others, undoMembers, undoThreadInInbox }
 }

@@ -114,8 +114,15 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
   ],
   [
     'a Gmail conversation',
-    removal('gmail', 'thread-trash', 'IN', { undoAnswerIds: ['own'] }),
-    ['thread-move t from BIN to IN pin IN', 'then archive own from IN'],
+    removal('gmail', 'thread-trash', 'IN', {
+      undoOthers: [{ id: 'own' }, { id: 'bin', place: 'trash' }, { id: 'junk', place: 'spam' }],
+    }),
+    [
+      'thread-move t from BIN to IN pin IN',
+      'then archive own from IN',
+      'then delete-soft bin from IN',
+      'then mark-spam junk from IN',
+    ],
     't',
   ],
   [
@@ -152,6 +159,16 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
     'a conversation partly in spam and partly in the inbox',
     removal('gmail', 'thread-trash', 'SPAM', { ...members(false), undoThreadInInbox: true }),
     ['thread-move t from BIN to IN', 'then move m0 from IN to SPAM pin SPAM'],
+    'm0',
+  ],
+  [
+    'a conversation partly in spam and partly archived',
+    removal('gmail', 'thread-trash', 'SPAM', {
+      ...members(false),
+      undoThreadInInbox: false,
+      undoOthers: [{ id: 'old' }],
+    }),
+    ['thread-move t from BIN to IN', 'then move m0 from IN to SPAM pin SPAM', 'then archive old from IN'],
     'm0',
   ],
   ['an archived conversation', removal('gmail', 'thread-trash', ARCHIVE), throughInbox(ARCHIVE), 't'],

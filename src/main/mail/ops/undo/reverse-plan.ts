@@ -93,8 +93,15 @@ export const snapshotMembersOf = ({ apply }: StoredPayload): readonly Member[] =
     return typeof id === 'string' ? { id, wasInInbox: wireBoolean(wasInInbox) } : []
   })
 
-const answerIdsOf = ({ apply }: StoredPayload): readonly string[] =>
-  wireList(apply.undoAnswerIds).filter(id => typeof id === 'string')
+/** Takes what has come to Gmail's inbox only with its conversation back to where it was. */
+const returnOthers = ({ later }: Route, { apply }: StoredPayload): readonly EnqueueInput[] =>
+  wireList(apply.undoOthers).flatMap((other): EnqueueInput | [] => {
+    const { id: emailId, place } = recordOf(other)
+    if (typeof emailId !== 'string') return []
+    if (place === 'trash')
+      return { ...later, emailId, opType: 'delete-soft', apply: { folderWellKnownName: null } }
+    return { ...later, emailId, opType: place === 'spam' ? 'mark-spam' : 'archive', apply: {} }
+  })
 
 const planMessage = (route: Route, { emailId }: QueuedOp, { apply }: StoredPayload): Steps | null =>
   emailId ? planMessages(route, [{ id: emailId, wasInInbox: wireBoolean(apply.wasInInbox) }]) : null
@@ -113,11 +120,12 @@ const messageSteps = (route: Route, { id: emailId, wasInInbox }: Member): readon
   return [{ ...first, emailId, opType: 'move', apply: { ...pin, targetFolderId: restoreFolderId } }]
 }
 
-const archiveAgain = (
-  { later, pin }: Route,
-  emailId: string,
-  apply: OpApply['archive'] = pin,
-): EnqueueInput => ({ ...later, emailId, opType: 'archive', apply })
+const archiveAgain = ({ later, pin }: Route, emailId: string): EnqueueInput => ({
+  ...later,
+  emailId,
+  opType: 'archive',
+  apply: pin,
+})
 
 const leaveInboxAgain = (route: Route, emailId: string): EnqueueInput => {
   const { isLabelRestore, restoreFolderId, later, pin } = route
@@ -141,16 +149,14 @@ const planThread = (route: Route, payload: StoredPayload): Steps | null => {
     opType: 'thread-move',
     apply: { ...pinned, ...thread, targetFolderId },
   })
-  // Gmail has taken the members in the inbox along, and they must not end up in spam or in the trash.
-  const isPartlyInInbox = members.length > 0 && payload.apply.undoThreadInInbox === true
+  const others = returnOthers(route, payload)
+  // Gmail has taken the members that lay elsewhere along, and they must not end up in spam or in the trash.
+  const isPartlyElsewhere =
+    members.length > 0 && (payload.apply.undoThreadInInbox === true || others.length > 0)
   // Which members of an Outlook conversation lay in the folder is not known, so they return with the commit.
-  if (!inbox || !(isLabelRestore || isPartlyInInbox))
+  if (!inbox || restoreFolderId === inbox || !(isLabelRestore || isPartlyElsewhere))
     return {
-      // Gmail returns the whole conversation to the inbox, also the user's own answers.
-      reverses: [
-        moveTo(restoreFolderId, pin),
-        ...answerIdsOf(payload).map(id => archiveAgain(route, id, {})),
-      ],
+      reverses: [moveTo(restoreFolderId, pin), ...(restoreFolderId === inbox ? others : [])],
       restored: hasFolders ? undefined : { threadId },
     }
 
@@ -158,20 +164,25 @@ const planThread = (route: Route, payload: StoredPayload): Steps | null => {
   const outsideInbox = members.filter(({ wasInInbox }) => !wasInInbox)
   const isAllInInbox = outsideInbox.length === 0 && payload.apply.undoThreadInInbox !== false
   const isSomeInInbox = payload.apply.undoThreadInInbox === true || outsideInbox.length < members.length
-  if (isSomeInInbox || (isAllInInbox && !isToArchive)) {
+  if (!isLabelRestore || isSomeInInbox || (isAllInInbox && !isToArchive)) {
     // A pin on the conversation would also hold members in the folder that never lay there.
     const isEachPinned = members.length > 0 && outsideInbox.length === members.length
     return {
       reverses: [
         moveTo(inbox, isEachPinned ? {} : pin),
         ...outsideInbox.map(({ id }) => leaveInboxAgain(route, id)),
+        ...others,
       ],
       restored,
     }
   }
   const apply = { ...pin, ...thread }
   return {
-    reverses: [moveTo(inbox, {}), { ...later, emailId: null, threadId, opType: 'thread-archive', apply }],
+    reverses: [
+      moveTo(inbox, {}),
+      { ...later, emailId: null, threadId, opType: 'thread-archive', apply },
+      ...others.filter(({ opType }) => opType !== 'archive'),
+    ],
     restored,
   }
 }

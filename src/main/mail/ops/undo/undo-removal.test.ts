@@ -205,7 +205,12 @@ test('Gmail mail gets all its labels back, and enters the inbox only when it was
   const answer = box.deliver({ folderIds: ['INBOX', ...labels], previous: first })
   const question = box.deliver({ folderIds: ['INBOX'] })
   const ownAnswer = box.deliver({ folderIds: ['SENT'], previous: question })
-  await mail.pull(accountId, 'INBOX', 'SENT', 'Label_a', 'Label_b')
+  const earlier = box.deliver({ folderIds: [], previous: question })
+  const thrownAway = box.deliver({ folderIds: ['TRASH'], previous: question })
+  const spam = box.deliver({ folderIds: ['SPAM'] })
+  const noSpam = box.deliver({ folderIds: [], previous: spam })
+  const folderIds = ['INBOX', 'SENT', 'TRASH', 'SPAM', GMAIL_SYNTHETIC_ARCHIVE_ID, ...labels]
+  await mail.pull(accountId, ...folderIds)
 
   const receipts = [
     await ops.archive({ accountId, emailId: archived.id, sourceFolder: 'INBOX' }),
@@ -213,10 +218,11 @@ test('Gmail mail gets all its labels back, and enters the inbox only when it was
     await ops.deleteEmail({ accountId, emailId: deleted.id, sourceFolder: 'Label_a' }),
     await ops.threadTrash({ accountId, threadId: first.threadId, sourceFolder: 'Label_a' }),
     await ops.threadTrash({ accountId, threadId: question.threadId, sourceFolder: 'INBOX' }),
+    await ops.threadTrash({ accountId, threadId: spam.threadId, sourceFolder: 'SPAM' }),
   ]
   await mail.untilSettled()
   const undone = await ops.undoRemoval({ kind: 'delete', opIds: receipts.flatMap(({ opIds }) => opIds) })
-  expect(undone).toMatchObject({ ok: true, reversed: 5 })
+  expect(undone).toMatchObject({ ok: true, reversed: 6 })
   expect(await mail.shownIds(accountId, 'Label_a')).toHaveLength(4)
   const inInbox = await mail.shownIds(accountId, 'INBOX')
   expect([inInbox.includes(question.id), inInbox.includes(ownAnswer.id)]).toEqual([true, false])
@@ -224,12 +230,31 @@ test('Gmail mail gets all its labels back, and enters the inbox only when it was
   await mail.manager.updateFolder(accountId, 'INBOX')
   await sweep(mail)
 
-  for (const { id, folderIds } of [archived, trashed, deleted, first, answer, question, ownAnswer]) {
+  const messages = [archived, trashed, deleted, first, answer, question, ownAnswer, earlier, thrownAway]
+  for (const { id, folderIds } of [...messages, spam, noSpam]) {
     const cached = (await storage.getFoldersForEmail(id)).filter(
       label => label !== GMAIL_SYNTHETIC_ARCHIVE_ID,
     )
     expect([box.find(id)?.folderIds.toSorted(), cached.toSorted()]).toEqual([folderIds, folderIds])
   }
+})
+
+test('a message that an undo has brought back leaves the inbox again with its Gmail conversation', async () => {
+  const mail = await openOpsMail()
+  const { ops } = mail
+  const box = mail.mail.of('gmail')
+  const { accountId } = box
+  const filed = box.deliver({ folderIds: ['Label_1'] })
+  const answer = box.deliver({ folderIds: ['INBOX'], previous: filed })
+  await mail.pull(accountId, 'INBOX', 'Label_1')
+  const { opIds } = await ops.deleteEmail({ accountId, emailId: answer.id, sourceFolder: 'INBOX' })
+  await mail.untilSettled()
+  await ops.undoRemoval({ kind: 'delete', opIds })
+  await mail.untilSettled()
+  const { threadId } = filed
+  await ops.threadMove({ accountId, threadId, sourceFolder: 'Label_1', targetFolderId: 'SPAM' })
+  await mail.untilSettled()
+  expect(await mail.shownIds(accountId, 'INBOX')).not.toContain(answer.id)
 })
 
 test.for(['with', 'without'])('an undo that lands in a commit wins, %s unread corrections', async hooks => {
