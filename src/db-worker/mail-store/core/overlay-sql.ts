@@ -45,6 +45,13 @@ export const bClassFolderOverlay = (
     AND NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND ${isInThreadOf(messageId, accountId)}))`
 }
 
+/** The folder that the message has left last, by itself or with its conversation. Null when no change tells. */
+export const lastFolderLeft = (messageId: string, accountId: string): string =>
+  `(SELECT live.source_folder FROM op_queue live
+    WHERE live.account_id = ${accountId} AND live.source_folder IS NOT NULL AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
+      AND (live.email_id = ${messageId} OR ${isInThreadOf(messageId, accountId)})
+    ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1)`
+
 /** Whether no waiting deletion hides the message from its conversation. */
 export const threadDeleteOverlay = (messageId: string, accountId: string): string => {
   const deletes = `live.account_id = ${accountId} AND live.status IN (${OVERLAY_ACTIVE_STATUSES})

@@ -1,7 +1,7 @@
 // Which folders hold a message. Two accounts may share one mailbox: each has rows of its own and touches no others.
 
 import type { EmailRow } from '#shared/types/email.ts'
-import { bClassFolderOverlay, RESTORE_PIN_SQL } from '../core/overlay-sql.ts'
+import { lastFolderLeft, RESTORE_PIN_SQL } from '../core/overlay-sql.ts'
 import { _normaliseFolderIdSet, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from './folder-counters.ts'
@@ -26,7 +26,7 @@ export const folderMembership = (store: StoreContext) => ({
     readFoldersByEmail(store, accountId, emailIds),
 
   /**
-   * Those that lie neither in their folder nor in the target, or are on their way out of their folder. One that is not
+   * Those that lie neither in their folder nor in the target, or have last been taken out of their folder. One that is not
    * cached may be anywhere, and is not among them.
    */
   listEmailsTakenElsewhere: (places: readonly FiledEmail[], targetFolderId: string): readonly string[] =>
@@ -77,7 +77,7 @@ const TAKEN_ELSEWHERE = `
     SELECT value ->> 'emailId' AS email_id, value ->> 'accountId' AS account_id, value ->> 'folderId' AS folder_id
     FROM json_each(:places))
   SELECT email_id FROM place
-  WHERE NOT ${bClassFolderOverlay('place.email_id', 'place.folder_id', 'place.account_id')}
+  WHERE ${lastFolderLeft('place.email_id', 'place.account_id')} = place.folder_id
     OR (EXISTS (${FOLDERS_OF_PLACE})
       AND NOT EXISTS (${FOLDERS_OF_PLACE} AND ef.folder_id IN (place.folder_id, :target, 'SENT')))`
 

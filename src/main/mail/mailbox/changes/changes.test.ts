@@ -113,3 +113,19 @@ test('mail that is older than all in a folder shows there once it has moved', as
   await untilSettled()
   expect(await shownIds(accountId, archive)).toEqual([recent.id, old.id, older.id].toSorted())
 })
+
+test('a move can be taken back also when an undone deletion of the same message has just ended', async () => {
+  const { call, mail, pull, untilSettled } = await openMailCalls()
+  const gmail = mail.of('gmail')
+  const { accountId } = gmail
+  const { id: emailId } = gmail.deliver({ folderIds: ['Label_1'] })
+  await pull(accountId, 'INBOX', 'Label_1')
+  const { opIds } = await dataOf(call.remove({ accountId, emailId, folderId: 'Label_1' }))
+  await untilSettled()
+  await dataOf(call.undoRemoval({ kind: 'delete', opIds }))
+  await untilSettled()
+  const move = (folderId: string, targetFolderId: string, isUndo: boolean) =>
+    dataOf(call.moveToFolderBatch({ items: [{ accountId, emailId, folderId }], targetFolderId, isUndo }))
+  await move('Label_1', 'INBOX', false)
+  expect((await move('INBOX', 'Label_1', true)).success).toEqual([emailId])
+})
