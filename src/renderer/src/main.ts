@@ -32,6 +32,7 @@ import { installErrorHandlers, installRendererErrorListeners } from './core/repo
 import { refuseStrayFileDrops } from './core/stray-file-drops.ts'
 import { type WindowKind, windowKindOf } from './core/window-kind.ts'
 import { markWindow } from './core/window-marks.ts'
+import { askFirstReads } from './mail/first-reads.ts'
 
 const AttachmentPreview = defineAsyncComponent(() => import('./mail/attachment-preview.vue'))
 const DescriptionEditor = defineAsyncComponent(() => import('./compose/signature-editor.vue'))
@@ -57,6 +58,7 @@ const connectFeatures = (app: App): App => {
 
 const openMainWindow = () => {
   preloadInbox()
+  void askFirstReads()
   return () => {
     setDefaultBindings(DEFAULT_BINDINGS)
     bootstrapKeymapPersistence()

@@ -9,6 +9,7 @@ import { mailTable } from '#shared/bridge/mail.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { takeFirstRead } from './first-reads.ts'
 import { unwrap } from './mail-error.ts'
 
 type Unwrapped<Member> = Member extends (...args: infer Arguments) => Promise<infer Answer>
@@ -43,7 +44,11 @@ const memberOf = <Answer>(
 const createOperation =
   (name: string) =>
   async (...args: unknown[]) => {
-    const result = await callMain(({ mail }) => memberOf<Promise<IpcResult<unknown>>>(mail, name)?.(...args))
+    const first = takeFirstRead(name, args)
+    const early = first && (await first)
+    const result = early?.success
+      ? early
+      : await callMain(({ mail }) => memberOf<Promise<IpcResult<unknown>>>(mail, name)?.(...args))
     return BATCH_CHANGES.some(batch => batch === name) ? result : unwrap(result, name)
   }
 

@@ -2,13 +2,13 @@
 
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
-import { callMainPlain } from '#renderer/core/bridge.ts'
 import { keepUnchangedFields } from '#renderer/core/keep-unchanged.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { AccountsUpdate } from '#shared/types/mail-events.ts'
+import { readUserId, takeFirstUserId } from '../first-reads.ts'
 import { useMail } from '../mail-facade.ts'
 
 type Roster = readonly Account[]
@@ -50,7 +50,7 @@ export const useAccountsStore = defineStore('accounts', () => {
   const project = (accounts: Roster): Roster => hooks?.project(accounts) ?? accounts
 
   const identifyUser = async (isSameUser: () => boolean): Promise<void> => {
-    const userId = state.userId ?? (await readUserId())
+    const userId = state.userId ?? takeFirstUserId() ?? (await readUserId())
     if (isSameUser()) state.userId = userId
   }
 
@@ -125,11 +125,6 @@ export const useAccountsStore = defineStore('accounts', () => {
 
   return { ...toRefs(state), load, ensureLoaded, attach, registerRosterHooks }
 })
-
-const readUserId = async (): Promise<string | null> => {
-  const session = await callMainPlain(main => main.auth?.getSession())
-  return (session.success && (session.data?.dorovId || session.data?.email)) || null
-}
 
 /** The scopes count because a granted one may change nothing else. */
 const COMPARED_FIELDS = [

@@ -4,6 +4,7 @@ import { watch } from 'vue'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { AccountFolder, CachedListPage, ListFilters } from '#shared/types/mail-lists.ts'
+import { type InboxRead, keepInboxRead } from '../../../first-reads.ts'
 import type { EmailContext } from '../context.ts'
 import { fenceList, LIST_PAGE_SIZE, readListFilters, readListView } from './view-selector.ts'
 
@@ -111,7 +112,9 @@ const showCachedPage = async (store: Store, folder: AccountFolder, load: Load): 
   const { state, internal, mail } = store
   const syncsBefore = internal.viewSyncSettledCount
   try {
-    const page = await mail.listFromCache({ ...folder, ...load.filters, limit: LIST_PAGE_SIZE })
+    const request = { ...folder, ...load.filters, limit: LIST_PAGE_SIZE }
+    keepForNextStart(store, { operation: 'listFromCache', request })
+    const page = await mail.listFromCache(request)
     if (!load.isCurrent()) return null
     if (page.emails.length > 0) showPage(store, page)
     else if (!page.initialSyncDone && !load.filters.searchTerm) {
@@ -122,6 +125,13 @@ const showCachedPage = async (store: Store, folder: AccountFolder, load: Load): 
   } catch (error) {
     return ignoreCacheFailure(store, error)
   }
+}
+
+/** Which begins with the inbox and without filters. */
+const keepForNextStart = ({ state, roster }: Store, read: InboxRead): void => {
+  const { filterAttachments, searchTerm } = read.request
+  const isFiltered = hasStateFilter(read.request) || filterAttachments !== undefined || searchTerm
+  if (state.activeFolderKey === 'inbox' && !isFiltered) keepInboxRead(roster.userId, read)
 }
 
 const showServerPage = async (store: Store, folder: AccountFolder, { filters, isCurrent }: Load) => {
@@ -175,11 +185,9 @@ const syncAllAccounts = async (store: Store, folderKey: FolderKey, isCurrent: ()
 
 const showCachedJointPage = async (store: Store, folderKey: FolderKey, load: Load): Promise<Page | null> => {
   try {
-    const page = await store.mail.listFromCacheAggregate({
-      folderKey,
-      ...load.filters,
-      limit: LIST_PAGE_SIZE,
-    })
+    const request = { folderKey, ...load.filters, limit: LIST_PAGE_SIZE }
+    keepForNextStart(store, { operation: 'listFromCacheAggregate', request })
+    const page = await store.mail.listFromCacheAggregate(request)
     if (page.emails.length > 0 && load.isCurrent()) showPage(store, page)
     return page
   } catch (error) {
