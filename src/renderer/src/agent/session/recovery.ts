@@ -121,7 +121,13 @@ export const createRecovery = (neighbours: Neighbours) => {
 
     /** Answers what goes back to the composer. */
     stopTurn(): UnsentPrompt {
-      const unsent = takeBack(state.openSends, injectQueue.takeForStop)
+      const { executionTarget, isTurnAccepted, openSends } = state
+      // An agent of a team repeats a message only once it is at it, and has all of them when it has taken the last.
+      const hasAll = executionTarget !== null && isTurnAccepted
+      const known = openSends.filter(({ isHandedOver }) => hasAll && isHandedOver)
+      conversation.removeMessages(known.map(({ id }) => id))
+      const lost = openSends.filter(send => !known.includes(send))
+      const unsent = takeBack(lost, injectQueue.takeForStop)
       reset()
       return joinUnsent(unsent)
     },

@@ -70,6 +70,20 @@ test('a view that takes the conversation back while the agent works also has wha
   expect(team.lines()).toEqual(other.lines())
 })
 
+test('a stop gives no message back that a team agent has already, and shows it once', async () => {
+  const { open } = await openConversations()
+  const team = open({ dezarudTarget: () => target })
+  team.startNew('question')
+  await waitFor('the question', () => team.messages.value[1]?.toolCalls[0])
+  team.send('question, again')
+  team.send('question, at last')
+  await waitFor('the last one', () => team.lines().filter(line => line.includes('[question]')).length === 2)
+  expect(team.cancel()).toBe('')
+  const isOfUser = (line: string) => line.startsWith('user')
+  await waitFor('all of them', () => team.lines().filter(isOfUser).length === 3)
+  expect(team.returned).toEqual([])
+})
+
 test('a team agent that is away refuses the prompt, in words for the user', async () => {
   const { backend, open } = await openConversations()
   backend.store.of(teamAgents).statuses.set(target.agentId, 'offline')

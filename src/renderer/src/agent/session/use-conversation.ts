@@ -254,7 +254,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
       if (executionTarget && projectId !== null && observeAfterStop) {
         const isCurrent = conversation.fence()
         void stopped.then(async () => {
-          if (isCurrent() && !state.started && state.projectId === projectId) await history.retryConnection()
+          if (isCurrent() && state.projectId === projectId) await history.catchUp(() => true)
         })
       }
       return unsent.destination ? '' : unsent.text
