@@ -15,6 +15,8 @@ export type ShortcutCommand = Readonly<{
   hidden?: boolean
   /** Always available when missing. */
   when?: (contexts: ContextSnapshot) => boolean
+  /** A key that is held down runs it only when it is pressed. */
+  once?: boolean
   /** Nobody waits for what it starts. */
   run: () => unknown
 }>

@@ -89,6 +89,18 @@ test('in another script the place of a key counts, on a Latin layout what it typ
   expect(ran).toEqual([inbox])
 })
 
+test('a key that is held down steps on and on, but archives once', async () => {
+  const { MailArchive: id, NavListNext: next } = CommandId
+  offer(next)
+  onTestFinished(
+    registerCommand({ id, category: 'mail', titleKey: 'common.ok', once: true, run: () => ran.push(id) }),
+  )
+  for (const key of ['j', 'e'])
+    for (const autoRepeat of [false, true, true])
+      await cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key, autoRepeat })
+  expect(ran).toEqual([next, next, next, id])
+})
+
 test('the second key of a sequence counts for a second', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

@@ -77,7 +77,7 @@ const dispatch = (event: KeyboardEvent): void => {
   if (!command && begun.length === 0) return
   event.preventDefault()
   event.stopPropagation()
-  if (command) {
+  if (command && !(command.once && event.repeat)) {
     pressedText = null
     run(command)
   }

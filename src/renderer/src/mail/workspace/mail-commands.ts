@@ -21,7 +21,8 @@ import type { ReplyRequest } from './workspace-context.ts'
 type Commands = readonly ShortcutCommand[]
 
 export const describeMailCommands = (workspace: Workspace): Commands => [
-  ...describeActions(workspace),
+  // After a removal the next message opens, and a key that is held down would remove that one too.
+  ...describeActions(workspace).map(command => ({ ...command, once: true })),
   ...describeSelecting(workspace),
   ...describeMoving(workspace),
   ...describeThreadCommands(workspace),
@@ -184,6 +185,7 @@ const describeSelecting = (workspace: Workspace): Commands => {
       id: CommandId.MailBulkSelectToggle,
       category: 'mail',
       titleKey: 'shortcuts.select',
+      once: true,
       when: inMailListWithOpenEmail,
       run: () => workspace.list?.toggleBulkSelectById(store.selectedEmailId ?? ''),
     },
