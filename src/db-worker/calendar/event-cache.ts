@@ -1,10 +1,9 @@
-// Every calendar event that this device has read. So a week shows at once, and a search needs no network. A meeting has
-// one id, and one row, in all mailboxes of the user: the row holds the copy of each.
+// Every calendar event that this device has read. So a week shows at once, and a search needs no network.
 
 import { calendarSearchText } from '#shared/calendar/event-search.ts'
-import { calendarTimeInstant, calendarTimeMs, inFetchWindow } from '#shared/calendar/event-time.ts'
+import { calendarTimeInstant, inFetchWindow } from '#shared/calendar/event-time.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type {
   CalendarDeviceSearchResult,
   CalendarEvent,
@@ -13,8 +12,16 @@ import type {
   RespondEventParams,
 } from '#shared/types/calendar-event.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
-import { storedValue } from '../mail-store/core/stored-json.ts'
 import { inTransaction } from '../transaction.ts'
+import {
+  type Copies,
+  copiesOf,
+  groupCopies,
+  isOtherCopyOf,
+  keyOf,
+  type PayloadRow,
+  payloadOf,
+} from './event-copies.ts'
 
 /** What an answer may overwrite and delete. */
 export type CalendarWriteLimits = Readonly<{
@@ -25,11 +32,7 @@ export type CalendarWriteLimits = Readonly<{
   purgeCalendarScopes?: readonly CalendarScope[]
 }>
 
-/** One event as each of the user's mailboxes has it. */
-type Copies = readonly [CalendarEvent, ...CalendarEvent[]]
-
 type TimesRow = Readonly<{ start_time: string; end_time: string | null; all_day: number }>
-type PayloadRow = Readonly<{ payload: string }>
 type CachedRow = TimesRow &
   PayloadRow &
   Readonly<{ platform: string; id: string; calendar_id: string | null; updated_at: number }>
@@ -86,8 +89,19 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
   /** By event: when the user deleted it here. An answer that is older still has it. */
   const tombstones = new Map<string, number>()
 
-  const warn = (failure: string, where: string, error: unknown): void =>
-    store.log.warn(`${TAG} ${failure} ${where} reason:${messageOf(error)}`)
+  /** Nothing is lost with a cache that fails: the calendar asks the server anyway. */
+  const attempt = <Result>(name: string, subject: string, otherwise: Result, run: () => Result): Result => {
+    if (!store.isOpen) return otherwise
+    try {
+      return run()
+    } catch (error) {
+      store.log.warn(`${TAG} ${name} failed ${subject} reason:${messageOf(error)}`)
+      return otherwise
+    }
+  }
+  const warnWhenClosed = (name: string): void => {
+    if (!store.isOpen) store.log.warn(`${TAG} ${name} skipped reason:db_closed`)
+  }
 
   const rowsIn = (window: CalendarWindow): readonly CachedRow[] => {
     const { start, end, timezone } = window
@@ -113,7 +127,8 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
     return removed
   }
 
-  const write = ([event, ...otherCopies]: Copies, now: number): void => {
+  const write = (copies: Copies, now: number): void => {
+    const [event] = copies
     const { source, id, calendarId, startTime, endTime, allDay, title } = event
     store.run(
       WRITE,
@@ -124,7 +139,7 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
       endTime,
       allDay ? 1 : 0,
       title,
-      JSON.stringify(otherCopies.length > 0 ? { ...event, otherCopies } : event),
+      payloadOf(copies),
       now,
       calendarSearchText(event),
     )
@@ -132,15 +147,8 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
 
   return {
     /** By start, with all copies. Empty also when the read fails. */
-    loadByWindow(window: CalendarWindow): readonly CalendarEvent[] {
-      if (!store.isOpen) return []
-      try {
-        return rowsIn(window).flatMap(copiesOf)
-      } catch (error) {
-        warn('loadByWindow failed', spanOf(window), error)
-        return []
-      }
-    },
+    loadByWindow: (window: CalendarWindow): readonly CalendarEvent[] =>
+      attempt('loadByWindow', spanOf(window), [], () => rowsIn(window).flatMap(copiesOf)),
 
     /** What may match, for the caller to filter. Fails when it cannot look, which is not the same as nothing found. */
     search(
@@ -164,16 +172,12 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
       fresh: readonly CalendarEvent[],
       limits: CalendarWriteLimits = {},
     ): Readonly<{ upserted: number; deleted: number }> {
-      const nothing = { upserted: 0, deleted: 0 }
-      if (!store.isOpen) {
-        store.log.warn(`${TAG} upsertAndDiff skipped reason:db_closed`)
-        return nothing
-      }
-      const { deleteOlderThanMs } = limits
-      const now = store.now()
-      if (deleteOlderThanMs !== undefined) dropOldTombstones(now)
-      const answered = groupCopies(fresh)
-      try {
+      warnWhenClosed('upsertAndDiff')
+      return attempt('upsertAndDiff', spanOf(window), { upserted: 0, deleted: 0 }, () => {
+        const { deleteOlderThanMs } = limits
+        const now = store.now()
+        if (deleteOlderThanMs !== undefined) dropOldTombstones(now)
+        const answered = groupCopies(fresh)
         const counts = inTransaction(store.connection, () => {
           const mayGo = mayDelete(limits)
           const rows = new Map(rowsIn(window).map(row => [keyOf(row.platform, row.id), row]))
@@ -198,57 +202,37 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
         const { upserted, deleted } = counts
         store.log.info(`${TAG} upsertAndDiff upserted:${upserted} deleted:${deleted} ${spanOf(window)}`)
         return counts
-      } catch (error) {
-        warn('upsertAndDiff failed', spanOf(window), error)
-        return nothing
-      }
+      })
     },
 
     /** Answers whether the event was cached. */
     deleteOne(platform: string, id: string): boolean {
-      if (!store.isOpen) {
-        store.log.warn(`${TAG} deleteOne skipped reason:db_closed`)
-        return false
-      }
-      try {
-        return deleteRow(platform, id)
-      } catch (error) {
-        warn('deleteOne failed', `platform:${platform} id:${id}`, error)
-        return false
-      }
+      warnWhenClosed('deleteOne')
+      return attempt('deleteOne', `platform:${platform} id:${id}`, false, () => deleteRow(platform, id))
     },
 
     /** The event with the others of its series: all of them, or those that follow it. */
-    deleteSeries(platform: string, id: string, scope: 'following' | 'all'): void {
-      if (!store.isOpen) return
-      try {
+    deleteSeries: (platform: string, id: string, scope: 'following' | 'all'): void =>
+      attempt('deleteSeries', `platform:${platform} id:${id}`, undefined, () => {
         const others = store.all<{ id: string }>(OCCURRENCES, { platform, id, scope })
         inTransaction(store.connection, () => {
           for (const deleted of new Set([id, ...others.map(other => other.id)])) deleteRow(platform, deleted)
         })
-      } catch (error) {
-        warn('deleteSeries failed', `platform:${platform} id:${id}`, error)
-      }
-    },
+      }),
 
     /** Of accounts whose calendars are all listed here: the events of any other calendar go. */
-    keepListed(calendars: readonly CalendarScope[]): void {
-      if (!store.isOpen) return
-      try {
+    keepListed: (calendars: readonly CalendarScope[]): void =>
+      attempt('keepListed', `calendars:${calendars.length}`, undefined, () => {
         const removed = store.run(DELETE_UNLISTED, { calendars: JSON.stringify(calendars) })
         if (removed > 0) store.log.info(`${TAG} keep_listed removed:${removed}`)
-      } catch (error) {
-        warn('keepListed failed', `calendars:${calendars.length}`, error)
-      }
-    },
+      }),
 
     /** The user's answer to an invitation. The server takes it without sending the event back. */
-    setResponse(
+    setResponse: (
       { platform, eventId: id, response, accountEmail }: RespondEventParams,
       scope: 'single' | 'all',
-    ): void {
-      if (!store.isOpen) return
-      try {
+    ): void =>
+      attempt('setResponse', `platform:${platform} id:${id}`, undefined, () => {
         const answered =
           scope === 'all' ? store.all<{ id: string }>(OCCURRENCES, { platform, id, scope }) : [{ id }]
         inTransaction(store.connection, () => {
@@ -263,26 +247,18 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
             if (first) write([first, ...others], store.now())
           }
         })
-      } catch (error) {
-        warn('setResponse failed', `platform:${platform} id:${id}`, error)
-      }
-    },
+      }),
 
-    clearAll(): void {
-      if (!store.isOpen) return
-      try {
+    clearAll: (): void =>
+      attempt('clearAll', 'events:all', undefined, () => {
         store.run('DELETE FROM calendar_events')
         store.log.info(`${TAG} cleared_all`)
-      } catch (error) {
-        store.log.warn(`${TAG} clearAll failed reason:${messageOf(error)}`)
-      }
-    },
+      }),
 
     /** Keeps the table from growing as time moves on. Answers how many events have gone. */
-    pruneOutside(band: CalendarWindow): number {
-      if (!store.isOpen) return 0
-      const isInBand = isRowIn(band)
-      try {
+    pruneOutside: (band: CalendarWindow): number =>
+      attempt('pruneOutside', spanOf(band), 0, () => {
+        const isInBand = isRowIn(band)
         const removed = inTransaction(store.connection, () => {
           const outside = store
             .all<CachedRow>('SELECT platform, id, start_time, end_time, all_day FROM calendar_events')
@@ -292,17 +268,11 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
         })
         store.log.info(`${TAG} prune_outside removed:${removed} ${spanOf(band)}`)
         return removed
-      } catch (error) {
-        warn('pruneOutside failed', spanOf(band), error)
-        return 0
-      }
-    },
+      }),
   }
 }
 
 export type CalendarCacheStorage = ReturnType<typeof createCalendarCacheStorage>
-
-const keyOf = (platform: string, id: string): string => `${platform}:${id}`
 
 const spanOf = ({ start, end }: CalendarWindow): string => `start:${start} end:${end}`
 
@@ -333,33 +303,3 @@ const mayDelete = ({ deleteOlderThanMs, purgeCalendarIds, purgeCalendarScopes }:
 }
 
 const scopeKey = (accountId: string, calendarId: string): string => `${accountId}\0${calendarId}`
-
-/** Of a mailbox that was not asked. At another time than the others it would be out of date. */
-const isOtherCopyOf = (copies: Copies) => {
-  const accountIds = new Set(copies.map(({ accountId }) => accountId))
-  const timesOf = ({ startTime, endTime }: CalendarEvent): string =>
-    [startTime, endTime].map(time => calendarTimeMs(time, 'UTC')).join()
-  return (copy: CalendarEvent): boolean =>
-    !accountIds.has(copy.accountId) && timesOf(copy) === timesOf(copies[0])
-}
-
-const groupCopies = (events: readonly CalendarEvent[]): ReadonlyMap<string, Copies> => {
-  const groups = new Map<string, Copies>()
-  for (const event of events) {
-    const key = keyOf(event.source, event.id)
-    groups.set(key, [...(groups.get(key) ?? []), event] as const)
-  }
-  return groups
-}
-
-/** None for a row that does not read. */
-const copiesOf = ({ payload }: PayloadRow): readonly CalendarEvent[] => {
-  const stored = storedValue(payload)
-  if (!isEvent(stored)) return []
-  const { otherCopies = [], ...event } = stored as CalendarEvent &
-    Readonly<{ otherCopies?: readonly CalendarEvent[] }>
-  return [event, ...otherCopies]
-}
-
-const isEvent = (value: unknown): boolean =>
-  isRecord(value) && typeof value.id === 'string' && typeof value.startTime === 'string'
