@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, reactive, shallowRef } from 'vue'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import type { ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
@@ -300,10 +301,16 @@ test('a message on its way takes in nothing that it would leave without', async 
 })
 
 test("a newsletter's styles stay in its quote, and its addresses reach the wire", async () => {
-  const newsletter = `<html><head><style>body, button { color: rgb(255, 0, 0) } @font-face { font-family: News; src: url(https://news.test/f.woff2) }</style></head>
+  // Of this page's own server, which answers for each.
+  const site = `${location.origin}/news`
+  const newsletter = `<html><head><style>body, button { color: rgb(255, 0, 0) } @font-face { font-family: News; src: url(${site}/f.woff2) }</style></head>
     <body><style>.composer { display: none !important }</style>
-    <table style="background-image: url(https://news.test/back.png)"><tr><td background="https://news.test/paper.png"><img src="https://news.test/a.png"></td></tr></table>
+    <table style="background-image: url(${site}/back.png)"><tr><td background="${site}/paper.png"><img src="${site}/a.png"></td></tr></table>
     <div style="position: fixed; inset: 0">Over it all</div></body></html>`
+  // The list of loaded files is full of the page's own.
+  performance.clearResourceTimings()
+  const listLoadedPictures = () =>
+    performance.getEntriesByType('resource').flatMap(({ name }) => /\/news\/(.+\.png)/.exec(name)?.[1] ?? [])
   const readStyles = () => {
     const styles = getComputedStyle(document.querySelector('button') ?? document.body)
     return [styles.color, styles.fontFamily, getComputedStyle(document.body).color]
@@ -317,14 +324,19 @@ test("a newsletter's styles stay in its quote, and its addresses reach the wire"
     const { api, close } = await showComposer({ mode, originMail })
     expect(readStyles()).toEqual(before)
     expect(editor.element().checkVisibility()).toBe(true)
+    expect(listLoadedPictures()).toEqual([])
     const snapshot = api().snapshot()
     expect(composerIsUnedited({ ...snapshot, mode, originMail })).toBe(true)
     const { body } = snapshot
     for (const file of ['a.png', 'back.png', 'paper.png', 'f.woff2'])
-      expect(body).toContain(`news.test/${file}`)
+      expect(body).toContain(`${site}/${file}`)
     close()
     await nextTick()
   }
+  applyConfirmed({ autoLoadRemoteImages: true })
+  onTestFinished(() => applyConfirmed({ autoLoadRemoteImages: false }))
+  await showComposer({ mode: 'reply', originMail: { ...ORIGIN, htmlBody: newsletter } })
+  await expect.poll(() => listLoadedPictures().toSorted()).toEqual(['a.png', 'back.png', 'paper.png'])
 })
 
 test('the sender is picked by keyboard, and a new message takes the signature of that account', async () => {

@@ -6,6 +6,7 @@ import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { removeBrokenBoxes } from './pictures/broken-box.ts'
+import { releaseQuotedPictures } from './pictures/held-pictures.ts'
 import {
   BROKEN_BOX_CLASS,
   CID_ATTRIBUTE,
@@ -34,6 +35,7 @@ const log = getLogger('Compose')
 export const templateBodyFromComposerHtml = (html: string): TemplateBody => {
   const template = parseCanonicalTemplate(html, document)
   removeBrokenBoxes(template.content)
+  releaseQuotedPictures(template.content)
   let hasUnsavedImages = false
   for (const image of template.content.querySelectorAll('img')) {
     const url = getUploadedUrl(image)

@@ -3,22 +3,38 @@
 import { parseCanonicalHtml, parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import { rewritePtToPx } from '#renderer/core/html/scrub-html.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { useAllowedPictures } from '#renderer/mail/allowed-pictures.ts'
 import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { AI_WRITE_ANCHOR_SELECTOR } from '../ai-write/marks.ts'
 import { type ColorScrubCounts, sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import { holdQuotedPictures } from '../pictures/held-pictures.ts'
 
 type Needed = 'bodyHasContent' | 'onBodyInput' | 'syncBody'
 
-export const createBodySync = ({ state, editor, aiWrite, actions }: ComposerContext<Needed>) => {
+export const createBodySync = ({ inputs, state, editor, aiWrite, actions }: ComposerContext<Needed>) => {
   const { track } = useTracking()
+  const allowedPictures = useAllowedPictures()
+
+  const isQuoteShownWhole = (): boolean => {
+    const { originMail } = inputs
+    if (appPreferences.autoLoadRemoteImages || !originMail) return appPreferences.autoLoadRemoteImages
+    const { accountId, id, replyToMessageId } = originMail
+    return [id, replyToMessageId ?? id].some(quotedId =>
+      allowedPictures.isAllowed({ accountId, id: quotedId }),
+    )
+  }
 
   return {
     /** Not by an editing command: the fill is no step of undo. */
     fillEditor(): void {
       if (!editor.value) return
       const { content, colorsStripped: colors, backgroundsStripped: backgrounds } = parseForEditor(state.body)
+      const holdsPictures = !isQuoteShownWhole()
+      if (holdsPictures) holdQuotedPictures(content)
+      editor.value.classList.toggle('holds-pictures', holdsPictures)
       if (colors > 0 || backgrounds > 0) track('compose_draft_colors_sanitized', { colors, backgrounds })
       if (aiWrite.isOpen()) replaceChangedNodes(editor.value, content)
       else editor.value.replaceChildren(...content.childNodes)

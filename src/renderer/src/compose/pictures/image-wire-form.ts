@@ -2,6 +2,7 @@
 
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import { removeBrokenBoxes } from './broken-box.ts'
+import { releaseQuotedPictures } from './held-pictures.ts'
 import {
   ADOPTED_ATTRIBUTE,
   CID_ATTRIBUTE,
@@ -16,6 +17,7 @@ import {
 export const serialiseInlineImagesForWire = (html: string): string => {
   const template = parseCanonicalTemplate(html, document)
   removeBrokenBoxes(template.content)
+  releaseQuotedPictures(template.content)
   template.content.querySelectorAll('img').forEach(wireImgForSend)
   return template.innerHTML
 }

@@ -1,11 +1,13 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { useAllowedPictures } from '../allowed-pictures.ts'
 
 type BlockedFlags = Readonly<{ body: boolean; description: boolean }>
 
 /** Which messages have pictures held back, and for which the user has asked for them. Both last as long as the panel. */
 export const useRemoteImages = (shownKey: () => string) => {
   const hasBlockedImages = shallowRef<ReadonlyMap<string, BlockedFlags>>(new Map())
+  const allowedPictures = useAllowedPictures()
   const allowedKeys = shallowReactive(new Set<string>())
 
   const onBlockedImages = (key: string, source: keyof BlockedFlags, isBlocked: boolean): void => {
@@ -21,6 +23,9 @@ export const useRemoteImages = (shownKey: () => string) => {
     onBlockedImages,
     isNoticeShown: computed(() => hasBlockedImages.value.has(shownKey())),
     loadRemoteImages: computed(() => appPreferences.autoLoadRemoteImages || allowedKeys.has(shownKey())),
-    allowRemoteImages: (): void => void allowedKeys.add(shownKey()),
+    allowRemoteImages(): void {
+      allowedKeys.add(shownKey())
+      allowedPictures.allow(shownKey())
+    },
   }
 }
