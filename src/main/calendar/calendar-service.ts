@@ -216,11 +216,7 @@ export class CalendarService {
 
   async pruneCacheOutside(start: string, end: string): Promise<void> {
     const band = { start, end, timezone: systemTimeZone() }
-    try {
-      await this.#getCache()?.pruneOutside(band)
-    } catch (error) {
-      this.#log.warn(`prune_cache degraded ${spanOf(band)} reason:${messageOf(error)}`)
-    }
+    await this.#tryCache(`prune_cache degraded ${spanOf(band)}`, () => this.#getCache()?.pruneOutside(band))
   }
 
   /** The user has unsubscribed. Nothing that is fetched later speaks of these calendars, so their events would stay. */
@@ -263,12 +259,9 @@ export class CalendarService {
     const result = await this.#api.respondEvent(answer)
     const { appliedScope, exceptionsComplete, exceptionsFailed = [] } = result
     const isWhole = appliedScope === 'all' && exceptionsComplete !== false && exceptionsFailed.length === 0
-    try {
-      await cache?.setResponse(answer, isWhole ? 'all' : 'single')
-    } catch (error) {
-      const reason = messageOf(error)
-      this.#log.warn(`respond_event cache degraded platform:${platform} id:${eventId} reason:${reason}`)
-    }
+    await this.#tryCache(`respond_event cache degraded platform:${platform} id:${eventId}`, () =>
+      cache?.setResponse(answer, isWhole ? 'all' : 'single'),
+    )
     if (appliedScope === 'all') this.#tellWindows('update', answer)
     return result
   }
@@ -287,13 +280,13 @@ export class CalendarService {
     // Taken before the wait: afterwards it may be that of another user.
     const cache = this.#getCache()
     await this.#api.deleteEvent(deletion)
-    try {
-      if (deleteScope === 'single') await cache?.deleteOne(platform, eventId)
-      else await cache?.deleteSeries(platform, eventId, deleteScope)
-    } catch (error) {
-      const reason = messageOf(error)
-      this.#log.warn(`delete_event cache prune degraded platform:${platform} id:${eventId} reason:${reason}`)
-    }
+    await this.#tryCache<unknown>(
+      `delete_event cache prune degraded platform:${platform} id:${eventId}`,
+      () =>
+        deleteScope === 'single'
+          ? cache?.deleteOne(platform, eventId)
+          : cache?.deleteSeries(platform, eventId, deleteScope),
+    )
     this.#log.info(`delete_event_done platform:${platform} id:${eventId}`)
     this.#tellWindows('delete', deletion)
   }
@@ -324,15 +317,24 @@ export class CalendarService {
     if (epoch !== this.#rosterEpoch) throw new ImapCalendarSessionChangedError()
   }
 
-  /** A write that fails is made up for by the next fetch. */
-  async #write(
+  #write(
     { start, end, timezone }: CalendarWindow,
     events: readonly CalendarEvent[],
     limits: WriteLimits,
     failure: string,
   ) {
+    return this.#tryCache(failure, () =>
+      this.#getCache()?.upsertAndDiff({ start, end, timezone }, events, limits),
+    )
+  }
+
+  /** A change that fails is made up for by the next fetch. */
+  async #tryCache<Result>(
+    failure: string,
+    change: () => Promise<Result> | undefined,
+  ): Promise<Result | undefined> {
     try {
-      return await this.#getCache()?.upsertAndDiff({ start, end, timezone }, events, limits)
+      return await change()
     } catch (error) {
       this.#log.warn(`${failure} reason:${messageOf(error)}`)
       return undefined
