@@ -124,6 +124,13 @@ export const folderCursors = (store: StoreContext) => {
         thread: 'threadId' in moved ? moved.threadId : null,
       })
     },
+    /**
+     * For the drafts of a folder, once a page of it was written. One that was saved here has an earlier time than its
+     * server's copy, by which the list would end above it.
+     */
+    coverDrafts(accountId: string, folderId: string): void {
+      store.run(COVER_DRAFTS_SQL, { account: accountId, folder: folderId })
+    },
     clearFolderCursor: all.clear,
     clearAllFolderCursorsForAccount: all.clearAccount,
 
@@ -158,6 +165,15 @@ const COVER_MOVED_SQL = `
     WHERE e.id = :email OR e.thread_id = :thread) moved
   WHERE cursor.account_id = :account AND cursor.folder_id = :folder
     AND cursor.has_more = 0 AND cursor.synced_oldest_date_ts > moved.oldest`
+
+const COVER_DRAFTS_SQL = `
+  UPDATE folder_cursors AS cursor SET synced_oldest_date_ts = drafts.oldest
+  FROM (
+    SELECT min(ef.date_ts) AS oldest FROM emails e CROSS JOIN email_folders ef
+      ON ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder
+    WHERE e.account_id = :account AND e.is_draft = 1) drafts
+  WHERE cursor.account_id = :account AND cursor.folder_id = :folder
+    AND cursor.has_more = 0 AND cursor.synced_oldest_date_ts > drafts.oldest`
 
 /** A view shows rows down to where either list reaches. */
 const viewFloorSql = (table: Table): string =>

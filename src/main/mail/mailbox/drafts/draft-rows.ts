@@ -37,6 +37,8 @@ export const _writeLocalDraftRowToCache = async (
     assertLease(lease)
     await cache.setEmail(row, { bypassPendingGuard: true, extrasMode: 'overwrite' })
     assertLease(lease)
+    await mailbox.storage?.coverDrafts(accountId, row.folderId)
+    assertLease(lease)
     if (cached === null) _bumpFolderTotalInCache(mailbox, accountId, 'drafts', 1)
     mailbox.sendToRenderers('mail', 'onEmailDetailUpdated', { accountId, emailId })
     emitDraftsFolder(mailbox, accountId)

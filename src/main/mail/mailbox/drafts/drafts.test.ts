@@ -218,3 +218,21 @@ test.each([
   const account = { email: 'ada@post.example', platform: 'gmail', sendAs } as unknown as Account
   expect(_localRowFromValue(account, composeData({ fromAddress }))).toBe(shown)
 })
+
+test('a draft is listed also below the drafts that the server has brought', async () => {
+  const { save, server, accountId, stores } = await openDrafts('gmail')
+  const { opsService, syncManager, storage } = stores()
+  await opsService.removeFiber(accountId)
+  await save({ subject: 'Waits for its upload' })
+  const folderId = server.folderId('drafts')
+  server.deliver({ subject: 'Of another device', folderIds: [folderId], date: Date.now() + 60_000 })
+  await storage.clearFolderCursor(accountId, folderId)
+  await syncManager.updateFolder(accountId, folderId, { bypassThrottle: true, rerunAfterInFlight: true })
+  await save({ subject: 'Written since' })
+  const { emails } = await storage.getEmailsForFolder(accountId, folderId)
+  expect(emails.map(({ subject }) => subject)).toEqual([
+    'Of another device',
+    'Written since',
+    'Waits for its upload',
+  ])
+})

@@ -161,6 +161,7 @@ const storePage = async (
   await extendLadderToCache(mailbox, accountId, folderId, isCurrent)
   const floorMs = await readFloorMs()
   if (isCurrent()) await storage.pullDownSyncedOldestDate(accountId, folderId, floorMs)
+  if (isCurrent() && emails.some(({ isDraft }) => isDraft)) await storage.coverDrafts(accountId, folderId)
 }
 
 const toListPage = ({

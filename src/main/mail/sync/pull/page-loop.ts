@@ -100,6 +100,7 @@ export const _fetchAndApplyTopN = async (
     ...(markLive && { initialSyncDone: true }),
     ...(mode === 'bootstrap' && { hasMore }),
   })
+  if (received.some(({ isDraft }) => isDraft)) await sync.storage.coverDrafts(accountId, folderId)
   return {
     hasMore,
     enrichedCount: received.length,
