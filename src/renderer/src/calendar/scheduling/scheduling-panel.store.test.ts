@@ -201,6 +201,24 @@ test('new hours whose receipt was lost are saved once', async () => {
   expect([state.error, panel.editor.draft.availabilityScheduleId]).toEqual(['', made[0]?.id])
 })
 
+test('a further schedule whose receipt was lost is there once, and the next one is another', async () => {
+  const { panel, state, api, backend } = await openPanel()
+  const lose = () => backend.faults.plan(`POST ${API}/schedules`, { cutAfterBytes: 0 })
+  const names = async () => (await api.listSchedulingSchedules()).map(({ name }) => name)
+  const [first] = await names()
+  lose()
+  await panel.createSchedule({ additional: true })
+  expect(state.error).toMatch(/./)
+  await panel.createSchedule({ additional: true })
+  expect([state.error, await names()]).toEqual(['', [first, 'Schedule 2']])
+
+  lose()
+  await panel.createSchedule({ additional: true })
+  await panel.refresh()
+  await panel.createSchedule({ additional: true })
+  expect(await names()).toEqual([first, 'Schedule 2', 'Schedule 3', 'Schedule 4'])
+})
+
 test('a link keeps its own hours when the schedules cannot be read', async () => {
   const { panel, state, editor, link, api } = await openPanel({
     async prepare({ api, createLink, backend }) {

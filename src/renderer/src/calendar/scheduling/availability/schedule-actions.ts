@@ -16,7 +16,7 @@ const SWITCH_BLOCKED = `${KEYS}.switchBlocked`
 export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
   const { state, editor, cohosting, hours, activeSchedule, actions } = panel
   const { t } = i18n.global
-  /** The schedule that is made on the way, once it was sent: the server can have it although no answer came. */
+  /** A new schedule that the server may have, because no answer came. */
   let unanswered: Readonly<{ name: string | undefined; knownIds: ReadonlySet<string> }> | undefined
 
   const syncScheduleDraft = ({ force = false } = {}): void => {
@@ -56,19 +56,21 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
   const update = (id: string, input: SchedulingScheduleInput): Promise<SchedulingSchedule> =>
     panel.demand(main => main.calendar?.updateSchedulingSchedule(id, input), SAVE_FAILED)
 
+  const findListed = (): SchedulingSchedule | undefined =>
+    state.schedules.find(({ id, name }) => name === unanswered?.name && !unanswered.knownIds.has(id))
+
   const findUnanswered = async (): Promise<SchedulingSchedule | undefined> => {
-    const sent = unanswered
-    if (!sent) return undefined
-    await actions.refresh({ quiet: true })
-    return state.schedules.find(({ id, name }) => name === sent.name && !sent.knownIds.has(id))
+    if (unanswered) await actions.refresh({ quiet: true })
+    return findListed()
   }
 
   /** However often the user has to save it. */
   const createOnce = async (input: SchedulingScheduleInput): Promise<SchedulingSchedule> => {
     const made = await findUnanswered()
-    if (made) return update(made.id, { ...input, isDefault: made.isDefault })
-    unanswered = { name: input.name, knownIds: new Set(state.schedules.map(({ id }) => id)) }
-    return create(input)
+    if (!made) unanswered = { name: input.name, knownIds: new Set(state.schedules.map(({ id }) => id)) }
+    const saved = await (made ? update(made.id, { ...input, isDefault: made.isDefault }) : create(input))
+    unanswered = undefined
+    return saved
   }
 
   /** A key that is missing keeps the choice that the server has. */
@@ -105,6 +107,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
   /** Back to where the user came from. An empty id means the default schedule. */
   const endDetour = (madeSchedule?: Readonly<{ id: string }>): void => {
     const card = state.cohostDetour
+    unanswered = undefined
     state.creatingSchedule = false
     state.cohostDetour = null
     actions.showTab(card ? 'invites' : 'types')
@@ -171,7 +174,9 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
       if (state.savingSchedule || (isAdditional && isBlockedByEdits())) return
       await panel.run('savingSchedule', async () => {
         const name = isAdditional ? newName() : t(`${KEYS}.workingHours`)
-        const made = await create({
+        // The user has seen it, and wants another one.
+        if (findListed()) unanswered = undefined
+        const made = await createOnce({
           name,
           isDefault: !isAdditional,
           ...hoursForServer(newScheduleDraft(name)),
