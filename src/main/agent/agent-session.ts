@@ -61,9 +61,10 @@ export type AgentSession = Readonly<{
   close(reason?: string): void
   /**
    * Stops the running turn, and closes when the agent has heard of it or its connection is given up. Meanwhile the owner
-   * hears nothing more. Resolves when it is closed, which `close` still does at once.
+   * hears nothing more. Resolves when it is closed, which `close` still does at once. With `isTurnExpected` a turn may run
+   * of which this connection has not heard yet.
    */
-  abortAndClose(reason: string): Promise<void>
+  abortAndClose(reason: string, isTurnExpected?: boolean): Promise<void>
 }>
 
 /** What a session tells the owner that made it. */

@@ -69,7 +69,12 @@ export class QevSession implements AgentSession {
     if (!place.projectId && !place.init) throw new QevError('unknown', 'attach requires projectId or init')
     const connection = this.#connection
     Object.assign(connection.place, place, { useModel: useModel ?? connection.place.useModel })
-    await connection.attach(intent)
+    try {
+      await connection.attach(intent)
+    } catch (error) {
+      this.#finishLeaving()
+      throw error
+    }
   }
 
   ask({ sessionState, ...prompt }: AgentAsk): string {
@@ -139,8 +144,8 @@ export class QevSession implements AgentSession {
     connection.takeOver(askSubject(ask.id), ask.frame)
   }
 
-  async abortAndClose(reason: string): Promise<void> {
-    if (!this.#activeAskId || this.#connection.isClosed) {
+  async abortAndClose(reason: string, isTurnExpected = false): Promise<void> {
+    if (!(this.#activeAskId || isTurnExpected) || this.#connection.isClosed) {
       this.close(reason)
       return
     }
@@ -242,8 +247,13 @@ export class QevSession implements AgentSession {
     this.#connection.becomeReady()
     // A view that has just opened knows of no prompt, and would send its own.
     if (this.#connection.isUnconfirmed(askSubject(this.#activeAskId))) this.#report('asking')
-    // The agent refuses the next prompt until it has stopped.
-    if (this.#leaving) this.#connection.limitStop(() => this.#finishLeaving())
+    if (this.#leaving) {
+      if (!this.#activeAskId) return void this.#finishLeaving()
+      // Only now it is known which turn runs.
+      if (!this.#connection.isUnconfirmed(stopSubject(this.#activeAskId))) this.abort()
+      // The agent refuses the next prompt until it has stopped.
+      this.#connection.limitStop(() => this.#finishLeaving())
+    }
     this.#report('ready')
     this.#connection.settle()
     this.#tell(frame)

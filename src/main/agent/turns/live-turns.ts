@@ -122,11 +122,9 @@ export class LiveTurns {
     await session.connectAndAttach({ projectId, intent, useModel })
     turn.isAttaching = false
     if (turn.firstAsk) await this.#previousTurnStopped(projectId)
-    const { firstAsk } = turn
-    if (!firstAsk || !this.isLive(turn)) return
-    turn.firstAsk = undefined
-    session.ask(firstAsk)
-    this.updateGenerating()
+    // The agent refuses it while it still works on another one, and takes it after that.
+    const isAtWork = !turn.isDezarud && session.activeAskId !== undefined
+    if (this.isLive(turn) && !isAtWork) this.#sendFirstAsk(turn)
   }
 
   /** Leaves the agent at its work, if it has any. */
@@ -157,9 +155,10 @@ export class LiveTurns {
       return
     }
     const { projectId, session } = turn
+    const isTurnExpected = turn.pendingGeneratingTimer.isArmed
     this.#forget(turn)
     this.#unheard.take(projectId)
-    const stopped = session.abortAndClose('cancel').finally(() => this.#stopping.delete(session))
+    const stopped = session.abortAndClose('cancel', isTurnExpected).finally(() => this.#stopping.delete(session))
     this.#stopping.set(session, { projectId, stopped })
     log.info(`[NativeAgent] cancelled reqId:${turn.reqId}`)
   }
@@ -202,6 +201,14 @@ export class LiveTurns {
 
   push(event: AgentEvent): void {
     this.#needs.sendToAllWindows('nativeAgent', 'onEvent', event)
+  }
+
+  #sendFirstAsk(turn: AgentTurn): void {
+    const { firstAsk, session } = turn
+    if (!firstAsk) return
+    turn.firstAsk = undefined
+    session.ask(firstAsk)
+    this.updateGenerating()
   }
 
   /** A conversation has one connection. */
@@ -251,6 +258,9 @@ export class LiveTurns {
   }
 
   #onFrame(turn: AgentTurn, frame: QevFrame): void {
+    // To its view the agent simply works on.
+    if (frame.type === 'qev.ask.ended' && turn.firstAsk && !turn.isAttaching && !turn.isDezarud)
+      return this.#sendFirstAsk(turn)
     const event = eventOfFrame(turn.reqId, frame)
     const isShown = this.isLive(turn) && !this.#detached.has(turn)
     if (event && (isShown || !TRANSCRIPT_KINDS.has(event.kind))) this.push(event)

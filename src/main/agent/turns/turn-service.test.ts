@@ -231,6 +231,19 @@ test('a first prompt that still waits for the agent is not lost when the user co
   ])
 })
 
+test('a first prompt waits until the agent has done what it still works on', async () => {
+  const { agent, heard, sessions } = await openAgent()
+  agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })
+  const session = await waitFor('the session', () => sessions[0])
+  session.activeAskId = 'other'
+  session.attached.resolve()
+  await nextTurn()
+  expect(session.told).toEqual(['attach user_action'])
+  heard()
+  session.endAsk()
+  expect([session.told.at(-1), heard()]).toEqual(['ask Go', ['onGenerating p']])
+})
+
 test('a first prompt that another view takes over is said once, with what the user writes there', async () => {
   const { agent, heard, sessions } = await openAgent()
   const prompt = { projectId: 'p', prompt: 'Go', clientMessageId: 'go' }

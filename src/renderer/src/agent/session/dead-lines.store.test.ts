@@ -61,6 +61,23 @@ test('an answer and a message reach the agent, though their view closed on a dea
   await waitFor('the message', () => conversation.lines().includes('user: hello'))
 })
 
+test('a stop reaches the agent, though the view has only just come back to it', async () => {
+  const { agent, open, relay } = await openConversations()
+  const left = open()
+  left.startNew('question')
+  await untilAsked(left)
+  const projectId = left.projectId.value ?? ''
+  left.dispose()
+
+  const thaw = relay.freeze()
+  const conversation = open()
+  await conversation.resumeProject(projectId, { knownGenerating: true })
+  conversation.cancel()
+  thaw()
+  const isStopped = () => agent.projects.messagesOf(projectId).at(-1)?.content === 'The turn was stopped.'
+  await waitFor('the agent to stop', isStopped)
+})
+
 test('a message whose receipt was lost with its view is not sent again', async () => {
   const { agent, open, relay } = await openConversations()
   const left = open()
