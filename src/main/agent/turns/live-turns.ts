@@ -158,7 +158,9 @@ export class LiveTurns {
     const isTurnExpected = turn.pendingGeneratingTimer.isArmed
     this.#forget(turn)
     this.#unheard.take(projectId)
-    const stopped = session.abortAndClose('cancel', isTurnExpected).finally(() => this.#stopping.delete(session))
+    const stopped = session
+      .abortAndClose('cancel', isTurnExpected)
+      .finally(() => this.#stopping.delete(session))
     this.#stopping.set(session, { projectId, stopped })
     log.info(`[NativeAgent] cancelled reqId:${turn.reqId}`)
   }
@@ -259,8 +261,10 @@ export class LiveTurns {
 
   #onFrame(turn: AgentTurn, frame: QevFrame): void {
     // To its view the agent simply works on.
-    if (frame.type === 'qev.ask.ended' && turn.firstAsk && !turn.isAttaching && !turn.isDezarud)
-      return this.#sendFirstAsk(turn)
+    if (frame.type === 'qev.ask.ended' && turn.firstAsk && !turn.isAttaching && !turn.isDezarud) {
+      this.#sendFirstAsk(turn)
+      return
+    }
     const event = eventOfFrame(turn.reqId, frame)
     const isShown = this.isLive(turn) && !this.#detached.has(turn)
     if (event && (isShown || !TRANSCRIPT_KINDS.has(event.kind))) this.push(event)
