@@ -86,15 +86,18 @@ export const isGmailArchivedFolderSet = (
   labelIds: readonly string[] | ReadonlySet<string> | null | undefined,
 ): boolean => typeof labelIds === 'object' && labelIds !== null && !listOf(labelIds).some(isGmailPlace)
 
-/** Where a message lies after a move. At Gmail, sent mail and drafts keep the label that says so, except in spam and trash. */
+/**
+ * Where a message lies after a move. At Gmail, sent mail and drafts keep the label that says so, except in spam and
+ * trash, and what lies under the user's labels alone is archived as well.
+ */
 export const foldersAfterMove = (
   accountId: string,
   folderIds: readonly string[],
   targetFolderId: string,
 ): readonly string[] => {
-  const isReplaced =
-    providerKindFromAccountId(accountId) !== 'gmail' || ['SPAM', 'TRASH'].includes(targetFolderId)
-  const kept = isReplaced ? [] : folderIds.filter(id => id === 'SENT' || id === 'DRAFT')
-  const isArchived = targetFolderId === GMAIL_SYNTHETIC_ARCHIVE_ID && kept.length > 0
-  return isArchived ? kept : [...new Set([targetFolderId, ...kept])]
+  if (providerKindFromAccountId(accountId) !== 'gmail') return [targetFolderId]
+  const isDiscarded = ['SPAM', 'TRASH'].includes(targetFolderId)
+  const kept = isDiscarded ? [] : folderIds.filter(id => id === 'SENT' || id === 'DRAFT')
+  const labels = [...new Set([targetFolderId, ...kept])].filter(id => id !== GMAIL_SYNTHETIC_ARCHIVE_ID)
+  return isGmailArchivedFolderSet(labels) ? [...labels, GMAIL_SYNTHETIC_ARCHIVE_ID] : labels
 }

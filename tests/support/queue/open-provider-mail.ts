@@ -2,7 +2,7 @@
 // subjects, because an IMAP message changes its id when it moves.
 
 import type { ProviderKind } from '#shared/mail/account-ids.ts'
-import { isGmailUserLabel } from '#shared/mail/folder-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
 import { plainMessage } from '../mail-servers/open-imap.ts'
 import { openImapOpsMail, openOpsMail } from './open-ops-mail.ts'
 
@@ -31,14 +31,14 @@ export const openProviderMail = async (provider: ProviderKind) => {
       return row ? { unread: row.unread, starred: row.isStarred } : null
     },
 
-    /** Without the changes that lie over it. */
+    /** Without the changes that lie over it, and without Gmail's archive, which no server has as a label. */
     inCache(subject: string): MessageState | null {
       const id = cachedIdOf(subject)
       if (!id) return null
       const isSet = (column: string) => query(`SELECT ${column} FROM emails WHERE id = ?`, id)[0] === 1
-      const folders = query('SELECT folder_id FROM email_folders WHERE email_id = ? ORDER BY 1', id).map(
-        String,
-      )
+      const folders = query('SELECT folder_id FROM email_folders WHERE email_id = ? ORDER BY 1', id)
+        .map(String)
+        .filter(folderId => folderId !== GMAIL_SYNTHETIC_ARCHIVE_ID)
       return { folders, unread: isSet('unread'), starred: isSet('is_starred') }
     },
   }

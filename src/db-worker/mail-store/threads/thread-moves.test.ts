@@ -24,7 +24,13 @@ const SERVER_ID = 'imap:v2:'
 
 const MOVES: readonly (readonly [string, string, string | null, ProviderMoves | null, readonly string[]])[] =
   [
-    ['Gmail', 'gmail-a', 'INBOX', null, ['1: Done', '2: Done', '3: Work', 'local: Done']],
+    [
+      'Gmail, whose archive also holds what lies under a label alone',
+      'gmail-a',
+      'INBOX',
+      null,
+      ['1: Done __vedovud_archive', '2: Done __vedovud_archive', '3: Work', 'local: Done __vedovud_archive'],
+    ],
     ['Outlook without a source', 'outlook-a', null, null, ['1: Done', '2: Done', '3: Done', 'local: Done']],
     [
       'IMAP',

@@ -194,7 +194,9 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
     [returned, ['INBOX', 'Label_a']],
   ] as const) {
     const cached = await storage.getFoldersForEmail(emailId)
-    expect([box.find(emailId)?.folderIds.toSorted(), cached.toSorted()]).toEqual([labels, labels])
+    // Without an inbox label it lies in the archive as well.
+    const places = emailId === relabelled.emailId ? [...labels, GMAIL_SYNTHETIC_ARCHIVE_ID] : labels
+    expect([box.find(emailId)?.folderIds.toSorted(), cached.toSorted()]).toEqual([labels, places])
   }
 })
 
@@ -253,7 +255,11 @@ test("Gmail's sent mail and drafts stay what they are when their conversation ge
   const thread = { accountId, threadId: first.threadId, sourceFolder: 'INBOX' }
   await ops.threadMove({ ...thread, targetFolderId: 'Label_a' })
   await mail.untilSettled()
-  expect(await cachedLabels()).toEqual([['Label_a'], ['Label_a', 'SENT'], ['DRAFT', 'Label_a']])
+  expect(await cachedLabels()).toEqual([
+    ['Label_a', GMAIL_SYNTHETIC_ARCHIVE_ID],
+    ['Label_a', 'SENT'],
+    ['DRAFT', 'Label_a'],
+  ])
   const back = { accountId, emailId: sent.id, sourceFolder: 'Label_a' }
   await ops.move({ ...back, targetFolderId: GMAIL_SYNTHETIC_ARCHIVE_ID })
   await mail.untilSettled()
