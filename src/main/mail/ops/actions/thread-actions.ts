@@ -104,8 +104,9 @@ const _undoMemberSnapshot = async (
     cache.resolveWellKnownFolderId(accountId, key),
   )
   const undoOthers = allIds.flatMap((id): UndoSnapshot['undoOthers'] & object => {
-    const folders = foldersById.get(id)
-    if (!folders || folders.includes(inboxId) || folders.includes(sourceFolder)) return []
+    // None after an archive, until a sync has told where the message lies.
+    const folders = foldersById.get(id) ?? []
+    if (folders.includes(inboxId) || folders.includes(sourceFolder)) return []
     const place = folders.includes(trashId ?? '')
       ? 'trash'
       : folders.includes(spamId ?? '')

@@ -143,7 +143,7 @@ test('a closed conversation is flagged, read and moved as a whole', async () => 
 })
 
 test("a conversation that returns from a label to Gmail's inbox loses that label, also on what lay elsewhere", async () => {
-  const { workspace, gmail, b, deliver, sync, foldersOf, undo } = await openFolder()
+  const { world, workspace, store, gmail, b, deliver, sync, foldersOf, undo } = await openFolder()
   for (const name of ['trip', 'work'])
     gmail.addFolder({ id: `Label_${name}`, name, wellKnownName: null, parentId: null })
   const answerTo = (folderIds: readonly string[]) => deliver('Re: B', 0, { previous: b, folderIds })
@@ -152,6 +152,12 @@ test("a conversation that returns from a label to Gmail's inbox loses that label
   for (const folderId of ['INBOX', 'SENT', 'Label_work', GMAIL_SYNTHETIC_ARCHIVE_ID])
     await sync(gmail, folderId)
   const thread = { threadId: b.threadId, accountId: gmail.accountId, sourceFolderId: 'INBOX' }
+  const archived = answerTo(['INBOX'])
+  await sync(gmail, 'INBOX')
+  await store.bulkArchive([archived.id])
+  await world.untilSettled()
+  members.push(archived)
+  places.push([])
   await workspace.onThreadMove({ ...thread, targetFolderId: 'Label_trip' })
   const isMoved = () => members.every(member => foldersOf(member)?.includes('Label_trip'))
   await expect.poll(isMoved).toBe(true)
