@@ -1,3 +1,5 @@
+import type { UnsentAgentPrompt } from './agent-prompt.ts'
+
 /** One event's own fields, with the names and values that the server gave them. */
 export type AgentPayload = Readonly<Record<string, unknown>>
 
@@ -40,6 +42,8 @@ type AgentEventBody =
       message?: string
     }
   | { kind: 'ask-ended'; askId?: string; reason?: string }
+  /** The agent has refused it while no view showed it. */
+  | ({ kind: 'unsent' } & Omit<UnsentAgentPrompt, 'projectId'>)
   | { kind: 'cursor'; cursor?: string }
   /** `message` is for logs; the user reads the text of `errorKey`. */
   | {

@@ -13,6 +13,10 @@ export type AgentTurn = {
   firstAsk: AgentAsk | undefined
   /** The first prompt comes from an earlier view, and this one has not heard of it yet. */
   hasUnknownAsk: boolean
+  /** What the agent has got last. */
+  lastAsk: AgentAsk | undefined
+  /** Goes back to the user as soon as a view shows the conversation. */
+  refusedAsk: AgentAsk | undefined
   askEnded: boolean
   /** Ends a turn that no window shows any more, unless somebody opens its conversation again. */
   readonly orphanTimer: SingleTimer

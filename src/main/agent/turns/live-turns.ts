@@ -3,7 +3,9 @@
 
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
+import { filledText, recordOf } from '#shared/read-fields.ts'
 import type { AgentEvent, AgentPayload, AgentSessionState } from '#shared/types/agent-event.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import type { AgentAsk, AgentSession, AgentSessionEvents } from '../agent-session.ts'
@@ -101,6 +103,8 @@ export class LiveTurns {
       isAttaching: true,
       firstAsk,
       hasUnknownAsk: false,
+      lastAsk: undefined,
+      refusedAsk: undefined,
       askEnded: false,
       orphanTimer: new SingleTimer(this.#clock),
       pendingGeneratingTimer: new SingleTimer(this.#clock),
@@ -125,6 +129,13 @@ export class LiveTurns {
     // The agent refuses it while it still works on another one, and takes it after that.
     const isAtWork = !turn.isDezarud && session.activeAskId !== undefined
     if (this.isLive(turn) && !isAtWork) this.#sendFirstAsk(turn)
+  }
+
+  ask(turn: AgentTurn, ask: AgentAsk): void {
+    turn.askEnded = false
+    turn.lastAsk = ask
+    turn.session.ask(ask)
+    this.updateGenerating()
   }
 
   /** Leaves the agent at its work, if it has any. */
@@ -206,11 +217,10 @@ export class LiveTurns {
   }
 
   #sendFirstAsk(turn: AgentTurn): void {
-    const { firstAsk, session } = turn
+    const { firstAsk } = turn
     if (!firstAsk) return
     turn.firstAsk = undefined
-    session.ask(firstAsk)
-    this.updateGenerating()
+    this.ask(turn, firstAsk)
   }
 
   /** A conversation has one connection. */
@@ -238,7 +248,8 @@ export class LiveTurns {
   }
 
   #takeUpRemains(turn: AgentTurn): void {
-    const { firstAsk, unheard } = this.#unheard.take(turn.projectId)
+    const { firstAsk, unheard, refusedAsk } = this.#unheard.take(turn.projectId)
+    if (refusedAsk) this.#giveBack(turn, refusedAsk)
     if (unheard) turn.session.resend?.(unheard)
     if (turn.firstAsk) {
       // The agent takes only one.
@@ -247,6 +258,16 @@ export class LiveTurns {
     }
     turn.firstAsk = firstAsk
     turn.hasUnknownAsk = Boolean(firstAsk ?? unheard?.ask ?? unheard?.prompts)
+  }
+
+  /** To the box of its view. */
+  #giveBack({ reqId }: AgentTurn, { prompt, images = [], files = [], sessionState }: AgentAsk): void {
+    const words = stripAgentPromptMetadata(prompt)
+    const text = words && (filledText(recordOf(sessionState).commandName) ?? words)
+    const kept = files.flatMap(({ privateStorageUrl, ...file }) =>
+      privateStorageUrl ? [{ ...file, privateStorageUrl }] : [],
+    )
+    this.push({ reqId, kind: 'unsent', text, images, files: kept })
   }
 
   /** The agent refuses a prompt while it still works on the one before. */
@@ -274,9 +295,12 @@ export class LiveTurns {
       turn.hasUnknownAsk = false
     }
     if (frame.type === 'qev.ack' && frame.injectId === undefined) {
+      const isRefused = !(frame.accepted || frame.questionId || frame.requestId)
+      if (isRefused && turn.lastAsk && this.#detached.has(turn)) turn.refusedAsk = turn.lastAsk
+      else if (isRefused && turn.lastAsk && turn.hasUnknownAsk) this.#giveBack(turn, turn.lastAsk)
       // A team's agent also begins to work without a prompt.
       if (frame.accepted && turn.isDezarud) turn.askEnded = false
-      turn.hasUnknownAsk = false
+      if (!turn.firstAsk) turn.hasUnknownAsk = false
       turn.pendingGeneratingTimer.cancel()
       this.updateGenerating()
     }
@@ -328,9 +352,11 @@ const joinAsks = (earlier: AgentAsk, later: AgentAsk): AgentAsk => ({
 const isEchoOf = (payload: AgentPayload, ask: AgentAsk | undefined): boolean =>
   ask?.clientMessageId !== undefined && payload.client_message_id === ask.clientMessageId
 
-const remainsOf = ({ session, firstAsk }: AgentTurn, isMessageShown: boolean): Remains | undefined => {
+const remainsOf = (turn: AgentTurn, isMessageShown: boolean): Remains | undefined => {
+  const { session, firstAsk, refusedAsk } = turn
   const unheard = session.readUnheard?.() ?? { answers: [] }
   const { answers } = unheard
-  if (!isMessageShown && (firstAsk ?? unheard.ask ?? unheard.prompts)) return { firstAsk, unheard }
+  if (!isMessageShown && (firstAsk ?? refusedAsk ?? unheard.ask ?? unheard.prompts))
+    return { firstAsk, refusedAsk, unheard }
   return answers.length > 0 ? { unheard: { answers } } : undefined
 }

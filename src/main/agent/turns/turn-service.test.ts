@@ -231,6 +231,19 @@ test('a first prompt that still waits for the agent is not lost when the user co
   ])
 })
 
+test('a prompt that the agent refuses while no view shows it goes back to the next view', async () => {
+  const { agent, heard, open } = await openAgent()
+  const session = await open('one', 'p')
+  agent.detach('one')
+  session.events.onFrame({ type: 'qev.ack', accepted: false, rejectedCode: 'no_credits' })
+  session.events.onState('error')
+  heard()
+  agent.resume({ reqId: 'two', projectId: 'p' })
+  expect(heard()).toContain('two unsent')
+  agent.resume({ reqId: 'three', projectId: 'p' })
+  expect(heard()).not.toContain('three unsent')
+})
+
 test('a first prompt waits until the agent has done what it still works on', async () => {
   const { agent, heard, sessions } = await openAgent()
   agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })

@@ -98,9 +98,7 @@ export class NativeAgentService {
   send(request: AgentSendRequest): void {
     const turn = this.#find(request.reqId, 'send')
     if (!turn) return
-    turn.askEnded = false
-    turn.session.ask(askOf(request))
-    this.#turns.updateGenerating()
+    this.#turns.ask(turn, askOf(request))
   }
 
   /** Adds a message to the running turn. False: it was not sent, and the window keeps it. */

@@ -8,7 +8,12 @@ import { wireList } from '#shared/read-fields.ts'
 import type { AgentAsk, Unheard } from '../agent-session.ts'
 
 /** What a conversation leaves to its next connection. */
-export type Remains = Readonly<{ firstAsk?: AgentAsk | undefined; unheard?: Unheard | undefined }>
+export type Remains = Readonly<{
+  firstAsk?: AgentAsk | undefined
+  unheard?: Unheard | undefined
+  /** Nobody has seen that the agent does not take it. */
+  refusedAsk?: AgentAsk | undefined
+}>
 
 /** By project. */
 export type UnheardWords = ReadonlyMap<string, Remains>

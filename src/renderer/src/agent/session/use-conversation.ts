@@ -149,6 +149,9 @@ export const useConversation = (options: ConversationOptions = {}) => {
       case 'ask-ended':
         onAskEnded(event.reason)
         return
+      case 'unsent':
+        returnUnsent(event)
+        return
       case 'error':
         state.error = { key: event.errorKey ?? 'agent.chat.error.generic', params: event.errorParams }
         return
