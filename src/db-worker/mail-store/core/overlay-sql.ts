@@ -52,10 +52,10 @@ export const lastFolderLeft = (messageId: string, accountId: string): string =>
       AND (live.email_id = ${messageId} OR ${isInThreadOf(messageId, accountId)})
     ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1)`
 
-/** Whether no waiting deletion hides the message from its conversation. */
-export const threadDeleteOverlay = (messageId: string, accountId: string): string => {
+/** Whether no waiting deletion hides the message from its conversation, or none from this folder. */
+export const threadDeleteOverlay = (messageId: string, accountId: string, folderId?: string): string => {
   const deletes = `live.account_id = ${accountId} AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
-    AND ${payloadValue('retired')} IS NULL`
+    AND ${payloadValue('retired')} IS NULL ${folderId ? `AND live.source_folder = ${folderId}` : ''}`
   return `(NOT EXISTS (
       SELECT 1 FROM op_queue live
       WHERE ${deletes} AND live.email_id = ${messageId}

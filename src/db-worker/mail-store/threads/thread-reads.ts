@@ -58,13 +58,20 @@ const HAS_SHOWN_PLACE = `(
     WHERE own.account_id = :account AND own.email_id = e.id
       AND (:trash OR kind.is_trash IS NOT 1) AND (:spam OR kind.is_spam IS NOT 1)))`
 
-const shownMembers = ({ viewFolderId }: ThreadView): string =>
-  `${HELD_BY_ACCOUNT} AND ${SENDING_SUPPRESS} AND ${HAS_SHOWN_PLACE}
-    ${viewFolderId ? `AND ${threadDeleteOverlay('e.id', ':account')}` : ''}`
+/** Seen from the trash, mail that was deleted elsewhere has arrived. */
+const showsDeletedElsewhere = ({ includeTrash, viewFolderId }: ThreadView): boolean =>
+  includeTrash === true && Boolean(viewFolderId)
 
-const bindFolderKinds = ({ includeTrash, includeSpam }: ThreadView) => ({
-  trash: includeTrash === true ? 1 : 0,
-  spam: includeSpam === true ? 1 : 0,
+const shownMembers = (view: ThreadView): string => {
+  const folder = showsDeletedElsewhere(view) ? ':view' : undefined
+  return `${HELD_BY_ACCOUNT} AND ${SENDING_SUPPRESS} AND ${HAS_SHOWN_PLACE}
+    ${view.viewFolderId ? `AND ${threadDeleteOverlay('e.id', ':account', folder)}` : ''}`
+}
+
+const bindView = (view: ThreadView) => ({
+  trash: view.includeTrash === true ? 1 : 0,
+  spam: view.includeSpam === true ? 1 : 0,
+  ...(showsDeletedElsewhere(view) && { view: view.viewFolderId }),
 })
 
 /** As JSON, because the path of an IMAP folder may hold any separator. */
@@ -159,7 +166,7 @@ export const threadReads = (store: StoreContext) => {
           ${hasBodies ? ', body.html_body, body.text_body' : ''}
         FROM emails e ${hasBodies ? 'LEFT JOIN email_bodies body ON body.email_id = e.id' : ''}
         WHERE e.thread_id = :thread AND ${shownMembers(options)} ORDER BY e.date DESC`,
-        { account: accountId, thread: threadId, ...bindFolderKinds(options) },
+        { account: accountId, thread: threadId, ...bindView(options) },
       )
       return _applyOverlayBatch(
         store,
@@ -178,7 +185,7 @@ export const threadReads = (store: StoreContext) => {
       const members = store.all<EmailTableRow & { thread_id: string }>(
         `SELECT e.thread_id, e.from_addr, e.date, e.is_draft, e.has_attachments, ${SHOWS_UNREAD} AS unread
         FROM emails e WHERE e.thread_id IN (SELECT value FROM json_each(:threads)) AND ${shownMembers(options)}`,
-        { account: accountId, threads: JSON.stringify(threads), ...bindFolderKinds(options) },
+        { account: accountId, threads: JSON.stringify(threads), ...bindView(options) },
       )
       const byThread = Map.groupBy(members, ({ thread_id }) => thread_id)
       return new Map([...byThread].map(([threadId, rows]) => [threadId, countsOf(rows)]))

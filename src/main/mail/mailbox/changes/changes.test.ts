@@ -129,3 +129,22 @@ test('a move can be taken back also when an undone deletion of the same message 
   await move('Label_1', 'INBOX', false)
   expect((await move('INBOX', 'Label_1', true)).success).toEqual([emailId])
 })
+
+test('what was just deleted shows with its conversation in the trash, until it is deleted there too', async () => {
+  const { call, mail, pull, untilSettled } = await openMailCalls()
+  const outlook = mail.of('outlook')
+  const { accountId } = outlook
+  const [inbox, trash] = [outlook.folderId('inbox'), outlook.folderId('trash')]
+  const question = outlook.deliver({ date: Date.now() - 60_000 })
+  const answer = outlook.deliver({ previous: question })
+  await pull(accountId, inbox)
+  const { threadId } = question
+  await dataOf(call.threadTrash({ accountId, threadId, sourceFolderId: inbox }))
+  await untilSettled()
+  const listMembers = async (folderId: string) =>
+    (await dataOf(call.getLocalThreadMembers({ accountId, threadId, folderId }))).map(({ id }) => id)
+  expect([await listMembers(inbox), await listMembers(trash)]).toEqual([[], [answer.id, question.id]])
+  const deleted = { accountId, emailId: answer.id, folderId: trash, folderWellKnownName: 'deleteditems' }
+  await dataOf(call.remove(deleted))
+  expect(await listMembers(trash)).toEqual([question.id])
+})
