@@ -90,7 +90,7 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
   })
   afterUse(emailBrain.stop)
   emailBrain.startForUser('ada')
-  const unsentPrompts = new UnsentPrompts(temporaryFolder(), async () => {})
+  const unsentPrompts = new UnsentPrompts(temporaryFolder(), nativeAgentService)
   unsentPrompts.openForUser('ada')
   const user = { isDogfood: true } as UserCenterInfo
   const unused = async () => undefined

@@ -3,9 +3,7 @@
 
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
-import { filledText, recordOf } from '#shared/read-fields.ts'
 import type { AgentEvent, AgentPayload, AgentSessionState } from '#shared/types/agent-event.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import type { AgentAsk, AgentSession, AgentSessionEvents } from '../agent-session.ts'
@@ -13,7 +11,8 @@ import type { QevFrame } from '../sandbox/frame.ts'
 import { type AgentTurn, isGenerating } from './agent-turn.ts'
 import { eventOfFrame } from './frame-events.ts'
 import { GeneratingSet } from './generating-set.ts'
-import { UnheardStore } from './unheard-store.ts'
+import { typedWordsOf } from './typed-words.ts'
+import { UnheardStore, type WaitingWords } from './unheard-store.ts'
 import type { Remains, UnheardWords, UnheardWordsFile } from './unheard-words.ts'
 
 export type TurnCollaborators = Readonly<{
@@ -76,6 +75,11 @@ export class LiveTurns {
     return this.#unheard.openForUser(userId)
   }
 
+  /** What the agent gets as soon as its conversation is opened again. */
+  readWaitingWords(): Promise<readonly WaitingWords[]> {
+    return this.#unheard.readWords()
+  }
+
   find(reqId: string): AgentTurn | undefined {
     return this.#turns.get(reqId)
   }
@@ -123,8 +127,11 @@ export class LiveTurns {
     const { projectId, session } = turn
     // What was said already shows whether the agent has heard a prompt of an earlier view after all.
     const intent = turn.firstAsk && !turn.hasUnknownAsk ? 'user_action' : 'passive_resume'
+    // Stored before the agent hears it: should the application end, it is known to be no longer in its box.
+    const stored = turn.firstAsk && this.#unheard.storeNoted()
     await session.connectAndAttach({ projectId, intent, useModel })
     turn.isAttaching = false
+    await stored
     if (turn.firstAsk) await this.#previousTurnStopped(projectId)
     // The agent refuses it while it still works on another one, and takes it after that.
     const isAtWork = !turn.isDezarud && session.activeAskId !== undefined
@@ -261,13 +268,12 @@ export class LiveTurns {
   }
 
   /** To the box of its view. */
-  #giveBack({ reqId }: AgentTurn, { prompt, images = [], files = [], sessionState }: AgentAsk): void {
-    const words = stripAgentPromptMetadata(prompt)
-    const text = words && (filledText(recordOf(sessionState).commandName) ?? words)
+  #giveBack({ reqId }: AgentTurn, ask: AgentAsk): void {
+    const { images = [], files = [] } = ask
     const kept = files.flatMap(({ privateStorageUrl, ...file }) =>
       privateStorageUrl ? [{ ...file, privateStorageUrl }] : [],
     )
-    this.push({ reqId, kind: 'unsent', text, images, files: kept })
+    this.push({ reqId, kind: 'unsent', text: typedWordsOf(ask), images, files: kept })
   }
 
   /** The agent refuses a prompt while it still works on the one before. */

@@ -318,16 +318,15 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
   }
 
   const killed = await startApplication()
+  // A write that fails is made up for.
+  const obstacle = join(folder, 'agent-unheard')
+  writeFileSync(obstacle, '')
   const answered = await killed.open('q')
   answered.unheard = {
     answers: [['tone', { frame: '{}', timesSent: 1 }]],
     prompts: [['more', { prompt: 'More' }]],
   }
   killed.agent.start({ reqId: 'r', projectId: 'p', prompt: 'Go' })
-  // A write that fails is made up for.
-  const obstacle = join(folder, 'agent-unheard')
-  writeFileSync(obstacle, '')
-  await killed.clock.advance(1000)
   await expect.poll(killed.clock.armedDelays).toContain(5000)
   rmSync(obstacle)
   await killed.clock.advance(5000)

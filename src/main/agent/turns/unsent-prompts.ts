@@ -7,6 +7,11 @@ import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
 import { wireList } from '#shared/read-fields.ts'
 import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
+import type { NativeAgentService } from './turn-service.ts'
+import type { WaitingWords } from './unheard-store.ts'
+
+/** What the agent gets without the window. */
+type SentPrompts = Pick<NativeAgentService, 'storeUnheard' | 'readWaitingWords'>
 
 const RETRY_MS = 5000
 
@@ -17,13 +22,12 @@ export class UnsentPrompts {
   #file: UserJsonFile | undefined
   /** Undefined before a window has read it: what that does not know must not be replaced. */
   #stored: string | undefined
-  readonly #storeSent: () => Promise<void>
+  readonly #sent: SentPrompts
   readonly #retryTimer: SingleTimer
 
-  /** What a window has sent to the agent, it keeps no longer: `storeSent` comes first. */
-  constructor(userDataPath: string, storeSent: () => Promise<void>, clock: Clock = systemClock) {
+  constructor(userDataPath: string, sent: SentPrompts, clock: Clock = systemClock) {
     this.#folder = join(userDataPath, 'agent-unsent')
-    this.#storeSent = storeSent
+    this.#sent = sent
     this.#retryTimer = new SingleTimer(clock)
   }
 
@@ -43,7 +47,8 @@ export class UnsentPrompts {
     // Only `keep` makes such a file.
     const prompts = wireList(content?.prompts) as readonly UnsentAgentPrompt[]
     if (file === this.#file) this.#stored = JSON.stringify(prompts)
-    return prompts
+    const sent = await this.#sent.readWaitingWords()
+    return prompts.flatMap(prompt => withoutSent(prompt, sent))
   }
 
   async keep(prompts: readonly UnsentAgentPrompt[]): Promise<void> {
@@ -67,11 +72,26 @@ export class UnsentPrompts {
     // While the user types, only the last change counts.
     const isWanted = () => file === this.#file && text === this.#stored
     await this.#inTurn(async () => {
-      if (isWanted()) await this.#storeSent()
+      if (isWanted()) await this.#sent.storeUnheard()
       if (isWanted()) await file?.write({ prompts })
     }).catch(() => {
       // The file has logged its failure. Perhaps the user writes nothing more.
       if (isWanted()) this.#retryTimer.arm(RETRY_MS, () => void this.#replace(prompts, text))
     })
   }
+}
+
+/** The application can end after a message was sent, and before its window has told that it no longer has it. */
+const withoutSent = (
+  prompt: UnsentAgentPrompt,
+  sent: readonly WaitingWords[],
+): readonly UnsentAgentPrompt[] => {
+  const text = prompt.text.trim()
+  const isSent = ({ projectId, words }: WaitingWords): boolean =>
+    words !== '' &&
+    [null, projectId].includes(prompt.projectId) &&
+    (text === words || text.startsWith(`${words}\n\n`))
+  const { words } = sent.find(isSent) ?? {}
+  if (words === undefined) return [prompt]
+  return text === words ? [] : [{ ...prompt, text: text.slice(words.length).trimStart() }]
 }

@@ -60,7 +60,7 @@ export const createAgent = (
     conversationEnded: (projectId, atMs) => void nativeAgentHomeService.markRecentEnded(projectId, atMs),
     renameProject: (projectId, title) => nativeAgentHomeService.renameRecent(projectId, title),
   })
-  const unsentPrompts = new UnsentPrompts(environment.userDataPath, () => nativeAgentService.storeUnheard())
+  const unsentPrompts = new UnsentPrompts(environment.userDataPath, nativeAgentService)
   appWindows.events.on('mainPageGone', () => nativeAgentService.detachAll())
   // Offline, or without an agent, there is nothing new to list.
   const syncRecents = () =>
