@@ -1,19 +1,12 @@
-import { useEventListener, useResizeObserver, useTimeoutFn } from '@vueuse/core'
-import { onScopeDispose, type Ref, ref } from 'vue'
+import { refAutoReset, useEventListener, useResizeObserver } from '@vueuse/core'
+import { onScopeDispose, type Ref } from 'vue'
 
 const MAXIMUM_FRAMES = 21
 const HIGHLIGHT_MS = 1600
 
 /** Brings a row of the list into view that may only just be coming, and marks it for a moment. */
 export const useRowReveal = (list: Readonly<Ref<HTMLElement | null>>, isLoading: () => boolean) => {
-  const revealedRow = ref<string | null>(null)
-  const { start: startHighlight } = useTimeoutFn(
-    () => {
-      revealedRow.value = null
-    },
-    HIGHLIGHT_MS,
-    { immediate: false },
-  )
+  const revealedRow = refAutoReset<string | null>(null, HIGHLIGHT_MS)
   let latestSearch = 0
   onScopeDispose(() => {
     latestSearch = -1
@@ -53,7 +46,6 @@ export const useRowReveal = (list: Readonly<Ref<HTMLElement | null>>, isLoading:
           scrollTo(row, 'center')
           revealedRow.value = rowKey
           keptRow = rowKey
-          startHighlight()
           return
         }
         if (!isLoading()) frames += 1

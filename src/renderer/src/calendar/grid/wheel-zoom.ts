@@ -1,8 +1,8 @@
 // Ctrl or Cmd with the wheel zooms. A listener that may cancel the wheel holds up scrolling, so it is there only while
 // the user zooms.
 
-import { useEventListener, useTimeoutFn } from '@vueuse/core'
-import { computed, type Ref, ref } from 'vue'
+import { refAutoReset, useEventListener } from '@vueuse/core'
+import { computed, type Ref } from 'vue'
 import { accumulateZoomSteps, EMPTY_ZOOM_ACCUMULATOR } from './geometry.ts'
 
 const ZOOM_GESTURE_IDLE_MS = 300
@@ -13,20 +13,12 @@ export const useWheelZoom = (
   isBlocked: () => boolean,
   zoom: (steps: number, pointerY: number) => void,
 ): void => {
-  const isZooming = ref(false)
-  const rest = useTimeoutFn(
-    () => {
-      isZooming.value = false
-    },
-    ZOOM_GESTURE_IDLE_MS,
-    { immediate: false },
-  )
+  const isZooming = refAutoReset(false, ZOOM_GESTURE_IDLE_MS)
   let bank = EMPTY_ZOOM_ACCUMULATOR
 
   const takeWheel = (event: WheelEvent, cancel = () => {}): void => {
     if (!event.ctrlKey && !event.metaKey) return
     isZooming.value = true
-    rest.start()
     if (isBlocked()) return
     cancel()
     const { steps, next } = accumulateZoomSteps(bank, event.deltaY, event.timeStamp)
