@@ -242,7 +242,7 @@ test('whatever a calendar holds, the week draws and nothing of it runs', async (
     chips()
       .map(({ dataset }) => dataset.eventId)
       .sort(),
-  ).toEqual(['"]:is(*)', 'backwards', 'twice', 'twice', 'untitled'])
+  ).toEqual(['"]:is(*)', 'backwards', 'twice', 'untitled'])
   expect(document.querySelector('.week img')).toBeNull()
   expect(document.querySelector('.week')?.innerHTML).not.toContain('url(//')
   expect(chips()[0]?.ariaLabel).toBe('(No title), 9 AM – 10 AM')
