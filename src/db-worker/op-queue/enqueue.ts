@@ -14,7 +14,8 @@ import {
 } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedRecord } from '../mail-store/core/stored-json.ts'
-import { inTransaction } from '../transaction.ts'
+import { countedWrite, inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
+import { removeFromFolder } from '../mail-store/threads/thread-moves.ts'
 import { readQueueClock } from './queue-clock.ts'
 
 type FoldedRow = Readonly<{
@@ -34,11 +35,12 @@ export const enqueue = (
   if (!Object.hasOwn(MERGE_GROUPS, input.opType)) {
     throw new Error(`[OpQueue] unknown kind of change op_type:${input.opType}`)
   }
-  return inTransaction(store.connection, () => {
+  return inCountedTransaction(store, () => {
     if (mustNotMerge(store, input, now)) {
       return { opId: insertOp(store, input, now, []), mergedCount: 0, cancelOut: false }
     }
     const folded = deleteReplacedOps(store, input)
+    leaveRemovalFolders(store, input, folded)
     const cancelOut = input.serverCurrent !== undefined && isDeepStrictEqual(input.apply, input.serverCurrent)
     const opId = cancelOut ? '' : insertOp(store, input, now, folded)
     return { opId, mergedCount: folded.length, cancelOut }
@@ -50,7 +52,7 @@ export const enqueueing = (store: StoreContext) => ({
 
   /** All of them, or none. Answers in their order. */
   enqueueAll: (inputs: readonly EnqueueInput[]): readonly EnqueueResult[] =>
-    inTransaction(store.connection, () => inputs.map(input => enqueue(store, input))),
+    inCountedTransaction(store, () => inputs.map(input => enqueue(store, input))),
 })
 
 const IS_REPLACED = `account_id = :account AND email_id IS :email AND status = 'queued'
@@ -89,6 +91,32 @@ const deleteReplacedOps = (store: StoreContext, input: EnqueueInput): readonly F
     bindReplacedOps(input),
   )
   return rows.toSorted((a, b) => a.created_at - b.created_at)
+}
+
+/**
+ * A waiting undo has hidden the message in the folder to which its removal took it, such as the trash. What replaces it
+ * hides only the folder to which the undo has returned the message.
+ */
+const leaveRemovalFolders = (
+  store: StoreContext,
+  input: EnqueueInput,
+  folded: readonly FoldedRow[],
+): void => {
+  const { accountId, emailId, opType, sourceFolder, undoOf } = input
+  if (!emailId || undoOf) return
+  for (const { payload_json } of folded) {
+    const { undoOf: removal, sourceFolder: folderId } = storedRecord(payload_json)
+    if (!removal || typeof folderId !== 'string' || folderId === sourceFolder) continue
+    const kind = store.get<{ is_trash: number }>(
+      'SELECT is_trash FROM folder_kinds WHERE account_id = ? AND folder_id = ?',
+      accountId,
+      folderId,
+    )
+    // Removed once more, it is where it belongs.
+    const isSameRemoval = opType === (kind?.is_trash === 1 ? 'delete-soft' : 'archive')
+    if (!isSameRemoval)
+      countedWrite(store, [emailId], () => removeFromFolder(store, accountId, folderId, [emailId]))
+  }
 }
 
 const insertOp = (

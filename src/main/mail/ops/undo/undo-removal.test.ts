@@ -239,6 +239,33 @@ test('Gmail mail gets all its labels back, and enters the inbox only when it was
   }
 })
 
+test.each([
+  ['archived', 'moved elsewhere', 'trash'],
+  ['deleted', 'archived', 'inbox'],
+  ['deleted', 'deleted again', 'trash'],
+] as const)(
+  'without a network, what was %s, taken back and %s shows in one place at most',
+  async (first, then, target) => {
+    const { ops, ...mail } = await openProviderMail('outlook')
+    const { accountId, folders } = mail
+    const { inbox, archive = '' } = folders
+    await mail.deliver('Plans', inbox)
+    await mail.pull(accountId, inbox)
+    const message = { ...(await mail.find('Plans')), sourceFolder: inbox }
+    const isArchived = first === 'archived'
+    const { opIds } = await (isArchived ? ops.archive(message) : ops.deleteEmail(message))
+    await mail.untilSettled()
+    ops.reportNavigator(false)
+    await ops.undoRemoval({ kind: isArchived ? 'archive' : 'delete', opIds })
+    if (then === 'moved elsewhere') await ops.move({ ...message, targetFolderId: folders[target] })
+    else await (then === 'archived' ? ops.archive(message) : ops.deleteEmail(message))
+    const places = []
+    for (const folderId of [inbox, archive, folders.trash])
+      if (await mail.shownIn(folderId, 'Plans')) places.push(folderId)
+    expect(places).toEqual(then === 'deleted again' ? [folders.trash] : [])
+  },
+)
+
 test('a message that an undo has brought back leaves the inbox again with its Gmail conversation', async () => {
   const mail = await openOpsMail()
   const { ops } = mail
