@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
 import { openSync } from '#tests/support/mailbox/open-sync.ts'
 
 const NOW = { bypassThrottle: true }
@@ -60,4 +61,18 @@ test.each([
 
   await update('INBOX')
   expect(await storage.getEmail(id)).toMatchObject({ unread: false })
+})
+
+test('the inbox of an Outlook account follows its own feed, also when another folder came first and no links did', async () => {
+  const { mail, backend, manager, storage, clock } = await openSync({ messagesPerMailbox: 5 })
+  const outlook = mail.of('outlook')
+  const update = (key: 'trash' | 'inbox') =>
+    manager.updateFolder(outlook.accountId, outlook.folderId(key), NOW)
+  backend.faults.plan('POST /api/vu-zodar/outlook/delta-links', { answer: refusal(503, 'unavailable') }, 9)
+  await update('trash')
+  await update('inbox')
+  const { id } = outlook.deliver()
+  clock.advance(600_000)
+  await update('inbox')
+  expect(await storage.getEmail(id)).toBeTruthy()
 })

@@ -1,7 +1,9 @@
 // A page shows a folder as it was at one moment. The change feed must tell all that came after that moment, also when
 // the process dies before the folder is live, or when the feed runs ahead while the page is on its way.
 
-import { _isImapAccount } from '../sync-accounts.ts'
+import { isUsableLink, storeDeltaLink } from '../outlook/delta-links.ts'
+import { resolveOutlookWellKnownKey, TRACKED_FOLDER_KEYS } from '../outlook/folder-keys.ts'
+import { _isImapAccount, _isOutlookAccount } from '../sync-accounts.ts'
 import { _persistState } from '../sync-state.ts'
 import type { AccountSyncProgress, FolderRef, SyncContext } from '../sync-types.ts'
 
@@ -11,22 +13,38 @@ export const readFeedCursor = ({ accountId, folderId, progress }: FolderFeed): s
   (_isImapAccount(accountId, progress) ? progress.imapFolderCursors?.[folderId] : progress.historyId) || null
 
 /**
- * Stores `cursor`, which is no later than the page, unless the feed stands earlier: the account's other folders still
- * need the changes in between.
+ * Stores the cursor from before the page, or else that of the page, unless the feed stands earlier: the account's other
+ * folders still need the changes in between.
  */
 export const keepFeedBehind = async (
   sync: SyncContext,
   feed: FolderFeed,
-  cursor: string | null,
+  cursorAtStart: string | null,
+  pageCursor: string | null,
 ): Promise<void> => {
-  if (!cursor) return
   const { accountId, folderId, progress } = feed
+  if (_isOutlookAccount(accountId, progress)) return keepOwnLink(sync, feed, pageCursor)
+  const cursor = cursorAtStart ?? pageCursor
+  if (!cursor) return
   sync.feedHolds.set(accountId, (sync.feedHolds.get(accountId) ?? 0) + 1)
   const current = readFeedCursor(feed)
   if (current && !isEarlier(cursor, current)) return
   if (_isImapAccount(accountId, progress))
     progress.imapFolderCursors = { ...progress.imapFolderCursors, [folderId]: cursor }
   else progress.historyId = cursor
+  await _persistState(sync)
+}
+
+/** Of an Outlook folder that got no link ahead of its page. Another folder's link would tell it of the wrong mail. */
+const keepOwnLink = async (
+  sync: SyncContext,
+  { accountId, folderId, progress }: FolderFeed,
+  link: string | null,
+): Promise<void> => {
+  const key = resolveOutlookWellKnownKey(sync.mailboxAccounts, accountId, folderId) ?? folderId.toLowerCase()
+  const isTracked = TRACKED_FOLDER_KEYS.some(tracked => tracked === key)
+  if (!isUsableLink(link) || !isTracked || progress.folderDeltaLinks?.[key]) return
+  storeDeltaLink(progress, key, link)
   await _persistState(sync)
 }
 

@@ -82,7 +82,7 @@ export const _fetchAndApplyTopN = async (
     const holdFeed = async () => {
       assertWritable(sync, lease)
       if (markLive && !isGroupFolderId(folderId))
-        await keepFeedBehind(sync, pull, cursorAtStart ?? page.syncToken)
+        await keepFeedBehind(sync, pull, cursorAtStart, page.syncToken)
     }
     // Before the write against a crash, and after it against a cycle that has run in between.
     await holdFeed()
