@@ -34,6 +34,8 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
   const accounts = shallowRef<readonly Account[]>([])
   const isSaving = ref(false)
   const errorKey = ref<Failure>()
+  /** Whose last read has failed: what shows may be out of date. */
+  const missed = new Set<'settings' | 'legacy mode'>()
 
   const isEnhanced = computed(() => settings.value?.enhanced_notifications_enabled === true)
   const mayEnhance = computed(() => internalUser.dogfoodLoaded && internalUser.isDogfood)
@@ -55,20 +57,28 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
     const isLatest = user.fenceLatest('settings')
     try {
       const stored = await mail.getNotificationSettings()
-      if (isLatest()) settings.value = stored
+      if (!isLatest()) return
+      settings.value = stored
+      missed.delete('settings')
     } catch (error) {
       log.warn('[Settings] getNotificationSettings failed', error)
-      if (isLatest() && isEnhancedOffered.value) fail('settings.notifications.loadFailed')
+      if (!isLatest()) return
+      missed.add('settings')
+      if (isEnhancedOffered.value) fail('settings.notifications.loadFailed')
     }
   }
   const readLegacyMode = async () => {
     const isLatest = user.fenceLatest('legacy mode')
     try {
       const stored = await mail.getLegacyNotificationMode()
-      if (isLatest()) legacyMode.value = stored
+      if (!isLatest()) return
+      legacyMode.value = stored
+      missed.delete('legacy mode')
     } catch (error) {
       log.warn('[Settings] getLegacyNotificationMode failed', error)
-      if (isLatest() && !isEnhanced.value) fail('settings.notifications.loadFailed')
+      if (!isLatest()) return
+      missed.add('legacy mode')
+      if (!isEnhanced.value) fail('settings.notifications.loadFailed')
     }
   }
   const readStored = () => Promise.all([readSettings(), readLegacyMode()])
@@ -147,7 +157,7 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
       if (!isSaving.value) void refresh()
     }),
   )
-  whenServersAnswerAgain(() => settings.value || isSaving.value || void refresh())
+  whenServersAnswerAgain(() => missed.size > 0 && !isSaving.value && void refresh())
   void refresh()
   void refreshAccounts()
 

@@ -16,9 +16,11 @@ test('each list shows what is stored, and changes only where the server keeps mo
     accounts: { 'gmail@mail.test': { mode: 'primary' } },
   }
   const answer = <Data>(data: Data) => ({ success: true, data }) as const
+  let isDown = false
+  const refusal = { success: false, error: { message: 'offline' } } as const
   const { push } = openPageBridge({
     mail: {
-      getNotificationSettings: () => answer(settings),
+      getNotificationSettings: () => (isDown ? refusal : answer(settings)),
       getLegacyNotificationMode: () => answer('all'),
       listNotificationAccounts: () => answer([exampleAccount('gmail', []), exampleAccount('outlook', [])]),
       setAccountNotificationMode(accountId, mode) {
@@ -39,4 +41,13 @@ test('each list shows what is stored, and changes only where the server keeps mo
   push('mail', 'onAccountsUpdated', { reason: 'notification_scope' })
   await expect.element(page.getByText(/cannot be changed here/)).toBeVisible()
   await expect.element(list('New mail')).toBeDisabled()
+
+  isDown = true
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  push('mail', 'onAccountsUpdated', { reason: 'notification_scope' })
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  isDown = false
+  settings = { ...settings, device_settings_supported: true, default_mode: 'none' }
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(list('New mail')).toHaveValue('none')
 })
