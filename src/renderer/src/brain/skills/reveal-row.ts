@@ -1,5 +1,6 @@
 import { refAutoReset, useEventListener, useResizeObserver } from '@vueuse/core'
 import { onScopeDispose, type Ref } from 'vue'
+import { scrollSmoothlyTo } from '#renderer/composables/smooth-scroll.ts'
 
 const MAXIMUM_FRAMES = 21
 const HIGHLIGHT_MS = 1600
@@ -16,15 +17,11 @@ export const useRowReveal = (list: Readonly<Ref<HTMLElement | null>>, isLoading:
     [...(list.value?.querySelectorAll<HTMLElement>('[data-row-key]') ?? [])].find(
       ({ dataset }) => dataset.rowKey === rowKey,
     )
-  const scrollTo = (element: HTMLElement | null | undefined, block: ScrollLogicalPosition): void => {
-    const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
-    element?.scrollIntoView({ block, behavior: isCalm ? 'instant' : 'smooth' })
-  }
 
   // What comes above the row would push it away again, until the user goes on by themselves.
   let keptRow: string | null = null
   useResizeObserver(list, () => {
-    if (keptRow !== null) scrollTo(findRow(keptRow), 'center')
+    if (keptRow !== null) scrollSmoothlyTo(findRow(keptRow), 'center')
   })
   useEventListener(['wheel', 'pointerdown', 'keydown'], () => {
     keptRow = null
@@ -43,14 +40,14 @@ export const useRowReveal = (list: Readonly<Ref<HTMLElement | null>>, isLoading:
         if (search !== latestSearch) return
         const row = findRow(rowKey)
         if (row) {
-          scrollTo(row, 'center')
+          scrollSmoothlyTo(row, 'center')
           revealedRow.value = rowKey
           keptRow = rowKey
           return
         }
         if (!isLoading()) frames += 1
       }
-      scrollTo(list.value, 'start')
+      scrollSmoothlyTo(list.value, 'start')
     },
   }
 }

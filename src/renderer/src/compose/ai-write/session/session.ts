@@ -1,6 +1,7 @@
 // The assistant's part of one editor: its anchor, what it proposes there, and the body as it would be without either.
 
 import { computed, proxyRefs, type Ref, shallowRef } from 'vue'
+import { scrollSmoothlyTo } from '#renderer/composables/smooth-scroll.ts'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import {
@@ -150,7 +151,7 @@ export const useAiWriteSession = (
       state.value = { kind: 'idle', anchor, split, savedRange, hasSelection }
       if (hasSelection) showSelectionHighlight(savedRange)
       void Promise.resolve().then(() => {
-        if (anchor.isConnected) anchor.scrollIntoView({ block: 'center', behavior: 'smooth' })
+        if (anchor.isConnected) scrollSmoothlyTo(anchor, 'center')
       })
       return { placement }
     },
