@@ -76,8 +76,8 @@ export type OpsRun = OpsStartOptions &
     lock: KeyedMutex
     emailIdAliases: EmailIdAliases
     draftTurns: DraftTurns
-    /** By their ids on this device. */
-    unansweredDrafts: Map<string, UnansweredDraft>
+    /** By their ids on this device: each text that has been uploaded. */
+    unansweredDrafts: Map<string, readonly UnansweredDraft[]>
     /** The refused sends whose replacement is being queued. */
     recoveringSendIds: Set<string>
     /** In the order of installing. */

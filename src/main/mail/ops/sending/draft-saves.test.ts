@@ -106,13 +106,17 @@ test.each([
   async (provider, next, drafts, sent) => {
     const world = await openComposer(provider, { delays: { networkMs: () => 60_000 } })
     const { ops, save, message, accountId, onServer, backend } = world
+    const hasFailed = async () => (await world.queue.listOutbox()).some(({ lastError }) => lastError)
     // Equal but for its text, and as new.
     await world.upload('first')
+    // An attempt that the server has not carried out comes before it.
+    backend.faults.plan(SAVE_ROUTE, { drop: 'before-effect' })
+    const emailId = await save('oldest')
+    await waitFor('the first failure', hasFailed)
     backend.faults.plan(SAVE_ROUTE, { drop: 'after-effect' })
-    const emailId = await save('older')
-    await waitFor('the failure', async () =>
-      (await world.queue.listOutbox()).some(({ lastError }) => lastError),
-    )
+    world.query('UPDATE op_queue SET next_retry_at = NULL, last_error = NULL')
+    await save('older', { emailId })
+    await waitFor('the lost answer', hasFailed)
     if (next === 'a newer save') await save('newer', { emailId })
     if (next === 'a send') await ops.queueSend(message('sent', { emailId }))
     if (next === 'a discard') await ops.deleteDraft(accountId, emailId, null, world.draftsFolder)

@@ -27,8 +27,8 @@ export const noteUnansweredDraft = (
 ): void => {
   const isOpen = result.kind === 'retry' && (result.maybeSent || result.reason === 'http5xx')
   const { emailId, draftId } = data
-  if (isOpen && emailId && !draftId && !unansweredDrafts.has(emailId))
-    unansweredDrafts.set(emailId, { data, since })
+  if (isOpen && emailId && !draftId)
+    unansweredDrafts.set(emailId, [...(unansweredDrafts.get(emailId) ?? []), { data, since }])
 }
 
 /** For a save that an earlier run of the application may have brought to the server. */
@@ -37,7 +37,7 @@ export const noteInterruptedSave = ({ unansweredDrafts }: OpsRun, save: QueuedOp
   if (!emailId || !isClientTempEmailId(emailId) || unansweredDrafts.has(emailId)) return
   const data = composeDataOf(save)
   if (data && !data.draftId && (save.attemptCount > 0 || isMaybeApplied(save)))
-    unansweredDrafts.set(emailId, { data, since: createdAt })
+    unansweredDrafts.set(emailId, [{ data, since: createdAt }])
 }
 
 /** The server's id of the draft, or null when it has none. Fails when the server cannot be reached. */
@@ -46,16 +46,17 @@ export const findUnansweredDraft = async (
   log: Log,
   emailId: string,
 ): Promise<string | null> => {
-  const unanswered = unansweredDrafts.get(emailId)
-  if (!unanswered || !api) return null
-  const { accountId, accountEmail } = unanswered.data
+  const uploads = unansweredDrafts.get(emailId)
+  if (!uploads?.[0] || !api) return null
+  const { accountId, accountEmail } = uploads[0].data
   try {
     const folderId = cache?.resolveWellKnownFolderId(accountId, 'drafts') ?? 'drafts'
     const { emails } = await api.listEmails({ accountId, folderId, limit: NEWEST_DRAFTS, includeBody: false })
     for (const listed of emails) {
-      if (emailIdAliases.isTaken(listed.id) || !isLikely(listed, unanswered)) continue
+      const likely = uploads.filter(upload => isLikely(listed, upload))
+      if (emailIdAliases.isTaken(listed.id) || likely.length === 0) continue
       const draft = await api.readEmail({ emailId: listed.id, accountId, accountEmail: accountEmail ?? '' })
-      if (!isSameText(draft, unanswered.data)) continue
+      if (!likely.some(({ data }) => isSameText(draft, data))) continue
       log.info(`found the draft of an upload without an answer email_id:${emailId} server_id:${listed.id}`)
       return listed.draftId || draft.draftId || listed.id
     }
