@@ -131,6 +131,13 @@ test("the server's word of a message names its bubble, and leaves what the bubbl
   expect(messages().map(({ id }) => id)).toEqual(['s1', 's2', 'other'])
   expect(messages()[0]).toMatchObject({ content: 'one', emailAttachment: { subject: 'S' } })
   expect(state.openSends).toEqual([])
+
+  // Its words tell it then.
+  showBubble('three')
+  tell('message_start', { message_id: 's3', role: 'user' })
+  tell('message_result', { message_id: 's3', message: { id: 's3', role: 'user', content: 'three' } })
+  expect(messages().map(({ id }) => id)).toEqual(['s1', 's2', 'other', 's3'])
+  expect(state.openSends).toEqual([])
 })
 
 test('a word changes its own message only, and a finished call stays the same object', () => {

@@ -13,7 +13,7 @@ import {
   parseEmailAttachment,
   parseSkillRef,
 } from './session-state.ts'
-import type { Conversation } from './state.ts'
+import type { Conversation, OpenSend } from './state.ts'
 import { toolCallFrom } from './tool-calls.ts'
 import type { AgentMessage, AgentToolCall, InjectQueue } from './types.ts'
 import { parseUserParts } from './user-parts.ts'
@@ -57,6 +57,15 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
     if (state.failedSend?.bubbleId === bubbleId) state.failedSend = null
   }
 
+  /** While something else was on its way too, only the words tell whose message it is. */
+  const nameByWords = (messageId: string, words: string): void => {
+    const contentOf = (id: string) => state.messages.find(message => message.id === id)?.content
+    if (contentOf(messageId)) return
+    const isIt = ({ id, isHandedOver }: OpenSend) => isHandedOver && contentOf(id) === words
+    const bubbleId = state.openSends.find(isIt)?.id
+    if (bubbleId !== undefined) nameBubble(bubbleId, messageId)
+  }
+
   const startMessage = (id: string, payload: AgentPayload): void => {
     const role = filledText(payload.role) ?? 'assistant'
     if (role === 'user') {
@@ -74,7 +83,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
     const id = textOf(record.id)
     if (!id) return
     const told = readMessage(id, record)
-    if (told.role === 'user') injectQueue.claimEcho(id, '')
+    if (told.role === 'user' && !injectQueue.claimEcho(id, '')) nameByWords(id, told.content)
     ensureMessage(id, told.role)
     patchMessage(id, message => ({
       ...message,
