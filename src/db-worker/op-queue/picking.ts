@@ -10,7 +10,9 @@ import {
   isInTurn,
   UNDO_STEP_READY_SQL,
 } from './queue-conditions.ts'
-import { selectOps } from './queued-ops.ts'
+import { QUEUED_OP_COLUMNS, selectOps } from './queued-ops.ts'
+
+export type ConfirmedOp = QueuedOp & Readonly<{ confirmedAt: number }>
 
 /** As many as the strictest provider takes in one call. */
 const WINDOW_SIZE = 20
@@ -52,10 +54,15 @@ export const picking = (store: StoreContext) => {
     },
 
     /** Those that need not cover the cached mail any longer, in the order in which the server took them. */
-    findExpiredConfirmed(now = readQueueClock(store), accountId?: string): readonly QueuedOp[] {
+    findExpiredConfirmed(now = readQueueClock(store), accountId?: string): readonly ConfirmedOp[] {
+      const select = `SELECT ${QUEUED_OP_COLUMNS}, confirmed_at AS confirmedAt FROM op_queue live WHERE`
       return accountId === undefined
-        ? selectOps(store, `${IS_OVER} ${IN_ORDER_OF_CONFIRMATION}`, now)
-        : selectOps(store, `live.account_id = ? AND ${IS_OVER} ${IN_ORDER_OF_CONFIRMATION}`, accountId, now)
+        ? store.all(`${select} ${IS_OVER} ${IN_ORDER_OF_CONFIRMATION}`, now)
+        : store.all(
+            `${select} live.account_id = ? AND ${IS_OVER} ${IN_ORDER_OF_CONFIRMATION}`,
+            accountId,
+            now,
+          )
     },
 
     getById: (opId: string): QueuedOp | null => selectOps(store, 'live.id = ?', opId)[0] ?? null,

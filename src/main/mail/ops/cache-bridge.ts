@@ -81,6 +81,8 @@ type Reads = Readonly<{
     accountId: string,
     reference: Readonly<{ threadId?: string; emailId?: string }>,
   ): Promise<boolean>
+  /** Whether the change feed has told of the message in a run that began later. */
+  hasFeedNewsSince(emailId: string, sinceMs: number): boolean
   isSendConfirmed(emailId: string): Promise<boolean>
   readServerDraftId(emailId: string, accountId: string): Promise<string | null>
 }>

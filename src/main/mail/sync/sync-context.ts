@@ -57,6 +57,7 @@ export const createSyncContext = ({
   outlookDeltaState: new Map(),
   deltaDueNow: new Map(),
   feedHolds: new Map(),
+  feedNews: new Map(),
   feedWatches: new Set(),
   outlookFailedDeltaRetryAt: new Map(),
 })

@@ -212,6 +212,8 @@ export type SyncContext = {
   readonly deltaDueNow: Map<string, Set<string>>
   /** By account: how often a folder's first page has asked the change feed to stay behind it. */
   readonly feedHolds: Map<string, number>
+  /** By message: when the last run began of which the change feed has named it. */
+  readonly feedNews: Map<string, number>
   /** For each page that is on its way: what the change feed has told meanwhile, by message id. */
   readonly feedWatches: Set<Map<string, FeedRevision[]>>
   /** By account: the last retry of the folders without a delta link. */

@@ -27,6 +27,9 @@ export const bridgeReads = (mailbox: MailboxContext) =>
     listFolderIdsForEmails: async (accountId, emailIds) =>
       (await mailbox.storage?.listFolderIdsForEmails(accountId, emailIds)) ?? new Map(),
 
+    hasFeedNewsSince: (emailId, sinceMs) =>
+      (mailbox.syncManager?.context.feedNews.get(emailId) ?? -Infinity) > sinceMs,
+
     async isSnoozeHidden(accountId, { threadId, emailId }) {
       const { storage } = mailbox
       if (!storage) return false

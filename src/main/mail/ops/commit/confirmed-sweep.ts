@@ -7,6 +7,8 @@ import { tryOrWarn } from '../queue-log.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 import { replayCommit } from './commit.ts'
 
+type SweptRow = Omit<CacheWriter, 'payload'> & Readonly<{ op: Readonly<{ confirmedAt: number }> }>
+
 /** Of one account, or of all. Answers how many rows have gone. */
 export const sweepExpiredConfirmed = async (context: OpsContext, accountId?: string): Promise<number> => {
   const { run, clock, log } = context
@@ -31,14 +33,14 @@ export const sweepExpiredConfirmed = async (context: OpsContext, accountId?: str
 }
 
 /** False when the lease has ended on the way. */
-const sweepRow = async (run: OpsRun, row: Omit<CacheWriter, 'payload'>): Promise<boolean> => {
+const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
   const { context, cache, op, lease } = row
   const payload = parsePayload(op)
   const isFolderRead = op.opType === 'mark-folder-read'
   const readFolderId = filledText(payload?.apply.folderId)
   if (isFolderRead) await finishUnconfirmedFolderRead(row, readFolderId)
   if (!lease()) return false
-  if (payload)
+  if (payload && !isOverruled(row))
     await tryOrWarn(
       context.log,
       `sweep re-commit failed op_id:${op.id} op_type:${op.opType} msg:`,
@@ -52,6 +54,17 @@ const sweepRow = async (run: OpsRun, row: Omit<CacheWriter, 'payload'>): Promise
   context.committedThreadMembers.delete(op.id)
   if (isFolderRead && lease()) cache.emitFolderRefresh(op.accountId, readFolderId ?? null)
   return true
+}
+
+/**
+ * Mail of which the change feed has told since lies as its server has it. The change would take back what another device
+ * has done after it.
+ */
+const isOverruled = ({ context, cache, op }: SweptRow): boolean => {
+  const hasNews = (emailId: string) => cache.hasFeedNewsSince(emailId, op.confirmedAt)
+  const members = context.committedThreadMembers.get(op.id)
+  for (const emailId of members ?? []) if (hasNews(emailId)) members?.delete(emailId)
+  return op.emailId !== null && hasNews(op.emailId) && !context.undo.retireMarkers.has(op.id)
 }
 
 /** No sync has shown the folder as read in time, so the cache is repaired before the mask falls. */

@@ -18,7 +18,7 @@ import { _emit, _log } from '../sync-events.ts'
 import type { AccountLease, AccountSyncProgress, SyncContext } from '../sync-types.ts'
 import { assertWritable } from '../write-guards.ts'
 import { AddedMail, isDeletedBy } from './added-mail.ts'
-import { reviseOpenPages } from './feed-watch.ts'
+import { noteFeedNews, reviseOpenPages } from './feed-watch.ts'
 import { fileUnlabelledInArchive, readMoves } from './moved-in.ts'
 import { patchRecord } from './patch-record.ts'
 
@@ -27,6 +27,7 @@ const MAX_EMAILS_PER_WRITE = 100
 
 export type ChangeRun = Readonly<{
   accountId: string
+  startedAt: number
   progress: AccountSyncProgress
   lease: AccountLease
   added: AddedMail
@@ -40,6 +41,7 @@ export const beginChangeRun = (
   progress: AccountSyncProgress,
 ): ChangeRun => ({
   accountId,
+  startedAt: sync.now(),
   progress,
   lease: sync.cache.captureAccountLease(accountId),
   added: new AddedMail(),
@@ -56,6 +58,7 @@ export const applyChangePage = async (
   page: ChangesPage,
   folderId: string | undefined,
 ): Promise<void> => {
+  noteFeedNews(sync, run, page)
   const emails = completeAddedMail(sync, run, page.added)
   await applyUpdates(sync, run, page.updated)
   // What has left and come back stays. Deleted first, it would be told as new, and lose the changes that wait for it.

@@ -1,9 +1,13 @@
 // The change feed tells each change once. A page of a folder that was on its way meanwhile would write the older state
 // over it, so the page first takes in what the feed has told since its request.
 
+import { isRecent } from '#main/foundation/clock.ts'
+import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { computeEmailFolders } from '../cache/email-folders.ts'
 import type { FeedRevision, SyncContext } from '../sync-types.ts'
+
+const FEED_NEWS_KEPT_MS = 10 * 60_000
 
 export type FeedWatch = Disposable &
   Readonly<{
@@ -16,11 +20,12 @@ export const watchFeed = (sync: SyncContext | undefined): FeedWatch => {
   const revisions = new Map<string, FeedRevision[]>()
   sync?.feedWatches.add(revisions)
   return {
-    revise: email =>
-      (revisions.get(email.id) ?? []).reduce<ParsedEmail | null>(
-        (revised, revise) => revised && revise(revised),
-        email,
-      ),
+    revise(email) {
+      const told = revisions.get(email.id)
+      // The page knows more than the feed has told before it.
+      if (!told) sync?.feedNews.delete(email.id)
+      return (told ?? []).reduce<ParsedEmail | null>((revised, revise) => revised && revise(revised), email)
+    },
     [Symbol.dispose]: () => void sync?.feedWatches.delete(revisions),
   }
 }
@@ -39,4 +44,16 @@ export const reviseItems = <Item extends Readonly<{ email: ParsedEmail; folders:
 /** Right before the feed writes its change. */
 export const reviseOpenPages = (sync: SyncContext, emailId: string, revision: FeedRevision): void => {
   for (const revisions of sync.feedWatches) revisions.getOrInsert(emailId, []).push(revision)
+}
+
+/** For whoever would write an older change once more. Nobody does after ten minutes. */
+export const noteFeedNews = (
+  { feedNews, now }: SyncContext,
+  { startedAt }: Readonly<{ startedAt: number }>,
+  { added, updated, deleted }: ChangesPage,
+): void => {
+  for (const [emailId, toldAt] of feedNews)
+    if (!isRecent(toldAt, now(), FEED_NEWS_KEPT_MS)) feedNews.delete(emailId)
+  for (const emailId of [...added.map(({ id }) => id), ...updated.map(update => update.emailId), ...deleted])
+    feedNews.set(emailId, startedAt)
 }
