@@ -104,9 +104,9 @@ const _undoMemberSnapshot = async (
     cache.resolveWellKnownFolderId(accountId, key),
   )
   const undoOthers = allIds.flatMap((id): UndoSnapshot['undoOthers'] & object => {
-    // None after an archive, until a sync has told where the message lies.
-    const folders = foldersById.get(id) ?? []
-    if (folders.includes(inboxId) || folders.includes(sourceFolder)) return []
+    // After an undo the message has none until a sync has told its labels. It may well lie in the inbox.
+    const folders = foldersById.get(id)
+    if (!folders || folders.includes(inboxId) || folders.includes(sourceFolder)) return []
     const place = folders.includes(trashId ?? '')
       ? 'trash'
       : folders.includes(spamId ?? '')

@@ -91,7 +91,10 @@ const fileMessage = async (commit: Commit, emailId: string, source: string): Pro
   const { cache, op, payload, movedEmail } = commit
   const answeredTarget = op.opType === 'report-phishing' ? movedEmail?.folderId : undefined
   const target = answeredTarget ?? _resolveCommitTargetFolder(cache, op, payload)
-  if (!target) return leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, source)
+  if (!target) {
+    await leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, source)
+    return showInGmailArchive(commit, [emailId])
+  }
   const labels = isSharedGmailLabel(op.accountId, target) ? await labelsOf(commit, emailId) : []
   if (!labels.includes(target))
     return leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, target)
@@ -100,6 +103,16 @@ const fileMessage = async (commit: Commit, emailId: string, source: string): Pro
   for (const label of labels)
     if (isGmailLabelLeft(label, op, source, target))
       await leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, label)
+}
+
+/** What has no label left lies there. It would be in no list until the next sync. */
+const showInGmailArchive = async (commit: Commit, emailIds: readonly string[]): Promise<void> => {
+  const { cache, op } = commit
+  if (!isGmailArchive(op)) return
+  const foldersById = await cache.listFolderIdsForEmails(op.accountId, emailIds)
+  for (const emailId of emailIds)
+    if (!foldersById.has(emailId))
+      await leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)
 }
 
 /** An earlier move may have hidden the mail until now, also under labels that a sync has brought. */
@@ -141,7 +154,10 @@ const commitThreadMove = async (commit: Commit): Promise<void> => {
   if (isReplay) return replayThreadMove(commit, members, source)
   context.committedThreadMembers.set(op.id, new Set(members))
   const target = _resolveCommitTargetFolder(cache, op, payload)
-  if (!target) return leasedCache(commit).removeThreadFromFolder(threadId, accountId, source)
+  if (!target) {
+    await leasedCache(commit).removeThreadFromFolder(threadId, accountId, source)
+    return showInGmailArchive(commit, members)
+  }
   const isKnownThere =
     isSharedGmailLabel(accountId, target) &&
     (await cache.listThreadMembersInFolder(accountId, threadId, target, 1)).length > 0

@@ -266,6 +266,33 @@ test.each([
   },
 )
 
+test('a Gmail conversation deleted and taken back twice without a sync lies where it lay, archived mail in the archive', async () => {
+  const mail = await openOpsMail()
+  const { ops } = mail
+  const box = mail.mail.of('gmail')
+  const { accountId } = box
+  const question = box.deliver()
+  const answer = box.deliver({ previous: question })
+  const archived = box.deliver({ previous: question })
+  await mail.pull(accountId, 'INBOX')
+  await ops.archive({ accountId, emailId: archived.id, sourceFolder: 'INBOX' })
+  await mail.untilSettled()
+  expect(await mail.shownIds(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)).toContain(archived.id)
+
+  const { threadId } = question
+  for (const _ of [1, 2]) {
+    const { opIds } = await ops.threadTrash({ accountId, threadId, sourceFolder: 'INBOX' })
+    await mail.untilSettled()
+    await ops.undoRemoval({ kind: 'delete', opIds })
+    await mail.untilSettled()
+  }
+  expect([question, answer, archived].map(({ id }) => box.find(id)?.folderIds)).toEqual([
+    ['INBOX'],
+    ['INBOX'],
+    [],
+  ])
+})
+
 test('a message that an undo has brought back leaves the inbox again with its Gmail conversation', async () => {
   const mail = await openOpsMail()
   const { ops } = mail

@@ -177,9 +177,9 @@ const findGmailPlace = (folderIds: readonly string[], viewedFolderId: string): s
   const place = [viewedFolderId, 'INBOX', 'TRASH', 'SPAM', ...folderIds].find(
     id => folderIds.includes(id) && (['INBOX', 'TRASH', 'SPAM'].includes(id) || isGmailUserLabel(id)),
   )
-  // Nothing can be moved into Sent. The archive takes the labels off, and what was sent stays in Sent. What was archived a
-  // moment ago has no place yet.
-  const isElsewhere =
-    folderIds.length === 0 || folderIds.some(id => id === 'SENT' || id === GMAIL_SYNTHETIC_ARCHIVE_ID)
+  // After an undo it is not known until the next sync. The inbox keeps the message in sight.
+  if (folderIds.length === 0) return 'INBOX'
+  // Nothing can be moved into Sent. The archive takes the labels off, and what was sent stays in Sent.
+  const isElsewhere = folderIds.some(id => id === 'SENT' || id === GMAIL_SYNTHETIC_ARCHIVE_ID)
   return place ?? (isElsewhere ? GMAIL_SYNTHETIC_ARCHIVE_ID : undefined)
 }
