@@ -126,11 +126,10 @@ export const folderCursors = (store: StoreContext) => {
     },
     /**
      * For the drafts of a folder, once a page of it was written. One that was saved here has an earlier time than its
-     * server's copy, by which the list would end above it.
+     * server's copy, by which the list would end above it. Answers whether it did.
      */
-    coverDrafts(accountId: string, folderId: string): void {
-      store.run(COVER_DRAFTS_SQL, { account: accountId, folder: folderId })
-    },
+    coverDrafts: (accountId: string, folderId: string): boolean =>
+      store.run(COVER_DRAFTS_SQL, { account: accountId, folder: folderId }) > 0,
     clearFolderCursor: all.clear,
     clearAllFolderCursorsForAccount: all.clearAccount,
 

@@ -100,7 +100,9 @@ export const _fetchAndApplyTopN = async (
     ...(markLive && { initialSyncDone: true }),
     ...(mode === 'bootstrap' && { hasMore }),
   })
-  if (received.some(({ isDraft }) => isDraft)) await sync.storage.coverDrafts(accountId, folderId)
+  const hasDrafts = received.some(({ isDraft }) => isDraft)
+  if (hasDrafts && (await sync.storage.coverDrafts(accountId, folderId)))
+    _emit(sync, 'topNPageWritten', { accountId, folderId })
   return {
     hasMore,
     enrichedCount: received.length,
