@@ -9,7 +9,7 @@ import {
 import { callMainPlain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
 import { readAccountPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { LogoutReason } from '#shared/types/session.ts'
-import { SCREENS } from './shell/screens.ts'
+import { loadScreen, SCREENS } from './shell/screens.ts'
 
 const loadShell = () => import('./shell/main-shell.vue')
 
@@ -20,7 +20,7 @@ const routes: readonly RouteRecordRaw[] = [
 ]
 
 /** Most starts end in the inbox. Loaded on demand, each of its parts would wait for the one before. */
-export const preloadInbox = (): void => void Promise.allSettled([loadShell(), SCREENS.mail?.()])
+export const preloadInbox = (): void => void Promise.allSettled([loadShell(), loadScreen(SCREENS.mail)])
 
 export const createAppRouter = (history: RouterHistory = createWebHashHistory()): Router => {
   const router = createRouter({ history, routes })

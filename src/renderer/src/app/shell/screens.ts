@@ -7,7 +7,7 @@ type LoadScreen = () => Promise<Readonly<{ default: Component }>>
 export type Screens = Readonly<Partial<Record<ShellMode, LoadScreen>> & { settings: LoadScreen }>
 
 /** What the signed-in frame shows. A mode without a screen shows its name. */
-export const SCREENS: Screens = {
+export const SCREENS = {
   catch: () => import('../../agent/agent-root.vue'),
   mail: () => import('../../mail/workspace/mail-workspace.vue'),
   calendar: () => import('../../calendar/calendar-workspace.vue'),
@@ -15,7 +15,18 @@ export const SCREENS: Screens = {
   onboarding: () => import('../../onboarding/connect-mailbox.vue'),
   referral: () => import('../../promotions/referral/referral-page.vue'),
   settings: () => import('../../settings/settings-dialog.vue'),
+} satisfies Screens
+
+const loadedScreens = new Map<LoadScreen, Component>()
+
+export const loadScreen = async (load: LoadScreen): Promise<Component> => {
+  const { default: screen } = await load()
+  loadedScreens.set(load, screen)
+  return screen
 }
+
+/** An import is answered only after the page has drawn a frame, also when the script has long been there. */
+export const findLoadedScreen = (load: LoadScreen): Component | undefined => loadedScreens.get(load)
 
 type ScreenLife =
   /** Mounted with the frame, and only hidden while another mode shows. */

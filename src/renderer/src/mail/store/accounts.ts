@@ -8,7 +8,7 @@ import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { AccountsUpdate } from '#shared/types/mail-events.ts'
-import { readUserId, takeFirstUserId } from '../first-reads.ts'
+import { readUserId } from '../first-reads.ts'
 import { useMail } from '../mail-facade.ts'
 
 type Roster = readonly Account[]
@@ -50,7 +50,7 @@ export const useAccountsStore = defineStore('accounts', () => {
   const project = (accounts: Roster): Roster => hooks?.project(accounts) ?? accounts
 
   const identifyUser = async (isSameUser: () => boolean): Promise<void> => {
-    const userId = state.userId ?? takeFirstUserId() ?? (await readUserId())
+    const userId = state.userId ?? (await readUserId())
     if (isSameUser()) state.userId = userId
   }
 
