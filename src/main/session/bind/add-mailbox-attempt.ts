@@ -27,11 +27,14 @@ export class AddAccountAttemptTracker {
   readonly #deadline: SingleTimer
   #pending: Attempt | undefined
   #armedId = 0
-  #mintedId = 0
+  #mintedId: number
 
   constructor(options: TrackerOptions) {
+    const { clock = systemClock } = options
     this.#options = options
-    this.#deadline = new SingleTimer(options.clock ?? systemClock)
+    this.#deadline = new SingleTimer(clock)
+    // A browser tab outlives the application: its id must not be that of an attempt after the next start.
+    this.#mintedId = Math.floor(clock.now() / 1000)
   }
 
   get pendingProvider(): BindProvider | null {

@@ -6,11 +6,12 @@ import {
   authBlockedAccountIds,
   registerTerminalAuthFailure,
 } from '#main/mail-api/direct/auth-failure-gate.ts'
-import { ADD_ACCOUNT_TIMEOUT_MS } from '#main/session/bind/add-mailbox-attempt.ts'
+import { ADD_ACCOUNT_TIMEOUT_MS, AddAccountAttemptTracker } from '#main/session/bind/add-mailbox-attempt.ts'
 import type { Account } from '#shared/types/account.ts'
 import { answerConsent, startBind } from '#tests/support/bind-mailbox.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
 import { openAdding } from '#tests/support/mailbox/open-adding.ts'
+import { manualClock } from '#tests/support/manual-clock.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 const START = 'POST /api/oauth/bind/start'
@@ -69,7 +70,9 @@ test('links that arrive while the poll redeems change nothing; a foreign claim a
   world.service.pokeBindStatusPoll()
   await redeem.reached()
   await world.follow(link)
-  await world.follow('vedovud://oauth/bind?bind_code=foreign&client_ref=1')
+  await world.follow(
+    `vedovud://oauth/bind?bind_code=foreign&client_ref=${link.searchParams.get('client_ref')}`,
+  )
   redeem.release()
   await expect.poll(world.outcomes).toEqual(['ok'])
   expect(world.reported()).toEqual(['succeeded poll', 'funnel true'])
@@ -100,10 +103,20 @@ test('forged links bind nothing, and those that name no waiting attempt leave th
   expect(world.mailbox.accounts.has(NEW_ID)).toBe(true)
 
   await world.addAccount('google')
-  link.searchParams.set('client_ref', '3')
+  link.searchParams.set('client_ref', String(Number(link.searchParams.get('client_ref')) + 1))
   await world.follow(link)
   await world.follow(await world.consent())
   expect([mail.all.length, world.backend.requests.to(COMPLETE).length]).toEqual([5, 4])
+})
+
+test('a browser tab from before the last start does not spoil the attempt after it', async () => {
+  const clock = manualClock(Date.now() - 60_000)
+  const earlier = new AddAccountAttemptTracker({ clock, onPendingChanged() {}, onTimeout() {} })
+  const world = await openAdding()
+  await world.addAccount('google')
+  await world.follow(`vedovud://oauth/bind?bind_code=old&client_ref=${earlier.mintId()}`)
+  await world.follow(await world.consent())
+  expect([world.outcomes(), world.mailbox.accounts.has(NEW_ID)]).toEqual([['ok'], true])
 })
 
 test('a mailbox whose redeem has worked is listed, and no failure told, also when the answer is lost', async () => {
