@@ -90,6 +90,16 @@ test('the next message is read once, while the present one is being archived', a
   expect(main.callsOf('openEmail')).toHaveLength(2)
 })
 
+test('a message that was just archived does not open again when the one below it goes too', async () => {
+  const { workspace, store, open } = await openFolder()
+  await open('B')
+  await workspace.onPrimaryArchive()
+  expect(store.selection?.subject).toBe('C')
+  // Sooner than the list is read again.
+  await workspace.onPrimaryDelete()
+  expect(store.selection?.subject).toBe('A')
+})
+
 test('between a removed message and the next one the pane is never drawn empty', async () => {
   const { workspace, store, open } = await openFolder()
   await open('A')

@@ -22,12 +22,26 @@ type Context = WorkspaceContext<
 const READ_AHEAD_MAX_AGE_MS = 1000
 
 export const createRemovalRunner = ({ store, state, list, actions }: Context) => {
+  /** Removed, and still shown until the list and its conversations have been read again. None of them opens next. */
+  const leavingIds = new Set<string>()
+  watch([() => store.emails, () => store.threadMessagesCache], ([emails, threads]) => {
+    if (leavingIds.size === 0) return
+    const shownIds = new Set([emails, ...threads.values()].flat().map(({ id }) => id))
+    forgetLeaving(leavingIds.difference(shownIds))
+  })
+  const forgetLeaving = (ids: Iterable<string>): void => {
+    for (const id of ids) leavingIds.delete(id)
+  }
+
   const prepareSuccessor = (removedIds: readonly string[]): (() => void) => {
-    const removed = new Set(removedIds)
     const openId = store.selectedEmailId
-    if (!openId || !removed.has(openId)) return () => {}
-    const successor = actions.threadMemberNeighbor(removed) ?? actions.listRowNeighbor(removed)
     const isSameList = actions.fenceList()
+    const noteRemoved = (): void => {
+      if (isSameList()) for (const id of removedIds) leavingIds.add(id)
+    }
+    if (!openId || !removedIds.includes(openId)) return noteRemoved
+    const skipped = leavingIds.union(new Set(removedIds))
+    const successor = actions.threadMemberNeighbor(skipped) ?? actions.listRowNeighbor(skipped)
     // The answer is there as soon as the removal is.
     const reading = successor ? store.readAhead(successor) : undefined
     let readAhead: SelectOptions['readAhead'] = reading
@@ -39,6 +53,7 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     )
     const askedAt = performance.now()
     return () => {
+      noteRemoved()
       const hasUserMovedOn = !isSameList() || (store.selectedEmailId ?? openId) !== openId
       if (hasUserMovedOn) return
       const isFresh = performance.now() - askedAt < READ_AHEAD_MAX_AGE_MS
@@ -87,9 +102,14 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
       if (undo && result !== true) {
         const restoreItems = undoItems.filter(({ emailId }) => !failedIds.has(emailId))
         const count = undo.scope === 'thread' ? Math.max(1, removedIds.length) : restoreItems.length
-        offerRemovalUndo({ undo, receipt: result, count, restoreItems, undoRemoval: store.undoRemoval })
+        const undoRemoval: typeof store.undoRemoval = request => {
+          forgetLeaving(removedIds)
+          return store.undoRemoval(request)
+        }
+        offerRemovalUndo({ undo, receipt: result, count, restoreItems, undoRemoval })
       }
       if (!failedIds.has(store.selectedEmailId ?? '')) openSuccessor()
+      forgetLeaving(failedIds)
       return true
     },
   }
