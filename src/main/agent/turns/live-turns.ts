@@ -8,6 +8,7 @@ import type { AgentEvent, AgentPayload, AgentSessionState } from '#shared/types/
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import type { AgentAsk, AgentSession, AgentSessionEvents } from '../agent-session.ts'
 import type { QevFrame } from '../sandbox/frame.ts'
+import { readAsk } from '../sandbox/write-frames.ts'
 import { type AgentTurn, isGenerating } from './agent-turn.ts'
 import { eventOfFrame } from './frame-events.ts'
 import { GeneratingSet } from './generating-set.ts'
@@ -258,6 +259,7 @@ export class LiveTurns {
     const { firstAsk, unheard, refusedAsk } = this.#unheard.take(turn.projectId)
     if (refusedAsk) this.#giveBack(turn, refusedAsk)
     if (unheard) turn.session.resend?.(unheard)
+    if (unheard?.ask) turn.lastAsk = readAsk(unheard.ask.frame.frame)
     if (turn.firstAsk) {
       // The agent takes only one.
       if (firstAsk) turn.firstAsk = joinAsks(firstAsk, turn.firstAsk)

@@ -12,6 +12,7 @@ import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import type { AgentAsk, AgentInjection, AgentSession, AgentSessionEvents, Unheard } from '../agent-session.ts'
 import { QevError } from '../sandbox/qev-error.ts'
+import { encodeAsk } from '../sandbox/write-frames.ts'
 import { type AgentCollaborators, NativeAgentService } from './turn-service.ts'
 import { UnheardWordsFile } from './unheard-words.ts'
 
@@ -232,8 +233,9 @@ test('a first prompt that still waits for the agent is not lost when the user co
 })
 
 test('a prompt that the agent refuses while no view shows it goes back to the next view', async () => {
-  const { agent, heard, open } = await openAgent()
+  const { agent, heard, open, sessions } = await openAgent()
   const session = await open('one', 'p')
+  const lost = await open('four', 'q')
   agent.detach('one')
   session.events.onFrame({ type: 'qev.ack', accepted: false, rejectedCode: 'no_credits' })
   session.events.onState('error')
@@ -242,6 +244,16 @@ test('a prompt that the agent refuses while no view shows it goes back to the ne
   expect(heard()).toContain('two unsent')
   agent.resume({ reqId: 'three', projectId: 'p' })
   expect(heard()).not.toContain('three unsent')
+
+  // So does one whose answer was lost with the connection.
+  const parts = [{ type: 'text', text: 'Go' }] as const
+  const frame = { frame: encodeAsk({ askId: 'ask', parts }), timesSent: 1 }
+  lost.unheard = { answers: [], ask: { id: 'ask', frame, resumeCursor: undefined } }
+  agent.detach('four')
+  lost.events.onState('error')
+  agent.resume({ reqId: 'five', projectId: 'q' })
+  sessions.at(-1)?.events.onFrame({ type: 'qev.ack', accepted: false })
+  expect(heard()).toContain('five unsent')
 })
 
 test('a first prompt waits until the agent has done what it still works on', async () => {
