@@ -22,13 +22,16 @@ type Context = WorkspaceContext<
 const READ_AHEAD_MAX_AGE_MS = 1000
 
 export const createRemovalRunner = ({ store, state, list, actions }: Context) => {
-  /** Removed, and still shown until the list and its conversations have been read again. None of them opens next. */
+  /** Removed or about to be, and still shown until list and conversations have been read again. None opens next. */
   const leavingIds = new Set<string>()
   watch([() => store.emails, () => store.threadMessagesCache], ([emails, threads]) => {
     if (leavingIds.size === 0) return
     const shownIds = new Set([emails, ...threads.values()].flat().map(({ id }) => id))
     forgetLeaving(leavingIds.difference(shownIds))
   })
+  const noteLeaving = (ids: readonly string[]): void => {
+    for (const id of ids) leavingIds.add(id)
+  }
   const forgetLeaving = (ids: Iterable<string>): void => {
     for (const id of ids) leavingIds.delete(id)
   }
@@ -37,7 +40,7 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     const openId = store.selectedEmailId
     const isSameList = actions.fenceList()
     const noteRemoved = (): void => {
-      if (isSameList()) for (const id of removedIds) leavingIds.add(id)
+      if (isSameList()) noteLeaving(removedIds)
     }
     if (!openId || !removedIds.includes(openId)) return noteRemoved
     const skipped = leavingIds.union(new Set(removedIds))
@@ -90,13 +93,17 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
       if (removedIds.includes(state.session?.emailId ?? '')) actions.stashComposer()
       // Both before the first wait: the rows leave the list while the call runs.
       const openSuccessor = prepareSuccessor(removedIds)
+      noteLeaving(removedIds)
       const undoItems = undo?.scope === 'message' ? store.buildRemovalUndoItems(removedIds) : []
 
       // The store clears the selection before it answers. The next message takes its place in the same render, so that no
       // empty pane is drawn in between.
       const stopWaiting = watch(() => store.selectedEmailId === null, openSuccessor)
       const result = await runRemovalOnce(removedIds, run, undo?.kind).finally(stopWaiting)
-      if (!result) return false
+      if (!result) {
+        forgetLeaving(removedIds)
+        return false
+      }
       actions.refreshSearchHints()
       const failedIds = new Set(result === true ? [] : result.failedIds)
       if (undo && result !== true) {
