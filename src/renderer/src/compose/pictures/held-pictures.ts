@@ -21,7 +21,8 @@ export const holdQuotedPictures = (content: HTMLElement): void => {
 
 export const releaseQuotedPictures = (content: ParentNode): void => {
   for (const image of content.querySelectorAll(`[${ORIGINAL_SOURCE_ATTRIBUTE}]:not([src])`))
-    moveAttribute(image, ORIGINAL_SOURCE_ATTRIBUTE, 'src')
+    if (REMOTE_SOURCE.test(image.getAttribute(ORIGINAL_SOURCE_ATTRIBUTE) ?? ''))
+      moveAttribute(image, ORIGINAL_SOURCE_ATTRIBUTE, 'src')
   for (const image of content.querySelectorAll(`[${ORIGINAL_SOURCE_SET_ATTRIBUTE}]`))
     moveAttribute(image, ORIGINAL_SOURCE_SET_ATTRIBUTE, 'srcset')
 }
