@@ -81,6 +81,12 @@ test.each(MOVES)(
   },
 )
 
+test('a Gmail conversation that returns to the inbox keeps its labels', () => {
+  put('m1', 'gmail-a', ['Label_1', '__vedovud_archive'])
+  opened.mail.relocateThreadToFolder('t', 'gmail-a', 'INBOX', '__vedovud_archive')
+  expect(placesOf('gmail-a')).toEqual(['m1: INBOX Label_1'])
+})
+
 test('nothing leaves the folder to which an undo returns it', () => {
   put('m1', 'a', ['INBOX', 'Work'])
   put('m2', 'a', ['INBOX'])

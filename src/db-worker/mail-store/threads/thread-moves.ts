@@ -2,7 +2,7 @@
 // back. Where a message lies is a matter of each account, whoever of them has written it last.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { foldersAfterMove } from '#shared/mail/folder-ids.ts'
+import { foldersAfterMove, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
 import { isMailboxScopedFolderId } from '../core/outlook-folder-names.ts'
 import { restorePinSql } from '../core/overlay-sql.ts'
 import { HELD_BY_ACCOUNT } from '../core/query-conditions.ts'
@@ -111,7 +111,10 @@ export const threadMoves = (store: StoreContext) => {
       const ids = members()
       const foldersById = readFoldersByEmail(store, accountId, ids)
       for (const emailId of ids) {
-        const folders = foldersAfterMove(accountId, foldersById.get(emailId) ?? [], folderId)
+        const present = foldersById.get(emailId) ?? []
+        // At Gmail, a conversation that returns to the inbox keeps the user's labels.
+        const labels = folderId === 'INBOX' ? present.filter(isGmailUserLabel) : []
+        const folders = [...foldersAfterMove(accountId, present, folderId), ...labels]
         replaceEmailFolders(store, emailId, accountId, folders)
       }
     },
