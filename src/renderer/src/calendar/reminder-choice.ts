@@ -1,11 +1,10 @@
 // How a reminder is chosen and what it is called, wherever the calendar offers one.
 
+import type { Translate } from '#renderer/core/i18n/translate.ts'
 import type { CalendarEvent, EventReminder } from '#shared/types/calendar-event.ts'
 
 /** What applies without a choice, none at all, or so many minutes before the event. */
 export type ReminderChoice = 'default' | number | null
-
-type Translate = (key: string, values: Record<string, unknown>, plural?: number) => string
 
 /** Where "default" leads. "unknown": to the series' reminder, which this occurrence does not tell. */
 export type DefaultFallback =

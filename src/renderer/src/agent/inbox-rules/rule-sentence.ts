@@ -1,8 +1,7 @@
 // Says in one sentence what a rule of the mailbox does.
 
+import type { Translate } from '#renderer/core/i18n/translate.ts'
 import { destinationOf, type InboxRule, type Mailbox } from './rule-key.ts'
-
-type Translate = (key: string, values: Record<string, unknown>, plural?: number) => string
 
 export type SentencePart = Readonly<{ text: string; strong: boolean }>
 

@@ -1,6 +1,7 @@
 // What the tools for skills have returned, read for their rows. Each prints its result for the agent, as a text with
 // Markdown.
 
+import type { Translate } from '#renderer/core/i18n/translate.ts'
 import type { IconName } from '#renderer/core/icons.ts'
 import { cutText } from '#shared/text/cut.ts'
 import { type StepInputs, type StepState, stepState } from './step-state.ts'
@@ -28,8 +29,6 @@ export type SkillDetail = Readonly<{
   /** Of the web, so that a link can lead there. */
   downloadUrl?: string
 }>
-
-type Translate = (key: string, values: Record<string, unknown>, plural?: number) => string
 
 type Reader = (step: {
   inputs: StepInputs

@@ -1,13 +1,12 @@
 // One line for a group of steps: what the agent does now, or all that it has done.
 
+import type { Translate } from '#renderer/core/i18n/translate.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { cutText } from '#shared/text/cut.ts'
 import type { StepItem, WebToolCall } from '../session/types.ts'
 import { filePathOf } from './opened-file.ts'
 import { siteNameOf } from './short-names.ts'
 import { friendlyToolName, lastPathSegment, parseArgs } from './tool-call.ts'
-
-type Translate = (key: string, values: Record<string, unknown>, plural?: number) => string
 
 type StepKind = 'create' | 'read' | 'searched' | 'browsed' | 'other'
 

@@ -1,6 +1,7 @@
 // What a helper of the agent is doing right now, in a few words.
 
 import { inTwoDigits } from '#renderer/core/formats/digits.ts'
+import type { Translate } from '#renderer/core/i18n/translate.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { wordOf } from '#shared/read-fields.ts'
 import { cutText } from '#shared/text/cut.ts'
@@ -8,8 +9,6 @@ import type { SubagentActivityEntry } from '../../session/subagent-activity-stor
 import { lastPathSegment } from '../../steps/tool-call.ts'
 
 type History = readonly SubagentActivityEntry[]
-type Translate = (key: string, values: Record<string, unknown>) => string
-
 const QUIET_AFTER_SEC = 90
 const NO_UPDATES_AFTER_SEC = 20
 const COMMAND_PREVIEW_CHARS = 40

@@ -1,8 +1,7 @@
 // Says whether the people of a meeting have time for it.
 
+import type { Translate } from '#renderer/core/i18n/translate.ts'
 import type { AvailabilityVerdict, SlotStatus } from './availability.ts'
-
-type Translate = (key: string, values: Record<string, unknown>, plural?: number) => string
 
 const MAX_NAMES = 2
 
