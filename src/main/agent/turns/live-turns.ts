@@ -169,7 +169,8 @@ export class LiveTurns {
 
   cancel(turn: AgentTurn): void {
     // A view that sees nothing at work does not stop it, but closes.
-    if (turn.hasUnknownAsk) {
+    const waitingAsk = turn.hasUnknownAsk && turn.session.activeAskId ? turn.firstAsk : undefined
+    if (turn.hasUnknownAsk && !waitingAsk) {
       this.detach(turn)
       return
     }
@@ -177,6 +178,8 @@ export class LiveTurns {
     const isTurnExpected = turn.pendingGeneratingTimer.isArmed
     this.#forget(turn)
     this.#unheard.take(projectId)
+    // The user has stopped what the agent was at, and not this.
+    if (waitingAsk) this.#unheard.keep(projectId, { firstAsk: waitingAsk })
     const stopped = session
       .abortAndClose('cancel', isTurnExpected)
       .finally(() => this.#stopping.delete(session))

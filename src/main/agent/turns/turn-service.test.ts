@@ -269,6 +269,21 @@ test('a first prompt waits until the agent has done what it still works on', asy
   expect([session.told.at(-1), heard()]).toEqual(['ask Go', ['onGenerating p']])
 })
 
+test('a stop in another view ends what the agent is at, and keeps the prompt that waits for that', async () => {
+  const { agent, sessions } = await openAgent()
+  agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })
+  await waitFor('the session', () => sessions[0])
+  agent.resume({ reqId: 'two', projectId: 'p' })
+  const session = sessions[1] as PlayedSession
+  session.activeAskId = 'other'
+  agent.cancel('two')
+  expect(session.told.at(-1)).toBe('abort and close cancel')
+  session.stopped.resolve()
+  agent.resume({ reqId: 'three', projectId: 'p' })
+  sessions[2]?.attached.resolve()
+  await waitFor('the prompt to be sent', () => sessions[2]?.told.includes('ask Go'))
+})
+
 test('a first prompt that another view takes over is said once, with what the user writes there', async () => {
   const { agent, heard, sessions } = await openAgent()
   const prompt = { projectId: 'p', prompt: 'Go', clientMessageId: 'go' }
