@@ -52,17 +52,22 @@ export const lastFolderLeft = (messageId: string, accountId: string): string =>
       AND (live.email_id = ${messageId} OR ${isInThreadOf(messageId, accountId)})
     ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1)`
 
-/** Whether no waiting deletion hides the message from its conversation, or none from this folder. */
+/**
+ * Whether no waiting deletion hides the message from its conversation. With a folder, one that only takes it into the
+ * trash hides it when it was deleted from there.
+ */
 export const threadDeleteOverlay = (messageId: string, accountId: string, folderId?: string): string => {
   const deletes = `live.account_id = ${accountId} AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
-    AND ${payloadValue('retired')} IS NULL ${folderId ? `AND live.source_folder = ${folderId}` : ''}`
+    AND ${payloadValue('retired')} IS NULL`
+  const isFromThere = folderId ? `AND live.source_folder = ${folderId}` : ''
   return `(NOT EXISTS (
       SELECT 1 FROM op_queue live
       WHERE ${deletes} AND live.email_id = ${messageId}
-        AND live.op_type IN ('delete-server-draft', 'delete-soft', 'delete-permanent'))
+        AND (live.op_type IN ('delete-server-draft', 'delete-permanent')
+          OR (live.op_type = 'delete-soft' ${isFromThere})))
     AND NOT EXISTS (
       SELECT 1 FROM op_queue live
-      WHERE ${deletes} AND ${isInThreadOf(messageId, accountId)} AND live.op_type = 'thread-trash'))`
+      WHERE ${deletes} AND ${isInThreadOf(messageId, accountId)} AND live.op_type = 'thread-trash' ${isFromThere}))`
 }
 
 /** Selects the folders into which an undo is putting the message back. */

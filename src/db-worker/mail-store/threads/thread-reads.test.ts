@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { OpType } from '#shared/types/op-queue.ts'
 import { change, type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
 let opened: OpenedQueue
@@ -58,6 +59,19 @@ test('a conversation shows what lies outside trash and spam, and counts the same
     2,
   ])
   expect(opened.mail.getThreadCounts('a', ['']).size).toBe(0)
+})
+
+test('the trash shows what was deleted elsewhere, but no discarded draft', () => {
+  put('deleted', 1)
+  put('discarded', 2, { isDraft: true }, ['Drafts'])
+  put('gone', 3, {}, ['Trash'])
+  const wait = (opType: OpType, emailId: string, sourceFolder: string) =>
+    opened.queue.enqueue(change(opType, {}, { emailId, sourceFolder }))
+  wait('delete-soft', 'deleted', 'INBOX')
+  wait('delete-server-draft', 'discarded', 'Drafts')
+  wait('delete-permanent', 'gone', 'Trash')
+  const trash = { includeTrash: true, includeSpam: true, viewFolderId: 'Trash' }
+  expect([membersOf(trash), countOf(trash)]).toEqual([['deleted'], 1])
 })
 
 test('names the members for a fetch, an undo and a change on the server', () => {
