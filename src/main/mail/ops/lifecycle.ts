@@ -75,8 +75,8 @@ export const finishForSignOut = async (context: OpsContext): Promise<void> => {
 }
 
 /**
- * The last step before the mailbox closes for a quit or a sign-out: nothing more leaves, and what is on its way ends. A closed mailbox
- * could not learn the new id of an uploaded draft, nor take the draft of a message away that has left.
+ * The last step before the mailbox closes for a quit or a sign-out: nothing more leaves, and what is on its way ends. A
+ * closed mailbox could not learn the new id of an uploaded draft, nor take the draft of a message away that has left.
  */
 export const finishDispatches = async ({ fibers }: OpsContext): Promise<void> => {
   await Promise.all([...fibers.values()].map(fiber => fiber.pauseForRecovery(QUIT_WAIT_MS)))
