@@ -325,6 +325,8 @@ test("a newsletter's styles stay in its quote, and its addresses reach the wire"
     expect(readStyles()).toEqual(before)
     expect(editor.element().checkVisibility()).toBe(true)
     expect(listLoadedPictures()).toEqual([])
+    // A box for a file that is missing would take more room than most spacers.
+    expect(document.querySelector('.vdv-broken-img')).toBeNull()
     const snapshot = api().snapshot()
     expect(composerIsUnedited({ ...snapshot, mode, originMail })).toBe(true)
     const { body } = snapshot

@@ -19,10 +19,12 @@ export const holdQuotedPictures = (content: HTMLElement): void => {
   }
 }
 
+export const isHeldPicture = (image: Element): boolean =>
+  !image.hasAttribute('src') && REMOTE_SOURCE.test(image.getAttribute(ORIGINAL_SOURCE_ATTRIBUTE) ?? '')
+
 export const releaseQuotedPictures = (content: ParentNode): void => {
-  for (const image of content.querySelectorAll(`[${ORIGINAL_SOURCE_ATTRIBUTE}]:not([src])`))
-    if (REMOTE_SOURCE.test(image.getAttribute(ORIGINAL_SOURCE_ATTRIBUTE) ?? ''))
-      moveAttribute(image, ORIGINAL_SOURCE_ATTRIBUTE, 'src')
+  for (const image of content.querySelectorAll(`[${ORIGINAL_SOURCE_ATTRIBUTE}]`))
+    if (isHeldPicture(image)) moveAttribute(image, ORIGINAL_SOURCE_ATTRIBUTE, 'src')
   for (const image of content.querySelectorAll(`[${ORIGINAL_SOURCE_SET_ATTRIBUTE}]`))
     moveAttribute(image, ORIGINAL_SOURCE_SET_ATTRIBUTE, 'srcset')
 }

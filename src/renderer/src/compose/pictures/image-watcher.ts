@@ -18,6 +18,7 @@ import {
   unwrapBrokenBox,
 } from '../inline-image-marks.ts'
 import { wrapImgInBrokenBox } from './broken-box.ts'
+import { isHeldPicture } from './held-pictures.ts'
 import {
   BROKEN_BOX_CLASS,
   CID_ATTRIBUTE,
@@ -225,5 +226,5 @@ const describeSource = (src: string): 'protocol_fetch' | 'blob' | 'data' => {
 const boxSourcelessImage = (image: HTMLImageElement): void => {
   const marks = [PENDING_ID_ATTRIBUTE, CID_ATTRIBUTE, FILE_URL_ATTRIBUTE]
   const hasSource = image.getAttribute('src')?.trim() || marks.some(name => image.getAttribute(name))
-  if (!hasSource) wrapImgInBrokenBox(image)
+  if (!hasSource && !isHeldPicture(image)) wrapImgInBrokenBox(image)
 }
