@@ -176,10 +176,10 @@ export class LiveTurns {
     }
     const { projectId, session } = turn
     const isTurnExpected = turn.pendingGeneratingTimer.isArmed
-    this.#forget(turn)
-    this.#unheard.take(projectId)
     // The user has stopped what the agent was at, and not this.
     if (waitingAsk) this.#unheard.keep(projectId, { firstAsk: waitingAsk })
+    else this.#unheard.take(projectId)
+    this.#forget(turn)
     const stopped = session
       .abortAndClose('cancel', isTurnExpected)
       .finally(() => this.#stopping.delete(session))

@@ -112,6 +112,12 @@ const openAgent = async (more: Partial<AgentCollaborators> = {}) => {
   }
 }
 
+const readStoredProjects = async (folder: string): Promise<readonly string[]> => {
+  const file = new UnheardWordsFile(folder)
+  file.openForUser('ada')
+  return [...((await file.read()) ?? [])].map(([projectId]) => projectId)
+}
+
 const describeEvent = (event: AgentEvent): string => {
   const { reqId, kind } = event
   if (kind === 'status') return `${reqId} ${event.state}`
@@ -270,7 +276,9 @@ test('a first prompt waits until the agent has done what it still works on', asy
 })
 
 test('a stop in another view ends what the agent is at, and keeps the prompt that waits for that', async () => {
-  const { agent, sessions } = await openAgent()
+  const folder = temporaryFolder()
+  const { agent, sessions } = await openAgent({ unheardWords: new UnheardWordsFile(folder) })
+  await agent.startForUser('ada')
   agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })
   await waitFor('the session', () => sessions[0])
   agent.resume({ reqId: 'two', projectId: 'p' })
@@ -278,6 +286,8 @@ test('a stop in another view ends what the agent is at, and keeps the prompt tha
   session.activeAskId = 'other'
   agent.cancel('two')
   expect(session.told.at(-1)).toBe('abort and close cancel')
+  await agent.storeUnheard()
+  expect(await readStoredProjects(folder)).toEqual(['p'])
   session.stopped.resolve()
   agent.resume({ reqId: 'three', projectId: 'p' })
   sessions[2]?.attached.resolve()
@@ -338,11 +348,6 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
     }
     return { ...world, resume }
   }
-  const storedProjects = async () => {
-    const file = new UnheardWordsFile(folder)
-    file.openForUser('ada')
-    return [...((await file.read()) ?? [])].map(([projectId]) => projectId)
-  }
 
   const killed = await startApplication()
   // A write that fails is made up for.
@@ -357,7 +362,7 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
   await expect.poll(killed.clock.armedDelays).toContain(5000)
   rmSync(obstacle)
   await killed.clock.advance(5000)
-  await expect.poll(storedProjects).toEqual(['q', 'p'])
+  await expect.poll(() => readStoredProjects(folder)).toEqual(['q', 'p'])
 
   const other = await startApplication('bob')
   expect(await other.resume('p')).toEqual(['attach passive_resume'])
