@@ -16,7 +16,7 @@ import { type Dispatch, noteAccountRetryPressure } from '../dispatch/dispatch-co
 import { type DispatchResult, rejection } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { _runSendUpsertStep } from './draft-before-send.ts'
-import { readServerDraftId } from './server-draft-id.ts'
+import { readDraftIdForSend, readServerDraftId } from './server-draft-id.ts'
 import { noteInterruptedSave, noteUnansweredDraft } from './unanswered-drafts.ts'
 
 const OK: DispatchResult = { kind: 'ok' }
@@ -27,14 +27,14 @@ export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): P
     // While this one waited for its turn, a newer save, a send or a discard may have taken its place.
     if (!(await run.opQueueStorage.getById(op.id))) return OK
     noteInterruptedSave(run, op)
-    await uploadDraft(dispatch, await withDraftId(dispatch, data))
+    await uploadDraft(dispatch, await withDraftId(dispatch, data, readServerDraftId))
     return OK
   })
 }
 
 export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData): Promise<DispatchResult> => {
   if (await hasArrivedAlready(dispatch)) return OK
-  const step = await _runSendUpsertStep(dispatch, await withDraftId(dispatch, stored))
+  const step = await _runSendUpsertStep(dispatch, await withDraftId(dispatch, stored, readDraftIdForSend))
   if (step.kind === 'abort') return step.result
   const { data } = step
   if (data.deliveryMode === 'outlook_group_reply') return postGroupReply(dispatch, data)
@@ -54,9 +54,13 @@ export const dispatchDraftDeletion = async (dispatch: Dispatch): Promise<Dispatc
   return OK
 }
 
-const withDraftId = async ({ run, log }: Dispatch, data: ComposeEmailData): Promise<ComposeEmailData> => ({
+const withDraftId = async (
+  { run, log }: Dispatch,
+  data: ComposeEmailData,
+  readDraftId: typeof readServerDraftId,
+): Promise<ComposeEmailData> => ({
   ...data,
-  draftId: data.draftId || (await readServerDraftId(run, log, data.emailId, data.accountId)),
+  draftId: data.draftId || (await readDraftId(run, log, data.emailId, data.accountId)),
 })
 
 const uploadDraft = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {

@@ -5,6 +5,7 @@ import { openComposer, SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { EmailIdAliases } from './email-id-aliases.ts'
 
+const LIST_ROUTE = 'POST /api/vu-zodar/mailbox/emails/sync'
 const DELETE_ROUTE = 'POST /api/vu-zodar/emails/draft/delete'
 
 test.each(['gmail', 'outlook'] as const)(
@@ -128,6 +129,30 @@ test.each([
     world.wakeAll()
     await world.untilSettled()
     expect([onServer('drafts').toSorted(), onServer('sent')]).toEqual([drafts, sent])
+  },
+)
+
+test.each([
+  ['another attempt', 'drafts', ['text']],
+  ['a discard', 'drafts', []],
+  ['a send', 'sent', ['text']],
+] as const)(
+  '%s after a lost answer copes with a server that is too busy to list its drafts',
+  async (next, folder, expected) => {
+    const world = await openComposer('gmail', { delays: { networkMs: () => 60_000 } })
+    const { ops, save, message, accountId, onServer, backend } = world
+    backend.faults.plan(SAVE_ROUTE, { drop: 'after-effect' })
+    const emailId = await save('text')
+    await waitFor('the lost answer', async () =>
+      (await world.queue.listOutbox()).some(({ lastError }) => lastError),
+    )
+    backend.faults.plan(LIST_ROUTE, { answer: refusal(503, 'busy') })
+    if (next === 'a discard') await ops.deleteDraft(accountId, emailId, null, world.draftsFolder)
+    if (next === 'a send') await ops.queueSend(message('text', { emailId }))
+    world.query('UPDATE op_queue SET next_retry_at = NULL')
+    world.wakeAll()
+    await world.untilSettled()
+    expect(onServer(folder)).toEqual(expected)
   },
 )
 

@@ -10,7 +10,7 @@ import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { cancelQueuedDraftUpserts } from './draft-saves.ts'
 import { followMovedOrigins } from './moved-origins.ts'
-import { readServerDraftId } from './server-draft-id.ts'
+import { readDraftIdForSend } from './server-draft-id.ts'
 
 export type SendOptions = Readonly<{
   /** Until then the send can be taken back. */
@@ -49,7 +49,7 @@ export const prepareDirectDispatch = async (
   if (!givenId) return { emailId: null, draftId: null }
   return run.draftTurns.take(givenId, async emailId => {
     await cancelQueuedDraftUpserts(context, emailId, accountId)
-    return { emailId, draftId: await readServerDraftId(run, context.log, emailId, accountId) }
+    return { emailId, draftId: await readDraftIdForSend(run, context.log, emailId, accountId) }
   })
 }
 

@@ -1,3 +1,4 @@
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { OpsRun } from '../ops-context.ts'
 import { tryOrWarn } from '../queue-log.ts'
@@ -5,7 +6,7 @@ import { findUnansweredDraft } from './unanswered-drafts.ts'
 
 /**
  * Null also when the cache fails, which must not cost the user a message. Fails only when the server is to be asked and
- * cannot be reached.
+ * cannot answer.
  */
 export const readServerDraftId = async (
   run: OpsRun,
@@ -18,3 +19,10 @@ export const readServerDraftId = async (
   const known = await tryOrWarn(log, `readServerDraftId failed email_id:${emailId} reason:`, read)
   return known ?? findUnansweredDraft(run, log, emailId)
 }
+
+/** A message also leaves when its server is too busy to tell. At worst its draft stays behind. */
+export const readDraftIdForSend: typeof readServerDraftId = (...draft) =>
+  readServerDraftId(...draft).catch((error: unknown) => {
+    if (error instanceof MailApiError) return null
+    throw error
+  })

@@ -2,6 +2,7 @@
 // would make a second one, and a send or a discard would leave it behind. So it is looked for by what was uploaded.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -10,6 +11,7 @@ import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { Log } from '#shared/types/log.ts'
 import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
+import { classifyError } from '../dispatch/classify-error.ts'
 import type { DispatchResult } from '../dispatch/dispatch-result.ts'
 import { composeDataOf } from '../op-payload.ts'
 import type { OpsRun, UnansweredDraft } from '../ops-context.ts'
@@ -40,7 +42,7 @@ export const noteInterruptedSave = ({ unansweredDrafts }: OpsRun, save: QueuedOp
     unansweredDrafts.set(emailId, [{ data, since: createdAt }])
 }
 
-/** The server's id of the draft, or null when it has none. Fails when the server cannot be reached. */
+/** The server's id of the draft, or null when it has none. Fails when the server cannot be reached, or is too busy. */
 export const findUnansweredDraft = async (
   { unansweredDrafts, emailIdAliases, api, cache }: OpsRun,
   log: Log,
@@ -61,7 +63,8 @@ export const findUnansweredDraft = async (
       return listed.draftId || draft.draftId || listed.id
     }
   } catch (error) {
-    if (error instanceof VURaziError) throw error
+    const isFromServer = error instanceof VURaziError || error instanceof MailApiError
+    if (isFromServer && classifyError(error).kind === 'retry') throw error
     log.warn(`findUnansweredDraft failed email_id:${emailId} reason:${messageOf(error)}`)
   }
   return null
