@@ -39,6 +39,8 @@ export type ComposerOperations = Readonly<{
   /** The HTML of the signature that takes its place once the assistant has finished. Null when none waits. */
   waitingSignature(): string | null
   applyWaitingSignature(content: string): void
+  /** For a parsed body that the editor shows next: its quote loads only what the reader would. */
+  holdPictures(content: HTMLElement): void
   /** Shows `state.body`. Only before the user has edited: it ends the editor's undo history. */
   fillEditor(): void
   /** Shows a `state.body` that was changed as HTML, and reports it as an edit. */

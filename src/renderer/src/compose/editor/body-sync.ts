@@ -27,14 +27,20 @@ export const createBodySync = ({ inputs, state, editor, aiWrite, actions }: Comp
     )
   }
 
+  const holdPictures = (content: HTMLElement): void => {
+    const isHeld = !isQuoteShownWhole()
+    if (isHeld) holdQuotedPictures(content)
+    editor.value?.classList.toggle('holds-pictures', isHeld)
+  }
+
   return {
+    holdPictures,
+
     /** Not by an editing command: the fill is no step of undo. */
     fillEditor(): void {
       if (!editor.value) return
       const { content, colorsStripped: colors, backgroundsStripped: backgrounds } = parseForEditor(state.body)
-      const holdsPictures = !isQuoteShownWhole()
-      if (holdsPictures) holdQuotedPictures(content)
-      editor.value.classList.toggle('holds-pictures', holdsPictures)
+      holdPictures(content)
       if (colors > 0 || backgrounds > 0) track('compose_draft_colors_sanitized', { colors, backgrounds })
       if (aiWrite.isOpen()) replaceChangedNodes(editor.value, content)
       else editor.value.replaceChildren(...content.childNodes)

@@ -95,7 +95,8 @@ const prompt = panel.getByRole('textbox')
 
 test('an answer that waits comes back with its conversation and the place, and can still be accepted or discarded', async () => {
   const { api, show, answer, requests } = await openMessage()
-  await show(BODY)
+  const body = `${BODY}<blockquote type="cite"><img src="${location.origin}/news.png"></blockquote>`
+  await show(body)
   const before = api().snapshot().body
   const pictureSource = () => editor.element().querySelector('img')?.src
   const source = pictureSource()
@@ -114,8 +115,9 @@ test('an answer that waits comes back with its conversation and the place, and c
     ['Discard', false],
     ['Accept', true],
   ] as const) {
-    await show(BODY, parked)
+    await show(body, parked)
     await expect.element(panel.getByText('Offer Friday')).toBeVisible()
+    expect(editor.element().querySelector('blockquote [src]')).toBeNull()
     await expect.poll(() => editor.element().parentElement?.scrollTop).toBe(90)
     expect([api().snapshot().body, pictureSource()]).toEqual([before, source])
     await panel.getByRole('button', { name }).click()

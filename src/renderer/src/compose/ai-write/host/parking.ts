@@ -13,7 +13,12 @@ import { aiWriteBodyTextKey } from '../session/session.ts'
 
 export const createAiWriteParking = (
   composer: ComposerContext<
-    'applyWaitingSignature' | 'bodyHasContent' | 'skipAutoReplyOpen' | 'syncBody' | 'waitingSignature'
+    | 'applyWaitingSignature'
+    | 'bodyHasContent'
+    | 'holdPictures'
+    | 'skipAutoReplyOpen'
+    | 'syncBody'
+    | 'waitingSignature'
   >,
 ) => {
   const { inputs, state, editor, bodyArea, aiSession, aiPanel, log, actions } = composer
@@ -25,6 +30,7 @@ export const createAiWriteParking = (
     const present = [...body.childNodes]
     // The pictures had addresses of the composer that has gone: they cite their files again.
     const content = parseCanonicalInert(serialiseInlineImagesForWire(parked.editorHtml))
+    actions.holdPictures(content)
     body.replaceChildren(...content.childNodes)
     if (aiSession.adopt({ ...parked.session, selection: parked.selection })) return true
     body.replaceChildren(...present)
