@@ -115,6 +115,12 @@ test.each<[string, Partial<CalendarEvent>, Partial<ConfirmRules>, Partial<Qorcal
   ],
   ['of one date', {}, { scope: 'single' }, { timezone: ZONE }],
   ['of an Outlook series', { source: 'outlook' }, { scope: 'all' }, { timezone: ZONE }],
+  [
+    'of a series in a zone that only its server knows',
+    { timeZone: 'Customized' },
+    { scope: 'all' },
+    { timezone: ZONE },
+  ],
 ])('new times %s are by the clock by which they repeat', (_, event, rules, sent) => {
   const later = editing({ startLocal: '2024-05-06T20:00', endLocal: '2024-05-06T21:00' })
   const series = { recurring: true, timeZone: 'Europe/Berlin', ...event }

@@ -4,6 +4,7 @@ import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-acti
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { writtenTitle } from '#shared/calendar/event-title.ts'
 import { GUEST_PERMISSION_KEYS } from '#shared/calendar/guest-permissions.ts'
+import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import { systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { CalendarEvent, ScopedEventAction } from '#shared/types/calendar-event.ts'
@@ -57,13 +58,13 @@ export const calendarEventToQorcal = (
   })
 }
 
-/** Outlook names no zone but that of its answer. */
+/** Outlook names no zone but that of its answer, and other servers can have zones of their own. */
 export const seriesTimeZoneOf = ({
   recurring,
   source,
   timeZone,
 }: Pick<CalendarEvent, 'recurring' | 'source' | 'timeZone'>): string | undefined =>
-  recurring && source !== 'outlook' ? timeZone : undefined
+  (recurring && source !== 'outlook' && normalizeTimeZoneId(timeZone)) || undefined
 
 /** Not one whose link somebody has pasted into the text. */
 export const hostsProviderMeeting = ({ meetingInfo }: Pick<CalendarEvent, 'meetingInfo'>): boolean =>
