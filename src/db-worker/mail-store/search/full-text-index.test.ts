@@ -49,14 +49,15 @@ test('while an index of an earlier version is renewed, every message is found, a
 test('entries whose text was made by earlier rules are renewed at the next opening, once', async () => {
   const { mail, store, values } = openStore()
   inTransaction(store.connection, () => {
+    const htmlBody = '<p>Viele Gr&uuml;&szlig;e</p>'
     for (const id of ['old', 'good'])
-      _putEmail(store, { id, accountId: 'a', subject: id, htmlBody: '<p>Viele Gr&uuml;&szlig;e</p>' }, [
-        'INBOX',
-      ])
+      _putEmail(store, { id, accountId: 'a', subject: id, htmlBody }, ['INBOX'])
+    _putEmail(store, { id: 'header', accountId: 'a', subject: 'Grüße' }, ['INBOX'])
   })
   store.connection.exec(`
     DROP TABLE email_fts_texts;
-    UPDATE email_fts SET body = 'Viele Gr uml szlig e' WHERE email_id = 'old';`)
+    UPDATE email_fts SET body = 'Viele Gr uml szlig e' WHERE email_id = 'old';
+    UPDATE email_fts SET subject = 'Gr e' WHERE email_id = 'header';`)
   const listFound = () =>
     values(`SELECT email_id FROM email_fts WHERE email_fts MATCH '"grüße"' ORDER BY email_id`)
   expect(listFound()).toEqual(['good'])
@@ -65,7 +66,7 @@ test('entries whose text was made by earlier rules are renewed at the next openi
   mail.open()
   const isRenewing = () => hasTable(store.connection, 'email_fts_rebuild')
   await waitFor('the renewal', () => !isRenewing())
-  expect(listFound()).toEqual(['good', 'old'])
+  expect(listFound()).toEqual(['good', 'header', 'old'])
   mail.close()
   mail.open()
   expect(isRenewing()).toBe(false)

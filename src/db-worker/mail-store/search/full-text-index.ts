@@ -159,14 +159,23 @@ const REBUILD_BATCH_MS = 10
 const REBUILD_DELAY_MS = 10
 const REBUILD_RETRY_DELAY_MS = 1_000
 
-type RowToIndex = Parameters<typeof reindexEmail>[1] & Readonly<{ rowid: number }>
+type RowToIndex = Parameters<typeof reindexEmail>[1] & IndexedRow
+
+const INDEXED_TEXTS = 'SELECT subject, snippet, from_addr, body, recipients FROM email_fts WHERE rowid = ?'
+
+const isUpToDate = (store: StoreContext, row: RowToIndex): boolean => {
+  const { rowid, id, subject, snippet, from_addr, extras_json } = row
+  const texts = [subject, snippet, from_addr, storedBody(store, id), ftsRecipients(extras_json)]
+  const indexed = Object.values(store.get<Readonly<Record<string, string>>>(INDEXED_TEXTS, rowid) ?? {})
+  return indexed.length > 0 && texts.every((text, index) => segmentFtsText(text ?? '') === indexed[index])
+}
 
 /** Answers whether there may be more. Calls of the user wait behind this, so it stops early. */
 const rebuildBatch = (store: StoreContext): boolean => {
   const deadline = performance.now() + REBUILD_BATCH_MS
   const last = store.get<{ last_rowid: number }>('SELECT last_rowid FROM email_fts_rebuild')?.last_rowid ?? 0
   const rows = store.all<RowToIndex>(
-    `SELECT rowid, id, subject, snippet, from_addr FROM emails
+    `SELECT rowid, id, subject, snippet, from_addr, extras_json FROM emails
     WHERE rowid > ? ORDER BY rowid LIMIT ${REBUILD_BATCH_ROWS}`,
     last,
   )
@@ -175,9 +184,8 @@ const rebuildBatch = (store: StoreContext): boolean => {
     return false
   }
   for (const row of rows) {
-    const indexed = store.get<{ body: string }>('SELECT body FROM email_fts WHERE rowid = ?', row.rowid)
     // Reading is quick beside writing, and most entries are as they should be.
-    if (indexed?.body !== segmentFtsText(storedBody(store, row.id))) reindexEmail(store, row)
+    if (!isUpToDate(store, row)) reindexEmail(store, row)
     store.run('UPDATE email_fts_rebuild SET last_rowid = ?', row.rowid)
     if (performance.now() >= deadline) break
   }
