@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import { sameCalendarEvent } from './event-identity.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
+import { dedupeEventCopies, dedupeEventsBySourceId, sameCalendarEvent } from './event-identity.ts'
 
 type Fields = Partial<Pick<CalendarEvent, 'id' | 'source' | 'accountId' | 'calendarId'>>
 
@@ -29,4 +30,16 @@ test.each<[same: boolean, one: Fields, other: Fields, primaryCalendarId?: string
   ],
 ])('%s: %j is %j, with the main calendar %s', (same, one, other, primaryCalendarId) => {
   expect(sameCalendarEvent(ref(one), ref(other), primaryCalendarId)).toBe(same)
+})
+
+test('a meeting is one for whoever sees it, and one in each mailbox', () => {
+  const meeting = exampleEvent({ accountId: 'gmail-a' })
+  const events = [
+    meeting,
+    { ...meeting, source: 'outlook' as const },
+    { ...meeting, accountId: 'gmail-b' },
+    { ...meeting, calendarId: 'home' },
+  ]
+  expect(dedupeEventsBySourceId(events)).toEqual(events.slice(0, 2))
+  expect(dedupeEventCopies(events)).toEqual(events.slice(0, 3))
 })

@@ -1,19 +1,12 @@
 import { expect, test } from 'vitest'
-import { dedupeEventsBySourceId } from '#shared/calendar/event-identity.ts'
 import { runInZone } from '#tests/support/run-in-zone.ts'
 import { calendarFetchKey } from './schedule-rules.ts'
 
-test('fetches that ask the same share a key; events are one by source and id', () => {
+test('fetches that ask the same share a key', () => {
   expect(calendarFetchKey({ start: 'a', end: 'b' })).toBe(
     calendarFetchKey({ start: 'a', end: 'b', syncToken: null }),
   )
   expect(calendarFetchKey({ start: 'a' })).not.toBe(calendarFetchKey({ end: 'a' }))
-  const events = [
-    { source: 'google', id: '1' },
-    { source: 'outlook', id: '1' },
-    { source: 'google', id: '1', late: true },
-  ]
-  expect(dedupeEventsBySourceId(events)).toEqual(events.slice(0, 2))
 })
 
 const inZone = (zone: string, expression: string): unknown => {
