@@ -33,6 +33,17 @@ test('a window shows what was read before its screen was there, once', async () 
   expect(await showInbox()).toEqual([1, 1])
 })
 
+test('an inbox that is opened only after another folder is read anew', async () => {
+  const { showInbox } = await openAgain()
+  await askFirstReads()
+  const reopened = useEmailStore()
+  await reopened.loadAccounts()
+  reopened.activeFolderKey = 'sent'
+  await reopened.loadEmails({ source: 'cache' })
+  reopened.activeFolderKey = 'inbox'
+  expect(await showInbox()).toEqual([1, 1])
+})
+
 test('it reads anew after a failure, a push of newer accounts and a sign-out', async () => {
   const { main, showInbox } = await openAgain()
   const stops = (['listAccounts', 'listFromCache'] as const).map(read =>

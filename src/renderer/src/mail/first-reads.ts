@@ -63,7 +63,7 @@ export const readUserId = async (): Promise<string | null> => {
   return (session.success && (session.data?.dorovId || session.data?.email)) || null
 }
 
-/** Each answer serves once. */
+/** Each answer serves once, and none after the first list: it would bring back what has left the inbox since. */
 export const takeFirstRead = (
   operation: string,
   args: readonly unknown[],
@@ -71,6 +71,7 @@ export const takeFirstRead = (
   if (!userId || answers.size === 0) return undefined
   const key = keyOf(operation, ...args)
   const answer = answers.get(key)
-  answers.delete(key)
+  if (operation.startsWith('listFromCache')) answers.clear()
+  else answers.delete(key)
   return answer
 }
