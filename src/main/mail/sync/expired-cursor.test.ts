@@ -69,8 +69,8 @@ test.each([
   ['outlook', 1],
   ['gmail', -3_600_000],
 ] as const)(
-  '%s: a resync storm holds unforced pulls back for its delay, whose end is %i ms off',
-  async (provider, endsInMs) => {
+  '%s: a resync storm holds unforced pulls back until its delay is over or the clock is set back (%i ms)',
+  async (provider, movedByMs) => {
     const { update, clock, progress, answerChanges, changeRequests } = await openLiveInbox(provider)
     const cursor = progress.historyId
     answerChanges(withRetryAfter(json({ resync_storm: true }, 410), 120))
@@ -81,7 +81,7 @@ test.each([
     expect(await update({ force: true })).toMatchObject({ kind: 'refresh' })
     expect(changeRequests()).toHaveLength(1)
     expect(progress.historyId).toBe(cursor)
-    clock.advance(endsInMs)
+    clock.advance(movedByMs)
     expect(await update()).toMatchObject({ kind: 'incremental' })
   },
 )
