@@ -93,6 +93,8 @@ type MessageWrites = Readonly<{
   removeEmailFromFolder(emailId: string, accountId: string, folderId: string): Promise<void>
   hardDeleteEmail(emailId: string, accountId: string): Promise<void>
   removeThreadFromFolder(threadId: string, accountId: string, folderId: string): Promise<void>
+  /** Takes it out of the inbox alone. Unless it was sent or thrown away, it then lies in the archive. */
+  archiveGmailEmail(emailId: string, accountId: string): Promise<void>
   relocateEmailToFolder(
     emailId: string,
     accountId: string,

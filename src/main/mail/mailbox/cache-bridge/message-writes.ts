@@ -2,7 +2,7 @@
 
 import { imapMessageMovesFrom } from '#main/mail-api/actions/imap-members.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { foldersAfterMove } from '#shared/mail/folder-ids.ts'
+import { foldersAfterMove, GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import type { MovedEmail } from '../../ops/dispatch/dispatch-result.ts'
@@ -30,6 +30,14 @@ export const messageWrites = (mailbox: MailboxContext) =>
     },
     async removeThreadFromFolder(threadId, accountId, folderId) {
       await leaseStorage(mailbox, accountId)?.().removeThreadFromFolder(threadId, accountId, folderId)
+    },
+    async archiveGmailEmail(emailId, accountId) {
+      const storage = leaseStorage(mailbox, accountId)
+      if (!storage) return
+      // The archive is no label, so the database works out who lies there.
+      await storage().patchEmail(emailId, { removedFolderIds: ['INBOX'] }, accountId)
+      await storage().coverMovedMail(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID, { emailId })
+      _emitAccountEmails(mailbox, accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)
     },
 
     async relocateEmailToFolder(emailId, accountId, folderId, providerEmailId) {

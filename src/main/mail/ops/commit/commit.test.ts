@@ -181,6 +181,9 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
   await ops.move({ ...relabelled, targetFolderId: 'Label_b' })
   await ops.move({ ...returned, targetFolderId: 'INBOX' })
   await mail.untilSettled()
+  expect(await mail.shownIds(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)).toEqual(
+    expect.arrayContaining([archived, conversation, relabelled].map(({ emailId }) => emailId)),
+  )
   // Labelled again elsewhere, which the change feed brings before the sweep.
   box.update(returned.emailId, { folderIds: ['INBOX', 'Label_a'] })
   await storage.setEmailFolders(returned.emailId, accountId, box.find(returned.emailId)?.folderIds ?? [])
@@ -195,7 +198,7 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
   ] as const) {
     const cached = await storage.getFoldersForEmail(emailId)
     // Without an inbox label it lies in the archive as well.
-    const places = emailId === relabelled.emailId ? [...labels, GMAIL_SYNTHETIC_ARCHIVE_ID] : labels
+    const places = emailId === returned.emailId ? labels : [...labels, GMAIL_SYNTHETIC_ARCHIVE_ID]
     expect([box.find(emailId)?.folderIds.toSorted(), cached.toSorted()]).toEqual([labels, places])
   }
 })

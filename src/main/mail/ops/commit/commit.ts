@@ -91,10 +91,8 @@ const fileMessage = async (commit: Commit, emailId: string, source: string): Pro
   const { cache, op, payload, movedEmail } = commit
   const answeredTarget = op.opType === 'report-phishing' ? movedEmail?.folderId : undefined
   const target = answeredTarget ?? _resolveCommitTargetFolder(cache, op, payload)
-  if (!target) {
-    await leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, source)
-    return showInGmailArchive(commit, [emailId])
-  }
+  if (isGmailArchive(op)) return leasedCache(commit).archiveGmailEmail(emailId, op.accountId)
+  if (!target) return leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, source)
   const labels = isSharedGmailLabel(op.accountId, target) ? await labelsOf(commit, emailId) : []
   if (!labels.includes(target))
     return leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, target)
@@ -103,16 +101,6 @@ const fileMessage = async (commit: Commit, emailId: string, source: string): Pro
   for (const label of labels)
     if (isGmailLabelLeft(label, op, source, target))
       await leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, label)
-}
-
-/** What has no label left lies there. It would be in no list until the next sync. */
-const showInGmailArchive = async (commit: Commit, emailIds: readonly string[]): Promise<void> => {
-  const { cache, op } = commit
-  if (!isGmailArchive(op)) return
-  const foldersById = await cache.listFolderIdsForEmails(op.accountId, emailIds)
-  for (const emailId of emailIds)
-    if (!foldersById.has(emailId))
-      await leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)
 }
 
 /** An earlier move may have hidden the mail until now, also under labels that a sync has brought. */
@@ -153,11 +141,12 @@ const commitThreadMove = async (commit: Commit): Promise<void> => {
   if (isImapAccountId(accountId)) return followImapThreadMove(commit, threadId, source)
   if (isReplay) return replayThreadMove(commit, members, source)
   context.committedThreadMembers.set(op.id, new Set(members))
-  const target = _resolveCommitTargetFolder(cache, op, payload)
-  if (!target) {
-    await leasedCache(commit).removeThreadFromFolder(threadId, accountId, source)
-    return showInGmailArchive(commit, members)
+  if (isGmailArchive(op)) {
+    for (const emailId of members) await leasedCache(commit).archiveGmailEmail(emailId, accountId)
+    return
   }
+  const target = _resolveCommitTargetFolder(cache, op, payload)
+  if (!target) return leasedCache(commit).removeThreadFromFolder(threadId, accountId, source)
   const isKnownThere =
     isSharedGmailLabel(accountId, target) &&
     (await cache.listThreadMembersInFolder(accountId, threadId, target, 1)).length > 0
