@@ -303,14 +303,16 @@ test('a message on its way takes in nothing that it would leave without', async 
 test("a newsletter's styles stay in its quote, and its addresses reach the wire", async () => {
   // Of this page's own server, which answers for each.
   const site = `${location.origin}/news`
-  const newsletter = `<html><head><style>body, button { color: rgb(255, 0, 0) } @font-face { font-family: News; src: url(${site}/f.woff2) }</style></head>
+  const newsletter = `<html><head><style>body, button { color: rgb(255, 0, 0) } @font-face { font-family: News; src: url(${site}/f.woff2) } td { font-family: News; list-style: url(${site}/dot.png) }</style></head>
     <body><style>.composer { display: none !important }</style>
-    <table style="background-image: url(${site}/back.png)"><tr><td background="${site}/paper.png"><img src="${site}/a.png"></td></tr></table>
+    <table style="background-image: url(${site}/back.png)"><tr><td background="${site}/paper.png"><img src="${site}/a.png"><li style="background: url('${site}/line.png') !important">News</li></td></tr></table>
+    <picture><source srcset="${site}/small.png 1x, ${site}/large.png 9x"><img src="${site}/a.png"></picture><video poster="${site}/film.png"></video>
     <div style="position: fixed; inset: 0">Over it all</div></body></html>`
   // The list of loaded files is full of the page's own.
   performance.clearResourceTimings()
-  const listLoadedPictures = () =>
-    performance.getEntriesByType('resource').flatMap(({ name }) => /\/news\/(.+\.png)/.exec(name)?.[1] ?? [])
+  const listLoadedFiles = () =>
+    performance.getEntriesByType('resource').flatMap(({ name }) => /\/news\/(.+)/.exec(name)?.[1] ?? [])
+  const shown = ['a.png', 'back.png', 'dot.png', 'f.woff2', 'film.png', 'line.png', 'paper.png', 'small.png']
   const readStyles = () => {
     const styles = getComputedStyle(document.querySelector('button') ?? document.body)
     return [styles.color, styles.fontFamily, getComputedStyle(document.body).color]
@@ -324,21 +326,20 @@ test("a newsletter's styles stay in its quote, and its addresses reach the wire"
     const { api, close } = await showComposer({ mode, originMail })
     expect(readStyles()).toEqual(before)
     expect(editor.element().checkVisibility()).toBe(true)
-    expect(listLoadedPictures()).toEqual([])
+    expect(listLoadedFiles()).toEqual([])
     // A box for a file that is missing would take more room than most spacers.
     expect(document.querySelector('.vdv-broken-img')).toBeNull()
     const snapshot = api().snapshot()
     expect(composerIsUnedited({ ...snapshot, mode, originMail })).toBe(true)
     const { body } = snapshot
-    for (const file of ['a.png', 'back.png', 'paper.png', 'f.woff2'])
-      expect(body).toContain(`${site}/${file}`)
+    for (const file of [...shown, 'large.png']) expect(body).toMatch(new RegExp(`[ "'(;]${site}/${file}`))
     close()
     await nextTick()
   }
   applyConfirmed({ autoLoadRemoteImages: true })
   onTestFinished(() => applyConfirmed({ autoLoadRemoteImages: false }))
   await showComposer({ mode: 'reply', originMail: { ...ORIGIN, htmlBody: newsletter } })
-  await expect.poll(() => listLoadedPictures().toSorted()).toEqual(['a.png', 'back.png', 'paper.png'])
+  await expect.poll(() => listLoadedFiles().toSorted()).toEqual(shown)
 })
 
 test('the sender is picked by keyboard, and a new message takes the signature of that account', async () => {

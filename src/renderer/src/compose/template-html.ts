@@ -33,9 +33,8 @@ const LOCAL_SOURCE = new RegExp(String.raw`^\s*(?:blob|data|${ATTACHMENT_SCHEME}
 const log = getLogger('Compose')
 
 export const templateBodyFromComposerHtml = (html: string): TemplateBody => {
-  const template = parseCanonicalTemplate(html, document)
+  const template = parseCanonicalTemplate(releaseQuotedPictures(html), document)
   removeBrokenBoxes(template.content)
-  releaseQuotedPictures(template.content)
   let hasUnsavedImages = false
   for (const image of template.content.querySelectorAll('img')) {
     const url = getUploadedUrl(image)

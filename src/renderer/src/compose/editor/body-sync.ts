@@ -28,9 +28,7 @@ export const createBodySync = ({ inputs, state, editor, aiWrite, actions }: Comp
   }
 
   const holdPictures = (content: HTMLElement): void => {
-    const isHeld = !isQuoteShownWhole()
-    if (isHeld) holdQuotedPictures(content)
-    editor.value?.classList.toggle('holds-pictures', isHeld)
+    if (!isQuoteShownWhole()) holdQuotedPictures(content)
   }
 
   return {

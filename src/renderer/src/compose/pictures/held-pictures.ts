@@ -1,37 +1,33 @@
-// A picture from the web tells its sender that the message is being read. What the reader therefore holds back, a quote in
-// the editor does not load either. Its address waits in a mark, and goes back into every body that leaves the editor.
+// What a message loads from the web tells its sender that it is being read: pictures, fonts and videos. What the reader
+// therefore holds back, a quote in the editor does not load either. Until the body leaves the editor, each such address
+// stands behind one that loads nothing.
 
+import { getAttribute, getLocalName, selectAll, setAttribute } from '#renderer/core/html/dom-access.ts'
 import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { findQuoteBoundary, isQuotedNode } from '../quote-boundary.ts'
-import { ORIGINAL_SOURCE_ATTRIBUTE, ORIGINAL_SOURCE_SET_ATTRIBUTE } from './image-marks.ts'
 
-const REMOTE_SOURCE = /^\s*(?:https?:)?\/\//i
+const HOLD = 'about:invalid#held-'
+/** Where an attribute or a style sheet has something loaded. */
+const REMOTE_ADDRESS = /(?<=^|[\s,]|url\(\s*["']?)(?:https?:)?\/\//gi
+const LOADING_ELEMENTS = '[src], [srcset], [poster], [background], [style*="url(" i], image'
+const LOADING_ATTRIBUTES = ['src', 'srcset', 'poster', 'background', 'style']
 
 /** For parsed HTML that is in no window yet. */
 export const holdQuotedPictures = (content: HTMLElement): void => {
   const boundary = findQuoteBoundary(content)
-  for (const image of content.querySelectorAll('img, source')) {
-    if (!isQuotedNode(image, boundary, content)) continue
-    const source = image.getAttribute('src')
-    if (source && REMOTE_SOURCE.test(source) && !isUploadedFileUrl(source))
-      moveAttribute(image, 'src', ORIGINAL_SOURCE_ATTRIBUTE)
-    moveAttribute(image, 'srcset', ORIGINAL_SOURCE_SET_ATTRIBUTE)
+  for (const element of selectAll(content, LOADING_ELEMENTS)) {
+    if (!isQuotedNode(element, boundary, content)) continue
+    // Elsewhere this is the address of a link.
+    const pictureAttributes = getLocalName(element) === 'image' ? ['href', 'xlink:href'] : []
+    for (const name of [...LOADING_ATTRIBUTES, ...pictureAttributes]) {
+      const value = getAttribute(element, name)
+      if (value && !isUploadedFileUrl(value)) setAttribute(element, name, hold(value))
+    }
   }
+  // The user writes none.
+  for (const sheet of selectAll(content, 'style')) sheet.textContent = hold(sheet.textContent)
 }
 
-export const isHeldPicture = (image: Element): boolean =>
-  !image.hasAttribute('src') && REMOTE_SOURCE.test(image.getAttribute(ORIGINAL_SOURCE_ATTRIBUTE) ?? '')
+export const releaseQuotedPictures = (html: string): string => html.replaceAll(HOLD, '')
 
-export const releaseQuotedPictures = (content: ParentNode): void => {
-  for (const image of content.querySelectorAll(`[${ORIGINAL_SOURCE_ATTRIBUTE}]`))
-    if (isHeldPicture(image)) moveAttribute(image, ORIGINAL_SOURCE_ATTRIBUTE, 'src')
-  for (const image of content.querySelectorAll(`[${ORIGINAL_SOURCE_SET_ATTRIBUTE}]`))
-    moveAttribute(image, ORIGINAL_SOURCE_SET_ATTRIBUTE, 'srcset')
-}
-
-const moveAttribute = (element: Element, from: string, to: string): void => {
-  const value = element.getAttribute(from)
-  if (value === null) return
-  element.setAttribute(to, value)
-  element.removeAttribute(from)
-}
+const hold = (text: string): string => text.replace(REMOTE_ADDRESS, `${HOLD}$&`)

@@ -7,9 +7,8 @@ export const ADOPTED_ATTRIBUTE = 'data-adopted'
 /** These two once it is uploaded: its normalised Content-ID, and where the backend keeps it. */
 export const CID_ATTRIBUTE = 'data-cid'
 export const FILE_URL_ATTRIBUTE = 'data-fw-url'
-/** These two serve when `src` and `srcset` are missing. */
+/** Serves when `src` is missing. */
 export const ORIGINAL_SOURCE_ATTRIBUTE = 'data-orig-src'
-export const ORIGINAL_SOURCE_SET_ATTRIBUTE = 'data-orig-srcset'
 /** While a resized copy takes its place. */
 export const SELECTION_STAMP_ATTRIBUTE = 'data-img-sel-stamp'
 /** A template's picture, whose bytes are still to be read from the backend. */

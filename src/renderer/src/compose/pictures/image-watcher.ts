@@ -18,7 +18,6 @@ import {
   unwrapBrokenBox,
 } from '../inline-image-marks.ts'
 import { wrapImgInBrokenBox } from './broken-box.ts'
-import { isHeldPicture } from './held-pictures.ts'
 import {
   BROKEN_BOX_CLASS,
   CID_ATTRIBUTE,
@@ -226,5 +225,5 @@ const describeSource = (src: string): 'protocol_fetch' | 'blob' | 'data' => {
 const boxSourcelessImage = (image: HTMLImageElement): void => {
   const marks = [PENDING_ID_ATTRIBUTE, CID_ATTRIBUTE, FILE_URL_ATTRIBUTE]
   const hasSource = image.getAttribute('src')?.trim() || marks.some(name => image.getAttribute(name))
-  if (!hasSource && !isHeldPicture(image)) wrapImgInBrokenBox(image)
+  if (!hasSource) wrapImgInBrokenBox(image)
 }

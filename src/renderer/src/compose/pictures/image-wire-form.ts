@@ -15,9 +15,8 @@ import {
 } from './image-marks.ts'
 
 export const serialiseInlineImagesForWire = (html: string): string => {
-  const template = parseCanonicalTemplate(html, document)
+  const template = parseCanonicalTemplate(releaseQuotedPictures(html), document)
   removeBrokenBoxes(template.content)
-  releaseQuotedPictures(template.content)
   template.content.querySelectorAll('img').forEach(wireImgForSend)
   return template.innerHTML
 }

@@ -117,7 +117,7 @@ test('an answer that waits comes back with its conversation and the place, and c
   ] as const) {
     await show(body, parked)
     await expect.element(panel.getByText('Offer Friday')).toBeVisible()
-    expect(editor.element().querySelector('blockquote [src]')).toBeNull()
+    expect(editor.element().querySelector('blockquote [src^=http]')).toBeNull()
     await expect.poll(() => editor.element().parentElement?.scrollTop).toBe(90)
     expect([api().snapshot().body, pictureSource()]).toEqual([before, source])
     await panel.getByRole('button', { name }).click()
