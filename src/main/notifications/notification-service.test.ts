@@ -71,7 +71,7 @@ test('each kind of notice has its own words, and a click leads to what it is abo
       [target],
     ],
     [
-      () => service.notifySendFailed({ ...target, subject: '' }),
+      () => service.notifySendFailed({ ...target, subject: ' ' }),
       ['Message not delivered', '“(No subject)” could not be delivered. It is back in your drafts.'],
       ['notif_send_failed_shown'],
       [target],

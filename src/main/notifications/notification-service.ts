@@ -213,7 +213,7 @@ const leadToMail = ({ emailId, accountId, folderId }: MailTarget): Pick<Notice, 
   launchLink: scheme => buildMailLink(scheme, { emailId, accountId }),
 })
 
-const nameSubject = (subject: string): string => subject || t('notif.noSubject')
+const nameSubject = (subject: string): string => subject.trim() || t('notif.noSubject')
 
 const namePrimary = ({ primaryFrom, primarySubject }: CoalescedNoticePayload) => ({
   from: primaryFrom,

@@ -71,7 +71,7 @@ test('the header names what the message has, as text', () => {
     ],
     chips: ['Plan.pdf', 'plan.pdf', markup],
   })
-  expect(readQuote(buildReplyHtml({ date: 'soon' })).rows).toEqual([
+  expect(readQuote(buildReplyHtml({ date: 'soon', subject: ' ' })).rows).toEqual([
     'From: Unknown',
     'Sent: Unknown date',
     'To: Unknown',

@@ -112,7 +112,7 @@ const buildHeaderRows = (message: QuotedMessage): string => {
     buildRow(t('mail.quote.sent'), escapeLine(formatQuoteDate(date) ?? t('mail.quote.unknownDate'))),
     buildRow(t('mail.quote.to'), escapeLine(joinRecipients(to) || t('mail.quote.unknown'))),
     buildRow(t('mail.quote.cc'), escapeLine(joinRecipients(cc))),
-    buildRow(t('mail.quote.subject'), escapeLine(subject || t('mail.quote.noSubject'))),
+    buildRow(t('mail.quote.subject'), escapeLine(subject?.trim() || t('mail.quote.noSubject'))),
     // The reader finds this row again by its label: every translation stands in `attachment-labels.ts`.
     buildRow(t('mail.quote.attachments'), attachmentChipsHtml(message)),
   ].join('')
