@@ -139,11 +139,11 @@ export class LiveTurns {
     if (this.isLive(turn) && !isAtWork) this.#sendFirstAsk(turn)
   }
 
+  /** For the view of the conversation. */
   ask(turn: AgentTurn, ask: AgentAsk): void {
-    turn.askEnded = false
-    turn.lastAsk = ask
-    turn.session.ask(ask)
-    this.updateGenerating()
+    // The agent has done with the one of an earlier view by now. That of a team takes several.
+    if (!turn.isDezarud) turn.hasUnknownAsk = false
+    this.#ask(turn, ask)
   }
 
   /** Leaves the agent at its work, if it has any. */
@@ -231,7 +231,14 @@ export class LiveTurns {
     const { firstAsk } = turn
     if (!firstAsk) return
     turn.firstAsk = undefined
-    this.ask(turn, firstAsk)
+    this.#ask(turn, firstAsk)
+  }
+
+  #ask(turn: AgentTurn, ask: AgentAsk): void {
+    turn.askEnded = false
+    turn.lastAsk = ask
+    turn.session.ask(ask)
+    this.updateGenerating()
   }
 
   /** A conversation has one connection. */

@@ -260,6 +260,12 @@ test('a prompt that the agent refuses while no view shows it goes back to the ne
   agent.resume({ reqId: 'five', projectId: 'q' })
   sessions.at(-1)?.events.onFrame({ type: 'qev.ack', accepted: false })
   expect(heard()).toContain('five unsent')
+
+  // A view offers by itself to send its own again.
+  agent.resume({ reqId: 'six', projectId: 'q' })
+  agent.send({ reqId: 'six', prompt: 'More' })
+  sessions.at(-1)?.events.onFrame({ type: 'qev.ack', accepted: false })
+  expect(heard()).not.toContain('six unsent')
 })
 
 test('a first prompt waits until the agent has done what it still works on', async () => {
