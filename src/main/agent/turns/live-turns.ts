@@ -314,8 +314,10 @@ export class LiveTurns {
     }
     if (frame.type === 'qev.ack' && frame.injectId === undefined) {
       const isRefused = !(frame.accepted || frame.questionId || frame.requestId)
+      // The view has its own, also one that still waits.
+      const isOfEarlierView = turn.hasUnknownAsk || turn.firstAsk !== undefined
       if (isRefused && turn.lastAsk && this.#detached.has(turn)) turn.refusedAsk = turn.lastAsk
-      else if (isRefused && turn.lastAsk && turn.hasUnknownAsk) this.#giveBack(turn, turn.lastAsk)
+      else if (isRefused && turn.lastAsk && isOfEarlierView) this.#giveBack(turn, turn.lastAsk)
       // A team's agent also begins to work without a prompt.
       if (frame.accepted && turn.isDezarud) turn.askEnded = false
       if (!turn.firstAsk) turn.hasUnknownAsk = false

@@ -266,6 +266,12 @@ test('a prompt that the agent refuses while no view shows it goes back to the ne
   agent.send({ reqId: 'six', prompt: 'More' })
   sessions.at(-1)?.events.onFrame({ type: 'qev.ack', accepted: false })
   expect(heard()).not.toContain('six unsent')
+
+  // The next view has a message of its own, which waits.
+  agent.detach('six')
+  agent.start({ reqId: 'seven', projectId: 'q', prompt: 'More' })
+  sessions.at(-1)?.events.onFrame({ type: 'qev.ack', accepted: false })
+  expect(heard()).toContain('seven unsent')
 })
 
 test('a first prompt waits until the agent has done what it still works on', async () => {
