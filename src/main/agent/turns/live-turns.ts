@@ -168,13 +168,14 @@ export class LiveTurns {
   }
 
   cancel(turn: AgentTurn): void {
+    const { projectId, session } = turn
+    const isAtWork = session.activeAskId !== undefined && !session.readUnheard?.().ask
+    const waitingAsk = turn.hasUnknownAsk && isAtWork ? turn.firstAsk : undefined
     // A view that sees nothing at work does not stop it, but closes.
-    const waitingAsk = turn.hasUnknownAsk && turn.session.activeAskId ? turn.firstAsk : undefined
     if (turn.hasUnknownAsk && !waitingAsk) {
       this.detach(turn)
       return
     }
-    const { projectId, session } = turn
     const isTurnExpected = turn.pendingGeneratingTimer.isArmed
     // The user has stopped what the agent was at, and not this.
     if (waitingAsk) this.#unheard.keep(projectId, { firstAsk: waitingAsk })

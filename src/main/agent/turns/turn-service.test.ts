@@ -304,6 +304,16 @@ test('a stop in another view ends what the agent is at, and keeps the prompt tha
   agent.resume({ reqId: 'three', projectId: 'p' })
   sessions[2]?.attached.resolve()
   await waitFor('the prompt to be sent', () => sessions[2]?.told.includes('ask Go'))
+
+  // The agent may not have heard of anything yet.
+  agent.start({ reqId: 'four', projectId: 'q', prompt: 'Go' })
+  agent.resume({ reqId: 'five', projectId: 'q' })
+  const deaf = sessions.at(-1) as PlayedSession
+  deaf.activeAskId = 'ask'
+  const frame = { frame: encodeAsk({ askId: 'ask', parts: [] }), timesSent: 1 }
+  deaf.unheard = { answers: [], ask: { id: 'ask', frame, resumeCursor: undefined } }
+  agent.cancel('five')
+  expect(deaf.told).toEqual(['attach passive_resume'])
 })
 
 test('a first prompt that another view takes over is said once, with what the user writes there', async () => {
