@@ -54,6 +54,7 @@ export const createSyncContext = ({
   noTokenStreak: new Map(),
   noTokenLoopReported: new Set(),
   unsnoozedAt: new Map(),
+  missedMoves: new Map(),
   outlookDeltaState: new Map(),
   deltaDueNow: new Map(),
   feedHolds: new Map(),

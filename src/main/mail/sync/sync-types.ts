@@ -212,6 +212,8 @@ export type SyncContext = {
   readonly deltaDueNow: Map<string, Set<string>>
   /** By account: how often a folder's first page has asked the change feed to stay behind it. */
   readonly feedHolds: Map<string, number>
+  /** By message that has moved here and could not be read: the run that has tried. The next one tries it again. */
+  readonly missedMoves: Map<string, Readonly<{ accountId: string }>>
   /** By message: when the last run began of which the change feed has named it. */
   readonly feedNews: Map<string, number>
   /** For each page that is on its way: what the change feed has told meanwhile, by message id. */

@@ -151,11 +151,28 @@ const fetchMovedIn = async (sync: SyncContext, run: ChangeRun, { updated, delete
   const updates = updated.filter(({ emailId }) => !deleted.includes(emailId))
   const { uncachedIds, cached } = await readMoves(sync, run.accountId, updates)
   if (run.lease()) await _rearmHasMoreForBelowFloorAdds(sync, run.accountId, cached)
-  const emailIds = uncachedIds.slice(0, room)
+  const missedIds = takeMissedMoves(sync, run).filter(id => !deleted.includes(id))
+  const emailIds = [...new Set([...missedIds, ...uncachedIds])].slice(0, room)
   run.movedIn.push(...emailIds)
   const fetched = await _fetchFullEmails(sync, run.accountId, emailIds)
+  const readIds = new Set(fetched.map(({ id }) => id))
+  for (const id of emailIds) {
+    // What fails twice is left to the repair.
+    if (!readIds.has(id) && !missedIds.includes(id)) sync.missedMoves.set(id, run)
+  }
   const emails = completeAddedMail(sync, run, fetched.map(fileUnlabelledInArchive))
   if (emails.length > 0) await reassertSnoozesAfterWrite(sync, run, await writeMail(sync, run, emails))
+}
+
+/** The feed has gone on, and tells of them no more. */
+const takeMissedMoves = ({ missedMoves }: SyncContext, run: ChangeRun): readonly string[] => {
+  const missed = [...missedMoves].filter(
+    ([, missedBy]) => missedBy !== run && missedBy.accountId === run.accountId,
+  )
+  return missed.map(([emailId]) => {
+    missedMoves.delete(emailId)
+    return emailId
+  })
 }
 
 const writeMail = async (

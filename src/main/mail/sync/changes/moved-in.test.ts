@@ -28,6 +28,20 @@ test('uncached mail that loses its last label shows in the archive', async () =>
   expect(storedIds(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)).toContain(id)
 })
 
+test('mail that could not be read when it moved shows with the next look at the changes', async () => {
+  const { backend, mailbox, accountId, update, storedIds } = await openLiveInbox('gmail')
+  const { id } = mailbox.withoutEvents(() => mailbox.deliver({ folderIds: ['SPAM'] }))
+  mailbox.update(id, { folderIds: ['INBOX'] })
+  const mend = (['read', 'read-batch'] as const).map(read =>
+    backend.faults.plan(`POST /api/vu-zodar/emails/${read}`, { drop: 'before-effect' }, Infinity),
+  )
+  await update()
+  expect(storedIds(accountId, 'INBOX')).not.toContain(id)
+  for (const end of mend) end()
+  await update()
+  expect(storedIds(accountId, 'INBOX')).toContain(id)
+})
+
 test('cached mail that moves into a folder whose list ends above it makes that list go on', async () => {
   const { mailbox, accountId, storage, update } = await openLiveInbox('gmail')
   const { id } = mailbox.deliver({ date: Date.UTC(2001, 0) })
