@@ -91,16 +91,18 @@ test('a hostile mail runs nothing and leaves the window as it was, wherever it s
     await screen.line('A letter').first().click()
     await answer()
     await editor().getByText('Dear Mara').waitFor()
-    await expect.poll(() => [...hosts.reached]).toContain('quoted')
     await editor().evaluate('editor => editor.querySelectorAll("button").forEach(target => target.click())')
     const [withQuote, withoutQuote] = await readWindowWithAndWithoutQuote(page())
     expect(withQuote).toEqual(withoutQuote)
     await expectUntouched()
     await button('Save draft and close').click()
   }
+  expect([...hosts.reached]).toEqual([])
+
+  // What the user has written loads.
   await screen.folder('Drafts', gmail.owner.address).click()
   await screen.line('My draft').click()
-  await editor().getByText('Dear Mara').waitFor()
+  await expect.poll(() => [...hosts.reached]).toContain('quoted')
   await expectUntouched()
   expect(Object.keys(PICTURE_WAYS)).toEqual(expect.arrayContaining([...hosts.reached]))
 })
