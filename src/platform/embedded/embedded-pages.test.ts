@@ -75,7 +75,9 @@ const embedPage = async () => {
   })
   afterUse(runtime.close)
   const options = { page: '/index.html', title: 'Mail', size: { width: 900, height: 700 } }
-  await runtime.openWindow({ ...options, pageScript: '() => {}', startValues: () => ({}) })
+  const window = await runtime.openWindow({ ...options, pageScript: '() => {}', startValues: () => ({}) })
+  // Playwright can take a frame that is loading when it connects for one that loads for ever.
+  await new Promise<void>(resolve => void window.on('loaded', resolve))
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   // For a busy machine.
   for (const context of browser.contexts()) context.setDefaultTimeout(60_000)
