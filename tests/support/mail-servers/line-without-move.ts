@@ -13,6 +13,7 @@ export const openLineWithoutMove = async (serverPort: number) => {
   const { certificate, key } = inject('certificates')
   const sockets = new Set<TLSSocket>()
   let nextBreak: Break | undefined
+  let nextDelay: Readonly<{ command: RegExp; until: () => Promise<unknown> }> | undefined
   let heldCommand: Readonly<{ command: RegExp; noteArrival: () => void }> | undefined
 
   const tls = { cert: readFileSync(certificate), key: readFileSync(key) }
@@ -28,6 +29,11 @@ export const openLineWithoutMove = async (serverPort: number) => {
     }
     client.on('data', (command: Buffer) => {
       if (heldCommand?.command.test(command.toString('latin1'))) return heldCommand.noteArrival()
+      if (nextDelay?.command.test(command.toString('latin1'))) {
+        void nextDelay.until().then(() => server.write(command))
+        nextDelay = undefined
+        return
+      }
       const breaksNow = nextBreak?.command.test(command.toString('latin1'))
       if (breaksNow && !nextBreak?.isCarriedOut) end()
       else server.write(command)
@@ -51,6 +57,10 @@ export const openLineWithoutMove = async (serverPort: number) => {
     /** Once, when the client sends that command. The server may still have carried it out. */
     breakAt(command: RegExp, { isCarriedOut }: Pick<Break, 'isCarriedOut'>): void {
       nextBreak = { command, isCarriedOut }
+    },
+    /** Once, when the client sends that command: the server gets it after `until`. */
+    delayAt(command: RegExp, until: () => Promise<unknown>): void {
+      nextDelay = { command, until }
     },
     /** Ends when the client sends that command, which the server never gets. The connection stays open. */
     untilHeldAt: (command: RegExp) =>

@@ -55,3 +55,19 @@ test.each([
     expect(found).toEqual({ [place]: ['\\Seen'] })
   },
 )
+
+test('a copy stays when another program removes its original before the move goes on', async () => {
+  const { credentials, account, other, deliver } = await openImap()
+  const line = await openLineWithoutMove(account.tlsPort)
+  const imap = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })
+  const id = await deliver(plainMessage('Plans'))
+  line.breakAt(/UID EXPUNGE/, { isCarriedOut: false })
+  await expect(imap.mutate([id], 'archive')).rejects.toMatchObject({ code: 'NoConnection' })
+  line.delayAt(/-FLAGS/, async () => {
+    await other.mailboxOpen('INBOX')
+    await other.messageDelete('1:*')
+  })
+  await imap.mutate([id], 'archive').catch(() => undefined)
+  expect((await other.status('INBOX', { messages: true })).messages).toBe(0)
+  expect((await other.status('Archive', { messages: true })).messages).toBe(1)
+})

@@ -89,7 +89,10 @@ export class InterruptedMoves {
     // The attempt may have marked them already, and then any program would expunge them, and what is copied from them.
     const uids = attempts.map(({ original }) => original.uid)
     await storeFlag(client, uids, { flag: '\\Deleted', command: 'messageFlagsRemove' })
-    for (const [target, ofTarget] of Map.groupBy(attempts, attempt => attempt.target)) {
+    // Where one has expunged the original before that, the copy is all that is left.
+    const present = new Set((await _fetchUids(client, credentials, uids, {})).map(({ uid }) => uid))
+    const repeated = attempts.filter(({ original }) => present.has(original.uid))
+    for (const [target, ofTarget] of Map.groupBy(repeated, attempt => attempt.target)) {
       const copies = await findCopies(client, credentials, target, ofTarget)
       if (copies.length > 0) await deleteForGood(client, copies)
     }
