@@ -296,9 +296,8 @@ const mayDelete = ({ deleteOlderThanMs, purgeCalendarIds, purgeCalendarScopes }:
     if (deleteOlderThanMs !== undefined && row.updated_at >= deleteOlderThanMs) return false
     if (ids && !ids.has(calendarId ?? '')) return false
     if (!scopes) return true
-    return (
-      Boolean(copy?.accountId && calendarId) && scopes.has(scopeKey(copy?.accountId ?? '', calendarId ?? ''))
-    )
+    if (!copy?.accountId || !calendarId) return false
+    return scopes.has(scopeKey(copy.accountId, calendarId))
   }
 }
 

@@ -40,6 +40,7 @@ const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
   const readFolderId = filledText(payload?.apply.folderId)
   if (isFolderRead) await finishUnconfirmedFolderRead(row, readFolderId)
   if (!lease()) return false
+  leaveOverruledMembers(row)
   if (payload && !isOverruled(row))
     await tryOrWarn(
       context.log,
@@ -60,11 +61,16 @@ const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
  * Mail of which the change feed has told since lies as its server has it. The change would take back what another device
  * has done after it.
  */
-const isOverruled = ({ context, cache, op }: SweptRow): boolean => {
-  const hasNews = (emailId: string) => cache.hasFeedNewsSince(emailId, op.confirmedAt)
+const isOverruled = ({ context, cache, op }: SweptRow): boolean =>
+  op.emailId !== null &&
+  cache.hasFeedNewsSince(op.emailId, op.confirmedAt) &&
+  !context.undo.retireMarkers.has(op.id)
+
+/** The same for the messages of a conversation that was changed as a whole. */
+const leaveOverruledMembers = ({ context, cache, op }: SweptRow): void => {
   const members = context.committedThreadMembers.get(op.id)
-  for (const emailId of members ?? []) if (hasNews(emailId)) members?.delete(emailId)
-  return op.emailId !== null && hasNews(op.emailId) && !context.undo.retireMarkers.has(op.id)
+  for (const emailId of members ?? [])
+    if (cache.hasFeedNewsSince(emailId, op.confirmedAt)) members?.delete(emailId)
 }
 
 /** No sync has shown the folder as read in time, so the cache is repaired before the mask falls. */
