@@ -68,6 +68,6 @@ test('a copy stays when another program removes its original before the move goe
     await other.messageDelete('1:*')
   })
   await imap.mutate([id], 'archive').catch(() => undefined)
-  expect((await other.status('INBOX', { messages: true })).messages).toBe(0)
-  expect((await other.status('Archive', { messages: true })).messages).toBe(1)
+  expect(await other.status('INBOX', { messages: true })).toMatchObject({ messages: 0 })
+  expect(await other.status('Archive', { messages: true })).toMatchObject({ messages: 1 })
 })
