@@ -125,7 +125,9 @@ test('a database that cannot be opened is tried again when the user says so, and
     .page()
     .getByRole('alertdialog', { name: 'Your mail on this computer cannot be opened' })
   await question.waitFor()
-  expect(readFileSync(join(app.userDataFolder, 'logs/app.log'), 'utf8')).toMatch(/unable to open/)
+  // The log is written a moment after the window has its answer.
+  const log = join(app.userDataFolder, 'logs/app.log')
+  await waitFor('the cause in the log', () => readFileSync(log, 'utf8').includes('unable to open'))
 
   await question.getByRole('button', { name: 'Try again' }).click()
   await question.waitFor({ state: 'detached' })

@@ -22,7 +22,7 @@ type Writing = {
 /** Messages are told apart by their subjects. The Gmail account sends. */
 export const openComposing = async () => {
   const opened = await openWorkspace()
-  const { workspace, gmail, store, settle, sync } = opened
+  const { workspace, gmail, store, settle, sync, main } = opened
   await settle()
   const { state } = workspace
   /** Of the composer that was mounted last. The others keep theirs. */
@@ -115,10 +115,13 @@ export const openComposing = async () => {
     mount,
     send: (): Promise<void> | undefined => workspace.composerRef?.send(),
 
+    /** Also waits for changes that are still on their way from the window to the queue. */
     untilQueueRests: () =>
-      waitFor('the queue to rest', async () =>
-        (await useMail().opsListOutbox()).every(({ status }) => status === 'confirmed' || status === 'dead'),
-      ),
+      waitFor('the queue to rest', async () => {
+        if (!main.isIdle()) return false
+        const changes = await useMail().opsListOutbox()
+        return main.isIdle() && changes.every(({ status }) => status === 'confirmed' || status === 'dead')
+      }),
     onServer: (key: 'drafts' | 'sent' | 'inbox'): readonly string[] =>
       gmail.messages
         .filter(({ folderIds }) => folderIds.includes(gmail.folderId(key)))

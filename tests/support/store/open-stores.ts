@@ -73,12 +73,18 @@ export const openStores = ({
 
   const calls: Readonly<{ channel: string; args: readonly unknown[] }>[] = []
   const interceptors = new Map<string, Interceptor>()
+  let runningHandlers = 0
   const { host, push } = createMemoryHost(async (channel, args) => {
     calls.push({ channel, args })
     const answer = async () => {
       const handler = handlers.get(channel)
       if (!handler) throw new Error(`No handler for ${channel}`)
-      return handler(...(args as never[]))
+      runningHandlers++
+      try {
+        return await handler(...(args as never[]))
+      } finally {
+        runningHandlers--
+      }
     }
     const interceptor = interceptors.get(channel)
     return interceptor ? interceptor(answer, ...args) : answer()
@@ -141,6 +147,9 @@ export const openStores = ({
     ai: operationsOf<typeof aiTable>('ai'),
     calendar: operationsOf<typeof calendarTable>('calendar'),
     brain: operationsOf<typeof emailBrainTable>('emailBrain'),
+
+    /** Nothing that the window has asked for is still being done. An answer that is held counts as done. */
+    isIdle: () => runningHandlers === 0,
 
     pushInboxAction: (action: InboxAction) => push(channelOf('inbox', 'onAction'), action),
 
