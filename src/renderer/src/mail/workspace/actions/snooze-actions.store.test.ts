@@ -44,6 +44,12 @@ const openInbox = async () => {
       await workspace.onSnoozeThread(request)
       return snoozedUntil
     },
+    /** Its time comes, on the server. */
+    async bringBack({ threadId }: EmailRow): Promise<void> {
+      const kept = opened.world.backend.store.of(snoozes)
+      const waiting = await waitFor('the snooze', () => kept.find(gmail, threadId ?? ''))
+      kept.resurface({ ...waiting, snoozedUntil: Date.now() })
+    },
     async showSnoozed(): Promise<void> {
       store.activeFolderKey = null
       store.activeFolderId = SNOOZED_FOLDER_ID
@@ -124,11 +130,13 @@ test('what another device snoozes is found under Snoozed, and leaves that view w
   inbox.hurryCounts()
   const { accountId, provider, owner } = gmail
   const account = { accountId, provider, address: owner.address }
-  world.backend.store.of(snoozes).start(account, rowOf('Later').threadId ?? '', Date.now() + 4000)
+  const snoozedUntil = Date.now() + 60 * MINUTE_MS
+  world.backend.store.of(snoozes).start(account, rowOf('Later').threadId ?? '', snoozedUntil)
   await inbox.sync(gmail, gmail.folderId('inbox'))
   await expect.poll(count).toBe(1)
   await showSnoozed()
   await workspace.selectEmail(rowOf('Later'))
+  await inbox.bringBack(rowOf('Later'))
   const { syncManager } = world.stores()
   await waitFor('the return', async () => {
     await syncManager.updateFolder(gmail.accountId, gmail.folderId('inbox'), { bypassThrottle: true })
@@ -138,12 +146,14 @@ test('what another device snoozes is found under Snoozed, and leaves that view w
 })
 
 test('a conversation that is back is counted anew, and opening it tells the server once', async () => {
-  const { world, main, store, gmail, rowOf, subjects, count, snooze, hurryCounts } = await openInbox()
+  const { world, main, store, gmail, rowOf, subjects, count, snooze, bringBack, hurryCounts } =
+    await openInbox()
   hurryCounts()
   const later = rowOf('Later')
-  await snooze(later, 2000)
+  await snooze(later, 60 * MINUTE_MS)
   await expect.poll(count).toBe(1)
   await expect.poll(subjects).toEqual(['Now'])
+  await bringBack(later)
   const sync = () =>
     world
       .stores()
