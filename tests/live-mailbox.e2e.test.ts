@@ -127,10 +127,14 @@ test('a database that cannot be opened is tried again when the user says so, and
   await question.waitFor()
   // The log is written a moment after the window has its answer.
   const log = join(app.userDataFolder, 'logs/app.log')
-  await waitFor('the cause in the log', () => readFileSync(log, 'utf8').includes('unable to open'))
+  const causes = () =>
+    readFileSync(log, 'utf8').match(/The mailbox could not be opened.*unable to open/g)?.length ?? 0
+  await waitFor('the cause in the log', () => causes() > 0)
 
+  const causesBefore = causes()
   await question.getByRole('button', { name: 'Try again' }).click()
-  await question.waitFor({ state: 'detached' })
+  // The next question can come so soon that nobody sees the first one go.
+  await waitFor('the next cause in the log', () => causes() > causesBefore)
   await question.waitFor()
   rmSync(blockedFile, { recursive: true })
   await question.getByRole('button', { name: 'Try again' }).click()
