@@ -2,7 +2,7 @@
 // gives its windows their name and icon in docks.
 
 import { execFile } from 'node:child_process'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import type { Log } from '#shared/types/log.ts'
@@ -80,7 +80,7 @@ const registerOnLinux = async ({
     `MimeType=${types.join(';')};`,
     isInstalled ? 'Categories=Network;Email;' : HIDDEN,
   ]
-  await writeFile(join(applications, entryName), `${entry.join('\n')}\n`)
+  await replaceFile(join(applications, entryName), `${entry.join('\n')}\n`)
   await run('xdg-mime', ['default', entryName, ...types])
   await renewEntryCache(applications)
 }
@@ -137,8 +137,15 @@ const writeStartScript = async (
 ): Promise<string> => {
   const script = join(userDataFolder, 'open-link')
   await mkdir(userDataFolder, { recursive: true, mode: 0o700 })
-  await writeFile(script, startScript(start), { mode: 0o700 })
+  await replaceFile(script, startScript(start), 0o700)
   return script
+}
+
+/** A link can be opened at any moment, and half a registration would lose it. */
+const replaceFile = async (path: string, text: string, mode = 0o666): Promise<void> => {
+  const temporary = `${path}.${process.pid}.new`
+  await writeFile(temporary, text, { mode })
+  await rename(temporary, path)
 }
 
 /** Desktops read quotes in an entry differently, or not at all; a shell reads them the same everywhere. */

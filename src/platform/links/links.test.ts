@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -99,7 +100,7 @@ test.each([
   expect(world.notes()[3]).toEqual([true, 'vedovud-email://anna%40mail.example/42'])
 })
 
-test('registers where no cache of desktop entries can be built, with an icon and a window class', async () => {
+const openPlainDesktop = () => {
   const [programs, folder] = [temporaryFolder(), temporaryFolder()]
   writeFileSync(join(programs, 'xdg-mime'), '#!/bin/sh\n', { mode: 0o700 })
   vi.stubEnv('PATH', programs)
@@ -107,9 +108,32 @@ test('registers where no cache of desktop entries can be built, with an icon and
   afterUse(() => vi.unstubAllEnvs())
   const facts = { homeFolder: folder, userDataFolder: folder }
   const registration = { applicationName: 'Vedovud', schemes: SCHEMES, variables: {}, facts }
-  expect(await registerLinks({ ...registration, command: ['vedovud'] }, console)).toBe(true)
-  const entry = readFileSync(join(folder, 'applications/vedovud.desktop'), 'utf8')
-  expect(entry).toMatch(/^Icon=\/.+\.svg\nStartupWMClass=Vedovud$/m)
+  return {
+    register: () => registerLinks({ ...registration, command: ['vedovud'] }, console),
+    readEntry: () => readFileSync(join(folder, 'applications/vedovud.desktop'), 'utf8'),
+    readScript: () => readFileSync(join(folder, 'open-link'), 'utf8'),
+  }
+}
+
+test('registers where no cache of desktop entries can be built, with an icon and a window class', async () => {
+  const { register, readEntry } = openPlainDesktop()
+  expect(await register()).toBe(true)
+  expect(readEntry()).toMatch(/^Icon=\/.+\.svg\nStartupWMClass=Vedovud$/m)
+})
+
+test('a link finds the registration whole while the application renews it at its start', async () => {
+  const { register, readEntry, readScript } = openPlainDesktop()
+  await register()
+  const whole = [readEntry(), readScript()]
+  let renewals = 0
+  const renewing = (async () => {
+    for (; renewals < 10; renewals++) await register()
+  })()
+  while (renewals < 10) {
+    expect([readEntry(), readScript()]).toEqual(whole)
+    await nextTurn()
+  }
+  await renewing
 })
 
 test('takes only links of its schemes, keeps them for the listener, and tells nothing of those it refuses', () => {
