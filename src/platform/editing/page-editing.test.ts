@@ -82,12 +82,13 @@ const rightClick = (selector: string, x = 5) =>
   nextRequest(() => page.click(selector, { button: 'right', position: { x, y: 10 } }))
 
 test('a misspelled word is replaced in one step, in a field and in a letter', async () => {
-  // A busy machine can take longer to load the dictionary than a menu waits.
-  const field = await vi.waitFor(async () => {
-    const request = await rightClick('#field', 90)
-    expect(request.suggestions).toContain('world')
-    return request
-  }, 30_000)
+  // A busy machine can take longer to find suggestions than a menu waits for them.
+  const untilSuggested = (word: string, ask: () => Promise<MenuRequest>) =>
+    waitFor(`a menu that suggests "${word}"`, async () => {
+      const request = await ask()
+      return request.suggestions.includes(word) && request
+    })
+  const field = await untilSuggested('world', () => rightClick('#field', 90))
   expect(field).toMatchObject({ isEditable: true, canUndo: false, canCopy: false, link: null })
   await field.replaceWord('world')
   await expect.poll(() => page.inputValue('#field')).toBe('hello world there')
@@ -96,7 +97,7 @@ test('a misspelled word is replaced in one step, in a field and in a letter', as
   expect(await rightClick('#field', 90)).toMatchObject({ canUndo: false, canRedo: true })
 
   await page.dblclick('#letter', { position: { x: 50, y: 10 } })
-  const letter = await nextRequest(() => page.keyboard.press('ContextMenu'))
+  const letter = await untilSuggested('text', () => nextRequest(() => page.keyboard.press('ContextMenu')))
   expect(letter).toMatchObject({ canCopy: true, hasSelectedText: true })
   expect(letter.suggestions[0]).toBe('text')
   await letter.replaceWord('text')
@@ -133,10 +134,12 @@ test('a menu is asked for in a mail, at its place in the window, and not where t
   const selection = await nextRequest(() => page.keyboard.press('ContextMenu'))
   expect(selection).toMatchObject({ hasSelectedText: true, canCopy: true, pictureAddress: null })
 
-  requests.length = 0
-  await page.click('#own', { button: 'right' })
-  await rightClick('#plain')
-  expect(requests).toHaveLength(1)
+  const { place } = await rightClick('#plain')
+  const next = await nextRequest(async () => {
+    await page.click('#own', { button: 'right' })
+    await page.click('#plain', { button: 'right', position: { x: 5, y: 10 } })
+  })
+  expect(next.place).toEqual(place)
 })
 
 test('texts and pictures reach the clipboard, and come back with "paste"', async () => {
