@@ -16,7 +16,7 @@ const APPLICATION = `
   lifecycle.beforeQuit(async () => { throw new Error('disk full') })
   lifecycle.beforeQuit(async () => {
     console.log('saving')
-    await new Promise(done => setTimeout(done, 300))
+    await new Promise(done => process.stdin.resume().once('end', done))
     console.log('saved')
   })
   setInterval(() => {}, 1000)
@@ -32,13 +32,15 @@ test.each([
     const application = spawn(process.execPath, ['--input-type=module', '-e', APPLICATION])
     afterUse(() => application.kill('SIGKILL'))
     const ended = once(application, 'close')
+    const requested = `[Lifecycle] Quit requested signal:${signal}`
     const lines: string[] = []
     for await (const line of createInterface(application.stdout)) {
       lines.push(line)
       if (line === 'works' || line === 'saving') application.kill(signal)
+      // It saves until the second request has come.
+      if (line === requested && lines.includes('saving')) application.stdin.end()
     }
     expect(await ended).toEqual([0, null])
-    const requested = `[Lifecycle] Quit requested signal:${signal}`
     expect(lines).toEqual([
       ...['works', requested, ...first, 'saving', requested, ...first, 'saved'],
       ...['[Lifecycle] A step of the quit failed, the next one follows', 'windows closed'],

@@ -48,6 +48,7 @@ test('twenty starts at the same moment give one application, which gets the argu
   await Promise.all(starts.filter(other => other !== first).map(other => other.ended))
 
   expect(starts.filter(isRunning)).toEqual([first])
+  await waitFor('their arguments', () => first.lines.length === starts.length)
   const expected = names.filter((_, index) => starts[index] !== first).map(name => `taken ${name}`)
   expect(first.lines.slice(1).sort()).toEqual(expected.sort())
 })
