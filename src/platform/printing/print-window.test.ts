@@ -94,8 +94,10 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
 
   test('who confirms has printed, here into a file', async () => {
     const { outcome } = await print()
-    await pressUntil('Return', () => screen.run('xdotool', 'search', '--name', '^Save File$'))
-    await pressUntil('alt+s', () => existsSync(join(home, 'Downloads/Invoice.pdf')))
+    const isSaved = () => existsSync(join(home, 'Downloads/Invoice.pdf'))
+    // A key that was pressed once more can also confirm the dialog that the first one has opened.
+    await pressUntil('Return', () => isSaved() || screen.run('xdotool', 'search', '--name', '^Save File$'))
+    await pressUntil('alt+s', isSaved)
     expect(await outcome).toBe('printed')
   })
 })
