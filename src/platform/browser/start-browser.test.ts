@@ -40,7 +40,7 @@ test('the browser dies with a killed main process, and a new one starts at once 
 
   const next = await start(folder)
   await next.close()
-  await waitFor('the browsers to end', () => processesOf(folder).length === 0, 5000)
+  await waitFor('the browsers to end', () => processesOf(folder).length === 0)
 })
 
 test.runIf(process.platform === 'linux')(

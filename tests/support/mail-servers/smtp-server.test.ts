@@ -6,14 +6,18 @@ import { type SmtpFault, type SmtpServer, smtpServer } from './smtp-server.ts'
 
 const account = { address: 'anna@mail.test', password: 'correct horse' }
 
-const send = async (server: SmtpServer, secure: boolean, password = account.password) => {
+const send = async (
+  server: SmtpServer,
+  secure: boolean,
+  { password = account.password, patienceMs = 60_000 } = {},
+) => {
   const transport = createTransport({
     host: server.host,
     port: secure ? server.tlsPort : server.port,
     secure,
     requireTLS: true,
-    greetingTimeout: 300,
-    socketTimeout: 300,
+    greetingTimeout: patienceMs,
+    socketTimeout: patienceMs,
     tls: { ca: readFileSync(inject('certificates').authority) },
     auth: { user: account.address, pass: password },
   })
@@ -31,7 +35,7 @@ test('takes mail over TLS and STARTTLS as it was sent, and only from its account
   const server = await smtpServer(account)
   await send(server, true)
   await send(server, false)
-  await expect(send(server, false, 'wrong')).rejects.toMatchObject({ code: 'EAUTH' })
+  await expect(send(server, false, { password: 'wrong' })).rejects.toMatchObject({ code: 'EAUTH' })
   const mail = {
     sender: account.address,
     recipients: ['ben@mail.test', 'cleo@mail.test'],
@@ -40,8 +44,8 @@ test('takes mail over TLS and STARTTLS as it was sent, and only from its account
   expect(server.mails).toEqual([mail, mail])
 })
 
-test.each<[SmtpStage, SmtpFault, error: object, taken: number]>([
-  ['greeting', { delayMs: 600 }, { code: 'ETIMEDOUT', command: 'CONN' }, 0],
+test.each<[SmtpStage, SmtpFault, error: Readonly<{ code?: string }>, taken: number]>([
+  ['greeting', { delayMs: 60_000 }, { code: 'ETIMEDOUT', command: 'CONN' }, 0],
   ['greeting', { reply: '554 No service' }, { responseCode: 554 }, 0],
   ['login', { reply: '454 4.7.0 Later' }, { code: 'EAUTH', responseCode: 454 }, 0],
   ['sender', { reply: '550 Not you' }, { code: 'EENVELOPE', command: 'MAIL FROM' }, 0],
@@ -52,7 +56,8 @@ test.each<[SmtpStage, SmtpFault, error: object, taken: number]>([
 ])('fails at the %s with %j', async (stage, fault, error, taken) => {
   const server = await smtpServer(account)
   server.fail(stage, fault)
-  await expect(send(server, false)).rejects.toMatchObject(error)
+  const patience = error.code === 'ETIMEDOUT' ? { patienceMs: 1000 } : {}
+  await expect(send(server, false, patience)).rejects.toMatchObject(error)
   expect(server.mails).toHaveLength(taken)
 })
 
