@@ -25,6 +25,8 @@ export type VedovudDraftParams = Readonly<{
   attachments?: readonly ComposeAttachmentRef[]
   /** Only for saving: nobody has asked for it. */
   autoSave?: boolean
+  /** Only for saving: the file that the draft was written in. By it a draft is found whose first save got no answer. */
+  fileKey?: string
 }>
 
 /** The id is absent when the server names none. */

@@ -148,8 +148,12 @@ const sendLetter = async ({ world, random, desks, assignments }: Instructor): Pr
     body: '<p>Hello</p>',
     contentType: 'html',
   } as const
-  const saved = random.chance() && (await ask(world.call('nativeAgent', 'vedovudDraftUpsert', letter)))
-  const { draftId, messageId: emailId } = saved && saved.answer === 'given' ? saved.data : {}
+  const save = () => ask(world.call('nativeAgent', 'vedovudDraftUpsert', { ...letter, fileKey: subject }))
+  const firstSave = random.chance() ? await save() : null
+  // Until a save has succeeded, the card sends nothing.
+  const saved = firstSave?.answer === 'cut off' ? await save() : firstSave
+  if (saved?.answer === 'cut off') return
+  const { draftId, messageId: emailId } = saved?.data ?? {}
   const sent = await ask(world.call('nativeAgent', 'vedovudSend', { ...letter, draftId, emailId }))
   assignments.letters.push({ desk, subject, isSent: sent.answer === 'given' })
 }

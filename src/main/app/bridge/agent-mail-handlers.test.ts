@@ -11,7 +11,7 @@ import { recordOf } from '#shared/outside-values.ts'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
 import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
 import { openSending, type Sending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
-import { SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
+import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { agentMailHandlers } from './agent-mail-handlers.ts'
 
@@ -78,6 +78,22 @@ test('the server keeps one draft of a message, however often it is saved, and sa
   expect([world.onServer('drafts'), second.draftId]).toEqual([['Second'], draftId])
   expect(second.attachments).toMatchObject([{ filename }])
 })
+
+test.each(['gmail', 'outlook'] as const)(
+  '%s keeps one draft of a message also when the answers to its first saves were lost',
+  async provider => {
+    const world = addAgent(await openSending(provider))
+    const save = (subject: string, fileKey: string) => world.saveDraft({ subject, body: subject, fileKey })
+    await save('Other', 'p1::other')
+    for (const subject of ['First', 'Second']) {
+      world.backend.faults.plan(SAVE_ROUTE, { drop: 'after-effect' })
+      await expect(save(subject, 'p1::letter')).rejects.toThrow()
+      expect(world.onServer('drafts')).toEqual([subject, 'Other'])
+    }
+    await save('Third', 'p1::letter')
+    expect(world.onServer('drafts')).toEqual(['Third', 'Other'])
+  },
+)
 
 test('a draft of an IMAP mailbox stays on the device, also without a connection', async () => {
   const world = addAgent(await openSending('imap'))

@@ -39,9 +39,7 @@ export const agentMailHandlers = (services: AgentMailServices) =>
       ),
     vedovudDraftUpsert: (_window, params) =>
       answerLogged('nativeAgent', 'vedovudDraftUpsert', () =>
-        isImapAccountId(params?.accountId)
-          ? saveOnDevice(services, params)
-          : services.nativeAgentHomeService.upsertVedovudDraft(params),
+        isImapAccountId(params?.accountId) ? saveOnDevice(services, params) : saveOnServer(services, params),
       ),
   }) satisfies Partial<HandlersOf<'nativeAgent'>>
 
@@ -54,6 +52,19 @@ const saveOnDevice = async (
   const message = vedovudParamsToComposeData(params, accountEmail)
   const { emailId } = await upsertDraft(mailService.context, message)
   return { messageId: emailId }
+}
+
+const saveOnServer = async (
+  { nativeAgentHomeService: home, mailService }: AgentMailServices,
+  params: VedovudDraftParams,
+): Promise<VedovudDraftSaveResult> => {
+  const { accountId, email, draftId, fileKey } = params
+  const queue = mailService.context.opsService
+  if (!queue || !fileKey || draftId) return home.upsertVedovudDraft(params)
+  const message = { ...vedovudParamsToComposeData(params, email), emailId: `${accountId} ${fileKey}` }
+  return queue.uploadNewDraftAside(message, foundId =>
+    home.upsertVedovudDraft({ ...params, draftId: foundId }),
+  )
 }
 
 const sendFromImap = async (

@@ -49,6 +49,7 @@ import {
 import { discardHeldSend, discardOp, listOutbox, retryDead } from './sending/outbox.ts'
 import { recoverSendAsFailure } from './sending/refused-sender.ts'
 import { type DirectDispatch, prepareDirectDispatch, queueSend, type SendOptions } from './sending/send.ts'
+import { uploadNewDraftAside } from './sending/unanswered-drafts.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
 import { undoRemoval } from './undo/undo-removal.ts'
 import { RETRY_DELAYS } from './worker/retry-delays.ts'
@@ -250,6 +251,13 @@ export class OpsService {
 
   queueDraftUpsert(data: ComposeEmailData, isOvertaken?: () => boolean): Promise<QueuedDraft> {
     return queueDraftUpsert(this.#context, data, isOvertaken)
+  }
+
+  uploadNewDraftAside<Saved>(
+    data: ComposeEmailData & Readonly<{ emailId: string }>,
+    upload: (draftId: string | null) => Promise<Saved>,
+  ): Promise<Saved> {
+    return uploadNewDraftAside(this.#context, data, upload)
   }
 
   storeDraftSaveNow(data: ComposeEmailData): Promise<void> {

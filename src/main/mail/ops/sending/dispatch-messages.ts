@@ -7,17 +7,13 @@ import type { ComposeEmailData, SavedAttachment } from '#shared/types/compose.ts
 import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
-import {
-  classifyError,
-  classifyGroupReplyError,
-  GROUP_REPLY_OUTCOME_UNKNOWN,
-} from '../dispatch/classify-error.ts'
+import { classifyGroupReplyError, GROUP_REPLY_OUTCOME_UNKNOWN } from '../dispatch/classify-error.ts'
 import { type Dispatch, noteAccountRetryPressure } from '../dispatch/dispatch-context.ts'
 import { type DispatchResult, rejection } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { _runSendUpsertStep } from './draft-before-send.ts'
 import { readDraftIdForSend, readServerDraftId } from './server-draft-id.ts'
-import { noteInterruptedSave, noteUnansweredDraft } from './unanswered-drafts.ts'
+import { noteInterruptedSave, uploadNotingLoss } from './unanswered-drafts.ts'
 
 const OK: DispatchResult = { kind: 'ok' }
 
@@ -65,14 +61,9 @@ const withDraftId = async (
 
 const uploadDraft = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
   const { run, api, clock } = dispatch
-  const startedAt = clock.now()
-  const saved = await api.upsertDraft(data).catch(error => {
-    noteUnansweredDraft(run, data, startedAt, classifyError(error))
-    throw error
-  })
+  const saved = await uploadNotingLoss(run, clock, data, () => api.upsertDraft(data))
   const { emailId: oldId, accountId } = data
   if (!oldId) return
-  run.unansweredDrafts.delete(oldId)
   const newId = saved.emailId || oldId
   run.emailIdAliases.record(oldId, newId)
   await writeOutcome(dispatch, 'applyDraftUpsertResult', cache =>

@@ -1,6 +1,7 @@
 // The first upload of a draft makes it on the server. When the answer is lost, nobody here knows that draft: another upload
 // would make a second one, and a send or a discard would leave it behind. So it is looked for by what was uploaded.
 
+import type { Clock } from '#main/foundation/clock.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
@@ -12,25 +13,46 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type { Log } from '#shared/types/log.ts'
 import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
-import type { DispatchResult } from '../dispatch/dispatch-result.ts'
 import { composeDataOf } from '../op-payload.ts'
-import type { OpsRun, UnansweredDraft } from '../ops-context.ts'
+import type { OpsContext, OpsRun, UnansweredDraft } from '../ops-context.ts'
+import { _assertStarted } from '../queue-access.ts'
 
 const NEWEST_DRAFTS = 20
 /** Between the clocks of this device and of the server. */
 const CLOCK_DIFFERENCE_MS = 2 * 60_000
 
-/** For a save that has failed in a way that leaves open whether the server has carried it out. */
-export const noteUnansweredDraft = (
+/** Uploads `data`, and remembers it when the answer leaves open whether the server has carried it out. */
+export const uploadNotingLoss = async <Saved>(
   { unansweredDrafts }: OpsRun,
+  clock: Pick<Clock, 'now'>,
   data: ComposeEmailData,
-  since: number,
-  result: DispatchResult,
-): void => {
-  const isOpen = result.kind === 'retry' && (result.maybeSent || result.reason === 'http5xx')
+  upload: () => Promise<Saved>,
+): Promise<Saved> => {
+  const since = clock.now()
   const { emailId, draftId } = data
-  if (isOpen && emailId && !draftId)
-    unansweredDrafts.set(emailId, [...(unansweredDrafts.get(emailId) ?? []), { data, since }])
+  try {
+    const saved = await upload()
+    if (emailId) unansweredDrafts.delete(emailId)
+    return saved
+  } catch (error) {
+    const result = classifyError(error)
+    const isOpen = result.kind === 'retry' && (result.maybeSent || result.reason === 'http5xx')
+    // The draft of an earlier lost answer may have this text now.
+    if (isOpen && emailId && (!draftId || unansweredDrafts.has(emailId)))
+      unansweredDrafts.set(emailId, [...(unansweredDrafts.get(emailId) ?? []), { data, since }])
+    throw error
+  }
+}
+
+/** For a draft that passes the queue by. `upload` gets the server's id of it when an earlier answer was lost. */
+export const uploadNewDraftAside = async <Saved>(
+  context: OpsContext,
+  data: ComposeEmailData & Readonly<{ emailId: string }>,
+  upload: (draftId: string | null) => Promise<Saved>,
+): Promise<Saved> => {
+  const run = _assertStarted(context)
+  const draftId = await findUnansweredDraft(run, context.log, data.emailId)
+  return uploadNotingLoss(run, context.clock, data, () => upload(draftId))
 }
 
 /** For a save that an earlier run of the application may have brought to the server. */

@@ -43,7 +43,9 @@ export const createRealDraft = (card: DraftCardContext<'writeBackFile'>) => {
 
   const draftPersistence = createVedovudDraftPersistence<AgentDraftParams>({
     async upsert(draft) {
-      const result = await callMain(main => main.nativeAgent?.vedovudDraftUpsert(draft))
+      const { projectId, path } = scope
+      const named = projectId && path ? { ...draft, fileKey: `${projectId}::${path}` } : draft
+      const result = await callMain(main => main.nativeAgent?.vedovudDraftUpsert(named))
       if (!result.success) throw new Error(result.error.message || 'Draft save failed')
       const { draftId, messageId, attachments } = result.data
       if (attachments) adoptAttachments(draft, attachments)
