@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
@@ -21,6 +21,9 @@ type Answers = Readonly<{
 /** Each test has a user of its own: what was viewed counts for the life of the window. */
 const openCampaign = (dorovId: string, { status, overview }: Answers) => {
   localStorage.clear()
+  // What shows once a day would show again after midnight.
+  vi.useFakeTimers({ now: new Date(2026, 7, 12, 10), toFake: ['Date', 'Temporal'] })
+  onTestFinished(() => void vi.useRealTimers())
   const events: Readonly<{ name: string; properties: Record<string, unknown> }>[] = []
   const refusal = { success: false, error: { message: 'None', retryable: false } } as const
   openPageBridge({
