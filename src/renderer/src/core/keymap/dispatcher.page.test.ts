@@ -83,6 +83,9 @@ test('in another script the place of a key counts, on a Latin layout what it typ
     await press(key, code, modifiers)
     expect(ran.splice(0), `${layout} ${key}`).toEqual(expected ? [expected] : [])
   }
+  // A busy machine may take longer between the two than they may be apart.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   await press('п', 'KeyG')
   await press('ш', 'KeyI')
   window.dispatchEvent(new KeyboardEvent('keydown', { key: '€', code: 'KeyE', modifierAltGraph: true }))
