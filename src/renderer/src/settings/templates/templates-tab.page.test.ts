@@ -153,7 +153,7 @@ test('a template whose pictures outlast its user is not stored for the next one'
   upload.isHeld = true
   await choose('Pasted', 'Edit')
   await button('Save').click()
-  await vi.waitFor(() => expect(upload.waiting).toHaveLength(1))
+  await expect.poll(() => upload.waiting).toHaveLength(1)
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })
   for (const release of upload.waiting) release()
   await expect.element(editor.getByRole('alert')).toBeVisible()
