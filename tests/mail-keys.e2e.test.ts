@@ -37,6 +37,8 @@ const openInbox = async (subjects: readonly string[]) => {
     press: async (...keys: readonly string[]) => {
       for (const key of keys) await page.keyboard.press(key)
     },
+    /** One after the other, without a pause: a sequence that takes longer than a second does not count. */
+    pressSequence: (...keys: readonly string[]) => Promise.all(keys.map(key => page.keyboard.press(key))),
     /** As a keyboard of another layout sends it. */
     async pressOn(key: string, code: string, modifiers = 0): Promise<void> {
       const press = { key, code, modifiers }
@@ -54,7 +56,7 @@ const openInbox = async (subjects: readonly string[]) => {
 
 test('the keys move through the list and its folders, and file what is open', async () => {
   const screen = await openInbox(['Ash', 'Beech', 'Cedar', 'Elm', 'Re: Fir', 'Fir'])
-  const { gmail, press, isOpen, onServer, listTitle, lines } = screen
+  const { gmail, press, pressSequence, isOpen, onServer, listTitle, lines } = screen
   const foldersOf = (subject: string) => expect.poll(() => onServer(subject)?.folderIds.join())
 
   const moves = [
@@ -77,6 +79,8 @@ test('the keys move through the list and its folders, and file what is open', as
 
   await press('End')
   await isOpen('Re: Fir')
+  // The lines of the conversation follow its row.
+  await expect.poll(() => lines().count()).toBeGreaterThan(5)
   const opened = await lines().count()
   for (const [key, count] of [
     ['ArrowLeft', 5],
@@ -112,7 +116,7 @@ test('the keys move through the list and its folders, and file what is open', as
   await screen.folder('Inbox').click()
   const folders = { s: 'Sent', a: 'Archive', t: 'Trash', p: 'Spam', i: 'Inbox' }
   for (const [key, name] of Object.entries(folders)) {
-    await press('g', key)
+    await pressSequence('g', key)
     await expect.poll(() => listTitle().textContent()).toBe(name)
   }
 })
@@ -222,6 +226,7 @@ test('the keys of other scripts count by their place, and none count elsewhere',
   await press('#', 'e')
   await press('Escape')
   await pressOn('§', 'Digit3', SHIFT)
+  await screen.body().waitFor()
   await page.evaluate(
     `document.querySelector('.body-frame').contentDocument.body.dispatchEvent(
       new KeyboardEvent('keydown', { key: '€', code: 'KeyE', modifierAltGraph: true, bubbles: true }))`,
@@ -233,9 +238,7 @@ test('the keys of other scripts count by their place, and none count elsewhere',
   expect(await listTitle().textContent()).toBe('Inbox')
   expect(onServer('Beech')?.folderIds).toEqual([inbox])
 
-  await pressOn('ע', 'KeyG')
-  await pressOn('ן', 'KeyI')
-  await pressOn('п', 'KeyG')
-  await pressOn('ы', 'KeyS')
+  await Promise.all([pressOn('ע', 'KeyG'), pressOn('ן', 'KeyI')])
+  await Promise.all([pressOn('п', 'KeyG'), pressOn('ы', 'KeyS')])
   await expect.poll(() => listTitle().textContent()).toBe('Sent')
 })
