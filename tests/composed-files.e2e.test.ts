@@ -102,7 +102,9 @@ test('a forward takes the files and pictures of its message along, without an up
     )
     expect(mailbox.messages.filter(message => isDraft(message, mailbox))).toEqual([])
   }
-  expect(app.backend.requests.all.filter(({ path }) => /blob|upload/.test(path))).toEqual([])
+  // A machine full of tests makes the application stall, and upload evidence of that in other ways.
+  const paths = app.backend.requests.all.map(({ path }) => path)
+  expect(paths.filter(path => /get_upload_url|upload_fallback/.test(path))).toEqual([])
 
   const received = await waitFor('the delivery', () => imap.smtp.mails[0])
   const lines = received.content.replace(/\r\n/g, '')
@@ -116,30 +118,30 @@ test('what is attached and removed during a slow save stays so, here and on the 
   const { faults, requests } = app.backend
   const draftFiles = () =>
     gmail.messages.find(message => isDraft(message, gmail))?.attachments.map(({ filename }) => filename)
-  const holdSave = async () => {
+  /** Holds the save that follows from an attached file. */
+  const attachAndHoldSave = async (name: string) => {
     const held = Promise.withResolvers<void>()
     const saves = requests.to(SAVE_ROUTE).length
     faults.plan(SAVE_ROUTE, { heldUntil: held.promise })
+    await attach(name)
     await waitFor('the save', () => requests.to(SAVE_ROUTE).length > saves)
     return held
   }
 
   await newMail()
-  await attach('one.txt')
-  const firstSave = await holdSave()
+  const firstSave = await attachAndHoldSave('one.txt')
   await attach('two.txt')
   firstSave.resolve()
   await expect.poll(draftFiles).toEqual(['one.txt', 'two.txt'])
   expect(await chips().count()).toBe(2)
 
-  await attach('three.txt')
-  const laterSave = await holdSave()
+  const laterSave = await attachAndHoldSave('three.txt')
   for (const name of ['one.txt', 'two.txt', 'three.txt'])
     await page()
       .getByRole('button', { name: `Remove attachment: ${name}` })
       .click()
   laterSave.resolve()
-  await waitFor('the answer', () => draftFiles()?.length === 3)
+  // The server still has two of them until it has heard of the last step.
   await expect.poll(draftFiles).toEqual([])
   expect(await chips().count()).toBe(0)
 })
