@@ -46,10 +46,11 @@ test('whatever takes the place of a composer, its draft comes back with the last
     await newMail()
     await page().getByRole('textbox', { name: 'Subject' }).fill(`Left by ${way}`)
     await editor().focus()
-    await page().keyboard.type('one')
-    const uploads = requests.to(SAVE_ROUTE).length
     faults.plan(SAVE_ROUTE, { delayMs: 2000 })
-    await waitFor('the first upload', () => requests.to(SAVE_ROUTE).length > uploads)
+    await page().keyboard.type('one')
+    const isUploading = () =>
+      requests.to(SAVE_ROUTE).some(({ body }) => body.toString().includes(`Left by ${way}`))
+    await waitFor('the first upload', isUploading)
     await page().keyboard.type(' two')
     await leave()
 
