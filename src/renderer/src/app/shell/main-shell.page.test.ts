@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h, ref } from 'vue'
 import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
@@ -105,6 +105,9 @@ test('screens that nobody sees load behind the first mail, however idle the page
     const store = useEmailStore()
     showMail = () => store.$patch({ lastSyncTime: '2026-03-04T05:06:07Z' })
   }
+  // After ten seconds they load in any case, and a busy machine may need those.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const screens = { mail: load('mail', followList), calendar: load('calendar'), settings: load('settings') }
   showComponent(MainShell, { screens })
   await expect.element(page.getByLabelText('mail')).toBeVisible()
