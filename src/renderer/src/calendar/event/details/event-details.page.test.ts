@@ -20,6 +20,7 @@ type TeamChat = NonNullable<Parameters<typeof openPageBridge>[0]['nativeAgent']>
 
 const { toasts } = useAppToast()
 const toastTexts = () => toasts.value.map(({ text }) => text)
+const newestToast = () => toasts.value[0]
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 const GUESTS = [
@@ -223,16 +224,18 @@ test('a group chat is made for a meeting, and whoever is missing can be invited'
     dezarudCalendarGroupOpen: async () => ({ success: false, error: { message: 'gone' } }),
   })
   await pick('Start a group chat')
+  // Looked at in turn: the first one is gone by the time that a slow machine has come to the second.
+  await expect.poll(newestToast).toMatchObject({ tone: 'success', duration: 8000 })
   const inviteButton = page.getByRole('alertdialog').getByRole('button', { name: 'Invite' })
   await inviteButton.click()
   await expect.element(inviteButton).toHaveAttribute('aria-busy', 'true')
   await inviteButton.click()
   answer.resolve()
-  await expect.poll(() => toasts.value[0]?.subtext).toMatch(/: ben@example.com, cleo@example.com$/)
-  expect(toasts.value.map(({ tone, duration }) => [tone, duration])).toEqual([
-    ['error', 10_000],
-    ['success', 8000],
-  ])
+  await expect.poll(newestToast).toMatchObject({
+    tone: 'error',
+    duration: 10_000,
+    subtext: expect.stringMatching(/: ben@example.com, cleo@example.com$/),
+  })
   expect(invite).toHaveBeenCalledOnce()
   expect(create.mock.calls[0]?.[0].event.attendeeEmails).toEqual(['ben@example.com', 'cleo@example.com'])
 
