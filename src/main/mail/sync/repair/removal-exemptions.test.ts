@@ -70,6 +70,14 @@ const CASES: Readonly<Record<string, Case>> = {
     },
     stays: 'row',
   },
+  'a message that the user is moving, which its server has done already': {
+    async arrange({ query, queue, accountId, inboxId }) {
+      const [emailId = ''] = query("SELECT id FROM emails WHERE subject = 'gone'").map(String)
+      const change = { accountId, emailId, sourceFolder: inboxId } as const
+      await queue.enqueue({ ...change, opType: 'move', apply: { targetFolderId: 'other' } })
+    },
+    stays: 'gone',
+  },
   'a conversation that is back from a snooze': {
     async arrange(repair) {
       await cacheRow(repair, { threadId: 'thread' })

@@ -6,7 +6,7 @@ import type { RepairRun } from './repair-run.ts'
 
 /** Whether a cached message stays in its folder although the server's complete list lacks it. */
 export const isExemptFromRemoval = async (
-  { storage, syncManager, accountId }: RepairRun,
+  { storage, syncManager, accountId, folderId }: RepairRun,
   emailId: string,
 ): Promise<boolean> => {
   if (isClientTempEmailId(emailId)) return true
@@ -18,6 +18,10 @@ export const isExemptFromRemoval = async (
   // A server's lists can lag behind its change feed.
   const cachedAt = Date.parse(email.cachedAt ?? '')
   if (isRecent(cachedAt, syncManager.context.now(), RECONCILE_FRESH_CACHE_GRACE_MS)) return true
+
+  // The user has moved it, and the row has yet to follow.
+  const place = { emailId, accountId, folderId }
+  if ((await storage.listEmailsTakenElsewhere([place], folderId)).length > 0) return true
 
   // It sorts at the time of its return, but the server lists it by its own date.
   const snooze = email.threadId ? await storage.getThreadSnooze(accountId, email.threadId) : null
