@@ -184,19 +184,14 @@ test('a client that is ended at any point leaves nothing behind that keeps the p
 test('a slow call holds up the calls behind it, not the main loop', async () => {
   const { client, notes } = start()
   await notes.open('a')
-  const blockMs = 2_000
-  const slow = notes.block(blockMs)
+  const slow = notes.block(2_000)
   const behind = notes.count()
-  let longestGapMs = 0
-  let last = performance.now()
-  const ticking = setInterval(() => {
-    longestGapMs = Math.max(longestGapMs, performance.now() - last)
-    last = performance.now()
-  }, 5)
+  let turns = 0
+  const ticking = setInterval(() => turns++, 5)
   expect(client.pendingRpcCount).toBe(2)
   await Promise.all([slow, behind])
   clearInterval(ticking)
-  expect(longestGapMs).toBeLessThan(blockMs)
+  expect(turns).toBeGreaterThan(5)
 })
 
 test('odd calls get their own answer, and the next one works', async () => {

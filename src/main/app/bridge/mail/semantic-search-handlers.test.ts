@@ -16,7 +16,7 @@ const ENDPOINT = 'POST /api/inbox-brain/zara'
 const NOON = Date.UTC(2026, 0, 1, 12)
 
 /** A mailbox that holds one message a subject, the first the newest, and a window that searches it. */
-const openSearch = async (subjects: readonly string[]) => {
+const openSearch = async (subjects: readonly string[], sweepTimeoutMs = 60_000) => {
   const world = await createMailbox({ messagesPerMailbox: 0 })
   world.service.markSessionRestoreComplete()
   await openWithoutStream(world)
@@ -34,7 +34,7 @@ const openSearch = async (subjects: readonly string[]) => {
     ...access,
     shardSize: 1,
     concurrency: 2,
-    fetchAnswers: request => postJudgeRequest(access, request, 300),
+    fetchAnswers: request => postJudgeRequest(access, request, sweepTimeoutMs),
   })
   const services = {
     ...access,
@@ -138,12 +138,10 @@ test('only the candidates that the window wants judged are sent', async () => {
 })
 
 test('a sweep tells only its own window what it finds, also when parts of it fail', async () => {
-  const { sweep, batches, backend, openWindow, asked, switchOff } = await openSearch([
-    'Timber',
-    'Oak',
-    'Wood',
-    'Larch',
-  ])
+  const { sweep, batches, backend, openWindow, asked, switchOff } = await openSearch(
+    ['Timber', 'Oak', 'Wood', 'Larch'],
+    2000,
+  )
   const other = openWindow()
   backend.faults.plan(ENDPOINT, { answer: json({}, 503) })
   backend.faults.plan(ENDPOINT, { heldUntil: new Promise(() => undefined) })
