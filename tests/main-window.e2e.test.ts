@@ -113,7 +113,8 @@ test('a new window that a page wants opens in the browser when it is on the web,
     open('http://example.com/last')
   })
   const opened = () => readFileSync(openedFile, 'utf8').trim().split('\n')
-  await waitFor('the last address', () => opened().includes('http://example.com/last'))
+  // Each is written down by a program of its own, and the last can be the quicker one.
+  await waitFor('two addresses', () => opened().length > 1)
   expect(opened().sort()).toEqual(['http://example.com/last', 'https://example.com/a'])
   expect(app.process().windows()).toHaveLength(1)
 })
