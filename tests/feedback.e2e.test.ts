@@ -77,7 +77,8 @@ test('from the rail and by keyboard alone a user sends feedback with a picture, 
 
   await page.keyboard.press('Enter')
   await form.waitFor({ state: 'detached' })
-  faults.plan('PUT /blob/{id}', { answer: json({}, 403) })
+  // On a machine full of tests the application stalls, and uploads evidence of that here too.
+  faults.plan('PUT /blob/{id}', { answer: json({}, 403) }, Number.POSITIVE_INFINITY)
   await tabTo('Report an issue')
   await page.keyboard.press('Enter')
   await form.getByRole('textbox').waitFor()
