@@ -222,7 +222,8 @@ describe('in an open mail', () => {
     expect(await window.takeEvents()).toEqual([['link-click', 'https://x.example/a']])
     const readBackground = () =>
       window.page.evaluate<string>(`getComputedStyle(findInFrame('#slow')).backgroundColor`)
-    expect(await readBackground()).not.toBe('rgb(255, 255, 255)')
+    // The links come before the colours.
+    await expect.poll(readBackground).not.toBe('rgb(255, 255, 255)')
     server.close().closeAllConnections()
     await loaded
     await window.setSystemTheme('light')
