@@ -5,7 +5,7 @@ import { vi } from 'vitest'
 import { createPageApi } from '#bridge/page-api.ts'
 import { mailHandlers } from '#main/app/bridge/mail/mail-handlers.ts'
 import type { HandlersOf } from '#main/app/bridge/registrar.ts'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { dismissAllToasts, dismissToast, useAppToast } from '#renderer/core/toasts.ts'
 import type { aiTable } from '#shared/bridge/ai.ts'
 import type { calendarTable } from '#shared/bridge/calendar.ts'
 import type { emailBrainTable } from '#shared/bridge/email-brain.ts'
@@ -93,6 +93,7 @@ export const openStores = ({
 
   vi.stubGlobal(BRIDGE_GLOBAL, createPageApi(host))
   vi.stubGlobal('localStorage', createMemoryStorage())
+  keepToasts()
   const pinias: Pinia[] = []
   const createStores = () => {
     const pinia = createPinia()
@@ -171,4 +172,12 @@ export const openStores = ({
       userId = nextUserId
     },
   }
+}
+
+/** Each stays until somebody closes it: on a slow machine its time would be over before the test has looked. */
+const keepToasts = (): void => {
+  const startTimer = globalThis.setTimeout
+  vi.stubGlobal('setTimeout', (...timer: Parameters<typeof setTimeout>) =>
+    timer[0] === dismissToast ? undefined : startTimer(...timer),
+  )
 }
