@@ -133,13 +133,13 @@ test('beside more than a page of matches there is no count, and paging down asks
     .toEqual([50, 'Lantern 90,Lantern 0,Lantern 1'])
   expect(count()).toBe(0)
 
-  // Each reload of the list asks for another search, after less than this time.
+  // Each reload of the list asks for another search, after less than this time. It can take longer itself.
   const state = () => `${searches()} ${store.listReloadCount}`
   let seen: string
   do {
     seen = state()
     await setTimeout(300)
-  } while (state() !== seen)
+  } while (!main.isIdle() || store.windowLaneBusy || state() !== seen)
   const before = searches()
   await store.loadMoreEmails('scroll')
   expect(store.emails.length).toBeGreaterThan(50)
