@@ -136,7 +136,7 @@ test('no folder of a mailbox is offered once the user has removed that', async (
   ]
   await waitFor('the folder', () => isOffered().every(Boolean))
   window.push('onAccountsUpdated', { accounts: [], source: 'server' })
-  await waitFor('the removal', () => !isOffered().some(Boolean), 5000)
+  await waitFor('the removal', () => !isOffered().some(Boolean))
 })
 
 test('a message opens once at a time, and only where a connected mailbox holds it', async () => {

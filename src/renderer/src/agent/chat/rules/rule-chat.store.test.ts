@@ -205,7 +205,7 @@ test('a change that one view of a conversation has saved is known in the other o
   const second = await openView({ projectId: first.project })
   await waitFor('the rule', () => second.rule.saveState.dirty)
   await second.choose('save')
-  await waitFor('the saved rule', () => first.rule.saveState.saved, 5000)
+  await waitFor('the saved rule', () => first.rule.saveState.saved)
   first.conversation.send('rule Archive every letter about ships')
   await first.conversation.untilIdle()
   expect(await first.choose('save')).toBeNull()

@@ -114,7 +114,7 @@ test('a to-do whose mail was archived without a network is completed with the ne
     window.push('onOpsNetworkStateChanged', { state })
     await nextTick()
   }
-  await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed', 5000)
+  await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed')
   expect(main.callsOf('homeTodoUpdate').slice(before)).toEqual([{ todoId: 'one', status: 'completed' }])
 })
 
