@@ -43,6 +43,16 @@ test('the browser dies with a killed main process, and a new one starts at once 
   await waitFor('the browsers to end', () => processesOf(folder).length === 0)
 })
 
+test('a browser that hangs is ended too', async () => {
+  const folder = temporaryFolder()
+  const { session, close } = await start(folder)
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+  const main = processInfo.find(({ type }) => type === 'browser')
+  process.kill(main?.id ?? 0, 'SIGSTOP')
+  await close()
+  await waitFor('the browser to end', () => processesOf(folder).length === 0)
+})
+
 test.runIf(process.platform === 'linux')(
   'on a screen, each window opens in the running browser',
   async () => {

@@ -61,6 +61,8 @@ const PROFILE_IN_USE_CODES = [0, 21]
 
 const START_LIMIT_MS = 30_000
 const LOOK_MS = 1000
+/** A healthy browser on a busy machine still stores what the windows have noted. */
+const CLOSE_LIMIT_MS = 10_000
 
 export type BrowserOptions = ProfileOptions &
   Readonly<{
@@ -119,7 +121,9 @@ export const startBrowser = async (
     },
     ended: exit.then(({ code, lastWords }) => `code ${code}: ${lastWords}`),
     async close() {
-      await session.send('Browser.close').catch(() => undefined)
+      const hasHeard = session.send('Browser.close').catch(() => undefined)
+      // One that hangs never answers, and must not keep the application from ending.
+      await Promise.race([hasHeard, delay(CLOSE_LIMIT_MS, undefined, { ref: false })])
       await end()
       removeVisits(profile)
     },
