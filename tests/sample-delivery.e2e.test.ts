@@ -129,15 +129,14 @@ test('in the sample, mail travels between the three mailboxes, on time, is answe
       expect(digests).toEqual([plan, notes].map(digestOf))
     }
 
-    const dueAt = Date.now() + 5000
-    const scheduledTime = new Date(dueAt).toISOString()
-    const later = composeData({
-      accountId: outlook.accountId,
-      to: [gmail.address],
-      subject: 'Later',
-      scheduledTime,
+    const later = composeData({ accountId: outlook.accountId, to: [gmail.address], subject: 'Later' })
+    // On a busy machine the time can have passed when the server hears of it, and is refused.
+    const dueAt = await waitFor('a time that is still to come', async () => {
+      const time = Date.now() + 5000
+      const scheduled = { ...later, scheduledTime: new Date(time).toISOString() }
+      await dataOf(page.evaluate(message => vedovudBridge.mail.scheduleSend(message), scheduled))
+      return time
     })
-    await dataOf(page.evaluate(message => vedovudBridge.mail.scheduleSend(message), later))
     await mail.send(imap, { to: ['ada@example.com', PRIYA.address], subject: 'Far away' })
     const bounce = await mail.waitInInbox(imap, 'Undeliverable: Far away')
     await mail.waitInInbox(imap, 'Re: Far away')
