@@ -5,14 +5,14 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
-/**
- * A function that holds up the main process when the test sends it a signal. The watchdog notices after two to three
- * seconds, and begins anew when the machine was too busy for it to look in time.
- */
+/** A function that holds up the main process when the test sends it a signal. */
 const HANG_ON_SIGNAL = `
   process.on('SIGUSR2', function sortAllMail() {
     for (const end = performance.now() + 8000; performance.now() < end;);
   })`
+
+/** With the time in which its report is written. */
+const LONGEST_HANG_MS = 20_000
 
 test('a hang of the main process leaves a report that names the function, and mail works on', async () => {
   const script = join(temporaryFolder(), 'hang.mjs')
@@ -21,15 +21,21 @@ test('a hang of the main process leaves a report that names the function, and ma
     NODE_OPTIONS: `--import ${script}`,
   })
   await signIn()
-  process.kill(app.process().processId, 'SIGUSR2')
 
   const folder = join(app.userDataFolder, 'diagnostics')
   const readReports = () =>
     readdirSync(folder).map(name => JSON.parse(readFileSync(join(folder, name), 'utf8')))
-  // A busy machine can have held up the start as well.
-  const { anr } = await waitFor('the report', () =>
-    readReports().find(({ anr: { frames } }) => JSON.stringify(frames).includes('sortAllMail')),
-  )
+  let hangsUntil = 0
+  const hangAndFindReport = () => {
+    // The watchdog takes a hang for a sleep when the machine was too busy to let it look in time.
+    if (performance.now() > hangsUntil) {
+      process.kill(app.process().processId, 'SIGUSR2')
+      hangsUntil = performance.now() + LONGEST_HANG_MS
+    }
+    // A busy machine can have held up the start as well.
+    return readReports().find(({ anr: { frames } }) => JSON.stringify(frames).includes('sortAllMail'))
+  }
+  const { anr } = await waitFor('the report', hangAndFindReport, 6 * LONGEST_HANG_MS)
   expect(anr).toMatchObject({
     ctx: 'main',
     frames: expect.arrayContaining([expect.objectContaining({ function: 'sortAllMail', filename: script })]),
