@@ -229,9 +229,11 @@ test('the last words are kept, whichever way the card goes, unless the agent has
 test('a message to the agent waits until the draft beside it is in its file', async () => {
   const cards = await openCards()
   const { app, faults, requests } = cards
-  const prompts: string[] = []
+  /** Each with whether the file has the last words when it arrives. */
+  const prompts: (readonly [text: string, isFileCurrent: boolean])[] = []
   app.backend.store.of(scriptedAgent).conduct.onFrame = frame => {
-    if (frame.type === 'qev.ask') prompts.push(JSON.stringify(frame.payload))
+    if (frame.type === 'qev.ask')
+      prompts.push([JSON.stringify(frame.payload), cards.textOf('Samples.vedovud').includes('Again. ')])
   }
   cards.deliverNew('Samples.vedovud')
   const { open, openPast, page, sidePane, transcript, ask } = agentScreen(cards)
@@ -246,19 +248,25 @@ test('a message to the agent waits until the draft beside it is in its file', as
     await page().keyboard.type(text)
   }
 
-  // The second time without a word on what it replaces, which a server may not know.
-  faults.plan(FILE_SAVE_ROUTE, { answer: refusal(500, 'storage', 'The storage is full') }, 2)
+  const recover = faults.plan(
+    FILE_SAVE_ROUTE,
+    { answer: refusal(500, 'storage', 'The storage is full') },
+    Infinity,
+  )
   await type('Changed. ')
   await draft.getByText('Not saved').waitFor()
   await ask('Make it shorter')
   await transcript().getByRole('alert').waitFor()
+  recover()
 
   const held = Promise.withResolvers<void>()
   faults.plan(FILE_SAVE_ROUTE, { heldUntil: held.promise })
+  const savesBefore = requests.to(FILE_SAVE_ROUTE).length
   await type('Again. ')
-  await requests.waitFor(FILE_SAVE_ROUTE, 3)
+  await requests.waitFor(FILE_SAVE_ROUTE, savesBefore + 1)
   await ask('Make it longer')
-  expect(prompts).toEqual([])
   held.resolve()
-  await expect.poll(() => prompts).toEqual([expect.stringMatching(/Make it longer.*Samples\.vedovud/s)])
+  await expect
+    .poll(() => prompts)
+    .toEqual([[expect.stringMatching(/Make it longer.*Samples\.vedovud/s), true]])
 })
