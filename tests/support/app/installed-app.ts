@@ -50,7 +50,7 @@ export const createUserAccount = async (variables: NodeJS.ProcessEnv = {}) => {
       .filter(({ path }) => path.startsWith(installation))
   // Links and updates start it on their own.
   afterUse(() => {
-    for (const { processId } of listPrograms()) process.kill(processId, 'SIGKILL')
+    for (const { processId } of listPrograms()) killProgram(processId)
   })
   return {
     home,
@@ -73,6 +73,15 @@ export const createUserAccount = async (variables: NodeJS.ProcessEnv = {}) => {
       afterUse(() => launcher.kill())
       return { ended, quit: () => void launcher.kill() }
     },
+  }
+}
+
+/** One of them can end because another one has. */
+const killProgram = (processId: number): void => {
+  try {
+    process.kill(processId, 'SIGKILL')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error
   }
 }
 
