@@ -103,7 +103,8 @@ test('a to-do ends with its mail read, archived or moved on the server, from its
   await waitFor('all to be done', () => todos.list().every(({ status }) => status === 'completed'))
   await expect.poll(() => onServer('Archive')).toEqual(['Bills', 'News'])
   await expect.poll(() => onServer('Travel')).toEqual(['Notes', 'Trip'])
-  expect(await onServer('INBOX')).toEqual(['Plans', 'Tea'])
+  // A server shows a message in both folders for a moment.
+  await expect.poll(() => onServer('INBOX')).toEqual(['Plans', 'Tea'])
   await expect.poll(() => imap.otherClient.search({ seen: false })).toEqual([])
 })
 
@@ -141,7 +142,7 @@ test('no to-do is done while its mail stays, whatever the server refuses and whe
   if (statusOf('Plans') === 'active') await rowButton('Plans', 'Archive').click()
   await waitFor('the to-do to be done', () => statusOf('Plans') === 'completed')
   await expect.poll(() => onServer('Archive')).toEqual(['Plans'])
-  expect(await onServer('INBOX')).toEqual(['News', 'Trip'])
+  await expect.poll(() => onServer('INBOX')).toEqual(['News', 'Trip'])
 })
 
 test('a section of forty is archived at once, but for the three whose mail is not there', async () => {
