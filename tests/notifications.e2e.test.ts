@@ -7,6 +7,7 @@ import { untilLoadedAnew } from './support/app/reload-page.ts'
 import { composeData } from './support/compose-data.ts'
 import { startNoticeService } from './support/desktop/notice-service.ts'
 import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { startStopwatch } from './support/stopwatch.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.
@@ -32,10 +33,10 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   }
 
   await hide()
-  const start = performance.now()
+  const readElapsedMs = startStopwatch()
   gmail.deliver({ subject: 'Regatta on Sunday' })
   await desktop.waitForNotice('Regatta on Sunday')
-  expect(performance.now() - start).toBeLessThan(NOTICE_LIMIT_MS)
+  expect(readElapsedMs()).toBeLessThan(NOTICE_LIMIT_MS)
   await clickNotice('Regatta on Sunday')
   await readingPane().getByRole('heading', { name: 'Regatta on Sunday' }).waitFor()
   await waitFor('the window', async () => !(await isHidden()))
@@ -74,13 +75,14 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   await hide()
   const { threadId } = gmail.deliver({ subject: 'Later, please' })
   await desktop.waitForNotice('Later, please')
-  const snooze = {
-    accountId: gmail.accountId,
-    platform: 'gmail',
-    threadId,
-    snoozedUntil: new Date(Date.now() + 3000).toISOString(),
-  }
-  await dataOf(page().evaluate(asked => vedovudBridge.mail.snoozeThread(asked), snooze))
+  const snooze = { accountId: gmail.accountId, platform: 'gmail', threadId }
+  // On a busy machine the time can have passed when the server hears of it, and is refused.
+  await waitFor('a time that is still to come', () => {
+    const snoozedUntil = new Date(Date.now() + 3000).toISOString()
+    return dataOf(
+      page().evaluate(asked => vedovudBridge.mail.snoozeThread(asked), { ...snooze, snoozedUntil }),
+    )
+  })
   await clickNotice('Back from snooze')
   await readingPane().getByRole('heading', { name: 'Later, please' }).waitFor()
 
