@@ -46,7 +46,7 @@ test('each preference shows at once and after a restart; one that cannot be stor
   await list('Undo send').selectOption('10 seconds')
   await list('Dates').selectOption({ index: 3 })
   await expect.poll(() => root().getAttribute('data-accent')).toBe('teal')
-  expect(await root().getAttribute('data-theme')).toBe('dark')
+  await expect.poll(() => root().getAttribute('data-theme')).toBe('dark')
 
   await app.process().quit()
   await app.startAgain()
