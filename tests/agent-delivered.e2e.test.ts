@@ -24,12 +24,13 @@ test('delivered files open beside the conversation, a skill is added once, and n
     },
   })
   await screen.signIn()
-  const { open, ask, page, deliveredFile, sidePane, transcript } = agentScreen(screen)
+  const { open, ask, page, deliveredFile, sidePane, transcript, untilAnswered } = agentScreen(screen)
   await open()
   await ask('files')
   await deliveredFile('lamps.json').getByRole('button', { name: 'Open', exact: true }).click()
   await sidePane('lamps.json').getByText('"lamps"').waitFor()
 
+  await untilAnswered()
   await ask('odd addresses')
   await deliveredFile('Gone.md').getByRole('button', { name: 'Open', exact: true }).click()
   await page().getByText('“Gone.md” could not be opened').waitFor()
