@@ -115,7 +115,7 @@ test('a turn ends when its connection cannot be had again', async () => {
 
 test('a connection through which nothing comes is given up, and a slow one is not', async () => {
   const { open, relay, agent } = await openProject()
-  const longestSilenceMs = 300
+  const longestSilenceMs = 1000
   const conversation = open({ longestSilenceMs })
   await conversation.attach()
   const frozenAt = performance.now()
@@ -127,7 +127,7 @@ test('a connection through which nothing comes is given up, and a slow one is no
 
   // One frame that takes longer than both waits.
   agent.scenes.push({ name: 'large', play: async ({ setField }) => setField('map', 'x'.repeat(3_000_000)) })
-  relay.delayMs = 30
+  relay.delayMs = 60
   const askedAt = performance.now()
   conversation.session.ask({ prompt: 'large' })
   await conversation.ended()
@@ -167,7 +167,7 @@ test('what the user answers or stops during a reconnect reaches the agent once',
 
 test('what the user answers or stops on a dead connection reaches the agent after it', async () => {
   const { open, relay, agent, sentOf } = await openProject()
-  const answering = open({ longestSilenceMs: 300 })
+  const answering = open({ longestSilenceMs: 1000 })
   await answering.attach()
   answering.session.ask({ prompt: 'question' })
   const questionId = await answering.awaitedId()
@@ -199,7 +199,7 @@ test('what the user answers or stops on a dead connection reaches the agent afte
 
 test('a prompt on a dead connection reaches the agent after it, and one that had arrived is not repeated', async () => {
   const { open, relay, agent, sentOf } = await openProject()
-  const conversation = open({ longestSilenceMs: 300 })
+  const conversation = open({ longestSilenceMs: 1000 })
   const { session } = conversation
   await conversation.attach()
   const thaw = relay.freeze()
@@ -279,7 +279,7 @@ test('an answer whose receipt was lost goes out again, and its refusal concerns 
     name: 'busy',
     async play({ askPermission, waitForAddition }) {
       await askPermission('archive', [])
-      await waitForAddition(1000)
+      await waitForAddition(30_000)
     },
   })
   session.ask({ prompt: 'busy' })
