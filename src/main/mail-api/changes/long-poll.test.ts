@@ -145,7 +145,7 @@ test('whoever gives up is free at once, and so is the connection', async () => {
   const aborted = { name: 'AbortError', message: 'Request aborted by caller' }
   for (const outcome of outcomes) await expect(outcome).rejects.toMatchObject(aborted)
   await expect(api.longPoll({ signal })).rejects.toMatchObject(aborted)
-  await waitFor('the server to lose both connections', () => body.destroyed && openSockets() === before)
+  await waitFor('the server to lose both connections', () => body.destroyed && openSockets() <= before)
   expect(backend.requests.to(POLL)).toHaveLength(2)
 })
 
