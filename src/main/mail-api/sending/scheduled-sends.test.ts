@@ -1,10 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { scheduledSends } from '#local-backend/mail/sending/scheduled-sends.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
-import { waitFor } from '#tests/support/wait-for.ts'
 import { parseScheduledEmail } from '../wire/scheduled-email.ts'
 
 const CANCEL = 'POST /api/vu-zodar/emails/scheduled/cancel'
@@ -61,12 +60,15 @@ test('a scheduled send takes the place of its draft, and a cancel gives back all
 
 test('at its time it is filed in Sent, or fails without its mailbox, and can be cancelled no more', async () => {
   const { api, backend, mail, mailbox, schedule } = await openScheduling()
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const outlook = mail.of('outlook')
-  await api.cancelScheduledSend(await schedule(1500, { subject: 'Plans, cancelled' }))
-  const sent = await schedule(1500)
-  const failed = await schedule(1500, { accountId: outlook.accountId })
+  await api.cancelScheduledSend(await schedule(DAY_MS, { subject: 'Plans, cancelled' }))
+  const sent = await schedule(DAY_MS)
+  const failed = await schedule(DAY_MS, { accountId: outlook.accountId })
   mail.disconnect(outlook.accountId)
-  await waitFor('the time to come', () => backend.store.of(scheduledSends).find(failed)?.status === 'FAILED')
+  vi.advanceTimersByTime(DAY_MS)
+  expect(backend.store.of(scheduledSends).find(failed)?.status).toBe('FAILED')
   expect(mailbox.messages.filter(({ subject }) => subject.startsWith('Plans'))).toMatchObject([
     { subject: 'Plans', folderIds: ['SENT'] },
   ])
