@@ -11,6 +11,7 @@ import { mailAccount } from './support/mail-servers/mail-account.ts'
 import { trustTestAuthority } from './support/mail-servers/mail-credentials.ts'
 import { smtpServer } from './support/mail-servers/smtp-server.ts'
 import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { waitFor } from './support/wait-for.ts'
 import { findSecrets, readFiles } from './support/written-texts.ts'
 
 // What the page's own functions see.
@@ -44,6 +45,7 @@ test('a mailbox with servers of its own is connected, and once more after its pa
   await button('Done').click()
   await app.page().keyboard.press('Escape')
   await screen.folder('Inbox', address).click()
+  await app.page().evaluate(() => vedovudBridge.config.setUndoSendDelaySeconds(0))
   await dataOf(
     app
       .page()
@@ -52,9 +54,11 @@ test('a mailbox with servers of its own is connected, and once more after its pa
         composeData({ accountId, subject: 'From the new mailbox' }),
       ),
   )
+  const { content } = await waitFor('the delivery', () => smtp.mails[0])
+  expect(content).toContain('From the new mailbox')
 
   await app.process().quit()
-  expect(smtp.mails.map(({ content }) => content)).toEqual([expect.stringContaining('From the new mailbox')])
+  expect(smtp.mails).toHaveLength(1)
   const { folder } = inject('imapServer')
   writeFileSync(join(folder, 'passwords', address), `${address}:{PLAIN}${NEW_PASSWORD}\n`)
   account.password = NEW_PASSWORD
