@@ -110,8 +110,9 @@ test('after midnight the time of a found message gives way to its day', async ()
 })
 
 test('what the assistant has added is no longer named once a further page brings it too', async () => {
-  const { store } = await openPanel()
-  await userEvent.keyboard('lar')
+  const { store, field } = await openPanel()
+  // Letter by letter, a slow machine would search in between, and the last answer would come after the rows.
+  await field.fill('lar')
   await expect.element(mailRow('2')).toBeVisible()
   const email = emailOf('3')
   const judgement = { relevance: 'exact', keepProbability: 0.9, confidence: 0.9 } as const
