@@ -210,12 +210,13 @@ test('on an IMAP account only a calendar of the account is offered, and no scope
 })
 
 test('an own meeting moves to the time that a guest proposes', async () => {
+  const day = inHours(25).slice(0, 10)
   const { moves, next } = openInvitation(
     {
       method: 'COUNTER',
       eventId: 'AAMk1',
-      startTime: `${inHours(25).slice(0, 10)}T11:00:00+02:00`,
-      endTime: `${inHours(25).slice(0, 10)}T12:00:00+02:00`,
+      startTime: `${day}T11:00:00+02:00`,
+      endTime: `${day}T12:00:00+02:00`,
       responder: person('jo@example.com', { status: 'TENTATIVE' }),
     },
     { accountId: 'outlook-ada@example.com' },
@@ -227,7 +228,6 @@ test('an own meeting moves to the time that a guest proposes', async () => {
   await button('Accept this time').click()
   await expect.element(card.getByText('The meeting now takes place at this time.')).toBeVisible()
   expect(button('Accept this time').query()).toBeNull()
-  const day = inHours(25).slice(0, 10)
   expect(moves).toHaveLength(2)
   expect(moves[1]).toEqual({
     eventId: 'AAMk1',
