@@ -17,10 +17,19 @@ const isFree = async (port: number): Promise<boolean> => {
   }
 }
 
-/** A loopback port on which nobody listens, for programs that have to be told theirs. Own servers listen on port 0. */
-export const freePort = async (): Promise<number> => {
+const findNeighbours = async (count: number): Promise<number> => {
   for (;;) {
-    const port = FIRST_PORT + Math.floor(Math.random() * (LAST_PORT - FIRST_PORT))
-    if (await isFree(port)) return port
+    const first = FIRST_PORT + Math.floor(Math.random() * (LAST_PORT - FIRST_PORT))
+    const ports = Array.from({ length: count }, (_, index) => first + index)
+    if ((await Promise.all(ports.map(isFree))).every(Boolean)) return first
   }
 }
+
+/**
+ * A loopback port on which nobody listens, for programs that have to be told theirs, or that start again on the same one.
+ * Own servers listen on port 0.
+ */
+export const freePort = (): Promise<number> => findNeighbours(1)
+
+/** The first of two neighbouring ones, which a local backend takes. */
+export const freePortPair = (): Promise<number> => findNeighbours(2)

@@ -2,15 +2,17 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { afterUse } from '../after-use.ts'
+import { freePortPair } from '../free-port.ts'
 
 const ENTRY = join(import.meta.dirname, '../../../local-backend/main.ts')
 
 /** The local backend as `npm start` runs it, for tests that kill it. A start that fails rejects with what it has said. */
 export const runBackendProcess = async (
   dataFolder: string,
-  port = 0,
+  givenPort?: number,
   environment: NodeJS.ProcessEnv = {},
 ) => {
+  const port = givenPort ?? (await freePortPair())
   const child = spawn(process.execPath, [ENTRY], {
     env: { ...environment, VEDOVUD_BACKEND_DATA_DIR: dataFolder, VEDOVUD_PLATFORM_PORT: String(port) },
     stdio: ['ignore', 'pipe', 'pipe'],

@@ -43,7 +43,7 @@ export const openOwnMailbox = async () => {
     DBUS_SESSION_BUS_ADDRESS: bus.address,
   }
   const dataFolder = temporaryFolder()
-  let backend = await runBackendProcess(dataFolder, 0, surroundings)
+  let backend = await runBackendProcess(dataFolder, undefined, surroundings)
   const browser = createUserBrowser()
   const app = await startApp({
     environment: { ...browser.environment, ...surroundings, VEDOVUD_PLATFORM_PORT: String(backend.port) },
