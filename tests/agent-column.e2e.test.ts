@@ -93,7 +93,7 @@ test('the agent asks again when it has refused an answer, and what the user has 
   const { conduct } = screen.app.backend.store.of(scriptedAgent)
   conduct.isLifelike = false
   conduct.refusesAnswers = true
-  const { page, ask } = agentScreen(screen)
+  const { page, ask, untilAnswered } = agentScreen(screen)
   const button = (name: string) => page().getByRole('button', { name, exact: true })
   await button('Assistant').click()
 
@@ -106,6 +106,7 @@ test('the agent asks again when it has refused an answer, and what the user has 
   conduct.refusesAnswers = false
   await button('Send answer').click()
   await page().getByText('You answered: Like a pirate.').waitFor()
+  await untilAnswered()
 
   conduct.refusesAnswers = true
   const refused = Promise.withResolvers<void>()
