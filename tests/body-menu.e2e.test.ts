@@ -33,7 +33,14 @@ test('a right click saves a picture of a mail, copies its link, and pastes that 
   await pick('New folder')
   const field = section.getByRole('textbox')
   await field.fill('wrld')
-  await field.click({ button: 'right', position: { x: 20, y: 10 } })
+  // The menu does not wait for suggestions that take long, as on a busy machine.
+  await waitFor('the suggestion', async () => {
+    await field.click({ button: 'right', position: { x: 20, y: 10 } })
+    await items().first().waitFor()
+    if ((await items().allInnerTexts()).includes('world')) return true
+    await page.keyboard.press('Escape')
+    return false
+  })
   await pick('world')
   await expect.poll(() => field.inputValue()).toBe('world')
   await page.keyboard.press('ContextMenu')
