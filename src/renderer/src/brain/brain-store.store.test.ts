@@ -62,6 +62,7 @@ test('a correction and a forgotten item stay, also when an older answer of the s
   await expect.poll(listRules).toEqual(corrected)
   held.resolve()
   await expect.poll(() => store.refreshing).toBe(false)
+  await store.loadCached()
   expect(listRules()).toEqual(corrected)
 
   const fix = { sectionId: RULES, itemId: 'tone', prompt: 'Formal' }
