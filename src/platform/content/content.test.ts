@@ -5,7 +5,6 @@ import { type ServedPage, startServedPages } from '#tests/support/app/served-pag
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import type { ContentHandler } from '../window-types.ts'
-import { startLoopbackServer } from './loopback-server.ts'
 
 // What the page's own functions see.
 declare const window: Record<string, unknown>
@@ -224,33 +223,26 @@ test('a stream runs no further than its reader, and ends with him', async () => 
   await waitFor('the end of the stream', () => endless.isCancelled && endless.isAborted)
 })
 
-/** Another program may hold the port of the first one. */
-const findFolderWithFreePort = async (): Promise<string> => {
-  for (;;) {
-    const folder = temporaryFolder()
-    const origins = new Set<string>()
-    for (let start = 0; start < 2; start++) {
-      const server = await startLoopbackServer(console, folder)
-      origins.add(server.origin)
-      await server.close()
-    }
-    if (origins.size === 1) return folder
-  }
-}
-
 test('the browser keeps the scripts of the UI for the next start, and only the UI gets them', async () => {
-  const [uiFolder, userDataFolder] = [createUiFolder(), await findFolderWithFreePort()]
-  const isScriptThere = async () => {
-    const { open, close } = await startPages(uiFolder, userDataFolder)
-    const opened = await open()
-    await load(opened)
-    const isThere = await opened.run(() => window.own)
-    const stranger = await fetch(`${opened.loopback.origin}/ui/`, { headers: { 'x-page-address': ADDRESS } })
-    expect(stranger.status).toBe(404)
-    await close()
-    return isThere
+  const startTwice = async () => {
+    const [uiFolder, userDataFolder] = [createUiFolder(), temporaryFolder()]
+    const isScriptThere = async () => {
+      const { open, close } = await startPages(uiFolder, userDataFolder)
+      const opened = await open()
+      await load(opened)
+      const isThere = await opened.run(() => window.own)
+      const { origin } = opened.loopback
+      const stranger = await fetch(`${origin}/ui/`, { headers: { 'x-page-address': ADDRESS } })
+      expect(stranger.status).toBe(404)
+      await close()
+      return { isThere, origin }
+    }
+    const first = await isScriptThere()
+    rmSync(join(uiFolder, 'assets/own.js'))
+    return [first, await isScriptThere()] as const
   }
-  expect(await isScriptThere()).toBe(true)
-  rmSync(join(uiFolder, 'assets/own.js'))
-  expect(await isScriptThere()).toBe(true)
+  let [first, second] = await startTwice()
+  // Another program can take the port at any time.
+  while (first.origin !== second.origin) [first, second] = await startTwice()
+  expect([first.isThere, second.isThere]).toEqual([true, true])
 })
