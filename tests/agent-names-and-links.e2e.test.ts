@@ -42,6 +42,7 @@ test('no name leads a file out of the downloads, and only links to the web can b
   const home = `${screen.app.environment.HOME}`
   const saved = () => readdirSync(home, { recursive: true }).filter(path => `${path}`.includes('Plan'))
   await expect.poll(() => saved().length).toBe(1)
-  expect(readdirSync(join(home, 'Downloads'))).toHaveLength(1)
+  // A part of the file lies beside it until it is whole.
+  await expect.poll(() => readdirSync(join(home, 'Downloads'))).toHaveLength(1)
   expect([page().url(), await page().evaluate('typeof hasRun')]).toEqual([address, 'undefined'])
 })
