@@ -33,15 +33,19 @@ test('a conversation has one window, which closes with its mailbox and at the si
 
   // Two quick requests for one conversation are one window.
   await Promise.all([first, first].map(message => openReader(app, gmail, message)))
+  await expect.poll(() => readers().length).toBe(1)
   await openReader(app, outlook, outlook.deliver())
+  await expect.poll(() => readers().length).toBe(2)
   await openReader(app, gmail, second)
   await expect.poll(() => readers().length).toBe(3)
   const { threadId } = first
   expect(await readers()[0]?.evaluate(() => vedovudBridge.emailDetailInit)).toMatchObject({ threadId })
-  const [x = 0, y = 0, ...size] = (await readPlace(readers()[0])) ?? []
-  await expect
-    .poll(() => Promise.all(readers().map(readPlace)))
-    .toEqual([0, 24, 48].map(offset => [x + offset, y + offset, ...size]))
+  /** How place and size of each differ from those of the first. */
+  const comparePlaces = async () => {
+    const [first = [], ...others] = await Promise.all(readers().map(readPlace))
+    return others.map(place => place?.map((value, index) => value - (first[index] ?? 0)))
+  }
+  await expect.poll(comparePlaces).toEqual([24, 48].map(offset => [offset, offset, 0, 0]))
   const unknown = { accountId: 'unknown' }
   expect(await openReader(app, unknown, first)).toMatchObject({
     error: { message: 'account_not_registered' },
