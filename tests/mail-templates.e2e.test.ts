@@ -24,12 +24,17 @@ test('a template is written with a picture, goes into a message by keyboard, and
   )
   const settings = page().getByRole('dialog', { name: 'Settings' })
   const form = page().getByRole('dialog', { name: /template$/ })
+  /** It offers templates once the user is known as one who has them. */
+  const runFromPalette = async (words: string) => {
+    await page().keyboard.press('Control+k')
+    await page().keyboard.type(`> ${words}`)
+    await page().getByRole('option').filter({ hasText: words }).waitFor()
+    await page().keyboard.press('Enter')
+  }
   const shown = () =>
     form.locator('img').evaluateAll(images => images.map(image => Reflect.get(image, 'naturalWidth')))
 
-  await page().keyboard.press('Control+k')
-  await page().keyboard.type('> manage templates')
-  await page().keyboard.press('Enter')
+  await runFromPalette('manage templates')
   await settings.getByText('4 of 50 templates').waitFor()
   expect(await findAccessibilityFaults(page())).toEqual([])
   await settings.getByRole('button', { name: 'New template' }).press('Enter')
@@ -51,9 +56,7 @@ test('a template is written with a picture, goes into a message by keyboard, and
   await page().keyboard.press('Escape')
   await settings.waitFor({ state: 'detached' })
 
-  await page().keyboard.press('Control+k')
-  await page().keyboard.type('> from a template')
-  await page().keyboard.press('Enter')
+  await runFromPalette('from a template')
   const menu = page().getByRole('dialog', { name: 'Templates' })
   const choose = async (name: string) => {
     await menu.getByRole('option', { name }).waitFor()
