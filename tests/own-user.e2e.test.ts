@@ -102,6 +102,7 @@ test('no mode, no page of the settings and no search keeps the own user waiting,
   const endpoints = { imap: endpointOf(account, 'implicit'), smtp: endpointOf(smtp, 'implicit') }
   const { users, requests } = app.backend
   users.own?.of(imapAccounts).put({ address, username: address, password, ...endpoints })
+  const start = performance.now()
   await signIn(app, browser, OWN)
   const page = app.page()
   const settled = (place: string) => expect.poll(() => page.evaluate(WAITING), { message: place }).toEqual([])
@@ -123,8 +124,9 @@ test('no mode, no page of the settings and no search keeps the own user waiting,
   await settled('search')
 
   const counts = Map.groupBy(requests.all, ({ method, path }) => `${method} ${path}`)
-  // What is asked by the clock comes three or four times in a minute.
-  expect([...counts].filter(([, asked]) => asked.length > 15).map(([endpoint]) => endpoint)).toEqual([])
+  // What is asked by the clock comes three or four times in a minute, and a busy machine takes several.
+  const limit = 11 + 4 * Math.ceil((performance.now() - start) / 60_000)
+  expect([...counts].filter(([, asked]) => asked.length > limit).map(([endpoint]) => endpoint)).toEqual([])
 })
 
 test('the sign-in page says that its tab can be closed once the application has come in', async () => {
