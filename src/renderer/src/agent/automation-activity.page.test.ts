@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { h, nextTick, shallowReactive } from 'vue'
+import { h, shallowReactive } from 'vue'
 import type { AgentTodo, TodoFeedSnapshot } from '#shared/types/agent-todo.ts'
 import type { RuleActivityPage, RuleRun } from '#shared/types/email-rules.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -155,7 +155,7 @@ test('only the newest answer shows, whichever arrives last', async () => {
     .element(activity.panel.getByText('Nothing has run yet. Each run will appear here.'))
     .toBeVisible()
   first.resolve(FAILURE)
-  await first.promise
-  await nextTick()
+  // Answers cross in microtasks: by then it has come, and the to-dos would have been asked for.
+  await new Promise(resolve => setTimeout(resolve))
   expect(activity.homeTodosCached).not.toHaveBeenCalled()
 })

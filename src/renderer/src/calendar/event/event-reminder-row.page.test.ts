@@ -102,6 +102,8 @@ test('an answer about the event before does not show under the next one', async 
   shown.event = exampleEvent({ id: 'other', reminder: minutes(30) })
   await expect.element(select).toBeEnabled()
   late.resolve()
+  // Answers cross in microtasks: by then it has come, and would be drawn.
+  await new Promise(resolve => setTimeout(resolve))
   await expect.element(select).toHaveValue('30')
   await expect.element(news).toBeEmptyDOMElement()
 })
