@@ -195,8 +195,16 @@ test('a picture that still uploads when its composer leaves comes into the draft
       .filter(message => isDraft(message, gmail))
       .map(({ attachments, written }) => [attachments.length, written?.html?.includes('src="cid:vdv-')])
   const waysOut = {
-    message: () => line('Another').click(),
-    quit: () => app.process().quit(),
+    async message(endUpload: () => void): Promise<void> {
+      await line('Another').click()
+      endUpload()
+    },
+    /** It waits for no more than two seconds. */
+    async quit(endUpload: () => void): Promise<void> {
+      const hasEnded = app.process().quit()
+      endUpload()
+      await hasEnded
+    },
   }
   for (const [way, leave] of Object.entries(waysOut)) {
     await folder('Inbox', gmail.owner.address).click()
@@ -208,9 +216,7 @@ test('a picture that still uploads when its composer leaves comes into the draft
     await copy('image/png', CHART_BASE64)
     await page().keyboard.press('Control+v')
     await waitFor('the picture', async () => (await pictureWidths())[0] === 360)
-    const hasLeft = leave()
-    setTimeout(held.resolve, 500)
-    await hasLeft
+    await leave(held.resolve)
     if (way === 'quit') await app.startAgain()
     await folder('Drafts', gmail.owner.address).click()
     await expect.poll(drafts, { message: way }).toContainEqual([1, true])
