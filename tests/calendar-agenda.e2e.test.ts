@@ -26,7 +26,7 @@ test('the agenda lists the coming days, also as the first view after a restart, 
   await app.page().getByTitle('View').click()
   await app.page().getByRole('option', { name: 'Agenda' }).click()
   await entry('Morning round').first().waitFor()
-  expect(await list().getByRole('heading', { name: 'Today' }).isVisible()).toBe(true)
+  await list().getByRole('heading', { name: 'Today' }).waitFor()
   expect(await findAccessibilityFaults(app.page())).toEqual([])
 
   await app.process().kill()
