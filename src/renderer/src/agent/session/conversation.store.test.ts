@@ -150,12 +150,22 @@ test('a conversation whose connection was lost for good goes on when the user co
 })
 
 test('an agent that was getting ready when the user stopped it no longer seems to', async () => {
-  const { open } = await openConversations()
+  const { agent, open } = await openConversations()
+  const end = Promise.withResolvers<void>()
+  agent.scenes.push({
+    name: 'cold start',
+    play({ askId, setField }) {
+      const phases = [{ id: 'create_sandbox', status: 'running', started_at_ms: 1 }]
+      setField('session_state.qev_boot', { ask_id: askId, mode: 'cold', phases })
+      return end.promise
+    },
+  })
   const conversation = open()
-  conversation.startNew('hello')
+  conversation.startNew('cold start')
   await waitFor('the start of the agent', () => conversation.boot.value)
   conversation.cancel()
   expect(conversation.boot.value).toBeNull()
+  end.resolve()
 })
 
 test('what is sent while the agent gets ready goes out in order, each when the one before is answered', async () => {
