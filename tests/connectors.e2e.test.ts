@@ -108,12 +108,13 @@ test('services are connected in the browser or by a key, which is written nowher
   expect(await panel.isVisible()).toBe(false)
   expect(backend.requests.to(REVOKE).map(({ path }) => path)).toEqual(['/api/oauth/notion/revoke'])
 
+  // A quit waits for the usage events only for a moment.
+  await waitFor('the usage event', () =>
+    backend.trackedEvents.some(({ event_name: name }) => name === 'agent_connector_install_failed'),
+  )
   await app.process().quit()
   const files = readFiles(app.userDataFolder)
   expect(findSecrets(files, ['nativeAgentConnectorsConnectLight failed'])).not.toEqual([])
-  expect(backend.trackedEvents.map(({ event_name }) => event_name)).toContain(
-    'agent_connector_install_failed',
-  )
   const reported = [
     { place: 'the terminal', text: app.process().output() },
     { place: 'the usage events', text: JSON.stringify(backend.trackedEvents) },
