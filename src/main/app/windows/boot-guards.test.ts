@@ -33,6 +33,19 @@ test('a page that never comes is waited for, tried once more and given up', () =
   expect(vi.getTimerCount()).toBe(0)
 })
 
+test('a page has its time to load also when the machine sleeps meanwhile', () => {
+  const { window, told } = createTestWindow()
+  installBootVisibilityGuards(window)
+  vi.advanceTimersByTime(5_000)
+  // Each timer fires once then, however late.
+  const { clock } = setTimeout as unknown as { clock: { jump(ms: number): void } }
+  clock.jump(3_600_000)
+  vi.advanceTimersByTime(8_000)
+  expect(told).toEqual(['show'])
+  vi.advanceTimersByTime(1_000)
+  expect(told).toEqual(['show', 'reload'])
+})
+
 test('a page that comes ends the watch, and its window comes forward once', () => {
   const early = createTestWindow()
   installBootVisibilityGuards(early.window)

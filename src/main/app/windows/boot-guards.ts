@@ -8,6 +8,7 @@ import { isPageVisible } from './page-visibility.ts'
 
 const FALLBACK_SHOW_DELAY_MS = 3_000
 const LOAD_WATCHDOG_TIMEOUT_MS = 15_000
+const LOAD_LOOK_MS = 1000
 const LOAD_WATCHDOG_MAX_RELOADS = 1
 
 type BootOptions = Readonly<{
@@ -25,6 +26,7 @@ export const installBootVisibilityGuards = (
   const waitedMs = () => Math.round(performance.now() - start)
   let wasShown = false
   let reloads = 0
+  let looks = 0
 
   const showForBoot = (): boolean => {
     if (wasShown || window.isClosed() || !shouldShowOnBoot()) return false
@@ -45,6 +47,7 @@ export const installBootVisibilityGuards = (
         `[BootGuard] Load watchdog exhausted — boot navigation still not finished waited_ms:${waitedMs()} reloads:${reloads}`,
       )
       BootTelemetry.loadWatchdogExhausted(waitedMs())
+      clearInterval(watchdog)
       return
     }
     reloads += 1
@@ -53,13 +56,16 @@ export const installBootVisibilityGuards = (
     )
     BootTelemetry.loadWatchdogReload(waitedMs(), reloads)
     void window.reload()
-    watchdog = setTimeout(checkLoad, LOAD_WATCHDOG_TIMEOUT_MS)
   }
-  let watchdog = setTimeout(checkLoad, LOAD_WATCHDOG_TIMEOUT_MS)
+  // A machine that has slept, or was too busy, gave the page no time either: all that counts as one look.
+  const watchdog = setInterval(() => {
+    looks += 1
+    if ((looks * LOAD_LOOK_MS) % LOAD_WATCHDOG_TIMEOUT_MS === 0) checkLoad()
+  }, LOAD_LOOK_MS)
 
   const stop = () => {
     clearTimeout(fallback)
-    clearTimeout(watchdog)
+    clearInterval(watchdog)
     for (const stopListening of listeners) stopListening()
   }
   const listeners = [
