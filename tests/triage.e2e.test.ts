@@ -46,7 +46,8 @@ test('an undone delete never leaves the IMAP folder, and an archive that stands 
   await open('Larch')
   await toolbarButton('Archive').click()
   await expect.poll(() => readServer('Archive')).toEqual(['Larch:1'])
-  expect(await readServer('INBOX')).toEqual(['Oak:2'])
+  // The server copies the message before it removes the first one.
+  await expect.poll(() => readServer('INBOX')).toEqual(['Oak:2'])
 })
 
 test("a delete in an IMAP account's trash asks, and the question ends with its folder", async () => {
