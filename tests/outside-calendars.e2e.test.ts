@@ -99,11 +99,17 @@ test('the calendar of an IMAP mailbox shows once beside the others, and goes wit
     const kept = await app.page().evaluate(asked => vedovudBridge.calendar.listEventsCached(asked), WINDOW)
     return new Set(kept.success ? kept.data.events.map(event => event.accountId) : [])
   }
-  expect(await listCachedAccounts()).toContain(accountId)
+  /** A read that the window's own has overtaken leaves the cache as it is. */
+  const untilCached = (wantedId: string) =>
+    waitFor(`the events of ${wantedId} on the device`, async () => {
+      await listAll()
+      return (await listCachedAccounts()).has(wantedId)
+    })
+  await untilCached(accountId)
   await app.page().evaluate(asked => vedovudBridge.calendar.connectSource(asked), account)
   expect(await listCachedAccounts()).not.toContain(accountId)
   expect(await listSweeps()).toMatchObject([{ accountId: sourceId, readOnly: false }])
-  expect(await listCachedAccounts()).toContain(sourceId)
+  await untilCached(sourceId)
   await app.page().evaluate(id => vedovudBridge.calendar.deleteSource(id), sourceId)
   expect(await listCachedAccounts()).not.toContain(sourceId)
   expect(await listSweeps()).toEqual([sweep])
