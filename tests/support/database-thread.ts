@@ -32,7 +32,8 @@ export const startDatabaseThread = (): DatabaseThread => {
 
   const fileOf = (user: string) => join(folder, 'cache', user, 'offline-mail.db')
   const withFile: DatabaseThread['withFile'] = (user, work) => {
-    const connection = new DatabaseSync(fileOf(user))
+    // The thread may be writing just now.
+    const connection = new DatabaseSync(fileOf(user), { timeout: 5000 })
     try {
       return work(connection)
     } finally {

@@ -309,7 +309,7 @@ test('a thread that dies while it writes a week leaves it as it was; until the n
 
 const isBeingWritten = (connection: DatabaseSync): boolean => {
   try {
-    connection.exec('BEGIN IMMEDIATE; ROLLBACK')
+    connection.exec('PRAGMA busy_timeout = 0; BEGIN IMMEDIATE; ROLLBACK')
     return false
   } catch {
     return true
