@@ -37,8 +37,9 @@ test('an event far away is found and opened, wherever the calendar hides it, and
     await page.getByRole('switch', { name }).click()
   await page.keyboard.press('Escape')
 
+  // A calendar that comes later would be a search of its own, as would a pause between two letters.
+  await page.getByRole('checkbox', { name: 'Garden', exact: true }).waitFor()
   await openSearch()
-  // All letters at once: a pause between two of them would be a search of its own.
   await page.keyboard.insertText('lantern')
   // The server has answered then: it keeps a copy of the mailbox's own calendar.
   await dialog.getByText('Some calendars were searched as they were last saved.').waitFor()
