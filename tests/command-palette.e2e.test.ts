@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
+import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
@@ -42,7 +43,12 @@ test('one key leads to every action, folder and message, and takes no key from t
     await palette.waitFor({ state: 'detached' })
   }
 
-  // The other mailbox's message is only in the database.
+  // The other mailbox's message is only in the database, where the palette looks once.
+  const isStored = async () => {
+    const found = await page.evaluate(() => vedovudBridge.mail.search({ query: 'another mail', limit: 1 }))
+    return found.success && found.data.length > 0
+  }
+  await waitFor('the message in the database', isStored)
   await run('another mail')
   await expect.poll(() => screen.body().innerText()).toContain('In another mailbox.')
   await screen.folder('Inbox', gmail.owner.address).click()
