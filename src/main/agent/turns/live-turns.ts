@@ -107,6 +107,7 @@ export class LiveTurns {
       isDezarud: dezarudTarget !== undefined,
       isAttaching: true,
       firstAsk,
+      earlierAsk: undefined,
       hasUnknownAsk: false,
       lastAsk: undefined,
       refusedAsk: undefined,
@@ -143,6 +144,7 @@ export class LiveTurns {
   ask(turn: AgentTurn, ask: AgentAsk): void {
     // The agent has done with the one of an earlier view by now. That of a team takes several.
     if (!turn.isDezarud) turn.hasUnknownAsk = false
+    turn.earlierAsk = undefined
     this.#ask(turn, ask)
   }
 
@@ -177,8 +179,9 @@ export class LiveTurns {
       return
     }
     const isTurnExpected = turn.pendingGeneratingTimer.isArmed
-    // The user has stopped what the agent was at, and not this.
-    if (waitingAsk) this.#unheard.keep(projectId, { firstAsk: waitingAsk })
+    // The user has stopped what this view shows, and not this.
+    const remains = waitingAsk ? { firstAsk: waitingAsk } : earlierWordsOf(turn)
+    if (remains) this.#unheard.keep(projectId, remains)
     else this.#unheard.take(projectId)
     this.#forget(turn)
     const stopped = session
@@ -274,6 +277,7 @@ export class LiveTurns {
     if (turn.firstAsk) {
       // The agent takes only one.
       if (firstAsk) turn.firstAsk = joinAsks(firstAsk, turn.firstAsk)
+      turn.earlierAsk = firstAsk
       return
     }
     turn.firstAsk = firstAsk
@@ -316,9 +320,9 @@ export class LiveTurns {
     if (frame.type === 'qev.ack' && frame.injectId === undefined) {
       const isRefused = !(frame.accepted || frame.questionId || frame.requestId)
       // The view has its own, also one that still waits.
-      const isOfEarlierView = turn.hasUnknownAsk || turn.firstAsk !== undefined
-      if (isRefused && turn.lastAsk && this.#detached.has(turn)) turn.refusedAsk = turn.lastAsk
-      else if (isRefused && turn.lastAsk && isOfEarlierView) this.#giveBack(turn, turn.lastAsk)
+      const unknownAsk = turn.hasUnknownAsk || turn.firstAsk ? turn.lastAsk : turn.earlierAsk
+      if (isRefused && this.#detached.has(turn)) turn.refusedAsk = turn.lastAsk
+      else if (isRefused && unknownAsk) this.#giveBack(turn, unknownAsk)
       // A team's agent also begins to work without a prompt.
       if (frame.accepted && turn.isDezarud) turn.askEnded = false
       if (!turn.firstAsk) turn.hasUnknownAsk = false
@@ -379,5 +383,15 @@ const remainsOf = (turn: AgentTurn, isMessageShown: boolean): Remains | undefine
   const { answers } = unheard
   if (!isMessageShown && (firstAsk ?? refusedAsk ?? unheard.ask ?? unheard.prompts))
     return { firstAsk, refusedAsk, unheard }
+  const earlier = earlierWordsOf(turn)
+  if (earlier) return { ...earlier, unheard: { ...earlier.unheard, answers } }
   return answers.length > 0 ? { unheard: { answers } } : undefined
+}
+
+/** Of earlier views, when this one has a message of its own that may not have arrived. */
+const earlierWordsOf = ({ session, firstAsk, earlierAsk }: AgentTurn): Remains | undefined => {
+  const ask = session.readUnheard?.().ask
+  // The session has the first prompt only after that of an earlier view.
+  if (firstAsk && ask) return { firstAsk: earlierAsk, unheard: { answers: [], ask } }
+  return earlierAsk && (firstAsk ?? ask) ? { firstAsk: earlierAsk } : undefined
 }

@@ -329,6 +329,9 @@ test('a first prompt that another view takes over is said once, with what the us
   agent.start({ reqId: 'three', ...prompt, prompt: 'More', clientMessageId: 'more' })
   sessions[2]?.attached.resolve()
   await waitFor('the prompts to be sent', () => sessions[2]?.told.includes('ask Go\n\nMore'))
+  // The view offers to send its own again, but does not know the other.
+  sessions[2]?.events.onFrame({ type: 'qev.ack', accepted: false })
+  expect(heard()).toContain('three unsent')
 
   agent.start({ reqId: 'four', ...prompt })
   agent.resume({ reqId: 'five', projectId: 'p' })

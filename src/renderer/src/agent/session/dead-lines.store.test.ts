@@ -100,6 +100,63 @@ test('a message whose receipt was lost with its view is not sent again', async (
   expect(conversation.lines().filter(line => line === 'user: hello')).toHaveLength(2)
 })
 
+const earlierMessages: readonly (readonly [string, (world: World) => Promise<OpenConversation>])[] = [
+  [
+    'the first of its conversation',
+    async ({ open, relay }) => {
+      relay.freeze()
+      const left = open()
+      left.startNew('hello')
+      await waitFor('the project', () => left.projectId.value)
+      return left
+    },
+  ],
+  [
+    'a later one',
+    async ({ open, relay }) => {
+      const left = open()
+      left.startNew('steps')
+      await left.untilIdle()
+      relay.freeze()
+      left.send('hello')
+      return left
+    },
+  ],
+]
+
+test.each(earlierMessages)(
+  'a message that waits from an earlier view, %s, outlives the next one that does not get through either',
+  async (_, send) => {
+    const world = await openConversations()
+    const { agent, main, open, relay } = world
+    const left = await send(world)
+    const projectId = left.projectId.value ?? ''
+    left.dispose()
+    const bringBack = relay.takeDown()
+    const conversation = open()
+    await conversation.resumeProject(projectId)
+    await waitFor('the lost connection', () => conversation.error.value)
+    conversation.send('echo failed')
+    await waitFor('the failure', () => conversation.canRetry.value)
+
+    const thaw = relay.freeze()
+    bringBack()
+    const starts = main.callsOf('start').length
+    conversation.retryFailedSend()
+    await waitFor('the next try', () => main.callsOf('start').length > starts)
+    expect(conversation.cancel()).toBe('echo failed')
+    thaw()
+    conversation.send('echo once more')
+    const readSaid = () =>
+      agent.projects
+        .messagesOf(projectId)
+        .flatMap(({ role, content }) => (role === 'user' ? [JSON.stringify(content)] : []))
+        .join()
+    await waitFor('the last message', () => readSaid().includes('echo once more'))
+    expect(readSaid().split('hello')).toHaveLength(2)
+  },
+)
+
 test('an answer that did not get to a team agent reaches it with the next connection', async () => {
   const { backend, open } = await openConversations()
   const dezarudTarget = {
