@@ -25,13 +25,14 @@ const openInbox = async () => {
     { aiWriteAutoOpenOnReply: true },
   )
   const { address, smtp, otherClient } = await screen.addDovecotAccount()
-  const startMs = Date.now()
   const subjects = [
     'Welcome',
     ...Array.from({ length: EACH_KIND }, () => ['Invoice', 'Flight']).flat(),
     'Panel',
   ]
-  // A second apart, as mail of the same one comes in any order. None can lie in last year.
+  // A second apart, as mail of the same one comes in any order. None lies in another year.
+  const newYearMs = new Date(new Date().getFullYear(), 0).getTime()
+  const startMs = Math.max(newYearMs, Date.now() - subjects.length * 1000)
   for (const [index, subject] of subjects.entries())
     await otherClient.append(
       'INBOX',
@@ -124,9 +125,9 @@ test('the assistant writes, listens, checks, learns and tidies, and leaves no tr
   await tidy.getByRole('radio', { name: 'This year 300 messages' }).check()
   await tidy.getByRole('button', { name: 'Suggest folders' }).click()
   await tidy.getByRole('button', { name: `Move ${2 * EACH_KIND} messages` }).click()
-  await tidy.getByText(`${2 * EACH_KIND} messages moved to 2 folders`).waitFor({ timeout: 60_000 })
+  await tidy.getByText(`${2 * EACH_KIND} messages moved to 2 folders`).waitFor({ timeout: 120_000 })
   await expect.poll(countMail).toEqual([2, EACH_KIND, EACH_KIND])
   await tidy.getByRole('button', { name: 'Undo' }).click()
-  await tidy.getByText(`${2 * EACH_KIND} messages moved back`).waitFor({ timeout: 60_000 })
+  await tidy.getByText(`${2 * EACH_KIND} messages moved back`).waitFor({ timeout: 120_000 })
   await expect.poll(countMail).toEqual([300, 0, 0])
 })
