@@ -116,7 +116,7 @@ export const createMailScreen = async (
       await lines().first().waitFor()
     },
 
-    /** On a busy machine the way to the undo takes longer than its toast stays. */
+    /** On a busy machine the way to the button of a toast takes longer than it stays. */
     keepUndoToasts: (durationMs = REMOVAL_UNDO_TOAST_MS) =>
       app.page().evaluate(`{
         const start = setTimeout
