@@ -336,18 +336,20 @@ test('after a kill at any moment a version starts, the leftovers go, and the upd
       .filter(name => name.startsWith('.staging-'))
       .map(name => join(folder, 'versions', name))
 
+  // Its trial lasts until the kill, however late that comes.
+  const stay = 'setTimeout(() => undefined, 10_000)'
   const trying = join(temporaryFolder(), 'trying')
   const slow = pack(
     '2.0.0',
     `
     import { writeFileSync } from 'node:fs'
     writeFileSync(${JSON.stringify(trying)}, '')
-    setTimeout(() => undefined, 2000)`,
+    ${stay}`,
   )
   server.publish({ archive: slow })
   server.answer(ARCHIVE, response => void response.write(slow.subarray(0, 100)))
   await killWhen(server.url, () => stagingFolders().some(path => existsSync(join(path, 'archive.tar.gz'))))
-  const many = pack('2.0.0', '', top =>
+  const many = pack('2.0.0', stay, top =>
     writeFiles(top, Object.fromEntries(Array.from({ length: 500 }, (_, index) => [`app/${index}`, 'text']))),
   )
   server.publish({ archive: many })
@@ -370,4 +372,4 @@ test('after a kill at any moment a version starts, the leftovers go, and the upd
   expect(await next.update()).toBe('updateStaged 2.0.0')
   await quit()
   expect(readFileSync(join(folder, 'current/app/package.json'), 'utf8')).toContain('2.0.0')
-})
+}, 300_000)
