@@ -25,7 +25,8 @@ test('on the days on which the clocks change, a meeting is dragged past what a g
   const panel = page.getByRole('region', { name: 'Free times' })
   const band = panel.getByTestId('availability-band')
   const dragTo = async (hour: number): Promise<void> => {
-    await band.scrollIntoViewIfNeeded()
+    // Only once it no longer moves: the card above it still fills.
+    await band.hover()
     const axis = await panel.getByTestId('availability-axis').boundingBox()
     const from = await band.boundingBox()
     if (!axis || !from) throw new Error('There is no band')
