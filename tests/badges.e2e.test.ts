@@ -20,7 +20,8 @@ test('a folder’s count follows a second client, and its "mark all read" outliv
   const deliver = () => gmail.deliver({ folderIds: [folder.folderId] })
   const [first] = [deliver(), deliver(), deliver()] as const
 
-  const readBadge = async () => {
+  /** Nothing while the counts change, when a window keeps the badge that it shows. */
+  const readCounts = async () => {
     const [accounts, masked] = await app
       .page()
       .evaluate(() =>
@@ -34,8 +35,9 @@ test('a folder’s count follows a second client, and its "mark all read" outliv
     const override = masked.data.overrides.find(({ folderId }) => folderId === folder.folderId)
     return override?.unread ?? findFolderById(account, folder.folderId)?.unreadCount
   }
+  const readBadge = () => waitFor('the badge', readCounts)
   const waitForBadge = (count: number) =>
-    waitFor(`a badge of ${count}`, async () => (await readBadge()) === count)
+    waitFor(`a badge of ${count}`, async () => (await readCounts()) === count)
 
   await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
   await browser.signIn(app, 'Mara Ellison')
@@ -62,7 +64,7 @@ test('a folder’s count follows a second client, and its "mark all read" outliv
 
   await app.process().kill()
   await app.startAgain()
-  expect(await waitFor('the badge', readBadge)).toBe(0)
+  expect(await readBadge()).toBe(0)
   await waitFor('the job to be done', () =>
     gmail.messages.every(({ unread, folderIds }) => !unread || !folderIds.includes(folder.folderId)),
   )
