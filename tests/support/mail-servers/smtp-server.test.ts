@@ -44,7 +44,9 @@ test('takes mail over TLS and STARTTLS as it was sent, and only from its account
   expect(server.mails).toEqual([mail, mail])
 })
 
-test.each<[SmtpStage, SmtpFault, error: Readonly<{ code?: string }>, taken: number]>([
+type SmtpError = Readonly<{ code?: string; command?: string; responseCode?: number }>
+
+test.each<[SmtpStage, SmtpFault, error: SmtpError, taken: number]>([
   ['greeting', { delayMs: 60_000 }, { code: 'ETIMEDOUT', command: 'CONN' }, 0],
   ['greeting', { reply: '554 No service' }, { responseCode: 554 }, 0],
   ['login', { reply: '454 4.7.0 Later' }, { code: 'EAUTH', responseCode: 454 }, 0],
