@@ -28,10 +28,10 @@ const openScreen = async () => {
       page().getByRole('navigation', { name: 'Folders' }).getByTitle(name, { exact: true }),
     line: (text: string) => page().locator('[data-line-key]').filter({ hasText: text }),
     /** The menu offers no time that is as near. */
-    async schedule(subject: string, dueAt: number): Promise<void> {
+    schedule(subject: string, dueAt: number) {
       const scheduledTime = new Date(dueAt).toISOString()
       const mail = { accountId, clientSendId: 'sched', to: [recipient.address], subject, scheduledTime }
-      await dataOf(page().evaluate(data => vedovudBridge.mail.scheduleSend(data), composeData(mail)))
+      return dataOf(page().evaluate(data => vedovudBridge.mail.scheduleSend(data), composeData(mail)))
     },
     /** By itself the application asks an IMAP server only every 30 s. */
     syncInbox: () =>
@@ -40,6 +40,7 @@ const openScreen = async () => {
 }
 
 test('everything is there after both programs were killed, scheduled mail has left once, and no file tells the password', async () => {
+  const startMs = Date.now()
   const screen = await openScreen()
   const { app, account, accountId, smtp, page, button, folder, line, chips } = screen
   await dataOf(
@@ -61,7 +62,8 @@ test('everything is there after both programs were killed, scheduled mail has le
   await line('Tea').waitFor()
   const inbox = { accountId, folderId: 'INBOX' }
   const { emails } = await dataOf(page().evaluate(query => vedovudBridge.mail.listFromCache(query), inbox))
-  const dueAt = Date.now() + 15_000
+  // The programs have to be killed before. A busy machine takes longer for that, as it did for all so far.
+  const dueAt = Date.now() + Math.max(15_000, (Date.now() - startMs) / 2)
   const snooze = { accountId, platform: 'imap', threadId: emails[0]?.threadId ?? '' } as const
   await dataOf(
     page().evaluate(target => vedovudBridge.mail.snoozeThread(target), {
@@ -101,8 +103,8 @@ test('a message that the server has taken when the backend is killed does not le
   const screen = await openScreen()
   const { app, smtp, page, folder, line } = screen
   smtp.fail('receipt', 'silence', 1)
-  // On a busy machine the request itself takes seconds, and a time that has passed is refused.
-  await screen.schedule('The offer', Date.now() + 10_000)
+  // On a busy machine the time can have passed when the server hears of it, and is refused.
+  await waitFor('a time that is still to come', () => screen.schedule('The offer', Date.now() + 5000))
   await waitFor('the server to take it', () => smtp.mails.length > 0)
   await Promise.all([screen.killBackend(), app.process().kill()])
   await screen.startAgain()
