@@ -17,8 +17,12 @@ test('a folder is picked with the keyboard, and marked as read from its menu', a
   await expect.poll(() => inbox.textContent()).toBe(`Inbox${countUnread()}`)
 
   await inbox.click({ button: 'right', position: { x: 60, y: 10 } })
-  const [menu, row] = [await page.getByRole('menu').boundingBox(), await inbox.boundingBox()]
-  expect(menu?.x).toBeCloseTo((row?.x ?? 0) + 60, 0)
+  const distance = async () => {
+    const [menu, row] = [await page.getByRole('menu').boundingBox(), await inbox.boundingBox()]
+    return menu && row && menu.x - row.x
+  }
+  // It finds its place once it is there.
+  await expect.poll(distance).toBeCloseTo(60, 0)
   await page.keyboard.press('Escape')
 
   await page.keyboard.press('ContextMenu')
