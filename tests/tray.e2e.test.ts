@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startApp } from './support/app/start-app.ts'
 import { startTrayHost } from './support/desktop/tray-host.ts'
+import { waitFor } from './support/wait-for.ts'
 
 declare const vedovudBridge: VedovudBridge
 
@@ -15,10 +16,13 @@ test('the tray hides the window, brings it back, follows the language, and quits
   await host.click()
   await expect.poll(readFirst).toBe('Hide window')
 
-  const redrawn = Promise.withResolvers<unknown>()
-  await host.bus.onSignal({ interface: 'com.canonical.dbusmenu', member: 'LayoutUpdated' }, redrawn.resolve)
+  let isRedrawn = false
+  await host.bus.onSignal({ interface: 'com.canonical.dbusmenu', member: 'LayoutUpdated' }, () => {
+    isRedrawn = true
+  })
   await app.page().evaluate(() => vedovudBridge.locale.change('de-DE', { persist: false }))
-  await redrawn.promise
+  // The change before can be announced as late as this.
+  await waitFor('the German menu', async () => isRedrawn && (await host.readMenu()).includes('Beenden'))
   await host.pick('Beenden')
   expect(await app.process().exitCode).toBe(0)
   expect(await host.hasIcon()).toBe(false)
