@@ -2,8 +2,7 @@
 // has happened.
 
 import { shallowRef } from 'vue'
-import { calendarEventKey } from '#shared/calendar/event-identity.ts'
-import type { DeclinedMeeting } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, DeclinedMeeting } from '#shared/types/calendar-event.ts'
 import { type DeclinedCell, declinedMeetingDetailsEvent } from '../event/declined-meetings.ts'
 import { computePopoverGeometry } from '../event/popover/popover-geometry.ts'
 import type { EventActions } from '../event/popover/use-event-actions.ts'
@@ -24,15 +23,15 @@ export const useDeclinedClicks = (actions: EventActions, area: () => Element | n
   const closeDeclinedCard = (): void => {
     card.value = null
   }
-  /** Whose details have been opened last, and under which key. */
-  const opened = shallowRef<Readonly<{ cellKey: string; eventKey: string }> | null>(null)
+  /** Whose details have been opened last. */
+  const opened = shallowRef<Readonly<{ cellKey: string; details: CalendarEvent }> | null>(null)
 
   return {
     card,
     closeDeclinedCard,
     isDeclinedCellOpen: ({ key }: DeclinedCell): boolean =>
       card.value?.cellKey === key ||
-      (opened.value?.cellKey === key && actions.shown.value?.eventKey === opened.value.eventKey),
+      (opened.value?.cellKey === key && actions.shown.value?.event === opened.value.details),
 
     onDeclinedClick(cell: DeclinedCell, { currentTarget, timeStamp }: MouseEvent): void {
       const isCardOpen = card.value?.cellKey === cell.key
@@ -40,7 +39,7 @@ export const useDeclinedClicks = (actions: EventActions, area: () => Element | n
       if (isCardOpen || !(currentTarget instanceof Element)) return
       const details = declinedMeetingDetailsEvent(cell, calendar.events)
       if (details) {
-        opened.value = { cellKey: cell.key, eventKey: calendarEventKey(details) }
+        opened.value = { cellKey: cell.key, details }
         actions.onEventClick(details, currentTarget, timeStamp)
         return
       }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, shallowReactive } from 'vue'
+import { h, nextTick, shallowReactive } from 'vue'
 import { SHELL_INTENT_BUS_KEY, type ShellIntent } from '#renderer/core/ports/shell-intents.ts'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
@@ -41,14 +41,14 @@ beforeEach(async () => {
 
 const openWeek = async (...events: readonly CalendarEvent[]) => {
   const writes: UpdateEventParams[] = []
-  const server = { refusal: '' }
+  const server = { refusal: '', events }
   const tracking = recordCalls<[string, ...unknown[]]>()
   openPageBridge({
     tracking: { event: tracking.answer },
     calendar: {
       // Loaded anew at any moment, the events stay on screen.
       listEventsCached: () => ({ success: true, data: { events } }),
-      listEvents: () => ({ success: true, data: { events } }),
+      listEvents: () => ({ success: true, data: { events: server.events } }),
       getEvent: () => ({ success: true, data: null }),
       updateEvent(change) {
         writes.push(change)
@@ -114,6 +114,24 @@ test('one click opens an event, a quick second one edits it, and a slow one clos
   await clickOn('Invitation', 3300, 2)
   await expect.poll(layer).toBe('dialog')
   expect(tracked().filter(name => name === 'calendar_event_edit_opened')).toHaveLength(2)
+})
+
+test('the details of a meeting stay open while a new list shows it from another mailbox', async () => {
+  const copy = { ...INVITATION, accountId: 'gmail-b' }
+  const { calendar, server } = await openWeek(INVITATION, copy)
+  const readAnew = async (...events: readonly CalendarEvent[]) => {
+    server.events = events
+    await calendar.fetchEvents({ quiet: true })
+    await nextTick()
+    return layer()
+  }
+  await clickOn('Invitation')
+  await expect.poll(layer).toBe('card')
+  expect(await readAnew(copy, INVITATION)).toBe('card')
+  expect(await readAnew(copy)).toBe('card')
+  await expect.element(chip('Invitation')).toHaveAttribute('aria-expanded', 'true')
+  await readAnew(copy, { ...INVITATION, myResponseStatus: 'declined' })
+  await expect.poll(layer).toBe('nothing')
 })
 
 test('whoever writes to a guest gets to the mail without the details', async () => {

@@ -21,13 +21,14 @@ import { useCalendarForwardInPlace } from '../forward-in-place.ts'
 import { pairClicks } from './double-click.ts'
 
 type Shown = Readonly<{
-  eventKey: string
+  /** As it was then. */
+  event: CalendarEvent
+  /** The calendar does not show it, such as a declined meeting. */
+  isHidden: boolean
   /** Of the element that has opened it, as it was then. */
   triggerRect: DOMRectReadOnly
   /** Null while the pane has no size. */
   boundsRect: DOMRectReadOnly | null
-  /** The event itself, if the calendar does not show it, such as a declined meeting. */
-  hiddenEvent: CalendarEvent | null
 }>
 
 /** An element, or what is left of one that has gone. */
@@ -53,10 +54,22 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   /** As the store has it now. Null when it does not show any more. */
   const findEvent = (eventKey: string | undefined): CalendarEvent | null =>
     findIn(calendar.visibleEvents, eventKey)
+  /** The same meeting in another mailbox of the user, which a new list can show in its place. */
+  const findCopy = ({ id, source }: CalendarEvent): CalendarEvent | null => {
+    const copy = calendar.visibleEvents.find(event => event.id === id && event.source === source)
+    return copy && calendar.events.includes(copy) ? copy : null
+  }
   const popoverEvent = computed(() => {
-    const { eventKey, hiddenEvent = null } = shown.value ?? {}
-    return findEvent(eventKey) ?? (hiddenEvent && (findIn(calendar.events, eventKey) ?? hiddenEvent))
+    if (!shown.value) return null
+    const { event, isHidden } = shown.value
+    const eventKey = calendarEventKey(event)
+    const visible = findEvent(eventKey)
+    if (visible) return visible
+    const listed = findIn(calendar.events, eventKey)
+    if (isHidden) return listed ?? event
+    return listed?.myResponseStatus === 'declined' ? null : findCopy(event)
   })
+  const popoverKey = computed(() => popoverEvent.value && calendarEventKey(popoverEvent.value))
   const closeEventPopover = (): void => {
     shown.value = null
   }
@@ -66,16 +79,15 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     // The details give the focus back to it. The mouse need not have put it there.
     if (trigger instanceof HTMLElement) trigger.focus({ preventScroll: true })
     const bounds = area()?.getBoundingClientRect()
-    const eventKey = calendarEventKey(event)
     shown.value = {
-      eventKey,
+      event,
+      isHidden: findEvent(calendarEventKey(event)) === null,
       triggerRect: trigger.getBoundingClientRect(),
       boundsRect: bounds && bounds.width > 0 && bounds.height > 0 ? bounds : null,
-      hiddenEvent: findEvent(eventKey) ? null : event,
     }
     featureFunnel.view('event_detail', { surface: 'calendar' })
   }
-  const isShown = (event: CalendarEvent): boolean => shown.value?.eventKey === calendarEventKey(event)
+  const isShown = (event: CalendarEvent): boolean => popoverKey.value === calendarEventKey(event)
 
   /** The details first give the focus back to the event, so that it returns there from the card too. */
   const openCard = async (open: (host: ActionCardHost) => void): Promise<void> => {
