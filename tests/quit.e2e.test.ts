@@ -10,6 +10,7 @@ import { openWindowRuntime } from '#platform/window-runtime.ts'
 import { afterUse } from './support/after-use.ts'
 import { composeControls } from './support/app/compose-controls.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
+import { startStopwatch } from './support/stopwatch.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
@@ -62,13 +63,13 @@ test('a quit stores what was typed in one window although another one hangs', as
   ])
   await Promise.all(windows.map(window => new Promise<void>(resolve => window.on('loaded', resolve))))
 
-  const start = performance.now()
+  const readElapsedMs = startStopwatch()
   const drainMain = async () => ({ pending: 0, timedOut: false })
   const result = await flushDraftsForQuit(first.runtime.windows, drainMain, 'test')
   expect(result).toMatchObject({ windows: 2, acked: 1, rendererTimedOut: true })
   for (const window of first.runtime.windows()) void window.close()
   await first.runtime.close()
-  expect(performance.now() - start).toBeLessThan(QUIT_LIMIT_MS)
+  expect(readElapsedMs()).toBeLessThan(QUIT_LIMIT_MS)
 
   const second = await openWindows(folder)
   await second.open(`host.send('tell', [localStorage.getItem('draft')])`)
@@ -110,10 +111,10 @@ test('beside a hanging window, server and upload a quit ends in seconds, and lea
   reader.evaluate('for (;;);').catch(() => undefined)
 
   expect(listProcesses(app.userDataFolder).length).toBeGreaterThan(4)
-  const start = performance.now()
+  const readElapsedMs = startStopwatch()
   // It settles when the browser's port is closed, and fails if the application had to be killed.
   await app.process().quit()
-  expect(performance.now() - start).toBeLessThan(QUIT_LIMIT_MS)
+  expect(readElapsedMs()).toBeLessThan(QUIT_LIMIT_MS)
   expect(await app.process().exitCode).toBe(0)
   await waitFor('the last process to end', () => listProcesses(app.userDataFolder).length === 0)
   expect(readdirSync(temporary)).toEqual([])
