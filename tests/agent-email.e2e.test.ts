@@ -64,7 +64,7 @@ test('an answer is in the drafts, once, whatever takes its place, and an untouch
       ({ folderIds, written }) =>
         folderIds.includes(gmail.folderId('sent')) && written?.html?.includes('Answer 4'),
     )
-  await expect.poll(() => sent().length, { timeout: 30_000 }).toBe(1)
+  await expect.poll(() => sent().length).toBe(1)
   await expect.poll(drafts).toEqual(['Answer 1', 'Answer 2'])
 
   await answer(1, 'Answer 3')
