@@ -6,8 +6,9 @@ import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startApp, type TestApp } from './support/app/start-app.ts'
-import { createUserBrowser } from './support/desktop/user-desktop.ts'
+import { createUserBrowser, openLink } from './support/desktop/user-desktop.ts'
 import { CHANGES_ROUTE, LIST_ROUTE } from './support/mailbox/open-sync.ts'
+import { startStopwatch } from './support/stopwatch.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.
@@ -69,12 +70,12 @@ test('new mail reaches the database and the window at once, and once although th
     vedovudBridge.mail.onEmailsUpdated(({ accountId }) => window.arrivals.push(accountId))
   })
   const polls = requests.to(POLL_ROUTE).length
-  const startMs = performance.now()
+  const elapsedMs = startStopwatch()
   const first = gmail.deliver()
   await app.page().waitForFunction(id => window.arrivals.includes(id), gmail.accountId)
   await waitFor('the mail to be stored', () => countStored(first.id) === 1)
   // The first sweep comes 30 s after the sign-in.
-  expect(performance.now() - startMs).toBeLessThan(10_000)
+  expect(elapsedMs()).toBeLessThan(10_000)
 
   await requests.waitFor(POLL_ROUTE, polls + 1)
   const second = await hangPull()
@@ -99,17 +100,19 @@ test('sign-out and quit do not wait for a pull that hangs, and leave a sound fil
   await click('Sign in')
   missed.endFaults()
   const polls = requests.to(POLL_ROUTE).length
-  await browser.signIn(app, SAMPLE)
+  const { ended } = await openLink(app, await browser.followPage(SAMPLE))
+  // What hands over the link starts slowly on a busy machine.
+  await ended
   // Nothing opens before the mailbox has closed, and a wake would wait for its pull for 30 s.
   await requests.waitFor(POLL_ROUTE, polls + 2, 20_000)
   expect(countStored(missed.id)).toBe(1)
 
   await deliverAndSettle()
   await hangPull()
-  const startMs = performance.now()
+  const elapsedMs = startStopwatch()
   process.kill(app.process().processId)
   expect(await app.process().exitCode).toBe(0)
-  expect(performance.now() - startMs).toBeLessThan(END_LIMIT_MS)
+  expect(elapsedMs()).toBeLessThan(END_LIMIT_MS)
   expect(query('PRAGMA integrity_check')).toEqual(['ok'])
 })
 
