@@ -80,8 +80,10 @@ test.for(['gmail', 'outlook'] as const)(
     await app.process().kill()
 
     await app.startAgain()
-    const sends = (await waitFor('the outbox', outbox)).filter(({ opType }) => opType === 'send')
-    expect(sends).toMatchObject([{ status: 'dead', lastErrorCode: 'send_outcome_unknown' }])
+    // Until the queue has started, the outbox is empty.
+    await expect
+      .poll(async () => (await outbox()).filter(({ opType }) => opType === 'send'))
+      .toMatchObject([{ status: 'dead', lastErrorCode: 'send_outcome_unknown' }])
     await waitFor('the Sent copy', async () => (await countShown('sent')) === 1)
     expect([countDelivered(), requests.to(SEND_ROUTE).length]).toEqual([1, 1])
   },
