@@ -75,7 +75,7 @@ test('mailboxes keep their new order, Escape closes one layer a press, and a gra
   await app.process().quit()
   await app.startAgain()
   await open()
-  expect(await order()).toEqual(['IMAP', 'Outlook', 'Gmail'])
+  await expect.poll(order).toEqual(['IMAP', 'Outlook', 'Gmail'])
 
   const allowContacts = rows().nth(1).getByRole('button', { name: 'Allow contacts' })
   await allowContacts.click()
