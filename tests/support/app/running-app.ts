@@ -133,7 +133,8 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
     throw new Error(`The application ended at its start with code ${code}:\n${output()}`)
   })
   try {
-    await Promise.race([connect(), endedEarly])
+    // One that takes too long is loaded anew by the application.
+    await Promise.race([connect().catch(reconnect), endedEarly])
   } catch (error) {
     await kill()
     throw error
