@@ -140,6 +140,15 @@ test("the server's word of a message names its bubble, and leaves what the bubbl
   expect(state.openSends).toEqual([])
 })
 
+test('a message from another device leaves the one that still waits as it is', () => {
+  const { tell, messages, showBubble, state } = openFolding()
+  showBubble('own')
+  tell('message_start', { message_id: 's1', role: 'user', client_message_id: 'elsewhere' })
+  tell('message_result', { message: { id: 's1', role: 'user', content: 'other' } })
+  expect(messages().map(({ content }) => content)).toEqual(['own', 'other'])
+  expect(state.openSends.map(({ id }) => id)).toEqual(['own'])
+})
+
 test('a word changes its own message only, and a finished call stays the same object', () => {
   const { tell, messages, seedFromHistory } = openFolding()
   seedFromHistory(RECORDS)

@@ -43,7 +43,8 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
 
   /** The user's own bubble of a message that the server has now. */
   const findBubble = (messageId: string, clientId: string): string | undefined => {
-    if (clientId && hasMessage(clientId)) return clientId
+    // Another view or device of the user may have said it.
+    if (clientId) return hasMessage(clientId) ? clientId : undefined
     // Some servers repeat a message without the id that we gave it.
     if (hasMessage(messageId) || injectQueue.hasInFlight()) return undefined
     return state.openSends.find(({ id, isHandedOver }) => isHandedOver && hasMessage(id))?.id
