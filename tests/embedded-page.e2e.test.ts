@@ -120,8 +120,9 @@ test('an embedded page stays on the pages that it may show, and alone has the se
     const before = countLoads()
     // The browser refuses the second, and shows its page of errors.
     await frame.goto(address).catch(() => undefined)
+    // What it showed before has the same heading.
+    await expect.poll(countLoads).toBe(before + 1)
     await frame.getByRole('heading', { name: 'Agent' }).waitFor()
-    expect(countLoads()).toBe(before + 1)
   }
 
   await frame.goto(`${origin}/terms`)
