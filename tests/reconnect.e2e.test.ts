@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { findBrowser } from '#platform/browser/find-browser.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
+import { waitFor } from './support/wait-for.ts'
 
 test('a mailbox that has signed us out is named at once, and one click and a consent bring it back', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 5 })
@@ -19,10 +20,11 @@ test('a mailbox that has signed us out is named at once, and one click and a con
   store.of(accountTroubles).set(gmail.accountId, { needsReauth: true })
   const signInAgain = page.getByRole('main').getByRole('button', { name: 'Sign in again' })
   const toast = page.locator('.toast').getByRole('button', { name: 'Sign in again' })
-  // One refusal can be a mistake of the server.
-  for (let attempt = 0; attempt < 3; attempt++)
+  // One refusal can be a mistake of the server, and a check that is under way counts for the next one too.
+  await waitFor('the mailbox to be named', async () => {
     await screen.listColumn().getByRole('button', { name: 'Check for new mail' }).click()
-  await signInAgain.waitFor()
+    return signInAgain.isVisible()
+  })
   await toast.waitFor()
   await page.getByRole('button', { name: 'Archive', exact: true }).first().click()
   await page.getByText('Archived').waitFor()
