@@ -1,3 +1,4 @@
+import { waitFor } from '../wait-for.ts'
 import type { TestApp } from './start-app.ts'
 
 type ReloadedApp = Pick<TestApp, 'page' | 'process'>
@@ -12,6 +13,9 @@ export const untilLoadedAnew = ({ page, process }: ReloadedApp): Promise<unknown
 /** The page of the main window starts over, with nothing but what it has stored on the device. */
 export const reloadPage = async (app: ReloadedApp): Promise<void> => {
   const loadedAnew = untilLoadedAnew(app)
-  await app.page().evaluate('void vedovudBridge.window.reload()')
+  await app.page().evaluate('globalThis.isLeft = true, void vedovudBridge.window.reload()')
   await loadedAnew
+  // On a busy machine the page before works on for seconds, and its own load can come as late.
+  const isNew = () => app.page().evaluate("!('isLeft' in globalThis) && document.readyState === 'complete'")
+  await waitFor('the new page', isNew)
 }
