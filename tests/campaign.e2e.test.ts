@@ -47,24 +47,25 @@ test('the gift stands at once without a network, whose return brings one refresh
   await dialog(/^The assistant is free until/).waitFor({ state: 'detached' })
 
   await app.process().quit()
+  const countRequests = () => app.backend.requests.to(STATUS).length
+  const before = countRequests()
   const never = new Promise(() => {})
   const release = app.backend.faults.plan(STATUS, { heldUntil: never })
   await app.startAgain()
   await gift().waitFor()
   release()
 
-  const countRequests = () => app.backend.requests.to(STATUS).length
-  await expect.poll(countRequests).toBe(2)
+  await expect.poll(countRequests).toBe(before + 1)
   // Switched off by Playwright, the network would be missing for the page itself too.
   await app
     .page()
     .addInitScript("Object.defineProperty(navigator, 'onLine', { value: false, configurable: true })")
   await screen.reload()
   await gift().waitFor()
-  expect(countRequests()).toBe(2)
+  expect(countRequests()).toBe(before + 1)
   await app.page().evaluate("delete navigator.onLine, dispatchEvent(new Event('online'))")
   expect(await screen.isDialogOpen()).toBe(false)
-  expect(countRequests()).toBe(3)
+  expect(countRequests()).toBe(before + 2)
   await gift().click()
   await dialog(/^The assistant is free until/).waitFor()
 })
