@@ -33,7 +33,8 @@ test('the own user’s snoozed mail returns when it is due, also when applicatio
     const { threadId } = await untilBack()
     await snooze(threadId ?? '', 86_400_000)
     expect(await listInbox()).toEqual([])
-    return snooze(threadId ?? '', 4000)
+    // On a busy machine the time can have passed when the server hears of it, and is refused.
+    return waitFor('a time that is still to come', () => snooze(threadId ?? '', 4000))
   }
   const due = await snoozeBriefly()
   await untilBack()
