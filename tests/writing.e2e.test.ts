@@ -77,7 +77,8 @@ test('what was typed last outlives a kill and a quit with a hanging upload', asy
     await folder('Drafts', gmail.owner.address).click()
     await line(subject).click()
     await expect.poll(() => editor().textContent()).toContain(text)
-    expect(await line(subject).count()).toBe(1)
+    // The mailbox may tell of the draft before the upload has been answered.
+    await expect.poll(() => line(subject).count()).toBe(1)
   }
   const hangUpload = async (): Promise<void> => {
     const uploads = requests.to(SAVE_ROUTE).length
