@@ -64,7 +64,7 @@ test('a meeting gets its group chat, which opens in the browser, and the other g
   await page.evaluate(() => vedovudBridge.nativeAgent.dezarudCalendarGroup('another meeting'))
   expect(requests.to(INVITE)).toHaveLength(4)
   gate.resolve()
-  await page.getByText('6 invited, 3 could not be invited.').waitFor({ timeout: 40_000 })
+  await page.getByText('6 invited, 3 could not be invited.').waitFor()
   for (const refused of [
     `Invited a short while ago: ${INVITED_BEFORE}`,
     `Outside your organization: ${STRANGER}`,
