@@ -32,6 +32,7 @@ test('the files of an earlier message open after a single read, and also from a 
   faults.plan(READ, { heldUntil: held.promise })
   await screen.readingPane().getByRole('button', { name: '2 more files in this conversation' }).click()
   const rows = app.page().getByTestId('mail-detail-thread-attachment-chip')
+  await rows.nth(1).waitFor()
   for (const row of await rows.all()) await row.click()
   await requests.waitFor(READ)
   held.resolve()
