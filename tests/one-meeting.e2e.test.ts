@@ -53,6 +53,14 @@ const openScreen = async () => {
   const columns = () => page().locator('.day-column')
   const chip = (title: string) => columns().locator('[data-event-id]', { hasText: title })
   const invitation = () => screen.readingPane().getByTestId('mail-invite-card')
+  /** By itself the application asks an IMAP server only every 30 s. */
+  const fetchMail = () =>
+    dataOf(
+      page().evaluate(inbox => vedovudBridge.mail.updateFolder(inbox), {
+        accountId: guest.accountId,
+        folderId: 'INBOX',
+      }),
+    )
   return {
     ...screen,
     store,
@@ -102,28 +110,22 @@ const openScreen = async () => {
       return text
     },
 
+    /** The mail may still be on its way to the guest. */
     async openInvitation(subject: string): Promise<void> {
       await button('Mail').click()
       await screen.folder('Inbox', guest.address).click()
+      const isListed = async () => (await screen.line(subject).count()) > 0
+      await waitFor(`"${subject}"`, async () => (await isListed()) || void (await fetchMail()))
       await screen.line(subject).first().click()
       await screen.readingPane().getByRole('heading', { name: subject, exact: true }).waitFor()
     },
-
-    /** By itself the application asks an IMAP server only every 30 s. */
-    fetchMail: () =>
-      dataOf(
-        page().evaluate(inbox => vedovudBridge.mail.updateFolder(inbox), {
-          accountId: guest.accountId,
-          folderId: 'INBOX',
-        }),
-      ),
   }
 }
 
 test('a meeting has one time in grid, details and invitation, also after a late move and without the backend', async () => {
   const screen = await openScreen()
   const { app, store, guest, page, button, chip, chipOn, drag, invitation } = screen
-  const { openInvitation, openWeekOf, readDetails, fetchMail } = screen
+  const { openInvitation, openWeekOf, readDetails } = screen
   const calendar = await openCalendar(store)
   const sunday = findSunday()
   const dateOf = (day: number): Temporal.PlainDate => sunday.subtract({ days: SUNDAY - day })
@@ -163,7 +165,6 @@ test('a meeting has one time in grid, details and invitation, also after a late 
   await button('Create event').click()
   await expectInCalendar(SATURDAY)
 
-  await fetchMail()
   await openInvitation('Invitation: Tasting')
   await expectInvitation(SATURDAY)
   await invitation().getByRole('button', { name: 'Accept', exact: true }).click()
@@ -171,6 +172,7 @@ test('a meeting has one time in grid, details and invitation, also after a late 
   await deliver(store, await parseReceivedMail(store, reply), reply.recipients)
 
   await button('Calendar').click()
+  await chipOn(SATURDAY, 'Tasting').waitFor()
   const { faults, requests } = app.backend
   const answer = Promise.withResolvers<void>()
   faults.plan(CHANGE_EVENT, { heldUntil: answer.promise })
@@ -178,13 +180,9 @@ test('a meeting has one time in grid, details and invitation, also after a late 
   await waitFor('the change on its way', () => requests.to(CHANGE_EVENT).length > 0)
   await expectInCalendar(SUNDAY)
   answer.resolve()
-  await waitFor('the changed invitation', async () => {
-    const inbox = await guest.otherClient.status('INBOX', { messages: true })
-    return inbox && inbox.messages === 2
-  })
-  await fetchMail()
   await openInvitation('Changed invitation: Tasting')
   await expectInvitation(SUNDAY)
+  expect(await guest.otherClient.status('INBOX', { messages: true })).toMatchObject({ messages: 2 })
 
   const link: SchedulingEventTypeInput = {
     name: 'Walk',
@@ -216,7 +214,6 @@ test('a meeting has one time in grid, details and invitation, also after a late 
   await cancel.click()
   await button('Back to the calendar').click()
   await chip('Walk').waitFor({ state: 'detached' })
-  await fetchMail()
   await openInvitation('Cancelled: Walk: Ximena')
   await invitation().getByText('This meeting is cancelled.').waitFor()
   expect(await invitation().innerText()).toContain(hour)
@@ -226,7 +223,7 @@ test('a meeting has one time in grid, details and invitation, also after a late 
   await app.startAgain()
   await openWeekOf('Market', market)
   await expectInCalendar(SUNDAY)
+  expect(await chip('Walk').count()).toBe(0)
   await openInvitation('Changed invitation: Tasting')
   await expectInvitation(SUNDAY)
-  expect(await chip('Walk').count()).toBe(0)
 }, 300_000)
