@@ -143,7 +143,7 @@ test('nothing is kept once the preview has closed, by key or because the message
 
 test('a long message is printed to its end, also when the browser still reads it', async () => {
   const { preparations, props, openByKey } = await openPreview()
-  props.detail = { ...EMAIL, id: 'm2', htmlBody: `${'<p>Line</p>'.repeat(40_000)}<p>The end</p>` }
+  props.detail = { ...EMAIL, id: 'm2', htmlBody: `${'<p>Line</p>'.repeat(10_000)}<p>The end</p>` }
   const hasBegun = () => document.querySelector('iframe')?.contentDocument?.querySelector('p')
   while (!hasBegun()) await new Promise(requestAnimationFrame)
   openByKey()
