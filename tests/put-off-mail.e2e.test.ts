@@ -51,6 +51,7 @@ test('the page on which a shop lets its reader go opens in the browser', async (
   await screen.signIn()
   await line('Everything must go').click()
   await readingPane().getByRole('button', { name: 'Unsubscribe' }).click()
-  expect(await browser.nextPage()).toBe(unsubscribeUrl(offer))
+  // The toast goes by itself, the page stays.
   await app.page().getByText('Finish unsubscribing in your browser.').waitFor()
+  expect(await browser.nextPage()).toBe(unsubscribeUrl(offer))
 })
