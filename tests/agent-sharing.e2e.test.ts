@@ -53,7 +53,9 @@ test('past conversations get new names and are shared, as far as the server allo
   await dialog.getByText('The change could not be saved.').waitFor()
   await page.keyboard.press('Enter')
   await dialog.getByText('1 person can edit now.').waitFor()
+  expect(await findAccessibilityFaults(page)).toEqual([])
 
+  // The application waits fifteen seconds for the answer.
   const saving = Promise.withResolvers<void>()
   faults.plan(UPDATE, { heldUntil: saving.promise })
   await dialog.getByRole('button', { name: 'Who else can open it Nobody else' }).click()
@@ -61,7 +63,6 @@ test('past conversations get new names and are shared, as far as the server allo
   await invitation.fill('other@example.com')
   await page.keyboard.press('Enter')
   await dialog.getByText('Your last change was still being saved.').waitFor()
-  expect(await findAccessibilityFaults(page)).toEqual([])
   await page.keyboard.press('Escape')
 
   await agent.openPast(OF_A_COLLEAGUE)
