@@ -6,7 +6,5 @@ import { afterUse } from './after-use.ts'
 export const startBackend = async (sample?: SampleOptions): Promise<LocalBackend> => {
   const backend = await startLocalBackend({ port: 0, sample, keepsLog: true, isLoopbackOnly: true })
   afterUse(backend.close)
-  // The application loads it within the time limit of its first request. On a busy machine that can take half a minute.
-  await import('undici')
   return backend
 }
