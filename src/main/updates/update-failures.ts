@@ -59,6 +59,7 @@ export const handleDownloadFailure = (updates: UpdateContext, error: unknown): v
 export const noteUpToDate = (updates: UpdateContext): void => {
   resetRetryBudget(updates)
   updates.state.downloadFailureStreak = 0
+  updates.state.isDownloadBlocked = false
 }
 
 /** What is staged can be installed whatever happens to a newer version. */

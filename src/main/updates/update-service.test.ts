@@ -157,7 +157,7 @@ test('a failed download that the user asked for counts once, though it is report
 test.for(['darwin', 'linux'] as const)(
   'after five failed downloads in a row, %s: the download page is offered where it has an installer',
   async platform => {
-    const { service, clock, feed, isDownloading, fail } = openUpdates({ platform })
+    const { service, clock, feed, isDownloading, fail, stage } = openUpdates({ platform })
     feed.newest = '1.1.0'
     await service.checkForUpdates()
     for (let failures = 0; failures < 5; failures += 1) {
@@ -169,6 +169,10 @@ test.for(['darwin', 'linux'] as const)(
     const isOffered = platform === 'darwin'
     const { available, reinstallRequired, error } = service.getStatus()
     expect([available, reinstallRequired, error === undefined]).toEqual([isOffered, isOffered, isOffered])
+
+    await service.checkForUpdates()
+    stage()
+    expect(service.getStatus()).toMatchObject({ downloaded: true, reinstallRequired: false })
   },
 )
 
