@@ -180,6 +180,19 @@ const openOnMac = (commands: Readonly<Record<number, string>>, bundleAddress: (f
   return { ...updates, stateFile, ended, started }
 }
 
+test('on macOS a staged version that has gone stays gone when the newer one cannot be downloaded', async () => {
+  const updates = openOnMac({}, folder => `file://${folder}/gone.app`)
+  const { service, clock, feed, isDownloading, fail } = updates
+  await stageVersion(updates)
+  feed.newest = '1.2.0'
+  await service.checkForUpdates()
+  expect(service.installUpdate()).toBe(false)
+  await clock.advance(1)
+  expect([isDownloading(), service.getStatus().downloaded]).toEqual([true, false])
+  fail('The update cannot be prepared: ECONNRESET')
+  expect([service.getStatus().downloaded, service.installUpdate()]).toEqual([false, false])
+})
+
 test('on macOS a staged version that has disappeared is downloaded anew instead of quitting for it', async () => {
   const commands: Record<number, string> = { 1: 'ShipIt', 12: 'ShipIt other.plist' }
   const updates = openOnMac(commands, folder => `file://${folder}/gone.app`)

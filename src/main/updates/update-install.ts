@@ -153,6 +153,8 @@ const restageIfBundleIsGone = (updates: UpdateContext): boolean => {
   )
   track('update_staged_bundle_missing', { version: stagedVersion ?? '' })
   withdrawInstallOrder(system, environment.bundleId)
+  // Whatever becomes of a newer version, there is none to fall back on.
+  if (state.isRestaging) abandonRestage(updates)
   state.stagedVersion = undefined
   state.progressMilestone = 0
   Object.assign(state.status, {
