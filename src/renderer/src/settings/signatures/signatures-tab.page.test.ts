@@ -9,7 +9,7 @@ import SignatureSettings from './signatures-tab.vue'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-const APPLIED = { appliedAccounts: ['gone@mail.test'] }
+const APPLIED = { appliedAccounts: ['gone@mail.test', 'second@mail.test'] }
 const signature: Signature = {
   ...{ id: 'old', name: 'Old', content: 'Mara', source: null, ...APPLIED },
   ...{ isDefault: true, isDefaultFor: [], createdAt: '', updatedAt: '' },
