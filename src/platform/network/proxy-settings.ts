@@ -62,8 +62,15 @@ const parseMac = (text: string): ProxySettings => {
   const read = (key: string) => text.match(new RegExp(`^\\s*${key} : (\\S+)$`, 'm'))?.[1] ?? ''
   const proxy = (kind: string, scheme = 'http') =>
     read(`${kind}Enable`) === '1' ? addressOf(scheme, read(`${kind}Proxy`), read(`${kind}Port`)) : undefined
-  const bypass = [...text.matchAll(/^\s*\d+ : (\S+)$/gm)].map(([, host = '']) => host)
+  const hosts = [...text.matchAll(/^\s*\d+ : (\S+)$/gm)].map(([, host = '']) => completeRange(host))
+  const bypass = read('ExcludeSimpleHostnames') === '1' ? [...hosts, '<local>'] : hosts
   return { http: proxy('HTTP'), https: proxy('HTTPS'), all: proxy('SOCKS', 'socks'), bypass }
+}
+
+/** "169.254/16", which every Mac has in its list, is short for "169.254.0.0/16". */
+const completeRange = (host: string): string => {
+  const [, start = '', bits] = /^([\d.]+)(\/\d+)$/.exec(host) ?? []
+  return bits ? `${[...start.split('.'), 0, 0, 0].slice(0, 4).join('.')}${bits}` : host
 }
 
 /** One server for everything, or "http=host:port;https=host:port;socks=host:port". */

@@ -107,6 +107,7 @@ test('reads the settings of macOS and Windows', async () => {
     0 : *.local
     1 : 169.254/16
   }
+  ExcludeSimpleHostnames : 1
   HTTPEnable : 0
   HTTPPort : 1
   HTTPProxy : off.example
@@ -123,12 +124,9 @@ HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settin
   const addresses = ['https://a.example', 'http://a.example', 'https://a.local', 'https://intranet']
   const network = ['https://10.1.2.3', 'https://1.10.2.3', 'https://a.internal']
   const proxied = 'PROXY proxy.example:8443'
-  expect(await resolveAll(parseDesktopProxies(mac, 'darwin'), addresses)).toEqual([
-    proxied,
-    'DIRECT',
-    'DIRECT',
-    proxied,
-  ])
+  expect(await resolveAll(parseDesktopProxies(mac, 'darwin'), [...addresses, 'https://169.254.1.2'])).toEqual(
+    [proxied, ...['DIRECT', 'DIRECT', 'DIRECT', 'DIRECT']],
+  )
   const one = parseDesktopProxies(windows('proxy.example:8443'), 'win32')
   expect(await resolveAll(one, addresses)).toEqual([proxied, proxied, proxied, 'DIRECT'])
   expect(await resolveAll(one, network)).toEqual(['DIRECT', proxied, 'DIRECT'])
