@@ -8,10 +8,14 @@ const MARKS = [
   ...['aw', 'antw', 'antwort', 'wg'],
   // French and Spanish.
   ...['ref', 'réf', 'tr', 'res', 'rv', 'env'],
+  // Italian, Portuguese, Polish, Dutch, Indonesian.
+  ...['r', 'rif', 'i', 'enc', 'odp', 'pd', 'doorst', 'bls', 'trs'],
   // Swedish, Norwegian, Danish, Finnish.
   ...['sv', 'vs', 'vb', 'vl', 'vd'],
   // Chinese.
   ...['回复', '回覆', '答复', '答覆', '转发', '轉寄', '转寄', '轉發'],
+  // Hebrew and Arabic.
+  ...['השב', 'הועבר', 'رد', 'إعادة توجيه'],
 ]
 
 /** Any number of them, each perhaps with a counter, as in "Re[2]: AW (3):". */

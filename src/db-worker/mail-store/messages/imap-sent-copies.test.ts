@@ -198,6 +198,7 @@ test.each([
   ['RE[2]: sv (3) : Oil  for\tall', 'oil for all'],
   ['回复：转发: 油', '油'],
   ['Réf : TR: oil', 'oil'],
+  ['R: Odp: ENC: oil', 'oil'],
   ['Really: oil', 'really: oil'],
   ['Re:', ''],
   [null, ''],
