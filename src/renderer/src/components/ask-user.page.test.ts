@@ -1,6 +1,7 @@
 import '#renderer/styles/all.css'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { askUser } from './ask-user.ts'
 
 test('a question waits over the window until it has its answer', async () => {
@@ -11,5 +12,14 @@ test('a question waits over the window until it has its answer', async () => {
   await expect.element(page.getByRole('alertdialog', { name: 'Leave without saving?' })).toBeVisible()
   await userEvent.keyboard('{Escape}')
   expect(await no).toBe(false)
+  expect(page.getByRole('alertdialog').elements()).toEqual([])
+})
+
+test('a sign-out takes the question away and answers no', async () => {
+  const { push } = openPageBridge({})
+  const answer = askUser('Delete the signature “Work”?')
+  await expect.element(page.getByRole('alertdialog')).toBeVisible()
+  push('auth', 'onLoggedOut', { reason: 'session_invalid' })
+  expect(await answer).toBe(false)
   expect(page.getByRole('alertdialog').elements()).toEqual([])
 })

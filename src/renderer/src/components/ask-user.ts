@@ -1,15 +1,18 @@
 import { h, render } from 'vue'
+import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import ConfirmDialog from './confirm-dialog.vue'
 
-/** Puts a question over the whole window, for code that needs a yes before it goes on. */
+/** Puts a question over the whole window, for code that needs a yes before it goes on. A sign-out answers no. */
 export const askUser = (question: string): Promise<boolean> =>
   new Promise(resolve => {
     const place = document.createElement('div')
     const answerWith = (answer: boolean) => () => {
+      stopListening()
       render(null, place)
       resolve(answer)
     }
+    const stopListening = listenToMain(main => main.auth?.onLoggedOut(answerWith(false)))
     const dialog = h(ConfirmDialog, {
       title: question,
       confirmLabel: i18n.global.t('common.ok'),
