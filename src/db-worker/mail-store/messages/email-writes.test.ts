@@ -85,6 +85,11 @@ test('nothing that comes from a server touches a draft with unsaved text', () =>
   expect(opened.mail.getEmail('d1')?.subject).toBe('Mine')
   opened.mail.setEmail(fromServer, null, { bypassPendingGuard: true })
   expect([opened.mail.getEmail('d1')?.subject, foldersOf('d1')]).toEqual(['Theirs', ['DRAFT']])
+
+  // It was sent after all, but this write leaves drafts alone.
+  opened.mail.setEmailDraftState('d1', 'send_failed')
+  opened.mail.setEmails([{ ...fromServer, isDraft: false }], { sparesDraftAtWork: true })
+  expect([opened.mail.getEmail('d1')?.isDraft, opened.mail.hasPendingDraft('d1')]).toEqual([true, true])
 })
 
 test('a page that was read before a save reached the server does not bring removed recipients back', () => {

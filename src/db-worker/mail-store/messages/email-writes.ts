@@ -90,8 +90,8 @@ export const emailWrites = (store: StoreContext) => {
           counts.attempted++
           if (email.accountId) accounts.add(String(email.accountId))
           if (
-            isShielded(store, id, email) ||
             isSparedDraft(store, id, options) ||
+            isShielded(store, id, email) ||
             isOlderThanSave(store, id, email)
           ) {
             counts.dirty++
@@ -138,7 +138,10 @@ export const emailWrites = (store: StoreContext) => {
   }
 }
 
-/** What the user has written is kept from the server's older draft, but not from a Sent copy after a doubtful send. */
+/**
+ * What the user has written is kept from the server's older draft, but not from a Sent copy after a doubtful send: it is
+ * deleted then. So ask only for a message that nothing else spares.
+ */
 const isShielded = (store: StoreContext, id: string, email: IncomingEmail): boolean => {
   const stored = _hasPendingDraft(store, id) && storedEmailRow(store, id)
   // Its account was removed and has come back: without the draft nobody could open what was written.
