@@ -33,5 +33,15 @@ export const createQueries = (prepare: (sql: string) => StatementSync): Queries 
 /** Keeps no statements: for SQL that runs once, such as a migration. */
 export const queriesOn = (connection: DatabaseSync): Queries => createQueries(sql => connection.prepare(sql))
 
+/** Inserts a row, or writes these columns into the one that has its key already. */
+export const upsertRow = ({ run }: Pick<Queries, 'run'>, table: string, values: NamedValues): void => {
+  const columns = Object.keys(values)
+  run(
+    `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(column => `:${column}`).join(', ')})
+    ON CONFLICT DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}`,
+    values,
+  )
+}
+
 /** A statement takes both forms, but as two overloads, and a union fits neither. */
 const asArguments = (values: BoundValues) => values as readonly SQLInputValue[]

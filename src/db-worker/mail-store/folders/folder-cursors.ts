@@ -1,6 +1,7 @@
 // How far down each folder's cache is complete, and whether the server has more. The lists of unread and of starred mail
 // have cursors of their own: a page of theirs has gaps for every other list.
 
+import { upsertRow } from '../core/queries.ts'
 import { columnText } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 
@@ -46,7 +47,7 @@ const createCursorTable = (store: StoreContext, table: Table) => {
   const save = (accountId: string, folderId: string, cursor: Partial<FolderCursor>): void => {
     const stored = row(accountId, folderId)
     const { hasMore, lastFetchedAt, syncedOldestDateTs, initialSyncDone } = cursor
-    const values = {
+    upsertRow(store, table, {
       account_id: accountId,
       folder_id: folderId,
       has_more:
@@ -59,14 +60,7 @@ const createCursorTable = (store: StoreContext, table: Table) => {
         initial_sync_done:
           initialSyncDone === undefined ? (stored?.initial_sync_done ?? 0) : Number(initialSyncDone),
       }),
-    }
-    const columns = Object.keys(values)
-    store.run(
-      `
-        INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(column => `:${column}`).join(', ')})
-        ON CONFLICT DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}`,
-      values,
-    )
+    })
   }
 
   return {

@@ -2,6 +2,7 @@
 
 import { configureSnoozeGate, warmSnoozeGate } from '#shared/mail/snooze.ts'
 import type { Log } from '#shared/types/log.ts'
+import { upsertRow } from '../core/queries.ts'
 import { columnText } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { storedRecord } from '../core/stored-json.ts'
@@ -103,22 +104,6 @@ export const accountSyncStateFromRow = (row: AccountSyncRow): AccountSyncState =
   folderDeltaLinks: row.folder_delta_links_json === null ? null : storedRecord(row.folder_delta_links_json),
 })
 
-/** Writes every column; what else the row holds stays. */
-const upsert = (
-  store: StoreContext,
-  table: string,
-  key: string,
-  row: Readonly<Record<string, string | number | null>>,
-) => {
-  const columns = Object.keys(row)
-  store.run(
-    `
-      INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(column => `:${column}`).join(', ')})
-      ON CONFLICT (${key}) DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}`,
-    row,
-  )
-}
-
 export const syncState = (store: StoreContext) => ({
   getGlobalSyncState(): GlobalSyncState | null {
     const row = store.get<GlobalSyncRow>('SELECT * FROM global_sync_state WHERE id = 1')
@@ -137,7 +122,7 @@ export const syncState = (store: StoreContext) => ({
   },
 
   saveGlobalSyncState(state: Partial<GlobalSyncState>): void {
-    upsert(store, 'global_sync_state', 'id', {
+    upsertRow(store, 'global_sync_state', {
       id: 1,
       phase: columnText(state.phase),
       last_incremental_sync: columnText(state.lastIncrementalSync),
@@ -152,7 +137,7 @@ export const syncState = (store: StoreContext) => ({
   },
 
   saveAccountSyncState(state: AccountSyncState): void {
-    upsert(store, 'account_sync_state', 'account_id', accountSyncStateToRow(state))
+    upsertRow(store, 'account_sync_state', accountSyncStateToRow(state))
   },
 
   getAllAccountSyncStates(): readonly AccountSyncState[] {
@@ -166,7 +151,7 @@ export const syncState = (store: StoreContext) => ({
   },
 
   saveLongPollCursor(scope: string, cursor: string): void {
-    upsert(store, 'long_poll_cursors', 'scope', { scope, cursor, updated_at: store.now() })
+    upsertRow(store, 'long_poll_cursors', { scope, cursor, updated_at: store.now() })
   },
 
   deleteLongPollCursor(scope: string): void {
