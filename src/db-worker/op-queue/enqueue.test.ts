@@ -158,6 +158,11 @@ test('a folded change keeps what is known of earlier attempts, and wants only th
   })
 })
 
+test('a removal that counts as done with a to-do still does when another one takes its place', () => {
+  later(change('archive', {}, { sourceFolder: 'INBOX', todoId: 'invoice' }), spam)
+  expect(opened.lines(`op_type, payload_json ->> 'todoId'`)).toEqual(['mark-spam invoice'])
+})
+
 test('both steps of an undo are kept, even if the clock has been set back since the removal', () => {
   const removedAt = opened.clock.now + 60_000
   opened.queue.undoRemovals([

@@ -164,7 +164,7 @@ const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload
     maybeApplied:
       isMarked('maybeApplied') || folded.some(row => hasBroughtBack(row, input.accountId)) || undefined,
     copyAttempt: earlier.findLast(payload => payload.copyAttempt)?.copyAttempt as OpPayload['copyAttempt'],
-    todoId: input.todoId,
+    todoId: input.todoId ?? (earlier.findLast(payload => payload.todoId)?.todoId as OpPayload['todoId']),
   }
 }
 
