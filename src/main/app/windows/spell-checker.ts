@@ -21,8 +21,8 @@ export const resolveSpellCheckerLanguages = (
 }
 
 /**
- * For the language in which the UI starts, chosen or not. Nothing leaves the browser with those of its last start. macOS
- * has a spell checker of its own.
+ * For the language in which the UI starts, chosen or not. Undefined: the browser keeps those of its last start. macOS has
+ * a spell checker of its own.
  */
 export const spellCheckerLanguages = (
   savedLocale: string | null,
