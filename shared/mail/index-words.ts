@@ -4,12 +4,16 @@
 const CJK_CHARACTERS =
   /[\u3040-\u30ff\u31f0-\u31ff\u3400-\u4dbf\u4e00-\u9fff\uac00-\ud7a3\uf900-\ufaff\u{20000}-\u{2fa1f}]/gu
 
+/** Only tells where a word may be broken. The index would cut it in two there. */
+const SOFT_HYPHEN = '\u00ad'
+
 /** Accents that the index ignores. */
 const ACCENTS = /[\u0300-\u036f]/g
 const WORDS = /[\p{L}\p{N}\p{Co}]+/gu
 
 /** Every text that goes into the index has to pass here, or no search finds it. */
-export const segmentFtsText = (text: string): string => text.replace(CJK_CHARACTERS, ' $& ')
+export const segmentFtsText = (text: string): string =>
+  text.replaceAll(SOFT_HYPHEN, '').replace(CJK_CHARACTERS, ' $& ')
 
 export const hasCjkCharacters = (text: string): boolean => text.search(CJK_CHARACTERS) >= 0
 

@@ -26,6 +26,8 @@ test.each([
   ['明天在北京开会', '北开', false],
   ['𠀀𠀁', '𠀁', true],
   ['회의 자료', '자료', true],
+  ['Donau\u00addampf', 'Donaudampf', true],
+  ['Donaudampf', 'Donau\u00addampf', true],
   ['The café opens', '"" "', false],
   ['The café opens', '"caf', true],
   ['NOT a AND b* (c)', 'NOT (c) AND b*', true],
