@@ -99,7 +99,7 @@ export const unregisterLinks = async ({
   const lines = (await readIfThere(choices)).split('\n')
   const ours = schemes.map(scheme => `x-scheme-handler/${scheme}=${entryName}`)
   const others = lines.filter(line => !ours.includes(line.replace(/;$/, '')))
-  if (others.length < lines.length) await writeFile(choices, others.join('\n'))
+  if (others.length < lines.length) await replaceFile(choices, others.join('\n'))
 }
 
 const applicationsFolderOf = ({ homeFolder }: Pick<AppFacts, 'homeFolder'>): string =>
@@ -124,11 +124,12 @@ const readIfThere = (file: string): Promise<string> =>
     throw error
   })
 
-/** It only helps "Open with": the user's choices decide who gets the links. */
+/**
+ * It only helps "Open with": the user's choices decide who gets the links. So no failure counts, such as that of a full
+ * disk or a missing folder.
+ */
 const renewEntryCache = async (applications: string): Promise<void> => {
-  await run('update-desktop-database', [applications]).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'ENOENT') throw error
-  })
+  await run('update-desktop-database', [applications]).catch(() => undefined)
 }
 
 const writeStartScript = async (
@@ -141,7 +142,7 @@ const writeStartScript = async (
   return script
 }
 
-/** A link can be opened at any moment, and half a registration would lose it. */
+/** A link can be opened at any moment, and half a registration would lose it. So would half a list of choices. */
 const replaceFile = async (path: string, text: string, mode = 0o666): Promise<void> => {
   const temporary = `${path}.${process.pid}.new`
   await writeFile(temporary, text, { mode })
