@@ -2,6 +2,7 @@
 // said nothing about.
 
 import type { WireRecord } from '#shared/read-fields.ts'
+import type { SecondOpinion } from './email-brain.ts'
 
 export type AgentTodo = Readonly<{
   id: string
@@ -44,15 +45,6 @@ export type AgentTodo = Readonly<{
   meta: TodoMeta
 }> &
   SecondOpinion
-
-/** A second classifier's view. Only some users get it, and only the fields that it has answered are there. */
-export type SecondOpinion = Readonly<{
-  zaraCategoryId?: string
-  zaraCategoryName?: string
-  zaraConfidence?: number
-  /** It has come to the same category. */
-  zaraAgreement?: boolean
-}>
 
 /** The message or event behind a to-do. */
 export type TodoMeta = Readonly<{

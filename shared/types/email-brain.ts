@@ -49,6 +49,7 @@ export type SecondOpinion = Readonly<{
   zaraCategoryId?: string
   zaraCategoryName?: string
   zaraConfidence?: number
+  /** It has come to the same category. */
   zaraAgreement?: boolean
 }>
 

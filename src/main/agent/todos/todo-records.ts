@@ -15,7 +15,6 @@ import {
 } from '#shared/read-fields.ts'
 import type {
   AgentTodo,
-  SecondOpinion,
   TodoAgentAction,
   TodoBrief,
   TodoCategory,
@@ -26,6 +25,7 @@ import type {
   TodoSnapshot,
   TodoTaxonomy,
 } from '#shared/types/agent-todo.ts'
+import type { SecondOpinion } from '#shared/types/email-brain.ts'
 
 const RECOMMENDED_SKILLS_CAP = 2
 /** No real answer has as many. */
