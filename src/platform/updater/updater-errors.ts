@@ -24,5 +24,7 @@ const reasonOf = (error: unknown): string => {
   if (!(error instanceof Error)) return 'unknown reason'
   const { code, errno } = error as NodeJS.ErrnoException
   if (typeof code !== 'string') return error.cause ? reasonOf(error.cause) : error.name
-  return typeof errno === 'number' ? `${code}: ${getSystemErrorMessage(errno)}` : code
+  // The numbers of zlib mean something else: a damaged answer would be told as "no such process".
+  const isOfSystem = typeof errno === 'number' && !code.startsWith('Z_')
+  return isOfSystem ? `${code}: ${getSystemErrorMessage(errno)}` : code
 }
