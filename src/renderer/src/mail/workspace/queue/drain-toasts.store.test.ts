@@ -117,12 +117,8 @@ test('a success that comes account by account is told in one notice, while that 
 test('the buttons of a failed send recover it, or lead to the Sent folder of its account', async () => {
   const { main, shell, store, outlook, settle } = await openWorkspace()
   await settle()
-  const fail = (given: Partial<SendFailure>) => {
-    main.push('onOpsDrainErrors', {
-      accountId: outlook.accountId,
-      groups: [],
-      sendFailures: [failedSend(given)],
-    })
+  const fail = (given: Partial<SendFailure>, accountId = outlook.accountId) => {
+    main.push('onOpsDrainErrors', { accountId, groups: [], sendFailures: [failedSend(given)] })
     return toasts.value[0]
   }
 
@@ -140,6 +136,7 @@ test('the buttons of a failed send recover it, or lead to the Sent folder of its
 
   shell.activeMode.value = 'calendar'
   fail({ code: 'send_outcome_unknown' })?.action?.onClick()
+  fail({ code: 'send_outcome_unknown' }, 'outlook-removed')?.action?.onClick()
   expect([shell.activeMode.value, store.activeAccountId, store.activeFolderKey]).toEqual([
     'mail',
     outlook.accountId,

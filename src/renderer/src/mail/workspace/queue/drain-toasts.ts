@@ -24,7 +24,9 @@ const MIN_REPORTED_CLICKS = 3
 const MERGED_CLICKS_TOAST_MS = 2500
 const SUCCESS_TOAST_MS = 4000
 
-export const createDrainToasts = ({ store, shell, mail, log, queue }: WorkspaceContext) => {
+type Context = WorkspaceContext<'admitAccount'>
+
+export const createDrainToasts = ({ store, shell, mail, log, queue, actions }: Context) => {
   const user = useUserScope()
   const { t } = i18n.global
   const { toasts, update } = useAppToast()
@@ -44,6 +46,8 @@ export const createDrainToasts = ({ store, shell, mail, log, queue }: WorkspaceC
   }
 
   const openSentFolder = (accountId: string): void => {
+    // The toast stays until it is closed, and the mailbox may be gone by then.
+    if (!actions.admitAccount(accountId)) return
     shell.activeMode.value = 'mail'
     if (store.activeAccountId !== accountId) {
       store.suppressFolderRestore = true
