@@ -24,7 +24,7 @@ type UndoOptions = Readonly<{
 
 const TOAST_MS = 12_000
 
-/** For the banner. Answers false when the main process has taken nothing back. */
+/** For the banner. Answers false when there is no plan, or the main process has refused all of them. */
 export const undoTidyRecap = async (planIds?: PlanIds): Promise<boolean> => {
   const ids = planIds ?? useTidyRecap().recap?.planIds ?? []
   return ids.length > 0 && undoPlans(ids, {})

@@ -73,8 +73,8 @@ export type SharedActions = Readonly<{
    * explained in a toast.
    */
   attemptChange<Answer>(operation: ListChange, change: () => Promise<Answer>): Promise<Answer | null>
-  reportActionError(error: unknown): void
-  reportListError(operation: ListChange, error: unknown): void
   /** The same, but the list's error line tells every failure. */
   attemptListChange<Answer>(operation: ListChange, change: () => Promise<Answer>): Promise<Answer | null>
+  reportActionError(error: unknown): void
+  reportListError(operation: ListChange, error: unknown): void
 }>
