@@ -268,7 +268,7 @@ test('the rest of the conversation stands around the open message, without draft
   const member = (id: string, day: number, fields: Partial<EmailRow> = {}) =>
     email({ id, snippet: id, date: `2026-03-${day}T08:00:00Z`, ...fields })
   const thread = [
-    member('answer', 14, { from: 'Ada <ADA@example.com>' }),
+    member('answer', 14, { from: 'Ada <ADA@example.com>', unread: true }),
     email(),
     member('third', 12),
     member('first', 10),
@@ -282,7 +282,7 @@ test('the rest of the conversation stands around the open message, without draft
   expect([linesOf('earlier'), linesOf('later')]).toEqual([['third'], ['answer']])
   await button('2 earlier messages').click()
   expect(linesOf('earlier')).toEqual(['first', 'second', 'third'])
-  await button(/^You answer/).click()
+  await button(/^Unread You answer/).click()
   expect(onOpenMessage.mock.calls).toEqual([[thread[0]]])
 })
 
