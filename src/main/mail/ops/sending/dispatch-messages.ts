@@ -118,8 +118,28 @@ const postGroupReply = async (dispatch: Dispatch, data: ComposeEmailData): Promi
     noteAccountRetryPressure(dispatch, data.accountId, result)
     return result
   }
+  await queueDraftDeletion(dispatch, data)
   await writeOutcome(dispatch, 'completeGroupReplySuccess', cache => cache.completeGroupReplySuccess(data))
   return OK
+}
+
+/** A post names no draft, so its server would keep the one that was saved. Never fails. */
+const queueDraftDeletion = async (
+  { run, lease, op, log }: Dispatch,
+  { accountId, accountEmail, emailId, draftId }: ComposeEmailData,
+): Promise<void> => {
+  if (!emailId || !draftId) return
+  await tryOrWarn(log, `draft of a group reply not deleted op_id:${op.id} reason:`, () => {
+    assertLease(lease)
+    return run.opQueueStorage.enqueue({
+      accountId,
+      accountEmail,
+      emailId,
+      opType: 'delete-server-draft',
+      apply: { draftId },
+      silentSuccess: true,
+    })
+  })
 }
 
 /** Never fails. */

@@ -182,3 +182,13 @@ test.each([
   })
   expect(world.box.thread(threadId)).toHaveLength(1 + posts)
 })
+
+test('a group reply that was saved before leaves no draft behind', async () => {
+  const { ops, box, upload, message, onServer, shownDrafts, untilSettled } = await openComposer('outlook')
+  const { threadId } = box.deliver({ folderIds: ['group-team'] })
+  const emailId = await upload('half')
+  const inGroup = { deliveryMode: 'outlook_group_reply', groupId: 'team', threadId } as const
+  await ops.queueSend(message('Agreed', { ...inGroup, emailId }))
+  await untilSettled()
+  expect([box.thread(threadId).length, onServer('drafts'), await shownDrafts()]).toEqual([2, [], []])
+})
