@@ -45,7 +45,11 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
   const reconnect = useReconnect({
     accounts: () => roster.accounts,
     accountsLoaded: roster.ensureLoaded,
-    notify: (account, toast) => showToastAbout([account], toast),
+    // It has only failures to tell: nobody signs in to that mailbox now, and the next news of it counts again.
+    notify: (account, toast) => {
+      underRepair.delete(account.id)
+      showToastAbout([account], toast)
+    },
     onLaunch: ({ id }) => underRepair.add(id),
   })
 

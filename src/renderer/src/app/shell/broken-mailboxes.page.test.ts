@@ -119,4 +119,7 @@ test('a sign-in that cannot be opened says so until the mailbox works again', as
   expect(useAppToast().toasts.value).toMatchObject([{ tone: 'error', duration: 0 }])
   setAccounts(GMAIL)
   await expect.poll(toastLabels).toEqual([])
+
+  setAccounts(broken(GMAIL))
+  await expect.poll(toastLabels).toEqual(['Sign in again'])
 })
