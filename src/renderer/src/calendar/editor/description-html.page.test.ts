@@ -60,6 +60,7 @@ test.each([
   ['a<br>b</p>c', 'a\nb\nc'],
   ['<p>a</p><p></p><p></p><p></p><BLOCKQUOTE>b &nbsp;</BLOCKQUOTE >c', 'a\n\nb\nc'],
   ['a<script>b</script><style>c</style> d&amp;e ', 'a d&e'],
+  ['<img name=body>a<img name=body>', 'a'],
   ['', ''],
 ])('what can be read of %j is %j', (html, text) => {
   expect(htmlToPlain(html)).toBe(text)
