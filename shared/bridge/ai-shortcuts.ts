@@ -3,8 +3,10 @@ import { operation } from './table.ts'
 
 type Shortcuts = readonly AiShortcut[]
 
-/** The user's own prompts for the writing assistant. Every operation answers all of them, in their order, and a change null
- * when it is stored but they cannot be read. */
+/**
+ * The user's own prompts for the writing assistant. Every operation answers all of them, in their order. A change that is
+ * stored answers null when they cannot be read afterwards.
+ */
 export const aiShortcutsTable = {
   list: operation<[], Shortcuts>(),
   create: operation<[shortcut: NewAiShortcut], Shortcuts | null>(),
