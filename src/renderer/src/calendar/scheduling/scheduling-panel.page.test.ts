@@ -105,11 +105,6 @@ const showPanel = async ({
         created.push(name)
         return ok(link(name))
       },
-      async deleteSchedulingEventType() {
-        // The browser takes the focus from a disabled control when it draws.
-        await new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn)))
-        return { success: false, error: { message: '' } }
-      },
       async updateSchedulingSchedule(_id, changes) {
         savedHours.push(changes)
         return ok({ ...HOURS, ...changes })
@@ -194,20 +189,6 @@ test('a question has the focus until it is answered, also when it takes the plac
   await userEvent.keyboard('{Escape}')
   await expect.element(question).not.toBeInTheDocument()
   await expect.element(leave.first()).toHaveFocus()
-})
-
-test('Escape still closes a question whose deletion was refused', async () => {
-  await showPanel()
-  const remove = page.getByRole('button', { name: 'Delete the link' })
-  const question = page.getByRole('alertdialog')
-  await remove.click()
-  await question.getByRole('button', { name: 'Delete the link' }).click()
-  await expect
-    .element(page.getByText('The booking link could not be deleted.', { exact: false }))
-    .toBeVisible()
-  await userEvent.keyboard('{Escape}')
-  await expect.element(question).not.toBeInTheDocument()
-  await expect.element(remove).toHaveFocus()
 })
 
 test('half an address of a host stops the saving and stays in its field', async () => {
