@@ -21,7 +21,7 @@ const openRules = async () => {
   if (!invoices) throw new Error('The sample has no such rule')
   const scope = effectScope()
   afterUse(() => scope.stop())
-  const opening = scope.run(() => useRuleOpening({ onOpen() {} }))
+  const opening = scope.run(() => useRuleOpening({ onOpen: begin => begin() }))
   if (!opening) throw new Error('The scope has ended')
   const shell = useNativeAgentShellStore()
   return {

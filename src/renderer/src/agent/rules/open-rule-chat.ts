@@ -12,8 +12,11 @@ import { SKILL_CREATOR_SESSION_STATE } from './seed-texts.ts'
 
 type ListedRule = Pick<EmailRuleTarget, 'slug' | 'source'>
 
-/** The rule is read first. If the component that asks for it has gone by then, no conversation begins. */
-export const useRuleOpening = ({ onOpen }: Readonly<{ onOpen: () => void }>) => {
+/**
+ * The rule is read first. If the component that asks for it has gone by then, no conversation begins. Otherwise `onOpen`
+ * has the last word, since the user may have begun something else there.
+ */
+export const useRuleOpening = ({ onOpen }: Readonly<{ onOpen: (begin: () => void) => void }>) => {
   const shell = useNativeAgentShellStore()
   const skills = useVelmoraSkills()
   const { automationsEnabled } = useEmailAutomations()
@@ -63,12 +66,13 @@ export const useRuleOpening = ({ onOpen }: Readonly<{ onOpen: () => void }>) => 
         problem.value = target
         return
       }
-      onOpen()
-      shell.enterChat({
-        seed: buildEmailRuleEditSeed(target),
-        displayText: target.name,
-        createSessionState: { ...SKILL_CREATOR_SESSION_STATE, skills_writable: false, creator_mode: false },
-      })
+      onOpen(() =>
+        shell.enterChat({
+          seed: buildEmailRuleEditSeed(target),
+          displayText: target.name,
+          createSessionState: { ...SKILL_CREATOR_SESSION_STATE, skills_writable: false, creator_mode: false },
+        }),
+      )
     },
   })
 }

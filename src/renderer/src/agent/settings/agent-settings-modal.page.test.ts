@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { EmailSkill } from '#shared/types/email-brain.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+import AgentSettingsModal from './agent-settings-modal.vue'
+
+const success = <Data>(data: Data) => ({ success: true, data }) as const
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('a rule that has been read takes the place of a schedule that is not saved only when the user agrees', async () => {
+  const travel: EmailSkill = {
+    slug: 'travel',
+    displayName: 'Travel',
+    description: '',
+    triggerSummary: 'bookings',
+    triggerSummaryStatus: 'ready',
+    triggerSummarySource: 'auto',
+    enabled: true,
+    autoExecute: true,
+    triggerKind: 'auto',
+  }
+  const firstRead = Promise.withResolvers<void>()
+  openPageBridge({
+    emailBrain: { getSkills: () => success([travel]), getLibrarySkills: () => success([]) },
+    nativeAgent: {
+      homeSkills: () => success([]),
+      homeLibrarySkills: () => success([]),
+      async homeSkillBody() {
+        await firstRead.promise
+        return success('Note it in the calendar.')
+      },
+    },
+    mail: { listAccounts: () => success([]) },
+    userCenter: { getInfo: () => ({ isDogfood: true }) as UserCenterInfo },
+    config: { getDogfoodPrefs: () => ({ 'vedovud-email-automations-enabled': true }) },
+    tracking: { event: recordCalls().answer },
+    log: { forward: recordCalls().answer },
+  })
+  showComponent(AgentSettingsModal, { mode: 'skills' })
+  const edit = button('Change “Travel” in a conversation')
+  const time = page.getByLabelText('Time', { exact: true })
+  const shell = useNativeAgentShellStore()
+
+  await edit.click()
+  await button('By schedule').click()
+  await time.fill('07:05')
+  firstRead.resolve()
+  await button('Keep editing').click()
+  await expect.element(time).toHaveValue('07:05')
+  expect(shell.view).toBe('home')
+
+  await edit.click()
+  await button('Discard').click()
+  await expect.poll(() => shell.view).toBe('chat')
+})
