@@ -3,8 +3,9 @@
 /** `null` where it cannot be told what the text loads. */
 type HardenedCss = Readonly<{ css: string | null; blockedRemote: boolean }>
 
-// A group that repeated for each character would fail at eight million of them, which a large picture can have.
-const URL_VALUE = /url\s*\(\s*("[^"\\]*(?:\\.[^"\\]*)*"|'[^'\\]*(?:\\.[^'\\]*)*'|[^'")]*)\s*\)/gis
+// A group that repeated for each character would fail at eight million of them, which a large picture can have. No two
+// parts take the same characters: a stranger's long row of blanks or brackets would hold up the window.
+const URL_VALUE = /url\s*\((\s*"[^"\\]*(?:\\.[^"\\]*)*"\s*|\s*'[^'\\]*(?:\\.[^'\\]*)*'\s*|[^'"()]*)\)/gis
 const COMMENTS_AND_STRINGS = /\/\*.*?\*\/|"[^"\\\n]*(?:\\.[^"\\\n]*)*"|'[^'\\\n]*(?:\\.[^'\\\n]*)*'/gs
 
 export const isLoadable = (address: string, allowsRemote: boolean): boolean =>
@@ -15,7 +16,8 @@ export const hardenCss = (text: string, allowsRemote: boolean): HardenedCss => {
   let blockedRemote = false
   // Each value waits aside, so that a second look finds only forms that this one has missed.
   const rest = text.replaceAll('\0', '').replace(URL_VALUE, (value, argument: string) => {
-    const isKept = isLoadable(argument.replace(/^["']|["']$/g, '').trim(), allowsRemote)
+    const address = argument.trim().replace(/^["']|["']$/g, '')
+    const isKept = isLoadable(address.trim(), allowsRemote)
     if (!isKept) blockedRemote = true
     return `\0${values.push(isKept ? value : 'none') - 1}\0`
   })

@@ -31,6 +31,11 @@ test.each([
   expect(hardened).not.toContain(HOST)
 })
 
+test.each([' ', 'url('])('a long row of "%s" in a style does not hold up the window', part => {
+  const html = `<p style='content:"url(${part.repeat(50_000)}"'>Agenda</p>`
+  expect(_hardenRichDescription(html)).toEqual({ html: '<p>Agenda</p>', blockedRemote: true })
+})
+
 test('after the user has agreed, pictures come over https only', () => {
   const html = ['https://a.example/1', 'http://b.example/2', 'cid:3', PIXEL]
     .map(address => `<img src="${address}"><p style="background:url(${address})">x</p>`)
