@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { detectMeetingUrl, findMeetingUrls, resolveEventMeeting, sameMeetingUrl } from './meeting-links.ts'
+import {
+  classifyMeetingUrl,
+  detectMeetingUrl,
+  findMeetingUrls,
+  resolveEventMeeting,
+  sameMeetingUrl,
+} from './meeting-links.ts'
 
 const ZOOM = 'https://acme.zoom.us/j/123'
 const MEET = 'https://meet.google.com/abc-defg-hij'
@@ -32,6 +38,12 @@ test.each([
 ])('finds the meetings of a text: %s', (_, text, expected) => {
   const urls = findMeetingUrls(text).map(({ url }) => url)
   expect(Array.isArray(expected) ? urls : urls.length).toEqual(expected)
+})
+
+test('a room behind the link makes the place more than a link', () => {
+  const places = [ZOOM, `${ZOOM}\n`, `${ZOOM}; Room 4`]
+  const types = places.map(place => classifyMeetingUrl(place)?.meetingType)
+  expect(types).toEqual(['zoom', 'zoom', undefined])
 })
 
 test('a passcode stands below its own link, or in it', () => {

@@ -111,10 +111,10 @@ export const findMeetingUrls = (text: string | null | undefined): readonly Meeti
 export const detectMeetingUrl = (text: string | null | undefined): MeetingMatch | null =>
   findMeetingUrls(text)[0] ?? null
 
-/** Null for a link that leads to no meeting. */
+/** Null for a link that leads to no meeting, and for a text that holds more than a link, such as a room behind it. */
 export const classifyMeetingUrl = (link: string | null | undefined): MeetingMatch | null => {
   const type = platformForHost(hostOf(link))
-  if (!link || !type) return null
+  if (!link || !type || /\s/.test(link.trim())) return null
   const [match] = link.matchAll(PATTERN_OF[type])
   const built = match?.index === 0 && buildMatch(link, type, match)
   return built ? { ...built, url: link, length: link.length } : null
