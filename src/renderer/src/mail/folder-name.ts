@@ -28,8 +28,9 @@ export const validateNewFolderName = (typed: string): NewFolderName => {
   return { kind: 'ok', name }
 }
 
-/** Of requests without an answer, or with one that has no words. */
-const UNANSWERED = /^(?:ENETWORK|EOFFLINE|ETIMEDOUT|HTTP_\d+)$/i
+/** Of requests without an answer, or with one that has no words. An IMAP server's refusal is such an answer. */
+const UNANSWERED =
+  /^(?:ENETWORK|EOFFLINE|ENETDOWN|ETIMEDOUT|HTTP_\d+|provider_unavailable|mailbox_busy|closed|ipc_error)$/i
 
 /** A refusal with a code brings the server's own words. */
 export const folderCreateFailText = (error: unknown): string => {

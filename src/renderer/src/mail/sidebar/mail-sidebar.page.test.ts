@@ -151,11 +151,14 @@ test("a refusal shows the server's text and keeps the name for another try", asy
   const refusal = new MailIpcError({ code: 'DUPLICATE_NAME', message: 'There is a Bills already.' })
   const createFolder = vi
     .fn<CreateFolder>()
+    .mockRejectedValueOnce(new MailIpcError({ code: 'provider_unavailable', message: 'Command failed' }))
     .mockRejectedValueOnce(refusal)
     .mockRejectedValueOnce(new MailIpcError({ code: 'ENETWORK', message: 'Network error: POST /create' }))
     .mockRejectedValueOnce(new Error('EPIPE'))
   await openDraft(createFolder)
   await userEvent.keyboard(' Bills {Enter}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The folder could not be created.')
+  await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent(refusal.message)
   await expect.element(field).toHaveValue(' Bills ')
 
