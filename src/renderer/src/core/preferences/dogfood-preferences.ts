@@ -34,6 +34,8 @@ const load = async (): Promise<void> => {
   const known = { ...former, ...stored, ...prefs.value }
   prefs.value = Object.fromEntries(DOGFOOD_PREF_KEYS.map(key => [key, resolveDogfoodPref(known, key)]))
 
+  // The former choices never replace newer ones that just could not be read.
+  if (!answer.success) return
   const moving = DOGFOOD_PREF_KEYS.filter(key => key in former && !(key in stored))
   // One that fails is tried again at the next start.
   await Promise.all(
