@@ -6,6 +6,7 @@ import type { AttachmentRequest, OpenWithChoice } from '#shared/types/attachment
 import type { PreviewedAttachment } from '#shared/types/window-start.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { speak } from '#tests/support/page/speak.ts'
 import AttachmentPreviewApp from './attachment-preview-app.vue'
 
 const file = (filename: string, fields: Partial<PreviewedAttachment> = {}): PreviewedAttachment => ({
@@ -107,6 +108,15 @@ test('paging back and forth reads each file once, and never shows the text of an
   await press('{ArrowRight}{ArrowRight}')
   await expect.element(page.getByText('This file is not ready yet.', { exact: false })).toBeVisible()
   expect(asked.read).toEqual(['a.txt', 'b.txt'])
+})
+
+test('where people read from right to left, the left arrow leads on to the next file', async () => {
+  openPreview([file('a.txt'), file('b.txt')])
+  await speak('he-IL')
+  await press('{ArrowLeft}')
+  await expect.element(page.getByText('Text of b.txt')).toBeVisible()
+  await press('{ArrowRight}')
+  await expect.element(page.getByText('Text of a.txt')).toBeVisible()
 })
 
 test('a picture of a kind that the browser does not know is not said to have failed', async () => {

@@ -20,9 +20,11 @@ export const useAttachmentOpenWith = () => {
   /** The file name that `apps` holds for. */
   const loadedFor = ref('')
   let lastLoad = 0
+  let lastAsked = ''
 
   const load = async (filename: string): Promise<void> => {
     const ownLoad = ++lastLoad
+    lastAsked = filename
     const answer = await callMain(main => main.mail?.listOpenWithApps({ filename }))
     if (ownLoad !== lastLoad) return
     if (!answer.success && answer.error.code !== IPC_UNAVAILABLE)
@@ -42,8 +44,10 @@ export const useAttachmentOpenWith = () => {
     isBusy.value = true
     lastError.value = ''
     const answer = await callMain(main => main.mail?.openAttachmentWith({ ...target, appPath, choose }))
-    if (answer.success) await load(target.filename)
-    else if (answer.error.message !== 'cancelled' && answer.error.code !== IPC_UNAVAILABLE) {
+    if (answer.success) {
+      // The user may be at another file by now.
+      if (target.filename === lastAsked) await load(target.filename)
+    } else if (answer.error.message !== 'cancelled' && answer.error.code !== IPC_UNAVAILABLE) {
       log.error('[AttachmentOpenWith] openAttachmentWith failed', answer.error)
       lastError.value = answer.error.message || 'open_failed'
     }
