@@ -101,10 +101,18 @@ test('an address that is pasted over a text becomes its link', async () => {
   expect(snapshot()?.body).toContain('<b><a href="https://a.test/">plan</a></b>')
 })
 
+const file = (id: string, filename: string): EmailAttachment => ({
+  ...{ id, filename, size: 5, mimeType: 'text/plain', contentId: null, isInlineFromApi: false },
+})
+
+test('a forward shows that a file cannot go along whose id is unknown', async () => {
+  const attachments = [file('', 'plan.txt')]
+  const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, attachments })
+  await showComposer({ mode: 'forward', originMail })
+  await expect.element(page.getByText('Upload failed')).toBeVisible()
+})
+
 test('a forward takes its own files along and offers those of the conversation once', async () => {
-  const file = (id: string, filename: string): EmailAttachment => ({
-    ...{ id, filename, size: 5, mimeType: 'text/plain', contentId: null, isInlineFromApi: false },
-  })
   const entry = (attachment: EmailAttachment, messageId: string): ThreadAttachmentEntry => ({
     ...{ attachment, messageId, accountId: GMAIL.id, from: null, date: null },
   })

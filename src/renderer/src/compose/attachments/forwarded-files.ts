@@ -120,5 +120,6 @@ const referTo = (
   originMessageId: messageId,
   originAttachmentId: file.id,
   ...(origin && originGroupFields(origin, file)),
-  status: 'uploaded',
+  // Without an id the server cannot find it, and the message would go without it.
+  status: file.id ? 'uploaded' : 'failed',
 })

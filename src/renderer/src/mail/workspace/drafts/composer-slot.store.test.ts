@@ -37,6 +37,27 @@ test('of two forwards that wait for files the later opens, with the files of its
   })
 })
 
+test.each([
+  ['forward', '<p>Text</p>', 'a1'],
+  ['reply', '<img src="cid:shown">', 'a1'],
+  ['reply', '<p>Text</p>', ''],
+] as const)(
+  'a %s of %s asks the server for ids that the cache lacks, if files go along',
+  async (mode, htmlBody, id) => {
+    const { workspace, receive, main } = await openComposing()
+    const listed = await receive('Plan')
+    const picture = { filename: 'plan', mimeType: 'image/png', size: 5, contentId: 'shown' }
+    const withFile = (id: string) => ({
+      ...listed,
+      attachments: [{ ...picture, id, isInlineFromApi: false }],
+    })
+    const origin = { ...withFile(''), htmlBody }
+    main.intercept('readEmail', () => ({ success: true, data: withFile('a1') }))
+    await workspace.openComposer(mode, { origin })
+    expect(workspace.state.composer?.originMail).toMatchObject({ htmlBody, attachments: [{ id }] })
+  },
+)
+
 test('a composer that opens before the mailboxes are known stays when they come', async () => {
   const { workspace, store, settle } = await openWorkspace()
   await workspace.openComposer('new', { prefillTo: ['cy@mail.test'] })

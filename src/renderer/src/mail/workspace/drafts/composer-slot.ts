@@ -1,14 +1,17 @@
 // The place of the composer: how a message comes there, and how it leaves again without being sent.
 
-import { until } from '@vueuse/core'
+import { promiseTimeout, until } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import { deriveGroupReadParams } from '../../group-read.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import {
   type ComposeRequest,
@@ -36,10 +39,10 @@ type Funnel = Readonly<{
 }>
 
 const FEATURES = { new: 'compose', reply: 'reply', replyAll: 'reply_all', forward: 'forward' } as const
-const MAX_WAIT_FOR_THREAD_FILES_MS = 3000
+const MAX_WAIT_FOR_FILES_MS = 3000
 
 export const createComposerSlot = (context: Context) => {
-  const { store, state, shell, list, composerRef, actions, log } = context
+  const { store, state, mail, shell, list, composerRef, findAccount, actions, log } = context
   let lastSessionId = 0
   let latestRequest: ComposeRequest | null = null
   /** Of the message that is being written. */
@@ -54,6 +57,30 @@ export const createComposerSlot = (context: Context) => {
     return isOpen() && store.detail?.id === id ? store.detail : null
   }
 
+  /** Without an answer in time the composer marks what cannot go along. */
+  const readFiles = async (origin: EmailRow): Promise<EmailRow> => {
+    const findGroupName = (accountId: string, groupId: string) =>
+      findAccount(accountId)?.groups?.find(({ id }) => id === groupId)?.displayName
+    const reading = mail.readEmail({
+      emailId: origin.id,
+      accountId: origin.accountId,
+      folderId: origin.folderId || origin.folders?.[0],
+      ...deriveGroupReadParams(origin, findGroupName, store.activeFolderId),
+      forceRemote: true,
+      skipSilentRefresh: true,
+    })
+    const endSuspension = acquireShortcutSuspension()
+    try {
+      const whole = await Promise.race([reading, promiseTimeout(MAX_WAIT_FOR_FILES_MS)])
+      return whole?.attachments ? { ...origin, attachments: whole.attachments } : origin
+    } catch (error) {
+      log.warn(`[MailWorkspace] files of the quoted message not read reason:${messageOf(error)}`)
+      return origin
+    } finally {
+      endSuspension()
+    }
+  }
+
   /** A forward can take along the files of the whole conversation, as far as that is the open one. */
   const copyThreadFiles = async (origin: EmailRow): Promise<Partial<ComposerSlotState>> => {
     const isOpenThread = () =>
@@ -63,7 +90,7 @@ export const createComposerSlot = (context: Context) => {
     if (!isOpenThread()) return {}
     const wasLoading = store.threadAttachmentsLoading
     const threadAttachmentsSettled =
-      !wasLoading || (await store.waitForThreadAttachmentsSettled(MAX_WAIT_FOR_THREAD_FILES_MS))
+      !wasLoading || (await store.waitForThreadAttachmentsSettled(MAX_WAIT_FOR_FILES_MS))
     const threadAttachments = isOpenThread() ? [...store.threadAttachments] : undefined
     if (wasLoading)
       log.info(
@@ -117,8 +144,10 @@ export const createComposerSlot = (context: Context) => {
     const ownRequest = { ...request }
     latestRequest = ownRequest
     const isTextDue = chosen !== null && chosen.id === store.awaitedTextId
-    const origin = isTextDue ? await waitForText(chosen) : chosen
-    if (isTextDue && !origin) return
+    const quoted = isTextDue ? await waitForText(chosen) : chosen
+    if (isTextDue && !quoted) return
+    const isIncomplete = quoted !== null && !store.isScheduledView && lacksFiles(quoted, mode)
+    const origin = isIncomplete ? await readFiles(quoted) : quoted
     const files = mode === 'forward' && origin ? await copyThreadFiles(origin) : {}
     if (latestRequest !== ownRequest)
       return log.info('[MailWorkspace] Forward superseded during thread attachments wait')
@@ -196,4 +225,15 @@ export const createComposerSlot = (context: Context) => {
       composerRef.value = null
     },
   }
+}
+
+/**
+ * The server copies the files of a forward, and the pictures of a quoted text, out of their message. A cached message can
+ * lack them, or the ids by which the server knows them.
+ */
+const lacksFiles = ({ attachments, hasAttachments, htmlBody }: EmailRow, mode: NewMode): boolean => {
+  const hasPictures = extractReferencedCids(htmlBody).size > 0
+  if (mode !== 'forward' && !hasPictures) return false
+  if (attachments?.length) return attachments.some(({ id }) => !id)
+  return hasAttachments === true || (hasPictures && !attachments)
 }
