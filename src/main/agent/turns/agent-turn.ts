@@ -11,6 +11,8 @@ export type AgentTurn = {
   isAttaching: boolean
   /** Goes out as soon as the agent is ready. */
   firstAsk: AgentAsk | undefined
+  /** As in `Remains`. */
+  sentWith: string | undefined
   /** What an earlier view has said of the first prompt. This one does not offer to send it again. */
   earlierAsk: AgentAsk | undefined
   /** The first prompt comes from an earlier view, and this one has not heard of it yet. */

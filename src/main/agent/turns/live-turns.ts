@@ -107,6 +107,7 @@ export class LiveTurns {
       isDezarud: dezarudTarget !== undefined,
       isAttaching: true,
       firstAsk,
+      sentWith: undefined,
       earlierAsk: undefined,
       hasUnknownAsk: false,
       lastAsk: undefined,
@@ -270,7 +271,7 @@ export class LiveTurns {
   }
 
   #takeUpRemains(turn: AgentTurn): void {
-    const { firstAsk, unheard, refusedAsk } = this.#unheard.take(turn.projectId)
+    const { firstAsk, sentWith, unheard, refusedAsk } = this.#unheard.take(turn.projectId)
     if (refusedAsk) this.#giveBack(turn, refusedAsk)
     if (unheard) turn.session.resend?.(unheard)
     if (unheard?.ask) turn.lastAsk = readAsk(unheard.ask.frame.frame)
@@ -281,6 +282,7 @@ export class LiveTurns {
       return
     }
     turn.firstAsk = firstAsk
+    turn.sentWith = sentWith
     turn.hasUnknownAsk = Boolean(firstAsk ?? unheard?.ask ?? unheard?.prompts)
   }
 
@@ -313,7 +315,7 @@ export class LiveTurns {
     const isShown = this.isLive(turn) && !this.#detached.has(turn)
     if (event && (isShown || !TRANSCRIPT_KINDS.has(event.kind))) this.push(event)
     if (!this.isLive(turn)) return
-    if (frame.type === 'message' && isEchoOf(frame.payload, turn.firstAsk)) {
+    if (frame.type === 'message' && isEchoOfFirstAsk(frame.payload, turn)) {
       turn.firstAsk = undefined
       turn.hasUnknownAsk = false
     }
@@ -374,24 +376,28 @@ const joinAsks = (earlier: AgentAsk, later: AgentAsk): AgentAsk => ({
   files: [...(earlier.files ?? []), ...(later.files ?? [])],
 })
 
-const isEchoOf = (payload: AgentPayload, ask: AgentAsk | undefined): boolean =>
-  ask?.clientMessageId !== undefined && payload.client_message_id === ask.clientMessageId
+const isEchoOfFirstAsk = (
+  { client_message_id: id }: AgentPayload,
+  { firstAsk, sentWith }: AgentTurn,
+): boolean =>
+  firstAsk !== undefined && id !== undefined && (id === firstAsk.clientMessageId || id === sentWith)
 
 const remainsOf = (turn: AgentTurn, isMessageShown: boolean): Remains | undefined => {
-  const { session, firstAsk, refusedAsk } = turn
+  const { session, firstAsk, sentWith, refusedAsk } = turn
   const unheard = session.readUnheard?.() ?? { answers: [] }
   const { answers } = unheard
   if (!isMessageShown && (firstAsk ?? refusedAsk ?? unheard.ask ?? unheard.prompts))
-    return { firstAsk, refusedAsk, unheard }
+    return { firstAsk, sentWith, refusedAsk, unheard }
   const earlier = earlierWordsOf(turn)
   if (earlier) return { ...earlier, unheard: { ...earlier.unheard, answers } }
   return answers.length > 0 ? { unheard: { answers } } : undefined
 }
 
 /** Of earlier views, when this one has a message of its own that may not have arrived. */
-const earlierWordsOf = ({ session, firstAsk, earlierAsk }: AgentTurn): Remains | undefined => {
+const earlierWordsOf = ({ session, firstAsk, lastAsk, earlierAsk }: AgentTurn): Remains | undefined => {
   const ask = session.readUnheard?.().ask
   // The session has the first prompt only after that of an earlier view.
   if (firstAsk && ask) return { firstAsk: earlierAsk, unheard: { answers: [], ask } }
-  return earlierAsk && (firstAsk ?? ask) ? { firstAsk: earlierAsk } : undefined
+  if (!earlierAsk || !(firstAsk ?? ask)) return undefined
+  return { firstAsk: earlierAsk, sentWith: firstAsk ? undefined : lastAsk?.clientMessageId }
 }

@@ -342,6 +342,30 @@ test('a first prompt that another view takes over is said once, with what the us
   expect(sessions[4]?.told).toEqual(['attach passive_resume'])
 })
 
+test('a prompt that went out with that of an earlier view is not said again when the agent has got both', async () => {
+  const { agent, sessions } = await openAgent()
+  agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go', clientMessageId: 'go' })
+  await waitFor('the session', () => sessions[0])
+  agent.resume({ reqId: 'two', projectId: 'p' })
+  agent.start({ reqId: 'three', projectId: 'p', prompt: 'More', clientMessageId: 'more' })
+  const third = sessions.at(-1) as PlayedSession
+  third.attached.resolve()
+  await waitFor('both prompts to be sent', () => third.told.includes('ask Go\n\nMore'))
+  // The connection breaks before the agent has said that it has them.
+  const parts = [{ type: 'text', text: 'Go\n\nMore' }] as const
+  const frame = { frame: encodeAsk({ askId: 'ask', parts, clientMessageId: 'more' }), timesSent: 1 }
+  third.unheard = { answers: [], ask: { id: 'ask', frame, resumeCursor: undefined } }
+  third.events.onState('error')
+
+  agent.resume({ reqId: 'four', projectId: 'p' })
+  const fourth = sessions.at(-1) as PlayedSession
+  const payload = { message_id: '1', role: 'user', client_message_id: 'more' }
+  fourth.events.onFrame({ type: 'message', messageType: 'message_start', payload, replay: true })
+  fourth.attached.resolve()
+  await nextTurn()
+  expect(fourth.told).toEqual(['attach passive_resume'])
+})
+
 test('a first prompt whose agent could not be had goes out when the conversation is opened again', async () => {
   const { agent, heard, sessions } = await openAgent()
   agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })

@@ -10,6 +10,8 @@ import type { AgentAsk, Unheard } from '../agent-session.ts'
 /** What a conversation leaves to its next connection. */
 export type Remains = Readonly<{
   firstAsk?: AgentAsk | undefined
+  /** The message with which `firstAsk` went out before: its echo shows that the agent has heard both. */
+  sentWith?: string | undefined
   unheard?: Unheard | undefined
   /** Nobody has seen that the agent does not take it. */
   refusedAsk?: AgentAsk | undefined
