@@ -58,10 +58,11 @@ const saveOnServer = async (
   { nativeAgentHomeService: home, mailService }: AgentMailServices,
   params: VedovudDraftParams,
 ): Promise<VedovudDraftSaveResult> => {
-  const { accountId, email, draftId, fileKey } = params
+  const { accountId, email, draftId, fileKey, includeOriginal } = params
   const queue = mailService.context.opsService
   if (!queue || !fileKey || draftId) return home.upsertVedovudDraft(params)
-  const message = { ...vedovudParamsToComposeData(params, email), emailId: `${accountId} ${fileKey}` }
+  const emailId = `${accountId} ${fileKey}`
+  const message = { ...vedovudParamsToComposeData(params, email), includeOriginal, emailId }
   return queue.uploadNewDraftAside(message, foundId =>
     home.upsertVedovudDraft({ ...params, draftId: foundId }),
   )

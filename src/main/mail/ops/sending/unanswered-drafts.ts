@@ -15,7 +15,6 @@ import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
 import { composeDataOf } from '../op-payload.ts'
 import type { OpsContext, OpsRun, UnansweredDraft } from '../ops-context.ts'
-import { _assertStarted } from '../queue-access.ts'
 
 const NEWEST_DRAFTS = 20
 /** Between the clocks of this device and of the server. */
@@ -50,7 +49,9 @@ export const uploadNewDraftAside = async <Saved>(
   data: ComposeEmailData & Readonly<{ emailId: string }>,
   upload: (draftId: string | null) => Promise<Saved>,
 ): Promise<Saved> => {
-  const run = _assertStarted(context)
+  const { run } = context
+  // The mailbox is just being opened or closed, and the server can be reached all the same.
+  if (!run) return upload(null)
   const draftId = await findUnansweredDraft(run, context.log, data.emailId)
   return uploadNotingLoss(run, context.clock, data, () => upload(draftId))
 }
@@ -106,8 +107,13 @@ const addressesOf = (recipients: readonly string[] | null | undefined): string =
 
 const isSameText = (
   { htmlBody, textBody }: Pick<EmailRow, 'htmlBody' | 'textBody'>,
-  { body, contentType }: ComposeEmailData,
-): boolean => lettersOf(htmlBody || textBody, Boolean(htmlBody)) === lettersOf(body, contentType === 'html')
+  { body, contentType, includeOriginal }: ComposeEmailData,
+): boolean => {
+  const found = lettersOf(htmlBody || textBody, Boolean(htmlBody))
+  const own = lettersOf(body, contentType === 'html')
+  // The server has added the quoted message.
+  return includeOriginal ? found.startsWith(own) : found === own
+}
 
 /** A server may write the same text with other elements and other white space. */
 const lettersOf = (text: string | null | undefined, isHtml: boolean): string => {
