@@ -4,6 +4,7 @@ import { expect, inject, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { refusal } from '#local-backend/answers.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
+import { SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { type MessageState, openProviderMail } from '#tests/support/queue/open-provider-mail.ts'
@@ -241,6 +242,14 @@ test('an IMAP message that has moved is still found by whoever knows its earlier
   await ops.markReadBatch({ items: [message], isRead: true })
   await mail.untilSettled()
   expect(await mail.onServer('moved')).toEqual({ folders: [other], unread: false, starred: true })
+
+  const { emailId } = await mail.find('moved')
+  mail.bridge.isSnoozeHidden = async (_, reference) => reference.emailId === emailId
+  configureSnoozeGate(async () => true, quietLog)
+  afterUse(() => configureSnoozeGate(async () => false, quietLog))
+  const filed = { ...message, sourceFolder: other }
+  await expect(ops.archive(filed)).rejects.toThrow(SNOOZE_IMMOVABLE_CODE)
+  await expect(ops.archiveBatch({ items: [filed] })).rejects.toThrow(SNOOZE_IMMOVABLE_CODE)
 })
 
 test('marking a folder read writes no cached message, and leaves later mail unread', async () => {

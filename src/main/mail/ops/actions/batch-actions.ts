@@ -61,18 +61,13 @@ export const archiveBatch = async (
   return receiptOf(await enqueueSelection(groups, { source }))
 }
 
-/** Also takes the ids that IMAP messages had before their last move. */
 export const moveBatch = async (
   context: OpsContext,
   input: MoveBatchInput,
 ): Promise<readonly QueuedMove[]> => {
   const { targetFolderId, source } = input
-  const currentItems = input.items.map(item => ({
-    ...item,
-    askedId: item.emailId,
-    emailId: context.movedIds.resolve(item.emailId),
-  }))
-  const batches = await splitByAccount(context, { items: currentItems, source }, 'move')
+  const items = input.items.map(item => ({ ...item, askedId: item.emailId }))
+  const batches = await splitByAccount(context, { items, source }, 'move')
   await prepareMoveOut(batches, source)
   const change = { opType: 'move', apply: { targetFolderId }, silentSuccess: source === TIDY_SOURCE } as const
   const groups = batches.map(({ action, items }) => ({
@@ -138,7 +133,9 @@ const splitByAccount = async <Member extends Item>(
   opType: OpType,
 ): Promise<readonly AccountBatch<Member>[]> => {
   _assertStarted(context)
-  const itemsByAccount = Map.groupBy(items, item => item.accountId)
+  // A window may still know an IMAP message by the id that it had before its last move.
+  const currentItems = items.map(item => ({ ...item, emailId: context.movedIds.resolve(item.emailId) }))
+  const itemsByAccount = Map.groupBy(currentItems, item => item.accountId)
   const actions = [...itemsByAccount.keys()].map(accountId => beginAction(context, accountId))
   const kept = await _dropGroupMembers(context, itemsByAccount, opType, source)
   return actions

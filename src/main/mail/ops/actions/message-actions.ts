@@ -53,7 +53,8 @@ export const toggleStar = (context: OpsContext, input: StarInput): Promise<void>
 }
 
 export const archive = async (context: OpsContext, input: ArchiveInput): Promise<RemovalReceipt> => {
-  const { source, ...message } = input
+  const { source, ...asked } = input
+  const message = { ...asked, emailId: context.movedIds.resolve(asked.emailId) }
   const { accountId, emailId } = message
   const action = beginAction(context, accountId)
   await _assertGroupOpSupported(context, { accountId, opType: 'archive', emailIds: [emailId], source })
