@@ -1,6 +1,7 @@
 // The device's cache knows an event by source and id alone; the UI also asks in whose calendar it is.
 
 import type { CalendarEvent, CalendarSource } from '#shared/types/calendar-event.ts'
+import { firstOfEach } from '../first-of-each.ts'
 
 type EventRef = Pick<CalendarEvent, 'id' | 'source' | 'accountId' | 'calendarId'>
 
@@ -21,19 +22,11 @@ export const calendarEventKey = ({ source, accountId = '', calendarId = '', id }
 /** A meeting has one id in all mailboxes of the user, and a list shows it once. */
 export const dedupeEventsBySourceId = <Event extends Readonly<{ source: string; id: string }>>(
   events: readonly Event[],
-): Event[] => dedupe(events, ({ source, id }) => `${source}\0${id}`)
+): Event[] => firstOfEach(events, ({ source, id }) => `${source}\0${id}`)
 
 /** Leaves one of each mailbox. */
 export const dedupeEventCopies = (events: readonly CalendarEvent[]): CalendarEvent[] =>
-  dedupe(events, ({ source, accountId, id }) => `${source}\0${accountId}\0${id}`)
-
-const dedupe = <Event>(events: readonly Event[], keyOf: (event: Event) => string): Event[] => {
-  const seen = new Set<string>()
-  return events.filter(event => {
-    const key = keyOf(event)
-    return !seen.has(key) && seen.add(key)
-  })
-}
+  firstOfEach(events, ({ source, accountId, id }) => `${source}\0${accountId}\0${id}`)
 
 /** The key under which the user's choices for a calendar are kept. */
 export const calendarPrefKey = (accountId: string, calendarId: string): string =>

@@ -1,6 +1,7 @@
 // The group chat of a meeting. It belongs to the iCalendar UID, which is the same for every guest, while each mailbox
 // has an event id of its own.
 
+import { firstOfEach } from '#shared/first-of-each.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   finiteNumber,
@@ -122,12 +123,8 @@ const parseGroup = (answer: WireRecord, fallback: Server): MeetingGroup => {
 }
 
 /** The first spelling of each address stays. */
-const withoutRepeats = (emails: readonly string[]): readonly string[] => {
-  const byAddress = new Map<string, string>()
-  for (const email of emails.map(text => text.trim()).filter(Boolean))
-    byAddress.getOrInsert(email.toLowerCase(), email)
-  return [...byAddress.values()]
-}
+const withoutRepeats = (emails: readonly string[]): readonly string[] =>
+  firstOfEach(emails.map(text => text.trim()).filter(Boolean), email => email.toLowerCase())
 
 const reasonOf = (status: number | undefined, body: string): FailedInvite['reason'] => {
   const text = body.toLowerCase()

@@ -1,5 +1,6 @@
 // Who may see a conversation of the agent. Each change makes the two whole lists that the server is to store.
 
+import { firstOfEach } from '#shared/first-of-each.ts'
 import { looksLikeEmail } from '#shared/mail/addresses.ts'
 import type { ProjectSharing } from '#shared/types/agent-home.ts'
 
@@ -16,7 +17,7 @@ export const peopleWithAccess = ({
   writePermissions,
 }: Permissions): readonly PersonWithAccess[] => {
   const isEditor = isAmong(writePermissions)
-  return withoutRepeats([...writePermissions, ...readPermissions]).map(email => ({
+  return firstOfEach([...writePermissions, ...readPermissions], toKey).map(email => ({
     email,
     role: isEditor(email) ? 'editor' : 'viewer',
   }))
@@ -47,7 +48,7 @@ export const permissionsAfterRoleChange = (
 
 /** What somebody has typed between white space, commas and semicolons, each once. */
 export const parseEmails = (text: string): readonly string[] =>
-  withoutRepeats(text.split(/[\s,;]+/).filter(Boolean))
+  firstOfEach(text.split(/[\s,;]+/).filter(Boolean), toKey)
 
 /** Whether an address is one of these, in whatever case. */
 export const isAmong = (emails: readonly string[]): ((email: string) => boolean) => {
@@ -83,6 +84,3 @@ const without = (emails: readonly string[], others: readonly string[]): readonly
   const isUnwanted = isAmong(others)
   return emails.filter(email => !isUnwanted(email))
 }
-
-const withoutRepeats = (emails: readonly string[]): readonly string[] =>
-  [...Map.groupBy(emails, toKey).values()].flatMap(([first]) => first ?? [])

@@ -5,6 +5,7 @@ import { defineStore } from 'pinia'
 import { callMainPlain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { firstOfEach } from '#shared/first-of-each.ts'
 import { isRecord, listOf, messageOf, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
 import type { DezarudMember } from '#shared/types/dezarud.ts'
 
@@ -122,11 +123,7 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
 })
 
 /** A person can be a member of several workspaces. */
-const withoutRepeats = (people: People): People => {
-  const byActor = new Map<string, DezarudMember>()
-  for (const person of people) if (!byActor.has(person.actorId)) byActor.set(person.actorId, person)
-  return [...byActor.values()]
-}
+const withoutRepeats = (people: People): People => firstOfEach(people, person => person.actorId)
 
 const readStoredPeople = (ownerId: string): People => {
   const { people } = recordOf(parseJson(localStorage.getItem(`${STORAGE_PREFIX}:${ownerId}`) ?? ''))

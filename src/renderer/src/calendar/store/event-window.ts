@@ -6,6 +6,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { firstOfEach } from '#shared/first-of-each.ts'
 import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
 import { dayStart, firstDayOfWeek, type Span, spanOfDays } from '../days.ts'
 import type { CalendarContext } from './context.ts'
@@ -137,13 +138,5 @@ const joinOverlays = (
   own: readonly CalendarEvent[],
   overlays: readonly CalendarEvent[],
 ): readonly CalendarEvent[] => {
-  if (overlays.length === 0) return own
-  const listed = new Set(own.map(calendarEventKey))
-  const added = overlays.filter(event => {
-    const key = calendarEventKey(event)
-    if (listed.has(key)) return false
-    listed.add(key)
-    return true
-  })
-  return [...own, ...added]
+  return overlays.length === 0 ? own : firstOfEach([...own, ...overlays], calendarEventKey)
 }

@@ -1,5 +1,6 @@
 // The rows of the list: the loaded messages by conversation, with what the store knows of the rest of each.
 
+import { firstOfEach } from '#shared/first-of-each.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { senderLabel } from '#shared/mail/recipients.ts'
@@ -75,7 +76,7 @@ export const rowMarkedAggregate = (row: ThreadRow, conversations: Conversations)
 
 /** What an action on the whole conversation reaches. */
 export const threadMemberUnion = (row: ThreadRow, conversations: Conversations): readonly ThreadMember[] =>
-  dropRepeats([...cachedMembers(row, conversations), ...row.members], member => member.id)
+  firstOfEach([...cachedMembers(row, conversations), ...row.members], member => member.id)
     .filter(member => member.id)
     .map(({ id, accountId, isStarred, unread }) => ({
       id,
@@ -131,10 +132,7 @@ const listOwnRecipients = (members: readonly EmailRow[], selfAddresses: readonly
 }
 
 const joinLabels = (contacts: readonly string[]): string =>
-  dropRepeats(contacts, contact => bareAddressOf(contact) || contact.toLowerCase())
+  firstOfEach(contacts, contact => bareAddressOf(contact) || contact.toLowerCase())
     .filter(contact => contact.trim())
     .map(contact => senderLabel(contact))
     .join(', ')
-
-const dropRepeats = <Item>(items: readonly Item[], keyOf: (item: Item) => string): Item[] =>
-  [...Map.groupBy(items, keyOf).values()].flatMap(same => same.slice(0, 1))

@@ -1,5 +1,6 @@
 // Which of the found messages are most likely meant: those whose sender or subject has every word that was searched for.
 
+import { firstOfEach } from '#shared/first-of-each.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { hasCjkCharacters, indexedWords, isGrowingPiece, splitQuery } from '#shared/mail/index-words.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -74,6 +75,3 @@ const conversationKeyOf = ({ conversationId, threadId, id }: EmailRow): string =
   conversationId || threadId || id
 
 const senderKeyOf = ({ from }: EmailRow): string => bareAddressOf(from) || (from ?? '').trim().toLowerCase()
-
-const firstOfEach = (rows: readonly EmailRow[], keyOf: (email: EmailRow) => string): readonly EmailRow[] =>
-  [...Map.groupBy(rows, keyOf).values()].flatMap(([first]) => first ?? [])

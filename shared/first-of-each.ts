@@ -1,0 +1,8 @@
+/** One item for each key: the first, in the order of the list. */
+export const firstOfEach = <Item>(items: readonly Item[], keyOf: (item: Item) => unknown): Item[] => {
+  const seen = new Set<unknown>()
+  return items.filter(item => {
+    const key = keyOf(item)
+    return !seen.has(key) && seen.add(key)
+  })
+}
