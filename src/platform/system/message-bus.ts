@@ -78,6 +78,7 @@ export const openMessageBus = (
       }
       try {
         const bus = await connected()
+        if (until?.aborted) return false
         const hear = (message: Message) => {
           if (isSignal(message, signal)) listener(...message.body.map(plainValue))
         }

@@ -10,7 +10,7 @@ type AddAccountReturn = Readonly<{
   errorCode?: string | undefined
   provider?: string | undefined
   source?: string | undefined
-  /** For an attempt that was given up before it came back. */
+  /** The mailbox has appeared, and its success was reported, before the attempt came back. */
   terminalAlreadyReported?: boolean | undefined
   sovereignCloud?: string | undefined
   mailProvider?: string | undefined
@@ -30,7 +30,7 @@ const FUNNEL_REASONS: ReadonlyMap<string | undefined, string> = new Map([
   ['offline', 'offline'],
 ])
 
-/** The one event that ends an attempt; null when it has ended before. */
+/** The event that ends an attempt. Null for a success that was reported before. */
 export const decideAddAccountTerminal = (back: AddAccountReturn): TelemetryEvent | null => {
   const { ok, cancelled = false } = back
   // These words were in a link, which can say anything.

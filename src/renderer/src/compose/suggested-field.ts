@@ -4,7 +4,7 @@ import { ref } from 'vue'
 /** Far more than a name and an address. With a whole document in it, a field takes seconds for each letter. */
 export const MAX_TYPED_LENGTH = 1000
 
-/** A click on a suggestion or back into the field comes after the field has lost the focus. */
+/** Whoever comes back into the field at once finds the suggestions still open. */
 const CLOSE_AFTER_BLUR_MS = 150
 
 export type SuggestedField = ReturnType<typeof useSuggestedField>
@@ -33,7 +33,7 @@ export const useSuggestedField = () => {
       text.value = value
       suggest()
     },
-    /** Of a suggestion, or before the field goes. */
+    /** When a suggestion is picked: a close that is on its way no longer comes. */
     keepOpen,
     onFocus(): void {
       keepOpen()

@@ -4,7 +4,6 @@
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import type { ReconciledSnoozes } from '#main/mail-api/snooze/snooze.ts'
 import type { SnoozeReconcileRecord } from '#main/mail-api/snooze/snooze-records.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -18,6 +17,7 @@ import { getAccountEmail, getAccountPlatform } from '../accounts/lookups.ts'
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+import { _classifySnoozeReconcileFailure } from '../read-rules.ts'
 import { _notifySnoozeListChanged } from '../window-events.ts'
 
 type Trigger = 'folder_open' | 'startup' | 'overdue'
@@ -165,13 +165,6 @@ const askServer = async (
 }
 
 const isSameWord = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase()
-
-const _classifySnoozeReconcileFailure = (error: unknown): FailureReason => {
-  if (!(error instanceof MailApiError)) return 'other'
-  if (error.code === 'snooze_reconcile_unavailable') return 'unavailable'
-  if (error.code === 'not_logged_in') return 'not_logged_in'
-  return error.httpStatus === undefined ? 'network' : 'other'
-}
 
 const settleBatch = async (
   repair: Repair,
