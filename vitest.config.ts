@@ -62,7 +62,11 @@ export default defineConfig({
             headless: true,
             screenshotFailures: false,
             connectTimeout: 300_000,
-            provider: playwright({ launchOptions: { executablePath: findBrowser() } }),
+            provider: playwright({
+              launchOptions: { executablePath: findBrowser() },
+              // A click can miss what still moves.
+              contextOptions: { reducedMotion: 'reduce' },
+            }),
             instances: [{ browser: 'chromium' }],
           },
         },

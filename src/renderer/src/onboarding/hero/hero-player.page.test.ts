@@ -50,6 +50,7 @@ const [CONNECT, CALENDAR, SORT] = [
 const sceneOnStage = () => page.getByRole('tab', { selected: true }).element().getAttribute('aria-label')
 
 test('a stalled window skips nothing, and a hidden one asks for no frame until it shows again', async () => {
+  await preferMotion('no-preference')
   const frames = holdFrames()
   onTestFinished(() => void Reflect.deleteProperty(document, 'visibilityState'))
   showComponent(ConnectMailboxHero)
