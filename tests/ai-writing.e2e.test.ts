@@ -182,8 +182,8 @@ test('a send accepts what the assistant shows, whole or half, and nobody who is 
 })
 
 test('what the user changes in an accepted text is learned once and told, also after a kill', async () => {
-  const { app, page, panel, editor, button, reply, ask, readSent, keepUndoToasts } = await openReply()
-  await keepUndoToasts(8000)
+  const { app, page, panel, editor, button, reply, ask, readSent, stretchTimers } = await openReply()
+  await stretchTimers(8000)
   const sendClosedWith = async (subject: string, closing: string) => {
     await reply(subject)
     await ask('Say yes')
@@ -220,8 +220,8 @@ test('what the user changes in an accepted text is learned once and told, also a
 })
 
 test('whoever silences what the assistant tells of its learning hears no more of it, also after a restart', async () => {
-  const { app, keepUndoToasts } = await startMailScreen({ messagesPerMailbox: 0 })
-  await keepUndoToasts(8000)
+  const { app, stretchTimers } = await startMailScreen({ messagesPerMailbox: 0 })
+  await stretchTimers(8000)
   const PREFERENCE = '/api/inbox-brain/preferences/silence-learning-toast'
   const sendClosedWith = (closing: string) =>
     app.page().evaluate(

@@ -28,7 +28,7 @@ test('500 archived messages come back by one undo', async () => {
     gmail.messages.flatMap(({ id, folderIds }) => (folderIds.includes(gmail.folderId('inbox')) ? id : []))
   const before = listInbox().toSorted()
   await signIn()
-  await screen.keepUndoToasts()
+  await screen.stretchTimers()
   const page = app.page()
   const inboxOfGmail = folder('Inbox', gmail.owner.address)
 

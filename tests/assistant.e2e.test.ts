@@ -43,7 +43,7 @@ const openInbox = async () => {
   for (const name of ['Invoices', 'Travel']) await otherClient.mailboxCreate(name)
   await screen.signIn()
   await screen.app.page().evaluate(() => vedovudBridge.config.setUndoSendDelaySeconds(0))
-  await screen.keepUndoToasts(8000)
+  await screen.stretchTimers(8000)
   await screen.folder('Inbox', address).click()
   return {
     ...screen,

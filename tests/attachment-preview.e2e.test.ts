@@ -81,19 +81,17 @@ test('the files of a message on a mail server show in a window, one after the ot
     expect(readFileSync(path).equals(bytes), name).toBe(true)
   }
 
-  // Also from inside the browser's viewer, which has the keys once it is clicked.
+  // Also from inside the browser's viewer, which has the keys once it is clicked, and loses them again while it starts.
   await preview.keyboard.press('ArrowRight')
   const viewer = preview.getByTestId('attachment-preview-pdf-frame')
+  const closeFromViewer = async () => {
+    await viewer.click()
+    if ((await preview.evaluate('document.activeElement.tagName')) === 'IFRAME')
+      await preview.keyboard.press('Escape')
+  }
   await expect
     .poll(async () => {
-      await viewer.click()
-      return preview.evaluate('document.activeElement.tagName')
-    })
-    .toBe('IFRAME')
-  await expect
-    .poll(async () => {
-      // The viewer may still be starting.
-      await preview.keyboard.press('Escape').catch(() => undefined)
+      await closeFromViewer().catch(() => undefined)
       return app.process().windows().length
     })
     .toBe(1)

@@ -30,7 +30,7 @@ test('a click on a reminder, and a link, lead from the mail to their event, also
   })
   await screen.signIn()
   // So long the event is highlighted. On a busy machine nobody may look in that time.
-  await screen.keepUndoToasts(3000)
+  await screen.stretchTimers(3000)
 
   const located = (title: string) => app.page().locator('.is-located', { hasText: title })
   app.backend.store.of(notificationState).remind({ ...ferry, title: 'The ferry leaves' })

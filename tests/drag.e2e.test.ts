@@ -4,13 +4,13 @@ import { plainMessage } from './support/mail-servers/open-imap.ts'
 
 test('a conversation is dragged to a folder of an IMAP server, and a folder to a new place that a restart keeps', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
-  const { app, folder, line, lines, keepUndoToasts } = screen
+  const { app, folder, line, lines, stretchTimers } = screen
   const { otherClient, address } = await screen.addDovecotAccount()
   for (const name of ['Ash', 'Birch', 'Cedar']) await otherClient.mailboxCreate(name)
   await otherClient.append('INBOX', `Message-ID: <oak@mail.test>\r\n${plainMessage('Oak')}`)
   await otherClient.append('INBOX', `References: <oak@mail.test>\r\n${plainMessage('Re: Oak')}`)
   await screen.signIn()
-  await keepUndoToasts()
+  await stretchTimers()
 
   const readServer = (name: string) => otherClient.status(name, { messages: true })
   const section = () => app.page().getByRole('group', { name: address })

@@ -36,8 +36,14 @@ test('a window that hangs leaves one report that names the function, and one tha
   // A busy machine can have held up the start as well.
   const findReports = () =>
     readReports(app).filter(({ anr }) => anr.ongoing && anr.stackText?.includes('sortMail'))
+  // The page also tells of the long frame that the hang was, after its end.
   const isOver = () =>
-    app.process().output().split('anr_detect').at(-1)?.includes('anr_recovered ctx:renderer detect:ping')
+    app
+      .process()
+      .output()
+      .split('state:ping_timeout')
+      .at(-1)
+      ?.includes('anr_recovered ctx:renderer detect:ping')
 
   const devtools = await app.page().context().newCDPSession(app.page())
   await app.page().evaluate(buildHangingScript(ENDLESS_MS))

@@ -16,7 +16,7 @@ test('the focus follows the open message, to the undo and back, and to the assis
     gmail.deliver({ subject, date: now - index * 1000 })
   await screen.signIn()
   await screen.line('Fir').waitFor()
-  await screen.keepUndoToasts()
+  await screen.stretchTimers()
   const page = app.page()
   const agent = app.backend.store.of(scriptedAgent)
   agent.conduct.isLifelike = false

@@ -104,7 +104,9 @@ test('sign-out and quit do not wait for a pull that hangs, and leave a sound fil
   // What hands over the link starts slowly on a busy machine.
   await ended
   // Nothing opens before the mailbox has closed, and a wake would wait for its pull for 30 s.
-  await requests.waitFor(POLL_ROUTE, polls + 2, 20_000)
+  const waitedMs = startStopwatch()
+  await requests.waitFor(POLL_ROUTE, polls + 2)
+  expect(waitedMs()).toBeLessThan(END_LIMIT_MS)
   expect(countStored(missed.id)).toBe(1)
 
   await deliverAndSettle()

@@ -64,7 +64,7 @@ test('a template is written with a picture, goes into a message by keyboard, and
     await page().keyboard.press('Enter')
     await menu.waitFor({ state: 'detached' })
   }
-  await screen.keepUndoToasts(4000)
+  await screen.stretchTimers(4000)
   await choose('Figures')
   await waitFor('the picture', async () => (await pictureWidths()).join() === '360')
   expect(await editor().innerText()).toContain('Dear all')

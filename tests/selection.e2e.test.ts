@@ -12,7 +12,7 @@ const tabTo = async (page: Page, control: Locator): Promise<void> => {
 }
 
 test('the keyboard alone selects a range, moves it and takes the move back', async () => {
-  const { app, outlook, signIn, folder, line, keepUndoToasts } = await createMailScreen({
+  const { app, outlook, signIn, folder, line, stretchTimers } = await createMailScreen({
     messagesPerMailbox: 0,
   })
   outlook.addFolder({ id: 'harbour', name: 'Harbour', wellKnownName: null, parentId: null })
@@ -22,7 +22,7 @@ test('the keyboard alone selects a range, moves it and takes the move back', asy
   const readFolders = () => sent.map(({ id }) => outlook.find(id)?.folderIds.join())
   await signIn()
   const page = app.page()
-  await keepUndoToasts()
+  await stretchTimers()
   const pane = page.getByRole('region', { name: '2 messages selected' })
 
   await folder('Inbox', outlook.owner.address).press('Enter')

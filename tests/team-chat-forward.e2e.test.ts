@@ -15,7 +15,7 @@ test('a message is forwarded to the team chat from the mail, from over it, and f
   // The server finds such a post only with the ids of its group and conversation.
   outlook.deliver({ subject: 'The shelves', folderIds: [GROUP_FOLDER.id] })
   await screen.signIn()
-  await screen.keepUndoToasts(4000)
+  await screen.stretchTimers(4000)
   const chat = store.of(teamChat)
   const posts = (name: string): readonly string[] =>
     chat.workspaces

@@ -36,7 +36,7 @@ const openImapAccount = async (mail: Readonly<Record<string, readonly string[]>>
 test('an undone delete never leaves the IMAP folder, and an archive that stands arrives', async () => {
   const screen = await openImapAccount({ INBOX: ['Larch', 'Oak'] })
   const { page, line, open, toolbarButton, readServer } = screen
-  await screen.keepUndoToasts()
+  await screen.stretchTimers()
   await open('Oak')
   await toolbarButton('Delete').click()
   await line('Oak').waitFor({ state: 'detached' })

@@ -80,20 +80,20 @@ test('what was typed last outlives a kill and a quit with a hanging upload', asy
     // The mailbox may tell of the draft before the upload has been answered.
     await expect.poll(() => line(subject).count()).toBe(1)
   }
-  const hangUpload = async (): Promise<void> => {
-    const uploads = requests.to(SAVE_ROUTE).length
+  const hangUpload = async (words: string): Promise<void> => {
     faults.plan(SAVE_ROUTE, { heldUntil: new Promise(() => undefined) })
-    await waitFor('the upload', () => requests.to(SAVE_ROUTE).length > uploads)
+    const isOurs = ({ body }: Readonly<{ body: Buffer }>) => body.toString().includes(words)
+    await waitFor('the upload', () => requests.to(SAVE_ROUTE).some(isOurs))
   }
 
   await write('Killed', 'last letter')
-  await hangUpload()
+  await hangUpload('last letter')
   await app.process().kill()
   await app.startAgain()
   await expectDraft('Killed', 'last letter')
 
   await write('Quit', 'one')
-  await hangUpload()
+  await hangUpload('Quit')
   await app.page().keyboard.type(' two')
   await app.process().quit()
   await app.startAgain()

@@ -4,13 +4,13 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listen, stopListening } from '#local-backend/http/ports.ts'
 import { afterUse } from '#tests/support/after-use.ts'
-import { freePort } from '#tests/support/free-port.ts'
+import { freePortPair } from '#tests/support/free-port.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { openBackend } from './backend.ts'
 
 test('a backend that dies is started anew, and ends only with the launcher that has started it', async () => {
-  const [port, folder] = [await freePort(), temporaryFolder()]
+  const [port, folder] = [await freePortPair(), temporaryFolder()]
   const variables = {
     ...process.env,
     VEDOVUD_PLATFORM_PORT: String(port),
@@ -62,7 +62,7 @@ test('names the data that cannot be used', async () => {
   writeFileSync(place, 'Dear diary, '.repeat(100))
   const variables = {
     ...process.env,
-    VEDOVUD_PLATFORM_PORT: String(await freePort()),
+    VEDOVUD_PLATFORM_PORT: String(await freePortPair()),
     VEDOVUD_BACKEND_DATA_DIR: folder,
   }
   const failure = { message: 'main.launcher.dataUnusable', values: { place } }

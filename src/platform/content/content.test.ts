@@ -243,6 +243,8 @@ test('the browser keeps the scripts of the UI for the next start, and only the U
   }
   let [first, second] = await startTwice()
   // Another program can take the port at any time.
-  while (first.origin !== second.origin) [first, second] = await startTwice()
+  for (let retry = 0; retry < 5 && first.origin !== second.origin; retry++)
+    [first, second] = await startTwice()
+  expect(second.origin).toBe(first.origin)
   expect([first.isThere, second.isThere]).toEqual([true, true])
 })

@@ -129,11 +129,14 @@ test('a link finds the registration whole while the application renews it at its
   const renewing = (async () => {
     for (; renewals < 10; renewals++) await register()
   })()
-  while (renewals < 10) {
-    expect([readEntry(), readScript()]).toEqual(whole)
-    await nextTurn()
+  try {
+    while (renewals < 10) {
+      expect([readEntry(), readScript()]).toEqual(whole)
+      await nextTurn()
+    }
+  } finally {
+    await renewing
   }
-  await renewing
 })
 
 test('takes only links of its schemes, keeps them for the listener, and tells nothing of those it refuses', () => {

@@ -337,7 +337,7 @@ test('after a kill at any moment a version starts, the leftovers go, and the upd
       .map(name => join(folder, 'versions', name))
 
   // Its trial lasts until the kill, however late that comes.
-  const stay = 'setTimeout(() => undefined, 10_000)'
+  const stay = 'process.stdin.resume()'
   const trying = join(temporaryFolder(), 'trying')
   const slow = pack(
     '2.0.0',

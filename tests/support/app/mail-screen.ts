@@ -116,8 +116,8 @@ export const createMailScreen = async (
       await lines().first().waitFor()
     },
 
-    /** On a busy machine the way to the button of a toast takes longer than it stays. */
-    keepUndoToasts: (durationMs = REMOVAL_UNDO_TOAST_MS) =>
+    /** Until the page loads anew. What stays for this time stays for ten minutes: a busy machine would look too late. */
+    stretchTimers: (durationMs = REMOVAL_UNDO_TOAST_MS) =>
       app.page().evaluate(`{
         const start = setTimeout
         globalThis.setTimeout = (run, ms, ...args) => start(run, ms === ${durationMs} ? 600000 : ms, ...args)

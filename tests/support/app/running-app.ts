@@ -133,7 +133,7 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
     throw new Error(`The application ended at its start with code ${code}:\n${output()}`)
   })
   try {
-    // One that takes too long is loaded anew by the application.
+    // The application loads a first page anew that takes too long, and this connection may not see it.
     await Promise.race([connect().catch(reconnect), endedEarly])
   } catch (error) {
     await kill()

@@ -5,6 +5,7 @@ import { type Answer, json } from '#local-backend/answers.ts'
 import { deviceConfigService } from '#main/foundation/device-identity.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { watchSockets } from '#tests/support/watch-sockets.ts'
 import { createTransport } from '../transport/transport.ts'
 import { longPolls } from './long-poll.ts'
 
@@ -133,7 +134,7 @@ test('only silence ends a request that has begun to answer', async () => {
 
 test('whoever gives up is free at once, and so is the connection', async () => {
   const { api, backend } = await openMailApi()
-  const before = openSockets()
+  const { listOpenPorts } = watchSockets()
   const abort = new AbortController()
   const { signal } = abort
   const body = new PassThrough()
@@ -145,7 +146,7 @@ test('whoever gives up is free at once, and so is the connection', async () => {
   const aborted = { name: 'AbortError', message: 'Request aborted by caller' }
   for (const outcome of outcomes) await expect(outcome).rejects.toMatchObject(aborted)
   await expect(api.longPoll({ signal })).rejects.toMatchObject(aborted)
-  await waitFor('the server to lose both connections', () => body.destroyed && openSockets() <= before)
+  await waitFor('both connections to end', () => body.destroyed && !listOpenPorts().includes(backend.port))
   expect(backend.requests.to(POLL)).toHaveLength(2)
 })
 

@@ -60,7 +60,8 @@ test('the last words of an answer become a draft elsewhere when another device h
   const drafts = () =>
     outlook.messages.filter(({ folderIds }) => folderIds.includes(outlook.folderId('drafts')))
   await expect.poll(() => drafts().map(({ written }) => written?.html)).toEqual(['<p>One, two</p>'])
-  await expect.poll(main.toastTexts).toEqual([expect.stringContaining(outlook.owner.address)])
+  // The save before may also have told that it failed.
+  await expect.poll(main.toastTexts).toContainEqual(expect.stringContaining(outlook.owner.address))
 })
 
 test('what is written during a save is saved once after it, and what is taken back again is too', async () => {
@@ -170,8 +171,6 @@ test('a file that still uploads when the composer leaves comes into the draft, a
   write('newer')
   finishSecond()
   await expect.poll(lastSave).toMatchObject({ subject: 'newer', attachments: [plan] })
-  // The call has begun, but its entry in the queue may still be on its way.
-  await expect.poll(() => onServer('drafts')).toContain('newer')
   await untilQueueRests()
   expect(onServer('drafts').toSorted()).toEqual(['newer', 'one'])
 })
