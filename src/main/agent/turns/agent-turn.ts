@@ -15,6 +15,8 @@ export type AgentTurn = {
   sentWith: string | undefined
   /** What an earlier view has said of the first prompt. This one does not offer to send it again. */
   earlierAsk: AgentAsk | undefined
+  /** What earlier views have said to the agent of a team. */
+  earlierPromptIds: ReadonlySet<string>
   /** The first prompt comes from an earlier view, and this one has not heard of it yet. */
   hasUnknownAsk: boolean
   /** What the agent has got last. */

@@ -109,6 +109,7 @@ export class LiveTurns {
       firstAsk,
       sentWith: undefined,
       earlierAsk: undefined,
+      earlierPromptIds: new Set(),
       hasUnknownAsk: false,
       lastAsk: undefined,
       refusedAsk: undefined,
@@ -143,8 +144,8 @@ export class LiveTurns {
 
   /** For the view of the conversation. */
   ask(turn: AgentTurn, ask: AgentAsk): void {
-    // The agent has done with the one of an earlier view by now. That of a team takes several.
-    if (!turn.isDezarud) turn.hasUnknownAsk = false
+    // The agent has done with the one of an earlier view by now, or that of a team takes both.
+    turn.hasUnknownAsk = false
     turn.earlierAsk = undefined
     this.#ask(turn, ask)
   }
@@ -153,7 +154,7 @@ export class LiveTurns {
   detach(turn: AgentTurn): void {
     const { reqId, projectId } = turn
     if (this.#detached.has(turn)) return
-    if (turn.askEnded || !(isGenerating(turn) || turn.firstAsk)) {
+    if (turn.askEnded || !(isGenerating(turn) || turn.firstAsk || turn.hasUnknownAsk)) {
       log.info(`[NativeAgent] detach on idle turn → teardown reqId:${reqId}`)
       this.tearDown(turn)
       return
@@ -271,10 +272,12 @@ export class LiveTurns {
   }
 
   #takeUpRemains(turn: AgentTurn): void {
-    const { firstAsk, sentWith, unheard, refusedAsk } = this.#unheard.take(turn.projectId)
+    const remains = this.#unheard.take(turn.projectId)
+    const { firstAsk, sentWith, unheard, refusedAsk } = turn.isDezarud ? withoutFirstAsk(remains) : remains
     if (refusedAsk) this.#giveBack(turn, refusedAsk)
     if (unheard) turn.session.resend?.(unheard)
     if (unheard?.ask) turn.lastAsk = readAsk(unheard.ask.frame.frame)
+    turn.earlierPromptIds = new Set(unheard?.prompts?.map(([id]) => id))
     if (turn.firstAsk) {
       // The agent takes only one.
       if (firstAsk) turn.firstAsk = joinAsks(firstAsk, turn.firstAsk)
@@ -369,6 +372,13 @@ export class LiveTurns {
   }
 }
 
+/** For the agent of a team: it takes several prompts, so none waits for another. */
+const withoutFirstAsk = ({ firstAsk, unheard, ...others }: Remains): Remains => {
+  if (!firstAsk?.clientMessageId) return { unheard, ...others }
+  const prompts = [...(unheard?.prompts ?? []), [firstAsk.clientMessageId, firstAsk] as const]
+  return { unheard: { answers: unheard?.answers ?? [], prompts }, ...others }
+}
+
 const joinAsks = (earlier: AgentAsk, later: AgentAsk): AgentAsk => ({
   ...later,
   prompt: [earlier.prompt, later.prompt].filter(Boolean).join('\n\n'),
@@ -394,8 +404,11 @@ const remainsOf = (turn: AgentTurn, isMessageShown: boolean): Remains | undefine
 }
 
 /** Of earlier views, when this one has a message of its own that may not have arrived. */
-const earlierWordsOf = ({ session, firstAsk, lastAsk, earlierAsk }: AgentTurn): Remains | undefined => {
-  const ask = session.readUnheard?.().ask
+const earlierWordsOf = (turn: AgentTurn): Remains | undefined => {
+  const { session, firstAsk, lastAsk, earlierAsk, earlierPromptIds } = turn
+  const { ask, prompts = [] } = session.readUnheard?.() ?? {}
+  const earlierPrompts = prompts.filter(([id]) => earlierPromptIds.has(id))
+  if (earlierPrompts.length > 0) return { unheard: { answers: [], prompts: earlierPrompts } }
   // The session has the first prompt only after that of an earlier view.
   if (firstAsk && ask) return { firstAsk: earlierAsk, unheard: { answers: [], ask } }
   if (!earlierAsk || !(firstAsk ?? ask)) return undefined

@@ -366,6 +366,35 @@ test('a prompt that went out with that of an earlier view is not said again when
   expect(fourth.told).toEqual(['attach passive_resume'])
 })
 
+test('what waits for a team agent from earlier views outlives the next message that fails', async () => {
+  const { agent, heard, sessions } = await openAgent()
+  const dezarudTarget = {
+    ownerId: 'ada',
+    agentId: 'agent_studio_computer',
+    serverId: 'srv_ellison',
+    serverSlug: 'ellison-partner',
+  }
+  const conversation = { projectId: 'p', dezarudTarget }
+  const say = async (reqId: string, prompt: string) => {
+    const { length } = sessions
+    agent.start({ reqId, prompt, clientMessageId: prompt, ...conversation })
+    return await waitFor('the session', () => sessions[length])
+  }
+  const posted = await say('one', 'posted')
+  posted.attached.resolve()
+  await waitFor('the prompt to be sent', () => posted.told.includes('ask posted'))
+  posted.unheard = { answers: [], prompts: [['posted', { prompt: 'posted', clientMessageId: 'posted' }]] }
+  agent.detach('one')
+  await say('two', 'waiting')
+  agent.detach('two')
+  const failing = await say('three', 'offered again')
+  failing.attached.reject(new QevError('network', 'offline'))
+  await waitFor('the failure', () => heard().includes('three done'))
+
+  agent.resume({ reqId: 'four', ...conversation })
+  expect(sessions.at(-1)?.told).toEqual(['prompt posted', 'prompt waiting', 'attach passive_resume'])
+})
+
 test('a first prompt whose agent could not be had goes out when the conversation is opened again', async () => {
   const { agent, heard, sessions } = await openAgent()
   agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })
