@@ -5,6 +5,7 @@ import { captureLog } from '#tests/support/captured-log.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { isAccountAuthBlocked, registerTerminalAuthFailure } from '../direct/auth-failure-gate.ts'
+import { NativeMailRuntime } from '../direct/runtime/mail-runtime.ts'
 import { IMAP_SMTP_PATH } from './paths.ts'
 
 const { address: email, username, password, imap, smtp } = SAMPLE_IMAP_LOGIN
@@ -107,6 +108,18 @@ test('a connect that is answered after a change of user lifts no block of the ne
   answer.resolve()
   await connected
   expect(isAccountAuthBlocked(accountId)).toBe(true)
+})
+
+test('a mailbox counts as connected also when its earlier login cannot be deleted from this device', async () => {
+  const reconnect = () => Promise.reject(new Error('The file is in use'))
+  const { api, mail } = await openMailApi({
+    createRuntime: start => Object.assign(new NativeMailRuntime(start), { reconnect }),
+  })
+  const { accountId } = mail.of('imap')
+  api.startNativeMail('user', temporaryFolder())
+  registerTerminalAuthFailure(accountId, 'needs_reauth')
+  expect(await api.connectImapSmtpAccount(LOGIN)).toMatchObject({ id: accountId })
+  expect(isAccountAuthBlocked(accountId)).toBe(false)
 })
 
 test('the hand-off to an agent needs the id of its chat', async () => {

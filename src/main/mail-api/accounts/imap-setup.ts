@@ -1,6 +1,7 @@
 // Connects a mailbox that is reached over IMAP and SMTP. The backend checks both logins and keeps the password.
 
 import { getLogger } from '#main/foundation/logger.ts'
+import { errorNameOf } from '#shared/outside-values.ts'
 import { wireText } from '#shared/read-fields.ts'
 import type { Account } from '#shared/types/account.ts'
 import type {
@@ -60,7 +61,10 @@ export const imapSetup = ({ transport, direct }: MailApi) => {
       log.info(`[MailApi] ${action} succeeded profile:${profile}`)
       // Another user has signed in meanwhile, whose login and block of this mailbox are their own.
       if (direct.runtime() !== runtime) return account
-      await runtime?.reconnect(account.id)
+      // The mailbox is connected even when its earlier login, which serves no more, cannot be deleted from the disk.
+      await runtime
+        ?.reconnect(account.id)
+        .catch(error => log.warn(`[MailApi] ${action} local_cleanup_deferred reason:${errorNameOf(error)}`))
       clearAuthFailures(account.id)
       return account
     },
