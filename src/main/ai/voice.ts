@@ -23,8 +23,7 @@ export type VoiceAccess = Readonly<{
 
 type ClientMessage = Readonly<{ type: string; [field: string]: unknown }>
 type Headers = Readonly<Record<string, string>>
-/** Before there is a socket: the gateway must let it through first. */
-/** Sound is held in base64. */
+/** Before there is a socket: the gateway must let it through first. Its sound waits in base64. */
 type Admission = Readonly<{ abort: AbortController; audio: string[] }>
 type Session = {
   readonly socket: WebSocket
