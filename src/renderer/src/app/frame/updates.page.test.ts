@@ -60,7 +60,8 @@ test('the row follows an update from its download to its installation', async ()
     [104, '100'],
   ] as const) {
     push({ downloading: true, progress })
-    await expect.element(page.getByRole('progressbar')).toHaveAttribute('aria-valuenow', shown)
+    const bar = page.getByRole('progressbar', { name: 'Downloading' })
+    await expect.element(bar).toHaveAttribute('aria-valuenow', shown)
   }
   push({ downloaded: true })
   await page.getByRole('button', { name: 'Install now' }).click()
