@@ -46,23 +46,30 @@ test.each(Object.keys(WAYS_OUT).flatMap(way => [[way, 'first'] as const, [way, '
   },
 )
 
-test('the last words of an answer become a draft elsewhere when another device has removed its mailbox', async () => {
-  const { world, main, workspace, store, gmail, outlook, receive, compose, write } = await openComposing()
-  store.activeAccountId = gmail.accountId
-  const origin = await receive('Plan')
-  await compose('reply', { origin })
-  write('Re: Plan', { body: '<p>One</p>' })
-  await workspace.triggerSave()
-  write('Re: Plan', { body: '<p>One, two</p>' })
-  world.mail.disconnect(gmail.accountId)
-  await world.service.refreshAccountsFromServer({ force: true })
-  await waitFor('the composer to go', () => workspace.state.composer === null)
-  const drafts = () =>
-    outlook.messages.filter(({ folderIds }) => folderIds.includes(outlook.folderId('drafts')))
-  await expect.poll(() => drafts().map(({ written }) => written?.html)).toEqual(['<p>One, two</p>'])
-  // The save before may also have told that it failed.
-  await expect.poll(main.toastTexts).toContainEqual(expect.stringContaining(outlook.owner.address))
-})
+test.each(['', ', two'])(
+  'an answer becomes a draft elsewhere when another device has removed its mailbox, with what came after its last save: "%s"',
+  async lastWords => {
+    const { world, main, workspace, store, gmail, outlook, receive, compose, write } = await openComposing()
+    store.activeAccountId = gmail.accountId
+    const origin = await receive('Plan')
+    await compose('reply', { origin })
+    world.mail.disconnect(gmail.accountId)
+    write('Re: Plan', { body: '<p>One</p>' })
+    await workspace.triggerSave()
+    await expect.poll(main.toastTexts).toEqual(['A draft could not be saved on the server.'])
+    const body = `<p>One${lastWords}</p>`
+    write('Re: Plan', { body })
+    await world.service.refreshAccountsFromServer({ force: true })
+    await waitFor('the composer to go', () => workspace.state.composer === null)
+    const drafts = () =>
+      outlook.messages.filter(({ folderIds }) => folderIds.includes(outlook.folderId('drafts')))
+    await expect.poll(() => drafts().map(({ written }) => written?.html)).toEqual([body])
+    // A refusal can also come late.
+    const groups = [{ opType: 'draft-upsert', errorClass: 'reject', count: 1 } as const]
+    main.push('onOpsDrainErrors', { accountId: gmail.accountId, groups, sendFailures: [] })
+    await expect.poll(main.toastTexts).toEqual([expect.stringContaining(outlook.owner.address)])
+  },
+)
 
 test('what is written during a save is saved once after it, and what is taken back again is too', async () => {
   const { main, workspace, held, saved, write, untilQueueRests, onServer } = await writeDuringSave('later')

@@ -5,6 +5,7 @@ import { nextTick, watch } from 'vue'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
@@ -27,14 +28,15 @@ type Context = WorkspaceContext<
   | 'reportUnsentReview'
   | 'saveLateFiles'
   | 'triggerSave'
+  | 'withdrawDraftFailure'
 >
 
 type UnsavedDraft = Readonly<{
   session: DraftSession
   content: DraftContent
   payload: ComposeEmailData
-  /** Its own mailbox is no longer connected. */
-  isInOtherMailbox?: boolean
+  /** Where it was written. That mailbox is no longer connected. */
+  lostAccountId?: string
 }>
 
 /** Without a draft there is nothing that could be saved again. */
@@ -92,8 +94,10 @@ export const createDraftSaving = (context: Context) => {
     const account = findAccount(activeAccountId) ?? accounts.find(({ isDefault }) => isDefault) ?? accounts[0]
     if (!snapshot.accountId || findAccount(snapshot.accountId) || !account) return null
     const written = contentOfSnapshot(snapshot)
+    // The cached draft goes with its mailbox, and an IMAP server never had it.
+    const isOnServer = state.composerSaveStatus === 'saved' && !isImapAccountId(snapshot.accountId)
     const isUnchanged = open.session.emailId
-      ? contentEqualsBaseline(written, open.session.baseline)
+      ? isOnServer && contentEqualsBaseline(written, open.session.baseline)
       : contentIsUnedited(written, open.session, slot, snapshot.selfAddrs)
     if (isUnchanged) return null
 
@@ -102,7 +106,7 @@ export const createDraftSaving = (context: Context) => {
     const attachments = written.attachments?.filter(({ storageUrl }) => storageUrl)
     const content = { ...written, fromAddress: undefined, attachments }
     const payload = buildDraftPayload(account.id, content, session)
-    return { session, content, payload, isInOtherMailbox: true }
+    return { session, content, payload, lostAccountId: snapshot.accountId }
   }
 
   const showNewDraft = async ({ mode, originMail }: DraftSession, saved: SavedDraft): Promise<void> => {
@@ -197,7 +201,8 @@ export const createDraftSaving = (context: Context) => {
   }
   listenToMain(main => main.app?.registerQuitDraftFlush(saveBeforeQuit))
 
-  const tellOfOtherMailbox = ({ session: { senderAccountEmail: email } }: UnsavedDraft): void => {
+  const tellOfOtherMailbox = (lostAccountId: string, email: string | null): void => {
+    actions.withdrawDraftFailure(lostAccountId)
     const logKey = 'mail.toast.draftInOtherMailbox'
     user.showToast({ tone: 'warn', duration: 0, text: i18n.global.t(logKey, { email }), logKey })
   }
@@ -239,7 +244,7 @@ export const createDraftSaving = (context: Context) => {
       const report = ({ isSaved, draft }: LastSave): void => {
         if (!isSameUser()) return
         if (isSaved) {
-          if (draft?.isInOtherMailbox) tellOfOtherMailbox(draft)
+          if (draft?.lostAccountId) tellOfOtherMailbox(draft.lostAccountId, draft.session.senderAccountEmail)
           return
         }
         const retry = async (lost: UnsavedDraft) => report({ draft, isSaved: await saveAgain(lost) })

@@ -226,6 +226,8 @@ export type DraftSavingOperations = Readonly<{
   forgetLateFiles(draft: Pick<DraftSession, 'emailId'>): void
   /** The server can give a draft its own ids before the save that has made it has answered. */
   findPresentIds(draft: SavedDraft): SavedDraft
+  /** The notice that a draft of this mailbox was not saved on the server. */
+  withdrawDraftFailure(accountId: string): void
   /** The status of a reopened draft whose last save may still wait in the queue. */
   hydrateDraftSyncStatus(session: DraftSession): Promise<void>
 }>

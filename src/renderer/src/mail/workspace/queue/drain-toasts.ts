@@ -26,11 +26,13 @@ const SUCCESS_TOAST_MS = 4000
 
 type Context = WorkspaceContext<'admitAccount'>
 
-export const createDrainToasts = ({ store, shell, mail, log, queue, actions }: Context) => {
+export const createDrainToasts = ({ store, shell, mail, log, queue, findAccount, actions }: Context) => {
   const user = useUserScope()
   const { t } = i18n.global
-  const { toasts, update } = useAppToast()
+  const { toasts, update, dismiss } = useAppToast()
   const successToasts = new Map<OpType, { readonly id: string; count: number }>()
+  /** By mailbox. */
+  const draftFailures = new Map<string, string>()
 
   const recoverSend = async (opId: string, action: SendAsRecoveryAction): Promise<void> => {
     const isSameUser = user.fence()
@@ -86,8 +88,11 @@ export const createDrainToasts = ({ store, shell, mail, log, queue, actions }: C
     for (const { opType, errorClass, count } of groups) {
       const tier = feedbackTier(opType)
       if (tier === 3) continue
+      // The mailbox was removed elsewhere, and a draft that is still open moves to another one.
+      if (tier === 'draft' && !findAccount(accountId)) continue
       const tone = tier === 1 || errorClass === 'gone' ? 'info' : 'warn'
-      user.showToast({ tone, text: describeDrainGroup(opType, errorClass, count) })
+      const id = user.showToast({ tone, text: describeDrainGroup(opType, errorClass, count) })
+      if (tier === 'draft') draftFailures.set(accountId, id)
     }
     for (const failure of sendFailures) reportFailedSend(accountId, failure)
   })
@@ -123,5 +128,9 @@ export const createDrainToasts = ({ store, shell, mail, log, queue, actions }: C
       user.showToast({ text: t('mail.toast.reductionMerged', { n }), duration: MERGED_CLICKS_TOAST_MS })
   })
 
-  return {}
+  return {
+    withdrawDraftFailure(accountId: string): void {
+      dismiss(draftFailures.get(accountId) ?? '')
+    },
+  }
 }
