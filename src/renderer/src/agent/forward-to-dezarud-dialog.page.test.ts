@@ -195,6 +195,17 @@ test('an emoji comes to the caret unless the note is full, and a mention that go
   await expect.poll(() => sent).toMatchObject([{ caption: 'Elif Aydin and <@e2> ' }])
 })
 
+test('people are found for what is left of a name, and the text behind it stays', async () => {
+  await showDialog()
+  await note.fill('@elifxyz later')
+  await press('{Home}{ArrowRight>5/}')
+  await expect.element(page.getByText('Nobody found')).toBeVisible()
+  await press('{Control>}{Delete}{/Control}')
+  await expect.element(note).toHaveValue('@elif later')
+  await found(/Elif/).first().click()
+  await expect.element(note).toHaveValue('@Elif Aydin later')
+})
+
 test.for(['en-US', 'ar-EG'] as const)(
   'a mention is marked where it stands in the scrolled note: %s',
   async locale => {
