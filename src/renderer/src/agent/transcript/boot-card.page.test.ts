@@ -39,7 +39,7 @@ test('a fresh sandbox shows what it does, then one line that opens, and goes a m
   await report({})
   expect(lines()).toEqual(['Getting ready', 'Set up a workspace450ms', 'Load skills'])
   await report({ phases: [created, failed] })
-  expect(lines()).toEqual(['Getting ready', 'Set up a workspace450ms', 'Connect the model2.3s'])
+  expect(lines()).toEqual(['Getting ready', 'Set up a workspace450ms', 'Connect the model2.3sFailed'])
 
   await report({ phases: [{ ...created, started_at_ms: NOW - 2300 }, waiting], completed_at_ms: NOW })
   expect(lines()).toEqual(['Set up and ready in 2.3 s ›'])
@@ -66,7 +66,7 @@ test('a sandbox that ran before is one line, and a failure is never called ready
   await report({ mode: 'warm', completed_at_ms: NOW, phases: [failed] })
   expect(lines()).toEqual(['The agent could not get ready ›'])
   await page.getByRole('button').click()
-  expect(lines().slice(1)).toEqual(['Connect the model2.3s'])
+  expect(lines().slice(1)).toEqual(['Connect the model2.3sFailed'])
 })
 
 test('old news never shows, and nothing moves for those who asked for that', async () => {
