@@ -19,13 +19,20 @@ export const pause = (durationMs: number): Promise<void> =>
 /** Nobody has answered. */
 const UNANSWERED: readonly unknown[] = ['EOFFLINE', 'ENETWORK', 'ETIMEDOUT']
 
+/** A single request can be lost while the network is well, and then nobody tells that it is back. */
+export const LOST_REQUEST_PAUSE_MS = 30_000
+
 /** Once. */
 const whenConnectedAgain = (run: () => void): void => {
-  const stop = watch(useNetworkStatus().state, state => {
-    if (state !== 'online') return
+  const { state } = useNetworkStatus()
+  const runIfOnline = (): void => {
+    if (state.value !== 'online') return
     stop()
+    clearTimeout(timer)
     run()
-  })
+  }
+  const stop = watch(state, runIfOnline)
+  const timer = setTimeout(runIfOnline, LOST_REQUEST_PAUSE_MS)
 }
 
 /** How the main process finds the message of a to-do. Undefined for one without a message. */

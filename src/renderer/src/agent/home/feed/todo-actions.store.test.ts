@@ -1,15 +1,17 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { todoOfMail } from '#local-backend/agent-home/todo-records.ts'
 import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
 import { refusal } from '#local-backend/answers.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import { useNetworkStatus } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { joinActions } from '#renderer/core/join-actions.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { clearSection } from './clear-section.ts'
+import { LOST_REQUEST_PAUSE_MS } from './clearing.ts'
 import { createFeedContext } from './context.ts'
 import { navigation } from './navigation.ts'
 import { rowTexts } from './row-texts.ts'
@@ -18,6 +20,7 @@ import { subgroups } from './subgroups.ts'
 import { todoActions } from './todo-actions.ts'
 
 const UPDATE = 'POST /api/velmora-agent/update-todo'
+const NO_ANSWER = { success: false, error: { message: 'No connection', code: 'ENETWORK' } } as const
 
 /** A to-do for each text, about a message of its own. That of "gone" does not exist any more. */
 const openFeed = async (...texts: readonly string[]) => {
@@ -102,8 +105,7 @@ test('a status that the server refuses does not show; one for a to-do that it ha
 
 test('a to-do whose mail was archived without a network is completed with the next connection, unless reopened', async () => {
   const { feed, main, suggested, todo, window } = await openFeed('one', 'two')
-  const offline = { success: false, error: { message: 'No connection', code: 'EOFFLINE' } } as const
-  const reconnect = main.intercept('homeTodoUpdate', () => offline)
+  const reconnect = main.intercept('homeTodoUpdate', () => NO_ANSWER)
   for (const id of ['one', 'two']) expect(await feed.archiveTodo(todo(id), 'row')).toBe(true)
   expect(['one', 'two'].map(id => suggested.get(id)?.status)).toEqual(['active', 'active'])
   reconnect()
@@ -116,6 +118,25 @@ test('a to-do whose mail was archived without a network is completed with the ne
   }
   await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed')
   expect(main.callsOf('homeTodoUpdate').slice(before)).toEqual([{ todoId: 'one', status: 'completed' }])
+})
+
+test('a to-do whose mail was archived is completed also after a request that was lost on a good connection', async () => {
+  const { feed, main, suggested, todo, window } = await openFeed('one')
+  const { state } = useNetworkStatus()
+  window.push('onOpsNetworkStateChanged', { state: 'online' })
+  expect(state.value).toBe('online')
+  const lost = Promise.withResolvers<typeof NO_ANSWER>()
+  const stopLosing = main.intercept('homeTodoUpdate', () => lost.promise)
+  const archiving = feed.archiveTodo(todo('one'), 'row')
+  await waitFor('the request', () => main.callsOf('homeTodoUpdate').length === 1)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  lost.resolve(NO_ANSWER)
+  await archiving
+  stopLosing()
+  vi.advanceTimersByTime(LOST_REQUEST_PAUSE_MS)
+  vi.useRealTimers()
+  await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed')
 })
 
 test('a to-do is completed with its archived mail, and stays when that cannot be archived', async () => {
