@@ -80,20 +80,29 @@ test('what was typed last outlives a kill and a quit with a hanging upload', asy
     // The mailbox may tell of the draft before the upload has been answered.
     await expect.poll(() => line(subject).count()).toBe(1)
   }
-  const hangUpload = async (words: string): Promise<void> => {
-    faults.plan(SAVE_ROUTE, { heldUntil: new Promise(() => undefined) })
-    const isOurs = ({ body }: Readonly<{ body: Buffer }>) => body.toString().includes(words)
-    await waitFor('the upload', () => requests.to(SAVE_ROUTE).some(isOurs))
+  /** Only the upload with these words hangs: one of an earlier text goes on. */
+  const writeUntilUploadHangs = async (subject: string, text: string, words: string): Promise<void> => {
+    const holdNext = () => {
+      const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()
+      faults.plan(SAVE_ROUTE, { heldUntil })
+      return release
+    }
+    let count = requests.to(SAVE_ROUTE).length
+    let release = holdNext()
+    await write(subject, text)
+    while (!(await requests.waitFor(SAVE_ROUTE, ++count)).body.toString().includes(words)) {
+      const releaseEarlier = release
+      release = holdNext()
+      releaseEarlier()
+    }
   }
 
-  await write('Killed', 'last letter')
-  await hangUpload('last letter')
+  await writeUntilUploadHangs('Killed', 'last letter', 'last letter')
   await app.process().kill()
   await app.startAgain()
   await expectDraft('Killed', 'last letter')
 
-  await write('Quit', 'one')
-  await hangUpload('Quit')
+  await writeUntilUploadHangs('Quit', 'one', 'Quit')
   await app.page().keyboard.type(' two')
   await app.process().quit()
   await app.startAgain()
