@@ -33,7 +33,7 @@ export const calendarDescriptionEditorHtml = (
 ): string => {
   if (contentType === 'text' || !html?.trim()) return plainToHtml(description)
   const parsed = new DOMParser().parseFromString(html, 'text/html')
-  const container = parsed.createElement('div')
+  const container = document.createElement('div')
   for (const node of getChildNodes(getDocumentPart(parsed, 'body'))) copySafeNode(node, container)
   return container.innerHTML
 }

@@ -1,3 +1,4 @@
+import { getDocumentPart } from '#renderer/core/html/dom-access.ts'
 import type { CalendarInvitation, EmailRow } from '#shared/types/email.ts'
 
 type Bodies = Pick<EmailRow, 'htmlBody' | 'textBody'>
@@ -35,7 +36,7 @@ const isAnswer = ({ method }: CalendarInvitation): boolean => ANSWERS.includes(m
 /** Without blanks, because programs break their lines at different places. */
 const wordsOf = ({ htmlBody, textBody }: Bodies): string => {
   const text = htmlBody?.trim()
-    ? new DOMParser().parseFromString(htmlBody, 'text/html').body.textContent
+    ? getDocumentPart(new DOMParser().parseFromString(htmlBody, 'text/html'), 'body').textContent
     : (textBody ?? '')
   return text.replace(/\s+/g, '')
 }

@@ -105,7 +105,9 @@ const openInvitation = (fields: Partial<CalendarInvitation> = {}, email: Partial
 const card = page.getByTestId('mail-invite-card')
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const bodyTexts = () =>
-  [...document.querySelectorAll('iframe')].map(frame => frame.contentDocument?.body?.textContent.trim())
+  [...document.querySelectorAll('iframe')].map(frame =>
+    frame.contentDocument?.querySelector('body')?.textContent.trim(),
+  )
 
 test('an answer shows at once; a failed one says so and leaves the old one', async () => {
   const { answers, next } = openInvitation()
@@ -293,7 +295,9 @@ test('the description shows once: for the body, below the card, or not at all', 
   await expect.poll(bodyTexts).toEqual([description, 'Hello'])
   show({ textBody: 'Hello\nBring the\nsamples' })
   await expect.poll(bodyTexts).toEqual(['Hello\nBring the\nsamples'])
-  show({ textBody: '', calendarInvitation: invitation({ description, method: 'REPLY' }) })
+  show({ htmlBody: '<p>Bring the samples</p><img name="body">' })
+  await expect.poll(bodyTexts).toEqual(['Bring the samples'])
+  show({ textBody: '', htmlBody: '', calendarInvitation: invitation({ description, method: 'REPLY' }) })
   await expect.poll(() => bodyTexts().join('')).toBe('')
 })
 
