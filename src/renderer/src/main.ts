@@ -1,6 +1,6 @@
 import './styles/all.css'
 import { createPinia } from 'pinia'
-import { type App, type Component, createApp, defineAsyncComponent } from 'vue'
+import { type App, type Component, createApp, defineAsyncComponent, watch } from 'vue'
 import { createQorcalAgentPort } from './agent/calendar-port.ts'
 import { createMailTodoPort } from './agent/mail-todo-port.ts'
 import AppRoot from './app/app-root.vue'
@@ -9,9 +9,9 @@ import SideWindow from './app/side-window.vue'
 import { createCalendarEntryPort } from './calendar/entry-port.ts'
 import { installActivityPing } from './core/activity-ping.ts'
 import { endPressesInFrames } from './core/frame-presses.ts'
-import { i18n, initI18n } from './core/i18n/i18n.ts'
+import { i18n, initI18n, isRTL } from './core/i18n/i18n.ts'
 import { setDefaultBindings } from './core/keymap/bindings.ts'
-import { DEFAULT_BINDINGS } from './core/keymap/default-bindings.ts'
+import { DEFAULT_BINDINGS, RIGHT_TO_LEFT_BINDINGS } from './core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from './core/keymap/dispatcher.ts'
 import { bootstrapKeymapPersistence } from './core/keymap/stored-bindings.ts'
 import { reportNetworkStatus } from './core/network-reports.ts'
@@ -60,7 +60,8 @@ const openMainWindow = () => {
   preloadInbox()
   void askFirstReads()
   return () => {
-    setDefaultBindings(DEFAULT_BINDINGS)
+    const bindings = () => (isRTL() ? RIGHT_TO_LEFT_BINDINGS : DEFAULT_BINDINGS)
+    watch(bindings, setDefaultBindings, { immediate: true })
     bootstrapKeymapPersistence()
     installShortcutDispatcher()
     installActivityPing()

@@ -77,3 +77,9 @@ const DEFAULT_KEYS: readonly (readonly [Id, ...combos: readonly Combo[]])[] = [
 export const DEFAULT_BINDINGS = DEFAULT_KEYS.flatMap(([commandId, ...combos]) =>
   combos.map(combo => ({ commandId, combo })),
 )
+
+/** A conversation opens towards the end of the line and closes towards its start. */
+export const RIGHT_TO_LEFT_BINDINGS = DEFAULT_BINDINGS.map(({ commandId, combo }) => ({
+  commandId,
+  combo: combo === 'arrowright' ? 'arrowleft' : combo === 'arrowleft' ? 'arrowright' : combo,
+}))

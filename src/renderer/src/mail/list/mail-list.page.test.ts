@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { frames, showExampleList } from '#tests/support/page/example-list.ts'
+import { speak } from '#tests/support/page/speak.ts'
 
 const conversation = (threadId: string, day: number) =>
   [3, 2, 1].map(hour => exampleEmail(`${threadId}${hour}`, Date.UTC(2020, 0, day, hour), { threadId }))
@@ -43,6 +44,21 @@ test('the keyboard alone opens a conversation, walks its messages and closes it'
     representativeId: 'a3',
     members: { length: 3 },
   })
+})
+
+test('the arrow that leads on in the text opens a conversation, and the other one closes it', async () => {
+  const { members } = await showConversations()
+  await userEvent.tab()
+  for (const [locale, onwards, back] of [
+    ['en-US', 'ArrowRight', 'ArrowLeft'],
+    ['he-IL', 'ArrowLeft', 'ArrowRight'],
+  ] as const) {
+    await speak(locale)
+    await userEvent.keyboard(`{${onwards}}`)
+    expect(members(), locale).toHaveLength(3)
+    await userEvent.keyboard(`{${back}}`)
+    expect(members(), locale).toEqual([])
+  }
 })
 
 test('a conversation stays under the pointer while the one above it closes, and a double click opens none', async () => {
