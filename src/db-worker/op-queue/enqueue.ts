@@ -64,7 +64,7 @@ const bindReplacedOps = ({ accountId, emailId, opType }: EnqueueInput) => ({
   types: JSON.stringify(listReplacedTypes(accountId, opType)),
 })
 
-/** An archive on Gmail only takes the inbox label away: mail that is still to leave the trash or the spam would stay there. */
+/** Of Gmail's archive, which leaves all but the inbox: mail that is still to leave the trash or the spam would stay there. */
 const listReplacedTypes = (accountId: string, opType: OpType): readonly OpType[] =>
   opType === 'archive' && providerKindFromAccountId(accountId) === 'gmail'
     ? MERGE_GROUPS.archive.filter(type => type !== 'not-spam')
@@ -142,11 +142,19 @@ const insertOp = (
     folded.findLast(row => row.last_error)?.last_error ?? null,
     now,
     waits.length > 0 ? Math.max(...waits) : null,
-    input.sourceFolder ?? null,
+    folderLeftBy(input),
     // On the change of one message it would hide the whole conversation.
     input.emailId === null ? (input.threadId ?? null) : null,
   )
   return id
+}
+
+/** An archive on Gmail only takes the inbox label away, whichever folder the user was looking at. */
+const folderLeftBy = ({ accountId, opType, sourceFolder }: EnqueueInput): string | null => {
+  const isArchive = opType === 'archive' || opType === 'thread-archive'
+  return sourceFolder && isArchive && providerKindFromAccountId(accountId) === 'gmail'
+    ? 'INBOX'
+    : (sourceFolder ?? null)
 }
 
 const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload => {

@@ -178,6 +178,9 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
   await mail.pull(accountId, 'INBOX', 'Label_a')
   await ops.archive(archived)
   await ops.threadArchive(conversation)
+  const removed = [archived.emailId, conversation.emailId]
+  expect(await mail.shownIds(accountId, 'Label_a')).toEqual(expect.arrayContaining(removed))
+  expect((await mail.shownIds(accountId, 'INBOX')).filter(id => removed.includes(id))).toEqual([])
   await ops.move({ ...relabelled, targetFolderId: 'Label_b' })
   await ops.move({ ...returned, targetFolderId: 'INBOX' })
   await mail.untilSettled()
