@@ -168,6 +168,8 @@ test('an empty page is a failure; 25 paths show as 20 and are all copied', async
     ],
   })
   await summary().click()
+  // Its red alone would not tell everybody.
+  await expect.poll(group).toMatch(/\(no address\) ?Failed/)
   await button('(no address)').click()
   await button('src/**').click()
   await button(`${'c'.repeat(27)}…`).click()
