@@ -5,6 +5,7 @@ import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import SignatureCard from './signature-card.vue'
 import SignatureSettings from './signatures-tab.vue'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -44,4 +45,10 @@ test('what is stored for a mailbox is not replaced before it is known, or after 
   await expect.element(page.getByRole('combobox')).toHaveDisplayValue('gone@mail.test')
   await button('Save').click()
   await expect.poll(() => changes.calls).toEqual([['old', expect.objectContaining(APPLIED)]])
+})
+
+test('a signature without words is read out by its name', async () => {
+  const logo = '<img src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">'
+  showComponent(SignatureCard, { signature: { ...signature, content: logo } })
+  await expect.element(page.getByRole('img', { name: 'Old' })).toBeVisible()
 })
