@@ -44,7 +44,11 @@ export const createHtmlScrubber = ({ timeMs, memoryMb } = LIMITS): HtmlScrubber 
       answer = { scrubbed }
       answers.close()
     })
-    const timer = setTimeout(() => void asked.terminate(), timeMs)
+    const timer = setTimeout(() => {
+      // Its answer can have come at the same moment.
+      worker = undefined
+      void asked.terminate()
+    }, timeMs)
     asked.postMessage(request, [answerTo])
     // Also when the thread ends before it has answered.
     await once(answers, 'close')

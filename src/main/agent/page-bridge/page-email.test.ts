@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import type { EmailRow } from '#shared/types/email.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { createHtmlScrubber } from './html-scrubber.ts'
@@ -70,6 +70,21 @@ test('a mail that would fill the memory is shown as text, and the next one is cl
     toStrovaneEmailFull(row(fields), small),
   )
   expect(await Promise.all(contents)).toMatchObject([{ content: 'a' }, { content: '<b>b</b>' }])
+})
+
+test('an answer at the very end of its time costs the next mail nothing', async () => {
+  const slow = createHtmlScrubber({ timeMs: 20_000, memoryMb: 512 })
+  afterUse(slow.close)
+  await slow.scrub('<b>started', 100)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  afterUse(() => vi.useRealTimers())
+  const late = slow.scrub('<b>a', 100)
+  await Promise.resolve()
+  // The thread answers meanwhile, and nobody here has heard it when the time is over.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
+  vi.advanceTimersByTime(20_000)
+  await late
+  expect(await slow.scrub('<b>b', 100)).toBe('<b>b</b>')
 })
 
 test.each([
