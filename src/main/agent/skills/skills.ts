@@ -109,7 +109,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
       await _skillsMutate('DELETE', ownSkillPath(slug))
     },
 
-    /** The skill runs unattended no more: the clock and new mail exclude each other. */
+    /** From then on the clock starts the skill, and new mail no longer does: the server allows one of the two. */
     async setCustomSkillSchedule(change: SkillScheduleChange): Promise<SkillSchedule | null> {
       const { slug, scheduleConfig, timeZoneCity, emailDelivery, emailDeliveryAccounts } = change
       const answer = await _skillsMutate('POST', ownSkillPath(slug, '/schedule'), {
