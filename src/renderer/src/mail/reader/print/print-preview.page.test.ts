@@ -1,7 +1,7 @@
 import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, shallowReactive, shallowRef } from 'vue'
+import { h, shallowReactive } from 'vue'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { EmailPrintRequest } from '#shared/types/printing.ts'
@@ -68,10 +68,7 @@ const openPreview = async () => {
   })
   const onPrint = vi.fn()
   const props = shallowReactive({ detail: EMAIL, onPrint })
-  const panel = shallowRef<InstanceType<typeof MailDetailPanel>>()
-  showComponent(() =>
-    h('div', { style: 'width: 400px; height: 600px' }, h(MailDetailPanel, { ...props, ref: panel })),
-  )
+  showComponent(() => h('div', { style: 'width: 400px; height: 600px' }, h(MailDetailPanel, props)))
   await expect.poll(() => document.querySelector('.frame-host.is-measured')).toBeTruthy()
   const open = async () => {
     await button('More').click()
@@ -84,7 +81,6 @@ const openPreview = async () => {
     onPrint,
     props,
     open,
-    openByKey: () => panel.value?.openPrintPreview(),
     endSave(result: unknown) {
       finishSaving.resolve(result)
       finishSaving = Promise.withResolvers()
@@ -141,13 +137,16 @@ test('nothing is kept once the preview has closed, by key or because the message
   await expect.poll(() => held.size).toBe(0)
 })
 
-test('a long message is printed to its end, also when the browser still reads it', async () => {
-  const { preparations, props, openByKey } = await openPreview()
-  props.detail = { ...EMAIL, id: 'm2', htmlBody: `${'<p>Line</p>'.repeat(10_000)}<p>The end</p>` }
-  const hasBegun = () => document.querySelector('iframe')?.contentDocument?.querySelector('p')
-  while (!hasBegun()) await new Promise(requestAnimationFrame)
-  openByKey()
-  await expect.poll(() => preparations[1]?.request.html).toContain('The end')
+test('a message that the browser still reads is printed to its end', async () => {
+  const { preparations } = await openPreview()
+  const shown = document.querySelector('iframe')?.contentDocument
+  const [start = '', rest] = shown?.documentElement.outerHTML.split('Ada') ?? []
+  shown?.open()
+  shown?.write(start)
+  await button('Letter').click()
+  shown?.write(`The end${rest}`)
+  shown?.close()
+  await expect.poll(() => preparations[1]?.request.html).toContain('Hello The end')
 })
 
 test('a preparation that fails can be repeated, and a PDF that cannot be read says so', async () => {
