@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { defineComponent } from 'vue'
+import { defineComponent, nextTick } from 'vue'
 import MainShell from '#renderer/app/shell/main-shell.vue'
 import { SCREENS, type Screens } from '#renderer/app/shell/screens.ts'
 import { type ShellHost, useShellHost } from '#renderer/core/shell-host.ts'
@@ -9,6 +9,7 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { CreditSummary, PublicSession } from '#shared/types/session.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -76,6 +77,31 @@ test('Google asks for the calendar only after a word of warning, Outlook at once
       [{ platform: 'google', scopes: 'gmail,calendar', missingScopes: ['calendar'] }],
     ])
   expect(useAppToast().toasts.value).toEqual([])
+})
+
+test('the mouse selects and drags the text of a name, and leaves the mailboxes in their order', async () => {
+  showSettings()
+  requestSettings('accounts')
+  const name = dialog.getByRole('textbox', { name: 'Sender name' })
+  await userEvent.fill(name, 'Ada Lindholm')
+  const rows = dialog.getByRole('list', { name: 'Connected mailboxes' }).getByRole('listitem')
+  const { left, top, height } = name.element().getBoundingClientRect()
+  const next = rows.last().element()
+  const [x, y, end] = [left + 30, top + height / 2, next.getBoundingClientRect().bottom - 5]
+
+  // So fast that the first move ends outside the field.
+  await mouse('move', x, y, { isHeld: false })
+  await mouse('press', x, y)
+  await mouse('move', x, end - 1)
+  await mouse('move', x, end)
+  await expect.poll(() => getSelection()?.toString()).toMatch(/^Ada|Lindholm$/)
+  await mouse('release', x, end)
+
+  const drag = { dataTransfer: new DataTransfer(), bubbles: true, cancelable: true, clientY: end }
+  name.element().dispatchEvent(new DragEvent('dragstart', drag))
+  next.dispatchEvent(new DragEvent('dragover', drag))
+  await nextTick()
+  expect(rows.last().element()).toBe(next)
 })
 
 test('a question about a mailbox goes with the settings', async () => {

@@ -32,8 +32,10 @@ export const useRowDrag = (list: AccountList) => {
     draggedId,
     endDrag,
 
-    startDrag(event: DragEvent, accountId: string): void {
-      if (event.dataTransfer) event.dataTransfer.effectAllowed = 'move'
+    startDrag({ target, currentTarget, dataTransfer }: DragEvent, accountId: string): void {
+      // Selected text can be dragged too.
+      if (target !== currentTarget) return
+      if (dataTransfer) dataTransfer.effectAllowed = 'move'
       draggedId.value = accountId
       list.onAccountDragStart()
     },
