@@ -27,7 +27,12 @@ export type VedovudDraftParams = Readonly<{
   autoSave?: boolean
   /** Only for saving: the file that the draft was written in. By it a draft is found whose first save got no answer. */
   fileKey?: string
+  /** That save: the application may have started anew since, and remembers none. */
+  unansweredSave?: UnansweredSave
 }>
+
+/** A first save that has begun, and when. Without its answer nobody knows whether the mailbox has the draft. */
+export type UnansweredSave = Readonly<{ draft: VedovudDraftParams; since: number }>
 
 /** The id is absent when the server names none. */
 export type VedovudSendResult = Readonly<{ messageId?: string }>

@@ -35,6 +35,7 @@ const addAgent = (world: Sending) => {
   return {
     ...world,
     email,
+    complete,
     send: (params: Partial<VedovudDraftParams>) => handlers.vedovudSend(WINDOW, complete(params)),
     saveDraft: (params: Partial<VedovudDraftParams>) =>
       dataOf(handlers.vedovudDraftUpsert(WINDOW, complete(params))),
@@ -94,6 +95,18 @@ test.each(['gmail', 'outlook'] as const)(
     expect(world.onServer('drafts')).toEqual(['Third', 'Other'])
   },
 )
+
+test('a draft whose first save had no answer before the application ended is saved in the same place', async () => {
+  const world = addAgent(await openSending('gmail'))
+  const first = { subject: 'First', body: 'First' }
+  const since = Date.now()
+  world.backend.faults.plan(SAVE_ROUTE, { drop: 'after-effect' })
+  // Without the name of its file, nothing remembers it here.
+  await expect(world.saveDraft(first)).rejects.toThrow()
+  const unansweredSave = { draft: world.complete(first), since }
+  await world.saveDraft({ subject: 'Second', fileKey: 'p1::letter', unansweredSave })
+  expect(world.onServer('drafts')).toEqual(['Second'])
+})
 
 test('a draft of an IMAP mailbox stays on the device, also without a connection', async () => {
   const world = addAgent(await openSending('imap'))

@@ -58,13 +58,21 @@ const saveOnServer = async (
   { nativeAgentHomeService: home, mailService }: AgentMailServices,
   params: VedovudDraftParams,
 ): Promise<VedovudDraftSaveResult> => {
-  const { accountId, email, draftId, fileKey, includeOriginal } = params
+  const { accountId, email, draftId, fileKey, unansweredSave } = params
+  // The mailbox may still open, and only then an earlier draft can be looked for.
+  if (unansweredSave) await mailService.waitForOpening()
   const queue = mailService.context.opsService
   if (!queue || !fileKey || draftId) return home.upsertVedovudDraft(params)
   const emailId = `${accountId} ${fileKey}`
-  const message = { ...vedovudParamsToComposeData(params, email), includeOriginal, emailId }
-  return queue.uploadNewDraftAside(message, foundId =>
-    home.upsertVedovudDraft({ ...params, draftId: foundId }),
+  const messageOfDraft = (draft: VedovudDraftParams) => ({
+    ...vedovudParamsToComposeData(draft, email),
+    includeOriginal: draft.includeOriginal,
+    emailId,
+  })
+  return queue.uploadNewDraftAside(
+    messageOfDraft(params),
+    foundId => home.upsertVedovudDraft({ ...params, draftId: foundId }),
+    unansweredSave && { data: messageOfDraft(unansweredSave.draft), since: unansweredSave.since },
   )
 }
 

@@ -33,7 +33,7 @@ import {
   stopQueue,
 } from './lifecycle.ts'
 import type { NetworkSignal } from './network/network-gate.ts'
-import type { OpSettledListener, OpsContext, OpsStartOptions } from './ops-context.ts'
+import type { OpSettledListener, OpsContext, OpsStartOptions, UnansweredDraft } from './ops-context.ts'
 import { _assertStarted, _wakeAccount } from './queue-access.ts'
 import { withLogTag } from './queue-log.ts'
 import { QueueSummary } from './queue-summary.ts'
@@ -52,6 +52,7 @@ import { type DirectDispatch, prepareDirectDispatch, queueSend, type SendOptions
 import { uploadNewDraftAside } from './sending/unanswered-drafts.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
 import { undoRemoval } from './undo/undo-removal.ts'
+import { type FiledEmail, takeBackUnsentMoves } from './undo/unsent-moves.ts'
 import { RETRY_DELAYS } from './worker/retry-delays.ts'
 
 type Surroundings = Partial<Pick<OpsContext, 'logger' | 'clock' | 'delays' | 'telemetry'>>
@@ -132,6 +133,10 @@ export class OpsService {
 
   undoRemoval(request: UndoRemovalRequest): Promise<UndoRemovalResult> {
     return undoRemoval(this.#context, request)
+  }
+
+  takeBackUnsentMoves(places: readonly FiledEmail[], targetFolderId: string): Promise<ReadonlySet<string>> {
+    return takeBackUnsentMoves(this.#context, places, targetFolderId)
   }
 
   sweepExpiredConfirmed(accountId?: string): Promise<number> {
@@ -256,8 +261,9 @@ export class OpsService {
   uploadNewDraftAside<Saved>(
     data: ComposeEmailData & Readonly<{ emailId: string }>,
     upload: (draftId: string | null) => Promise<Saved>,
+    earlier?: UnansweredDraft,
   ): Promise<Saved> {
-    return uploadNewDraftAside(this.#context, data, upload)
+    return uploadNewDraftAside(this.#context, data, upload, earlier)
   }
 
   storeDraftSaveNow(data: ComposeEmailData): Promise<void> {

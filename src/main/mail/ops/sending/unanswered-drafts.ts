@@ -43,15 +43,21 @@ export const uploadNotingLoss = async <Saved>(
   }
 }
 
-/** For a draft that passes the queue by. `upload` gets the server's id of it when an earlier answer was lost. */
+/**
+ * For a draft that passes the queue by. `upload` gets the server's id of it when an earlier answer was lost, also that of
+ * `earlier`, from before the application started.
+ */
 export const uploadNewDraftAside = async <Saved>(
   context: OpsContext,
   data: ComposeEmailData & Readonly<{ emailId: string }>,
   upload: (draftId: string | null) => Promise<Saved>,
+  earlier?: UnansweredDraft,
 ): Promise<Saved> => {
   const { run } = context
   // The mailbox is just being opened or closed, and the server can be reached all the same.
   if (!run) return upload(null)
+  const { unansweredDrafts } = run
+  if (earlier && !unansweredDrafts.has(data.emailId)) unansweredDrafts.set(data.emailId, [earlier])
   const draftId = await findUnansweredDraft(run, context.log, data.emailId)
   return uploadNotingLoss(run, context.clock, data, () => upload(draftId))
 }

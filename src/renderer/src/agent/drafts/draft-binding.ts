@@ -5,6 +5,7 @@
 import { digestOf } from '#shared/digest.ts'
 import { parseJson, recordOf } from '#shared/outside-values.ts'
 import { stringsIn, textOrNull, wireText } from '#shared/read-fields.ts'
+import type { UnansweredSave, VedovudDraftParams } from '#shared/types/agent-mail.ts'
 
 /** Without both nothing is kept. */
 export type VedovudFileScope = Readonly<{ projectId: string; path: string }>
@@ -48,6 +49,22 @@ export const writeVedovudDraftBinding = (
   scope: VedovudFileScope,
   binding: VedovudDraftBinding | null,
 ): void => writeRecord(BINDING_PREFIX, scope, binding)
+
+/**
+ * Before the mailbox has a draft of the file, as far as this device knows. Answers an earlier save that has got no answer.
+ * Fails when the device's storage is full.
+ */
+export const beginFirstSave = (
+  scope: VedovudFileScope,
+  draft: VedovudDraftParams,
+): UnansweredSave | undefined => {
+  // Only this function writes it.
+  const unanswered = readRecord(BINDING_PREFIX, scope).unanswered as UnansweredSave | undefined
+  if (unanswered?.draft.accountId === draft.accountId) return unanswered
+  // The binding takes its place.
+  writeRecord(BINDING_PREFIX, scope, { unanswered: { draft, since: Date.now() } })
+  return undefined
+}
 
 /** What the file says by now, if the project still has one of the texts that this replaces. */
 export const readVedovudTerminalContent = (scope: VedovudFileScope, source: string): string | null => {

@@ -91,6 +91,15 @@ test('a draft whose file cannot be written is still sent, with its ids', async (
   expect(place.log).toEqual(['save gmail-1 a'])
 })
 
+test('a discard takes along the draft of a first save whose answer was lost', async () => {
+  const place = openPlace()
+  place.trouble.upsert = 'no answer'
+  await expect(place.write('a')).rejects.toThrow('no answer')
+  place.trouble.upsert = ''
+  await place.discard()
+  expect(place.log).toEqual(['save gmail-1 a', 'save gmail-1 a', 'remove d1'])
+})
+
 test('nothing is saved after a draft was discarded, unless the mailbox keeps it', async () => {
   const place = openPlace()
   const release = place.holdSaves()

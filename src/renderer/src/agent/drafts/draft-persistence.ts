@@ -46,7 +46,7 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
   let isDiscarded = false
   let running: Promise<void> | null = null
   let waiting: SaveRequest<Draft> | null = null
-  let failure: Readonly<{ error: unknown }> | null = null
+  let failure: Readonly<{ draft: Draft; error: unknown }> | null = null
   /** Fails with the save, but not when only its record has failed. */
   let isMailboxCurrent = true
 
@@ -67,7 +67,7 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
         failure = null
         for (const caller of callers) caller.resolve(draft)
       } catch (error) {
-        failure = { error }
+        failure = { draft, error }
         for (const caller of callers) caller.reject(error)
       }
     }
@@ -77,16 +77,20 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
   const store = async (draft: Draft): Promise<void> => {
     isMailboxCurrent = false
     await removeOther(draft)
-    const saved = await place.upsert(withIdentity(draft))
+    identity = await upload(draft)
     isMailboxCurrent = true
-    identity = {
+    await place.write(draft, identity)
+  }
+
+  const upload = async (draft: Draft): Promise<VedovudDraftBinding> => {
+    const saved = await place.upsert(withIdentity(draft))
+    return {
       accountId: draft.accountId,
       platform: place.platform(draft.accountId),
       draftId: saved.draftId ?? identity?.draftId ?? null,
       messageId: saved.messageId ?? identity?.messageId ?? null,
       ...quotedBy(draft),
     }
-    await place.write(draft, identity)
   }
 
   /** The user has chosen another mailbox. */
@@ -117,6 +121,8 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
       waiting = null
       try {
         await settle()
+        // The mailbox may have the draft of a first save whose answer was lost. Another save finds it.
+        if (!identity && failure) identity = await upload(failure.draft).catch(() => null)
         if (identity) await place.remove(identity)
         identity = null
       } catch (error) {

@@ -397,6 +397,22 @@ test('words that could not be saved are there again after a crash, until newer o
   ])
 })
 
+test('each save names the first one until the mailbox has answered: it may have that draft', async () => {
+  const { card, type, errors, saved } = await openCard()
+  errors.save = { message: 'no answer' }
+  for (const body of ['<p>One.</p>', '<p>Two.</p>', '<p>Three.</p>', '<p>Four.</p>']) {
+    type(body)
+    await card.saveDraft({ manual: false })
+    if (saved.length === 2) delete errors.save
+  }
+  expect(saved.map(({ unansweredSave }) => unansweredSave?.draft.body)).toEqual([
+    undefined,
+    '<p>One.</p>',
+    '<p>One.</p>',
+    undefined,
+  ])
+})
+
 test('a message to the agent takes along what was typed just now', async () => {
   const { type, errors, saved, files } = await openCard()
   type('<p>Just now.</p>')

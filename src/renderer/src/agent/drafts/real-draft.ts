@@ -5,6 +5,7 @@ import { clearDeleting, quiesceDeletes } from '#renderer/mail/draft-saves.ts'
 import type { ReconciledAttachment } from '#shared/types/compose.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import {
+  beginFirstSave,
   digestText,
   readVedovudDraftBinding,
   type VedovudDraftBinding,
@@ -44,7 +45,8 @@ export const createRealDraft = (card: DraftCardContext<'writeBackFile'>) => {
   const draftPersistence = createVedovudDraftPersistence<AgentDraftParams>({
     async upsert(draft) {
       const { projectId, path } = scope
-      const named = projectId && path ? { ...draft, fileKey: `${projectId}::${path}` } : draft
+      const unansweredSave = draft.emailId ? undefined : beginFirstSave(scope, draft)
+      const named = projectId && path ? { ...draft, fileKey: `${projectId}::${path}`, unansweredSave } : draft
       const result = await callMain(main => main.nativeAgent?.vedovudDraftUpsert(named))
       if (!result.success) throw new Error(result.error.message || 'Draft save failed')
       const { draftId, messageId, attachments } = result.data
