@@ -9,17 +9,50 @@ import {
   type UndoTarget,
   type UnreadChange,
 } from '#shared/types/op-queue.ts'
+import {
+  bClassFolderOverlay,
+  OVERLAY_PENDING_STATUSES,
+  payloadValue,
+} from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { enqueue } from './enqueue.ts'
 import { readQueueClock } from './queue-clock.ts'
 import { IS_RETIRED_SQL, payloadMarked } from './queue-conditions.ts'
-import { selectOps } from './queued-ops.ts'
+import { QUEUED_OP_COLUMNS, selectOps } from './queued-ops.ts'
 
 /** Puts mail back into a folder of the cache. Runs inside the transaction of the undo and may wait for nothing. */
 export type UndoRestorer = (request: UndoRestoreRequest) => readonly UnreadChange[]
 
 type Installed = { restorer?: UndoRestorer }
+
+type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId: string }>
+
+type UnsentMoves = Readonly<{ removed: readonly QueuedOp[]; returnedIds: readonly string[] }>
+
+const PLACES = `
+  WITH place AS (
+    SELECT value ->> 'emailId' AS email_id, value ->> 'accountId' AS account_id, value ->> 'folderId' AS folder_id
+    FROM json_each(:places))`
+
+/** Where a move has taken the place of an earlier one, the message is not in the folder from which this one takes it. */
+const REMOVE_UNSENT_SQL = `${PLACES}
+  DELETE FROM op_queue AS live
+  WHERE live.status = 'queued' AND live.attempt_count = 0 AND live.op_type IN ('move', 'thread-move')
+    AND coalesce(${payloadValue('maybeApplied')}, ${payloadValue('firstSourceFolder')}, ${payloadValue('undoOf')}) IS NULL
+    AND EXISTS (SELECT 1 FROM place
+      WHERE place.account_id = live.account_id AND place.folder_id = ${payloadValue('apply.targetFolderId')}
+        AND (place.email_id = live.email_id
+          OR live.thread_id = (SELECT thread_id FROM emails WHERE id = place.email_id)))
+  RETURNING ${QUEUED_OP_COLUMNS}`
+
+const HAVE_RETURNED_SQL = `${PLACES}
+  SELECT place.email_id FROM place
+  WHERE EXISTS (SELECT 1 FROM email_folders held
+      WHERE held.account_id = place.account_id AND held.email_id = place.email_id AND held.folder_id = :target)
+    AND NOT EXISTS (SELECT 1 FROM email_folders held
+      WHERE held.account_id = place.account_id AND held.email_id = place.email_id AND held.folder_id = place.folder_id)
+    AND ${bClassFolderOverlay('place.email_id', ':target', 'place.account_id', OVERLAY_PENDING_STATUSES)}`
 
 const createInstalled = (): Installed => ({})
 
@@ -34,6 +67,21 @@ export const takeBack = (store: StoreContext) => ({
     inCountedTransaction(store, () => {
       const now = readQueueClock(store)
       return targets.map(target => takeBackOne(store, target, now))
+    }),
+
+  /**
+   * Cancels the moves into these folders that are still on the device: a second move, back, would take Gmail mail out of
+   * its other labels. Answers also the messages that need no way back to the target.
+   */
+  takeBackUnsentMoves: (places: readonly FiledEmail[], targetFolderId: string): UnsentMoves =>
+    inCountedTransaction(store, () => {
+      const values = { places: JSON.stringify(places) }
+      const removed = store.all<QueuedOp>(REMOVE_UNSENT_SQL, values)
+      const returned = store.all<{ email_id: string }>(HAVE_RETURNED_SQL, {
+        ...values,
+        target: targetFolderId,
+      })
+      return { removed, returnedIds: returned.map(row => row.email_id) }
     }),
 })
 

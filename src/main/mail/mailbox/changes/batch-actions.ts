@@ -5,7 +5,7 @@ import type { MarkReadBatchInput, QueuedMove } from '../../ops/actions/batch-act
 import type { OpSettledEvent } from '../../ops/ops-context.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
-import { listRemainingMail } from './remaining-mail.ts'
+import { listMovedMail, listRemainingMail } from './remaining-mail.ts'
 
 type Item = Readonly<{
   emailId: string
@@ -58,10 +58,11 @@ export const moveToFolderBatchViaOps = async (
     await queueMoves(mailbox, batch)
     return acceptAll(batch)
   }
-  const items = await listRemainingMail(mailbox, batch.items, batch.targetFolderId)
+  const moved = await listMovedMail(mailbox, batch.items, batch.targetFolderId)
+  const items = await listRemainingMail(mailbox, moved, batch.targetFolderId)
   await queueMoves(mailbox, { ...batch, items })
   // With nothing left to bring back the undo has failed.
-  return acceptAll(items.length > 0 ? batch : { items })
+  return acceptAll(items.length > 0 || moved.length < batch.items.length ? batch : { items })
 }
 
 export const markReadBatchViaOps = async (

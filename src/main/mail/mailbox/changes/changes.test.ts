@@ -130,6 +130,40 @@ test('a move can be taken back also when an undone deletion of the same message 
   expect((await move('INBOX', 'Label_1', true)).success).toEqual([emailId])
 })
 
+test('a move that is taken back before it has left costs Gmail mail none of its labels', async () => {
+  const { call, mail, stores, pull, shownIds, untilSettled } = await openMailCalls()
+  const gmail = mail.of('gmail')
+  const { accountId } = gmail
+  const [source, other, target] = ['Label_1', 'Label_2', 'Label_3']
+  for (const id of [source, other, target])
+    if (!gmail.folders.some(folder => folder.id === id))
+      gmail.addFolder({ id, name: id, wellKnownName: null, parentId: null })
+  const folderIds = ['INBOX', source, other]
+  const single = gmail.deliver({ folderIds })
+  const question = gmail.deliver({ folderIds })
+  const answer = gmail.deliver({ folderIds, previous: question })
+  await pull(accountId, ...folderIds)
+  const before = await shownIds(accountId, source)
+  const { opsService } = stores()
+  opsService.reportNavigator(false)
+
+  const move = { accountId, folderId: source, targetFolderId: target }
+  await dataOf(call.moveToFolder({ ...move, emailId: single.id }))
+  const { threadId } = question
+  await dataOf(call.threadMove({ accountId, threadId, sourceFolderId: source, targetFolderId: target }))
+  expect(await shownIds(accountId, source)).toEqual([])
+  // One by one, as members that lay in different folders return.
+  for (const { id: emailId } of [single, question, answer])
+    await dataOf(
+      call.moveToFolder({ accountId, emailId, folderId: target, targetFolderId: source, isUndo: true }),
+    )
+  expect(await shownIds(accountId, source)).toEqual(before)
+
+  opsService.reportNavigator(true)
+  await untilSettled()
+  for (const { id } of [single, question, answer]) expect(gmail.find(id)?.folderIds).toEqual(folderIds)
+})
+
 test('what was just deleted shows with its conversation in the trash, until it is deleted there too', async () => {
   const { call, mail, pull, untilSettled } = await openMailCalls()
   const outlook = mail.of('outlook')

@@ -4,7 +4,7 @@ import type { RemovalReceipt, UndoneMove } from '#shared/types/mail-changes.ts'
 import type { ArchiveInput, MoveInput } from '../../ops/actions/message-actions.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
-import { listRemainingMail } from './remaining-mail.ts'
+import { listMovedMail, listRemainingMail } from './remaining-mail.ts'
 
 export const archiveViaOps = async (mailbox: MailboxContext, input: ArchiveInput): Promise<RemovalReceipt> =>
   _requireOps(mailbox).archive(input)
@@ -13,7 +13,13 @@ export const moveToFolderViaOps = async (
   mailbox: MailboxContext,
   { isUndo, ...move }: MoveInput & UndoneMove,
 ): Promise<void> => {
-  const place = { ...move, folderId: move.sourceFolder }
-  const mayMove = !isUndo || (await listRemainingMail(mailbox, [place], move.targetFolderId)).length > 0
-  if (mayMove) await _requireOps(mailbox).move(move)
+  if (isUndo) {
+    const moved = await listMovedMail(
+      mailbox,
+      [{ ...move, folderId: move.sourceFolder }],
+      move.targetFolderId,
+    )
+    if ((await listRemainingMail(mailbox, moved, move.targetFolderId)).length === 0) return
+  }
+  await _requireOps(mailbox).move(move)
 }

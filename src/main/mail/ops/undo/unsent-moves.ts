@@ -1,0 +1,17 @@
+import { _afterDiscard } from '../commit/discard.ts'
+import type { OpsContext } from '../ops-context.ts'
+import { _assertStarted } from '../queue-access.ts'
+
+export type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId: string }>
+
+/** Cancels moves into these folders that no server has heard of. Answers the messages that are in the target by now. */
+export const takeBackUnsentMoves = async (
+  context: OpsContext,
+  places: readonly FiledEmail[],
+  targetFolderId: string,
+): Promise<ReadonlySet<string>> => {
+  const { opQueueStorage } = _assertStarted(context)
+  const { removed, returnedIds } = await opQueueStorage.takeBackUnsentMoves(places, targetFolderId)
+  for (const move of removed) await _afterDiscard(context, move)
+  return new Set(returnedIds)
+}
