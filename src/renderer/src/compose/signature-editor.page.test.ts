@@ -266,6 +266,16 @@ test('a selected picture is resized by its corner or to a share of its size, and
   await expect.element(page.getByRole('button', { name: '50%' })).not.toBeInTheDocument()
 })
 
+test('a format shows as chosen before anything is typed in it', async () => {
+  await showEditor('Ada')
+  await editor.click()
+  const bold = page.getByRole('button', { name: 'Bold' })
+  await bold.click()
+  await expect.element(bold).toHaveAttribute('aria-pressed', 'true')
+  await userEvent.keyboard('{ControlOrMeta>}b{/ControlOrMeta}')
+  await expect.element(bold).toHaveAttribute('aria-pressed', 'false')
+})
+
 test('formatting and links change the selected text', async () => {
   const host = await showEditor('<p>Ada at Falk</p>')
   await editor.click()
