@@ -8,13 +8,13 @@ import { IS_LOCAL_IMAP_ROW } from '../core/query-conditions.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { readFoldersByEmail } from '../folders/folder-membership.ts'
 
-/** One that a removed account has left is on no screen, and nobody could finish it. */
-const REACHABLE_DRAFTS = `draft_pending
-  WHERE account_id IN (SELECT id FROM accounts) OR email_id IN (SELECT id FROM emails)`
+// What a removed account has left is on no screen, and nobody could finish it.
+const IS_OF_ACCOUNT = 'account_id IN (SELECT id FROM accounts)'
+const REACHABLE_DRAFTS = `draft_pending WHERE ${IS_OF_ACCOUNT} OR email_id IN (SELECT id FROM emails)`
 
 const UNSENT_WORK = [
   ['waiting_change', `op_queue WHERE status IN (${OVERLAY_PENDING_STATUSES})`],
-  ['failed_send', `op_queue WHERE op_type = 'send' AND status = 'dead'`],
+  ['failed_send', `op_queue WHERE op_type = 'send' AND status = 'dead' AND ${IS_OF_ACCOUNT}`],
   ['failed_send', `emails WHERE draft_state = 'send_failed'`],
   ['pending_draft', REACHABLE_DRAFTS],
   ['local_draft', `emails WHERE is_draft = 1 AND ${IS_LOCAL_IMAP_ROW} AND draft_state IS NOT 'discarded'`],

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { type OpenedStore, openStore } from '#tests/support/open-mail-store.ts'
+import { type OpenedStore, openStore, queuedChange } from '#tests/support/open-mail-store.ts'
 import { inTransaction } from '../../transaction.ts'
 import { _putEmail } from '../messages/row-write.ts'
 
@@ -120,6 +120,17 @@ test('a removed account takes along only what no other account holds', () => {
   expect(opened.logLines.at(-1)).toBe(
     '[OfflineCache] deleteAccount kept shared rows account_id:ca978112ca1b rehomed:2',
   )
+})
+
+test('a failed send holds up no clearing while its account is removed', () => {
+  const { mail, insert } = opened
+  mail.setAccounts([{ id: 'a' }, { id: 'b' }])
+  insert('op_queue', queuedChange('send', {}, { account_id: 'a', status: 'dead' }))
+  expect(mail.findUnsentWork()).toBe('failed_send')
+  mail.deleteAccount('a')
+  expect(mail.findUnsentWork()).toBeNull()
+  mail.setAccounts([{ id: 'a' }])
+  expect(mail.findUnsentWork()).toBe('failed_send')
 })
 
 test('an account that is removed with an unsaved draft shows it when it is back, and holds up no clearing until then', () => {

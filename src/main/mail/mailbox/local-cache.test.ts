@@ -38,7 +38,14 @@ test.each<[string, string, (stores: Stores) => Promise<unknown>]>([
     'waiting_change',
     async stores => stores.opQueueStorage.markRunning(await enqueueSend(stores)),
   ],
-  ['a dead send', 'failed_send', async stores => refuse(stores, await enqueueSend(stores))],
+  [
+    'a dead send',
+    'failed_send',
+    async stores => {
+      await stores.storage.setAccount({ id: accountId })
+      await refuse(stores, await enqueueSend(stores))
+    },
+  ],
   [
     'a message whose send has failed',
     'failed_send',
