@@ -15,6 +15,25 @@ test('a send that is repeated files one copy, already read, and the folder count
   expect(sent?.status).toMatchObject({ messages: 2, unseen: 0 })
 })
 
+test('the copy is found also where the search answers a whole folder', async () => {
+  const { imap, server } = await openScriptedImap()
+  const uids = Array.from({ length: 150 }, (_, index) => index + 1)
+  server.answer(/^LIST "" "?\*/, ['* LIST (\\Sent) "/" Sent', 'OK Done'])
+  server.answer(/^SELECT/, [
+    '* 150 EXISTS',
+    '* OK [UIDVALIDITY 1] Fine',
+    '* OK [UIDNEXT 151] Fine',
+    'OK Done',
+  ])
+  server.answer(/^UID SEARCH/, [`* SEARCH ${uids.join(' ')}`, 'OK Done'])
+  server.answer(/^UID FETCH/, ({ text }) => {
+    const [, last] = /(\d+) \(/.exec(text) ?? []
+    const envelope = `(NIL "Hello" NIL NIL NIL NIL NIL NIL NIL "<${last}@mail.test>")`
+    return [`* ${last} FETCH (UID ${last} ENVELOPE ${envelope})`, 'OK Done']
+  })
+  expect(await imap.appendSent(rawMail('', 'Hello'), '<150@mail.test>')).toBe('existing')
+})
+
 test('a copy that the server refuses is a failure', async () => {
   const { imap, server } = await openScriptedImap()
   server.answer(/^LIST "" "?\*/, ['* LIST (\\Sent) "/" Sent', 'OK Done'])

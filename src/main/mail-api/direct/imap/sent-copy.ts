@@ -21,9 +21,10 @@ export const sentCopies = (context: ImapContext): Pick<NativeImap, 'appendSent' 
       return context
         ._run('append_sent', folder, 'foreground', async client => {
           await client.mailboxOpen(folder)
-          // The search also finds longer ids that contain this one.
+          // The search also finds longer ids that contain this one. Some servers ignore the id and answer all mail, in
+          // which a copy is among the newest.
           const hits = await searchUids(client, { header: { 'Message-ID': messageId } })
-          const rows = await _fetchUids(client, credentials, hits.slice(0, MAX_CHECKED_HITS), {
+          const rows = await _fetchUids(client, credentials, hits.slice(-MAX_CHECKED_HITS), {
             envelope: true,
           })
           if (rows.some(({ envelope }) => envelope?.messageId === messageId)) return 'existing'
