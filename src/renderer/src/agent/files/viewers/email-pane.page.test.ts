@@ -179,8 +179,11 @@ test('only the latest e-mail shows, one that fails can be read again, and an exp
   await expect.element(dialog.getByRole('heading', { level: 1 })).toHaveTextContent('About m2')
 
   answers.read = () => failed('message_handle_expired')
+  const search = useSearchStore()
+  // Of an earlier search.
+  search.setActiveContact({ email: 'eve@x.test', displayName: 'Eve' })
   open('m3')
   await button('Search for it').click()
-  const search = useSearchStore()
-  expect([modal.isOpen, search.overlayOpen, search.query]).toEqual([false, true, 'About m3'])
+  expect(modal.isOpen).toBe(false)
+  expect(search).toMatchObject({ overlayOpen: true, query: 'About m3', activeContact: null })
 })
