@@ -21,7 +21,7 @@ const CATEGORY = { id: 'fyi', name: 'Good to know', description: '', collapseVie
 const newTodo = (fields: Partial<Omit<AgentTodo, 'meta'>> = {}, ageMs = 0) =>
   exampleTodo({ updatedAt: new Date(Date.now() - ageMs).toISOString(), ...fields })
 
-const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
+const openHome = async (todos: readonly AgentTodo[] = [newTodo()], moreAnswers = {}) => {
   await page.viewport(1200, 800)
   let identity = Promise.withResolvers<
     ReturnType<typeof success<AgentHomeIdentity>> | ReturnType<typeof failure>
@@ -56,6 +56,7 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()]) => {
           refreshState: 'ready',
           openGeneration: 0,
         }),
+      ...moreAnswers,
     },
   })
   const props = { active: true, prewarmEnabled: true, agentManagedModel: false, historyWidth: 0 }
@@ -94,6 +95,18 @@ test('the to-dos of this computer show at once, stay without network, and follow
   await nextTick()
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.poll(() => feed.refreshes, { timeout: 5000 }).toBe(1)
+})
+
+test('the keyboard stays on a skill whose text cannot be read', async () => {
+  const text = Promise.withResolvers<ReturnType<typeof failure>>()
+  const skills = [{ slug: 'travel-plan', label: 'Plan a trip' }]
+  await openHome([], { homeLibrarySkills: () => success(skills), homeSkillBody: () => text.promise })
+  const skill = page.getByRole('button', { name: /Plan a trip/ })
+  await skill.click()
+  await expect.element(skill).toBeDisabled()
+  text.resolve(failure('ENETWORK'))
+  await expect.element(skill).toBeEnabled()
+  await expect.element(skill).toHaveFocus()
 })
 
 test('a user without access sees no to-dos, and can try again', async () => {
