@@ -111,11 +111,15 @@ test('a refused change fails as refused, but one whose connection broke may be t
 test('a message that the server moved before the connection broke is found in its new folder', async () => {
   const { imap, server, sent, ref } = await openScriptedImap({}, ['MOVE'])
   const inbox = scriptInbox(server, [4, 5])
-  const envelope = `ENVELOPE (NIL "5" NIL NIL NIL NIL NIL NIL NIL "<five@mail.test>")`
+  const rowOf = (uid: number, id: string) =>
+    `* ${uid} FETCH (UID ${uid} ENVELOPE (NIL "5" NIL NIL NIL NIL NIL NIL NIL "<${id}@mail.test>"))`
   server.answer(/^UID FETCH 5 .*ENVELOPE/, () =>
-    inbox.uids.includes(5) ? [`* 2 FETCH (UID 5 ${envelope})`, 'OK Done'] : ['OK Done'],
+    inbox.uids.includes(5) ? [rowOf(5, 'five'), 'OK Done'] : ['OK Done'],
   )
-  server.answer(/^UID SEARCH.* HEADER MESSAGE-ID <five@mail.test>/i, ['* SEARCH 3 9', 'OK Done'])
+  // This server does not look at the id.
+  server.answer(/^UID SEARCH.* HEADER MESSAGE-ID <five@mail.test>/i, ['* SEARCH 3 9 12', 'OK Done'])
+  const inOld = [rowOf(3, 'five'), rowOf(9, 'five'), rowOf(12, 'other')]
+  server.answer(/^UID FETCH 3,9,12 .*ENVELOPE/, [...inOld, 'OK Done'])
   const breakOff = (_: unknown, socket: { destroy(): unknown }) => {
     socket.destroy()
     return []

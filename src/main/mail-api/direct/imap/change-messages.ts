@@ -116,9 +116,9 @@ const changeMoved = async (
   { accountId, messages: gone }: Group,
   change: Change,
 ): Promise<readonly NativeMoveResult[]> => {
-  const { target, interrupted } = change
+  const { credentials, target, interrupted } = change
   const results: NativeMoveResult[] = []
-  for await (const { folder, validity, messages, unnamed } of interrupted.follow(client, gone)) {
+  for await (const { folder, validity, messages, unnamed } of interrupted.follow(client, credentials, gone)) {
     if (folder === target) {
       const moved = { destinationFolder: folder, didMove: true }
       for (const { ref, uid } of messages) {

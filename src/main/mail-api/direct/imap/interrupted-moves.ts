@@ -7,8 +7,8 @@ import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import type { CopyAttempt } from '#shared/types/op-queue.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { _fetchUids } from './fetch-messages.ts'
+import { findByMessageId } from './find-by-message-id.ts'
 import { _select, isMissingFolder, parseValidity } from './open-folder.ts'
-import { searchUids } from './search-uids.ts'
 import { deleteForGood, storeFlag } from './uid-commands.ts'
 
 type Message = Readonly<{ ref: string; uid: number }>
@@ -101,13 +101,17 @@ export class InterruptedMoves {
   }
 
   /** Opens each folder to which the messages were going. */
-  async *follow(client: ImapFlow, messages: readonly Message[]): AsyncGenerator<Arrived> {
+  async *follow(
+    client: ImapFlow,
+    credentials: MailCredentials,
+    messages: readonly Message[],
+  ): AsyncGenerator<Arrived> {
     for (const [folder, moved] of Map.groupBy(messages, ({ ref }) => this.#moves.get(ref)?.target ?? '')) {
       const validity = parseValidity((await client.mailboxOpen(folder)).uidValidity) ?? 0
       const arrived: Message[] = []
       for (const { ref } of moved) {
         const messageId = this.#moves.get(ref)?.messageId
-        const uids = messageId ? await searchUids(client, { header: { 'message-id': messageId } }) : []
+        const uids = messageId ? await findByMessageId(client, credentials, messageId) : []
         // An older copy may have lain there before.
         const uid = uids.at(-1)
         if (uid !== undefined) arrived.push({ ref, uid })

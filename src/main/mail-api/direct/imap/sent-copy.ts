@@ -3,11 +3,10 @@
 import type { FetchMessageObject } from 'imapflow'
 import type { NativeImap, SentCopyProbe } from '../native-imap.ts'
 import { _fetchUids } from './fetch-messages.ts'
+import { findByMessageId } from './find-by-message-id.ts'
 import { refusalOf } from './refused-command.ts'
-import { searchUids } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
 
-const MAX_CHECKED_HITS = 100
 const SENT_COPY_SCAN = 50
 /** Wide enough for a slow upload and for a clock that is a little off. */
 const SENT_COPY_WINDOW_MS = 5 * 60_000
@@ -21,13 +20,7 @@ export const sentCopies = (context: ImapContext): Pick<NativeImap, 'appendSent' 
       return context
         ._run('append_sent', folder, 'foreground', async client => {
           await client.mailboxOpen(folder)
-          // The search also finds longer ids that contain this one. Some servers ignore the id and answer all mail, in
-          // which a copy is among the newest.
-          const hits = await searchUids(client, { header: { 'Message-ID': messageId } })
-          const rows = await _fetchUids(client, credentials, hits.slice(-MAX_CHECKED_HITS), {
-            envelope: true,
-          })
-          if (rows.some(({ envelope }) => envelope?.messageId === messageId)) return 'existing'
+          if ((await findByMessageId(client, credentials, messageId)).length > 0) return 'existing'
           if (!(await client.append(folder, raw, ['\\Seen']))) throw refusalOf(client, 'Sent copy failed')
           return 'appended'
         })
