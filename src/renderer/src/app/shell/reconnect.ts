@@ -12,10 +12,10 @@ import {
   matchAccountForReconnect,
   parseReconnectPlatform,
 } from '#renderer/mail/account-rules.ts'
+import { forgetAuthFailures } from '#renderer/mail/forget-auth-failures.ts'
 import { reconnectFailureKey } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { accountDisplayEmail, canonicalPlatform } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 
 type ReconnectSource = 'account_status' | 'deep_link'
@@ -59,7 +59,7 @@ export const useReconnect = ({ accounts, accountsLoaded, notify, onLaunch }: Fra
     busyAccountId.value = account.id
     onLaunch(account)
     try {
-      await clearAuthFailures(account)
+      await forgetAuthFailures(account.id)
       await useMail().addAccount(provider, { reconnectAccountId: account.id })
       sendEvent('mail_reconnect_launch_succeeded', { source, provider, duration_ms: durationMs() })
       await promiseTimeout(BROWSER_SHOWS_MS)
@@ -95,15 +95,6 @@ export const useReconnect = ({ accounts, accountsLoaded, notify, onLaunch }: Fra
       sendEvent('mail_reconnect_deep_link_fallback', { reason: explainNoMatch(email, platform) })
       requestSettings('accounts')
     },
-  }
-}
-
-/** What has stopped the requests so far must not stop the new sign-in. */
-const clearAuthFailures = async ({ id }: Account): Promise<void> => {
-  try {
-    await useMail().clearAuthFailures(id)
-  } catch (error) {
-    log.warn(`[Shell] clearAuthFailures failed account_id:${id} reason:${messageOf(error)}`)
   }
 }
 

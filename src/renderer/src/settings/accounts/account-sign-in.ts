@@ -5,10 +5,10 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
+import { forgetAuthFailures } from '#renderer/mail/forget-auth-failures.ts'
 import { reconnectFailureKey } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 
 type Surroundings = Readonly<{
@@ -45,7 +45,7 @@ export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surrounding
     if (!provider) return
     reconnectBusyAccountId.value = account.id
     try {
-      await clearAuthFailures(account)
+      await forgetAuthFailures(account.id)
       await useMail().addAccount(provider, { reconnectAccountId: account.id })
       await loadAccounts()
     } catch (error) {
@@ -57,13 +57,4 @@ export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surrounding
   }
 
   return { reconnectBusyAccountId, pickProvider, reauthorizeAccount }
-}
-
-/** What has stopped the requests so far must not stop the new sign-in. */
-const clearAuthFailures = async ({ id }: Account): Promise<void> => {
-  try {
-    await useMail().clearAuthFailures(id)
-  } catch (error) {
-    log.warn(`[Settings] clearAuthFailures failed account_id:${id} reason:${messageOf(error)}`)
-  }
 }

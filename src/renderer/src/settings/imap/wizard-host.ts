@@ -8,6 +8,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import type { ImapAgentCardTarget, ImapAwarenessTarget } from '#renderer/core/shell-requests.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { forgetAuthFailures } from '#renderer/mail/forget-auth-failures.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
@@ -254,7 +255,7 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
         if (cardCallId.value === callId) cardCallId.value = null
         cards.resolve({ callId, outcome: 'connected' })
       }
-      void clearAuthFailures(account.id)
+      void forgetAuthFailures(account.id)
       void dialog.loadAccounts()
       report.succeeded()
       const key = 'settings.accounts.imapConnected'
@@ -281,14 +282,6 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
       if (isSameUser()) succeed(account)
     } catch (error) {
       if (isSameUser()) fail(error)
-    }
-  }
-
-  const clearAuthFailures = async (accountId: string): Promise<void> => {
-    try {
-      await useMail().clearAuthFailures(accountId)
-    } catch (error) {
-      log.warn(`[Settings] clearAuthFailures failed account_id:${accountId} reason:${messageOf(error)}`)
     }
   }
 
