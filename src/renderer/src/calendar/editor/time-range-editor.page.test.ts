@@ -32,6 +32,11 @@ test('a time is typed, or chosen with the arrows, and what is no time changes no
   await userEvent.keyboard('4{Enter}')
   expect(range).toMatchObject({ startLocal: '2025-03-10T16:00', endLocal: '2025-03-10T16:30' })
   await expect.element(list).not.toBeInTheDocument()
+  // The field still has the keyboard.
+  await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}15:45{Enter}')
+  expect(range.startLocal).toBe('2025-03-10T15:45')
+  await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}4{Enter}')
+  await expect.element(list).not.toBeInTheDocument()
 
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Tab}')
   expect(range.startLocal).toBe('2025-03-10T16:30')
