@@ -131,8 +131,8 @@ test('a prompt that overtakes the one before is the one that is followed', async
   const first = session.ask({ prompt: 'question' })
   await backend.requests.waitFor(SEND)
   const second = session.ask({ prompt: 'anything' })
-  await until(`ack ${second}`)
   posted.resolve()
+  await until(`ack ${second}`)
   await until('ended completed')
   delays.length = 0
   await waitFor('two more reads', () => delays.length >= 2)
@@ -140,16 +140,16 @@ test('a prompt that overtakes the one before is the one that is followed', async
 })
 
 test('prompts that follow each other quickly all reach the agent, in order, also when the conversation is left', async () => {
-  const { backend, open } = await openConversation()
+  const { backend, open, projectId } = await openConversation()
   const { session, attach } = open()
   await attach()
-  const online = Promise.withResolvers<void>()
-  backend.faults.plan(AGENT, { heldUntil: online.promise })
+  // The way of the first is the longest.
+  backend.faults.plan(SEND, { delayMs: 200 })
   for (const prompt of ['one', 'two', 'three']) session.ask({ prompt })
-  await backend.requests.waitFor(AGENT)
+  await backend.requests.waitFor(SEND)
   session.close()
-  online.resolve()
-  const texts = () => backend.requests.to(SEND).map(({ body }) => JSON.parse(String(body)).text)
+  const { posts } = backend.store.of(teamChat).channel(`thread_${projectId}_${target.agentId}`)
+  const texts = () => posts.flatMap(({ muid, text }) => (muid ? [text] : []))
   await waitFor('three messages', () => texts().length === 3)
   expect(texts()).toEqual(['one', 'two', 'three'])
 })
@@ -158,7 +158,6 @@ test('prompts that were on their way when the application was killed reach the a
   const { backend, open, projectId } = await openConversation()
   const killed = open()
   await killed.attach()
-  backend.faults.plan(SEND, { heldUntil: new Promise(() => {}) })
   backend.faults.plan(SEND, { drop: 'after-effect' })
   killed.session.ask({ prompt: 'one' })
   killed.session.ask({ prompt: 'two' })
@@ -170,7 +169,7 @@ test('prompts that were on their way when the application was killed reach the a
   await attach()
   await waitFor('the agent to have both', () => !session.readUnheard().prompts)
   const { posts } = backend.store.of(teamChat).channel(`thread_${projectId}_${target.agentId}`)
-  expect(posts.flatMap(({ muid, text }) => (muid ? [text] : [])).sort()).toEqual(['one', 'two'])
+  expect(posts.flatMap(({ muid, text }) => (muid ? [text] : []))).toEqual(['one', 'two'])
 })
 
 test('work that a newer prompt has overtaken is followed to its end, and stopped with the newer one', async () => {

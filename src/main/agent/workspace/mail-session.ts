@@ -179,13 +179,15 @@ export class DezarudMailSession implements AgentSession {
 
   async #send(ask: AgentAsk, askId: string, sending: Sending): Promise<void> {
     const { generation, clientMessageId } = sending
-    await this.#inOrder(() => this.#thread.assertAgentOnline())
-    if (generation < this.#firstGeneration) return
-    if (sending.stopRequested) {
-      if (this.#isCurrent(generation)) this.#dropAsk(askId)
+    const inboxId = await this.#inOrder(async () => {
+      await this.#thread.assertAgentOnline()
+      if (generation < this.#firstGeneration || sending.stopRequested) return undefined
+      return this.#thread.send(ask, clientMessageId)
+    })
+    if (!inboxId) {
+      if (sending.stopRequested && this.#isCurrent(generation)) this.#dropAsk(askId)
       return
     }
-    const inboxId = await this.#thread.send(ask, clientMessageId)
     this.#unheardPrompts.delete(clientMessageId)
     // Also after the close: nobody else would stop what has just begun.
     if (sending.stopRequested) await this.#thread.act(inboxId, { action: 'stop' })
