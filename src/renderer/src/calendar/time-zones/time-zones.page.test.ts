@@ -209,11 +209,15 @@ test('the zones go beside the hours and back, one becomes that of the calendar, 
   await page.getByRole('button', { name: 'New York', exact: true }).dblClick()
   await page.getByRole('button', { name: 'Tokyo', exact: true }).dblClick()
   await expect.poll(() => calendar.referenceTz).toBe(TOKYO)
+  page.getByRole('button', { name: 'New York', exact: true }).element().focus()
+  await userEvent.keyboard(' ')
+  await expect.poll(() => calendar.referenceTz).toBe(NEW_YORK)
   expect(calendar.pinnedTimezones).toEqual([NEW_YORK, TOKYO])
   expect(reported()).toEqual([
     ['cal_timezone_layout_changed', { layout: 'gutter' }],
     ['cal_timezone_layout_changed', { layout: 'planner' }],
     ['cal_timezone_removed', { tz: KOLKATA }],
     ['cal_timezone_reference_changed', { tz: TOKYO }],
+    ['cal_timezone_reference_changed', { tz: NEW_YORK }],
   ])
 })
