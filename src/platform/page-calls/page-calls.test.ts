@@ -130,6 +130,21 @@ test('calls get through when the browser drops callbacks, as it does for a page 
   expect(answer).toBe('heard')
 })
 
+test('long messages get through when the network of the machine changes, which breaks off requests', async () => {
+  const { run } = await openPage('travelling')
+  const answer = await run(async () => {
+    const ask = globalThis.fetch
+    let requests = 0
+    globalThis.fetch = async (...request) => {
+      if (++requests % 2 === 1) throw new TypeError('Failed to fetch')
+      return ask(...request)
+    }
+    const text = await host.call('echo', ['x'.repeat(400_000)])
+    return [(text as string).length, requests]
+  })
+  expect(answer).toEqual([400_000, 4])
+})
+
 test('short and long messages keep their order, both ways', async () => {
   const sizes = [1, 400_000, 2, 300_000, 3]
   for (const size of sizes) page.calls.push('text', 'x'.repeat(size))

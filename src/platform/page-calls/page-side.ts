@@ -87,9 +87,20 @@ export const connectPage = (
   let lastCall = 0
   let lastStored = 0
 
+  /** When the machine's network changes, the browser breaks off what it has just begun to ask, also of this machine. */
+  const reach = async (place: number, request?: RequestInit): Promise<Response> => {
+    for (let triesLeft = 10; ; triesLeft--) {
+      try {
+        return await fetch(`${start.address}/${place}`, request)
+      } catch (error) {
+        if (triesLeft === 1) throw error
+      }
+    }
+  }
+
   const upload = async (place: number, bytes: Uint8Array): Promise<void> => {
     const body = new Blob([bytes as Uint8Array<ArrayBuffer>])
-    const { ok, status } = await fetch(`${start.address}/${place}`, { method: 'POST', body })
+    const { ok, status } = await reach(place, { method: 'POST', body })
     if (!ok) throw new Error(`The main process refused a long message: ${status}`)
   }
 
@@ -111,7 +122,7 @@ export const connectPage = (
   }
 
   const download = async (place: number): Promise<readonly [number, Uint8Array]> => {
-    const response = await fetch(`${start.address}/${place}`)
+    const response = await reach(place)
     if (!response.ok) throw new Error(`The main process lost a long message: ${response.status}`)
     return [place, new Uint8Array(await response.arrayBuffer())]
   }
