@@ -206,6 +206,7 @@ test('the zones go beside the hours and back, one becomes that of the calendar, 
   await expect.element(zones).toHaveFocus()
 
   await page.getByRole('button', { name: 'Remove Kolkata' }).click()
+  await expect.element(page.getByRole('button', { name: 'New York', exact: true })).toHaveFocus()
   await page.getByRole('button', { name: 'New York', exact: true }).dblClick()
   await page.getByRole('button', { name: 'Tokyo', exact: true }).dblClick()
   await expect.poll(() => calendar.referenceTz).toBe(TOKYO)
