@@ -147,6 +147,8 @@ export class LiveTurns {
     // The agent has done with the one of an earlier view by now, or that of a team takes both.
     turn.hasUnknownAsk = false
     turn.earlierAsk = undefined
+    // That one is about to get the first.
+    if (turn.isDezarud) this.#sendFirstAsk(turn)
     this.#ask(turn, ask)
   }
 

@@ -366,18 +366,40 @@ test('a prompt that went out with that of an earlier view is not said again when
   expect(fourth.told).toEqual(['attach passive_resume'])
 })
 
-test('what waits for a team agent from earlier views outlives the next message that fails', async () => {
-  const { agent, heard, sessions } = await openAgent()
-  const dezarudTarget = {
+const TEAM = {
+  projectId: 'p',
+  dezarudTarget: {
     ownerId: 'ada',
     agentId: 'agent_studio_computer',
     serverId: 'srv_ellison',
     serverSlug: 'ellison-partner',
-  }
-  const conversation = { projectId: 'p', dezarudTarget }
+  },
+}
+
+test('a team agent gets the message of a view that has closed while the user was checked, before later ones', async () => {
+  const { agent, sessions } = await openAgent()
+  const mayStart = Promise.withResolvers<void>()
+  const opened = agent.openAfter(() => mayStart.promise, { reqId: 'one', prompt: 'Go', ...TEAM })
+  agent.detach('one')
+  mayStart.resolve()
+  await opened
+  expect(sessions.map(({ told }) => told)).toEqual([['attach user_action']])
+
+  agent.start({ reqId: 'two', prompt: 'More', ...TEAM })
+  const session = sessions[1] as PlayedSession
+  // The view hears that the agent is ready, and sends what was written meanwhile.
+  session.events.onState('ready')
+  agent.send({ reqId: 'two', prompt: 'At last' })
+  session.attached.resolve()
+  await nextTurn()
+  expect(session.told.slice(1)).toEqual(['attach user_action', 'ask More', 'ask At last'])
+})
+
+test('what waits for a team agent from earlier views outlives the next message that fails', async () => {
+  const { agent, heard, sessions } = await openAgent()
   const say = async (reqId: string, prompt: string) => {
     const { length } = sessions
-    agent.start({ reqId, prompt, clientMessageId: prompt, ...conversation })
+    agent.start({ reqId, prompt, clientMessageId: prompt, ...TEAM })
     return await waitFor('the session', () => sessions[length])
   }
   const posted = await say('one', 'posted')
@@ -391,7 +413,7 @@ test('what waits for a team agent from earlier views outlives the next message t
   failing.attached.reject(new QevError('network', 'offline'))
   await waitFor('the failure', () => heard().includes('three done'))
 
-  agent.resume({ reqId: 'four', ...conversation })
+  agent.resume({ reqId: 'four', ...TEAM })
   expect(sessions.at(-1)?.told).toEqual(['prompt posted', 'prompt waiting', 'attach passive_resume'])
 })
 

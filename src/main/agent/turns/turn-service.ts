@@ -39,6 +39,8 @@ export type AgentCollaborators = TurnCollaborators &
 /** What the project of a prewarmed sandbox holds already. With more to store, a conversation needs one of its own. */
 const PREWARMED_STATE_KEYS: ReadonlySet<string> = new Set(['user_timezone'])
 
+const VIEW_CLOSED = 'view closed'
+
 const log = getLogger('main')
 
 export class NativeAgentService {
@@ -53,11 +55,16 @@ export class NativeAgentService {
   }
 
   /**
-   * For a start or a resume that not everybody may make. False: it was cancelled or detached, or the user has signed
-   * out, while `check` ran. Throws when that does.
+   * Starts or resumes what not everybody may, once `check` has passed; it throws when that does. Nothing begins when it was
+   * cancelled or detached meanwhile, or the user has signed out. Only the prompt of a known conversation still goes out
+   * after its view has closed.
    */
-  async isWantedAfter(reqId: string, check: () => Promise<void>): Promise<boolean> {
-    if (this.#isActive(reqId)) return false
+  async openAfter(
+    check: () => Promise<void>,
+    request: AgentStartRequest | AgentResumeRequest,
+  ): Promise<void> {
+    const { reqId, projectId } = request
+    if (this.#isActive(reqId)) return
     const wait = new AbortController()
     this.#starts.set(reqId, wait)
     try {
@@ -65,7 +72,12 @@ export class NativeAgentService {
     } finally {
       if (!wait.signal.aborted) this.#starts.delete(reqId)
     }
-    return !wait.signal.aborted
+    const isLeft = wait.signal.reason === VIEW_CLOSED
+    const isSaid = 'prompt' in request && Boolean(projectId)
+    if (wait.signal.aborted && !(isLeft && isSaid)) return
+    if ('prompt' in request) this.start(request)
+    else this.resume(request)
+    if (isLeft) this.detach(reqId)
   }
 
   /** Settles when what they had said before is known again. */
@@ -131,7 +143,8 @@ export class NativeAgentService {
 
   /** No window shows the conversation any more. The agent goes on with what it does. */
   detach(reqId: string): void {
-    if (this.#dropStart(reqId)) log.info(`[NativeAgent] detach before attach → drop reqId:${reqId}`)
+    if (this.#dropStart(reqId, VIEW_CLOSED))
+      log.info(`[NativeAgent] detach before attach → drop reqId:${reqId}`)
     const turn = this.#turns.find(reqId)
     if (turn) this.#turns.detach(turn)
   }
@@ -239,8 +252,8 @@ export class NativeAgentService {
   }
 
   /** Whether there was a start that had no project yet. */
-  #dropStart(reqId: string): boolean {
-    this.#starts.get(reqId)?.abort()
+  #dropStart(reqId: string, reason?: string): boolean {
+    this.#starts.get(reqId)?.abort(reason)
     return this.#starts.delete(reqId)
   }
 

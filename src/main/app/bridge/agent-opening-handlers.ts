@@ -10,7 +10,7 @@ import type { HandlersOf } from './registrar.ts'
 
 export type AgentOpeningServices = DezarudAgentServices &
   Readonly<{
-    nativeAgentService: Pick<NativeAgentService, 'start' | 'resume' | 'isWantedAfter'>
+    nativeAgentService: Pick<NativeAgentService, 'start' | 'resume' | 'openAfter'>
     dezarudService: Pick<DezarudService, 'listChatAgents'>
   }>
 
@@ -19,8 +19,8 @@ export const agentOpeningHandlers = (services: AgentOpeningServices) => {
 
   const open = (request: AgentStartRequest | AgentResumeRequest, run: () => void) =>
     answer(async () => {
-      const check = () => requireDezarudAgentFeature(services, request)
-      if (!request.dezarudTarget || (await agent.isWantedAfter(request.reqId, check))) run()
+      if (!request.dezarudTarget) return run()
+      await agent.openAfter(() => requireDezarudAgentFeature(services, request), request)
     })
 
   return {
