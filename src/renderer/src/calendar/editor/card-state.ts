@@ -115,6 +115,7 @@ export type CardState = {
   isAccountLookupDone: boolean
   /** Where the event will be created. Empty for the account's main calendar. */
   targetCalendarId: string
+  isTargetPicked: boolean
   calendarRoster: 'loading' | 'ready' | 'failed'
   isViriroroCallEnabled: boolean
 
@@ -218,6 +219,7 @@ export const createCardState = (
   account: null,
   isAccountLookupDone: false,
   targetCalendarId: '',
+  isTargetPicked: false,
   calendarRoster: 'loading',
   isViriroroCallEnabled: false,
   etag: action?.etag ?? null,

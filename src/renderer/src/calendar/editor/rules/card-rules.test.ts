@@ -7,10 +7,12 @@ import { buildConfirmPayload } from '../confirm-request.ts'
 import { calendarEventToQorcal } from '../seeds.ts'
 import type { Card } from './card-mode.ts'
 import { confirmRulesOf } from './confirm-rules.ts'
-import { hasUnreachableGuest } from './guest-rules.ts'
+import { pickTarget } from './create-targets.ts'
+import { hasUnreachableGuest, setAttendeeOptional } from './guest-rules.ts'
 import { effectiveLocation, splitLocation } from './location-field.ts'
-import { asksScope, offeredScopes } from './scopes.ts'
+import { asksScope, offeredScopes, setScope } from './scopes.ts'
 import { seedCard } from './seeding.ts'
+import { isProposalEdited } from './unsaved-changes.ts'
 
 const LINK = 'https://zoom.us/j/123456789'
 
@@ -35,18 +37,35 @@ test.each([
   },
 )
 
-test('a proposal that names no start moves no event, and its card knows no time of it', () => {
-  const content = `<qorcal-action>modify</qorcal-action><qorcal-event-id>event</qorcal-event-id>
-    <qorcal-end-time>2024-05-06T10:00</qorcal-end-time>`
+const openProposal = (content: string): Card => {
   const card = {
     state: createCardState(parseQorcalFile(content), { isForm: false }),
     calendar: { referenceTz: 'UTC', calendarSources: [], outOfOfficeCapability: () => null },
     hasNewerFeatures: () => true,
   } as unknown as Card
   seedCard(card)
+  return card
+}
+
+test('a proposal that names no start moves no event, and its card knows no time of it', () => {
+  const content = `<qorcal-action>modify</qorcal-action><qorcal-event-id>event</qorcal-event-id>
+    <qorcal-end-time>2024-05-06T10:00</qorcal-end-time>`
+  const card = openProposal(content)
   const rules = confirmRulesOf(card)
   expect(card.state.edited).toMatchObject({ startLocal: '', endLocal: '' })
   expect(rules && buildConfirmPayload(card.state, rules)).toMatchObject({ startTime: null, endTime: null })
+})
+
+test.each<[what: string, change: (card: Card) => void]>([
+  ['the calendar', card => pickTarget(card, 'caldav:team')],
+  ['how much of the series it reaches', ({ state }) => setScope(state, 'all')],
+  ['that a guest need not come', ({ state }) => setAttendeeOptional(state, 'ben@example.com', true)],
+  ['that nobody hears of it', ({ state }) => void Object.assign(state, { notifyAttendees: false })],
+])('a proposal counts as changed once the user has chosen %s', (_what, change) => {
+  const card = openProposal('<qorcal-action>create</qorcal-action>')
+  expect(isProposalEdited(card.state)).toBe(false)
+  change(card)
+  expect(isProposalEdited(card.state)).toBe(true)
 })
 
 const ALL = ['single', 'following', 'all'] as const

@@ -154,6 +154,7 @@ export const pickTarget = (card: Card, key: string): void => {
     state.account = account
     state.targetCalendarId = key.slice(bar + 1)
   }
+  state.isTargetPicked = true
   if (isCalDav || state.account?.id !== accountBefore) {
     edited.onlineMeetingProvider = ''
     if (!canAddMeeting(card)) edited.addOnlineMeeting = false

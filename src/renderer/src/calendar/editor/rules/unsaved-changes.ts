@@ -42,5 +42,9 @@ export const isProposalEdited = (state: CardState): boolean =>
   JSON.stringify(state.edited) !== JSON.stringify(untouchedState(state).edited) ||
   state.response !== (state.action?.response ?? null) ||
   state.cancelNote !== '' ||
+  !state.notifyAttendees ||
+  state.isScopeEdited ||
+  state.isTargetPicked ||
+  state.explicitRoles.size > 0 ||
   state.reminder.isTouched ||
   state.areGuestPermissionsTouched
