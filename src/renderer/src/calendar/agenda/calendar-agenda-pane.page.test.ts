@@ -154,6 +154,7 @@ test('the end of the list brings the next days, and when they fail, the user can
   // The device has more.
   ;(retry.element() as HTMLButtonElement).click()
   await expect.poll(() => server.ends.at(-1)).toBe('2024-08-05')
+  await expect.poll(focusedTitle).toBe('Late')
   await expect.element(retry).toBeVisible()
   const before = await topOf('Event 29')
   server.isDown = false
@@ -177,14 +178,18 @@ test('the end of the list brings the next days, and when they fail, the user can
 })
 
 test('an agenda without events offers more days and a new event', async () => {
-  const { calendar, reports } = await openAgenda([inDays(40, 'Late')])
+  const { calendar, reports } = await openAgenda([inDays(70, 'Late')])
   const nothing = page.getByRole('heading', { name: 'Nothing planned in these 30 days' })
   await expect.element(nothing).toBeVisible()
   expect(reports('calendar_agenda_empty_shown')).toMatchObject([{ days_loaded: 30 }])
   await page.getByRole('button', { name: 'New event' }).click()
   await expect.poll(layer).toBe('editor')
   await userEvent.keyboard('{Escape}')
-  await page.getByRole('button', { name: 'Show 30 more days' }).click()
+  const more = page.getByRole('button', { name: 'Show 30 more days' })
+  await more.click()
+  await expect.poll(() => calendar.agendaDaysLoaded).toBe(60)
+  await expect.element(more).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
   await expect.element(entry('Late')).toBeVisible()
   await expect.element(nothing).not.toBeInTheDocument()
   expect(calendar.agendaFirstDay).toBe(TODAY)
