@@ -58,6 +58,10 @@ const showTravel = (changes: Partial<EmailSkill> = {}, untilSaved: () => Promise
     nativeAgent: {
       homeSkills: () => ({ ...data, data: [] }),
       homeLibrarySkills: () => ({ ...data, data: [] }),
+      skillResumeSchedule: () => ({
+        ...data,
+        data: travel.schedule ? { ...travel.schedule, isActive: true } : null,
+      }),
     },
     mail: {
       listAccounts: () => ({
@@ -128,6 +132,13 @@ test('a saved schedule opens as it is, and Escape asks before it drops a change'
       emailDeliveryAccounts: null,
     },
   ])
+})
+
+test('the keyboard goes on beside a schedule that runs again', async () => {
+  const daily = { scheduleConfig: { type: 'cron', value: '30 14 * * *' }, timeZoneCity: 'UTC' }
+  showTravel({ schedule: { ...scheduleOf({ slug: 'travel', ...daily }), isActive: false } })
+  await button('Resume').click()
+  await expect.element(button('Change the schedule')).toHaveFocus()
 })
 
 test('what is changed during a save is kept for the next one', async () => {
