@@ -38,7 +38,10 @@ test('a time is typed, or chosen with the arrows, and what is no time changes no
   await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}4{Enter}')
   await expect.element(list).not.toBeInTheDocument()
 
-  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Tab}')
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  // The field still shows what the arrows have chosen.
+  await list.getByRole('option', { name: /^5:30\sPM/ }).hover()
+  await userEvent.keyboard('{Tab}')
   expect(range.startLocal).toBe('2025-03-10T16:30')
   await expect.element(page.getByRole('button', { name: /^End date/ })).toHaveFocus()
 
