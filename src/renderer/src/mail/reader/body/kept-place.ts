@@ -10,6 +10,7 @@ import { isBeingParsed } from './frame-listeners.ts'
 export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => {
   let top = 0
   let isHidden = false
+  const readPlace = (): number => frame.value?.contentWindow?.scrollY ?? 0
   const scrollTo = (place: number): void =>
     frame.value?.contentWindow?.scrollTo({ top: place, behavior: 'instant' })
   useResizeObserver(frame, ([entry]) => {
@@ -19,7 +20,7 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   })
 
   const notePlace = (): void => {
-    if (frame.value?.clientHeight) top = frame.value.contentWindow?.scrollY ?? 0
+    if (frame.value?.clientHeight) top = readPlace()
   }
 
   return {
@@ -30,8 +31,10 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
       const place = top
       if (place > 0) {
         scrollTo(place)
-        // Until then the text may be too short for it.
-        if (isBeingParsed(shown)) captureInFrame(shown, 'DOMContentLoaded', () => scrollTo(place))
+        const reached = readPlace()
+        // The text may be too short for it until then. Whoever scrolls back meanwhile stays there.
+        if (reached < place && isBeingParsed(shown))
+          captureInFrame(shown, 'DOMContentLoaded', () => readPlace() >= reached && scrollTo(place))
       }
       captureInFrame(shown, 'scroll', notePlace)
     },
