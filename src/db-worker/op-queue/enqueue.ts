@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { isOutlookAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
 import {
   type EnqueueInput,
@@ -64,10 +65,10 @@ const bindReplacedOps = ({ accountId, emailId, opType }: EnqueueInput) => ({
   types: JSON.stringify(listReplacedTypes(accountId, opType)),
 })
 
-/** Of Gmail's archive, which leaves all but the inbox: mail that is still to leave the trash or the spam would stay there. */
+/** Gmail's archive only leaves the inbox: mail that is still to get a label, or to leave trash or spam, must do so as well. */
 const listReplacedTypes = (accountId: string, opType: OpType): readonly OpType[] =>
   opType === 'archive' && providerKindFromAccountId(accountId) === 'gmail'
-    ? MERGE_GROUPS.archive.filter(type => type !== 'not-spam')
+    ? MERGE_GROUPS.archive.filter(type => type !== 'not-spam' && type !== 'move')
     : MERGE_GROUPS[opType]
 
 /** An undo must not swallow what the user has done with the message since, nor its own earlier steps. */
@@ -149,12 +150,18 @@ const insertOp = (
   return id
 }
 
-/** An archive on Gmail only takes the inbox label away, whichever folder the user was looking at. */
-const folderLeftBy = ({ accountId, opType, sourceFolder }: EnqueueInput): string | null => {
+/**
+ * On Gmail an archive only takes the inbox label away, whichever folder the user was looking at. What gets a label in the
+ * archive is still archived, and a conversation keeps its labels when it returns to the inbox.
+ */
+const folderLeftBy = ({ accountId, opType, apply, sourceFolder = null }: EnqueueInput): string | null => {
+  if (!sourceFolder || providerKindFromAccountId(accountId) !== 'gmail') return sourceFolder
   const isArchive = opType === 'archive' || opType === 'thread-archive'
-  return sourceFolder && isArchive && providerKindFromAccountId(accountId) === 'gmail'
-    ? 'INBOX'
-    : (sourceFolder ?? null)
+  const target = 'targetFolderId' in apply ? apply.targetFolderId : ''
+  const staysArchived = sourceFolder === GMAIL_SYNTHETIC_ARCHIVE_ID && isGmailUserLabel(target)
+  if (opType === 'thread-move' && target === 'INBOX' && isGmailUserLabel(sourceFolder))
+    return GMAIL_SYNTHETIC_ARCHIVE_ID
+  return isArchive || staysArchived ? 'INBOX' : sourceFolder
 }
 
 const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload => {

@@ -175,12 +175,24 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
   const conversation = deliver('INBOX', 'Label_a')
   const relabelled = deliver('INBOX', 'Label_a')
   const returned = deliver('Label_a')
-  await mail.pull(accountId, 'INBOX', 'Label_a')
+  const returnedThread = deliver('Label_a')
+  const filed = { ...deliver(), sourceFolder: GMAIL_SYNTHETIC_ARCHIVE_ID }
+  const movedFirst = deliver('INBOX', 'Label_a')
+  await mail.pull(accountId, 'INBOX', 'Label_a', GMAIL_SYNTHETIC_ARCHIVE_ID)
+  await ops.removeFiber(accountId)
+  await ops.move({ ...movedFirst, sourceFolder: 'INBOX', targetFolderId: 'Label_b' })
+  await ops.archive(movedFirst)
+  await ops.threadMove({ ...returnedThread, targetFolderId: 'INBOX' })
+  await ops.move({ ...filed, targetFolderId: 'Label_b' })
   await ops.archive(archived)
   await ops.threadArchive(conversation)
   const removed = [archived.emailId, conversation.emailId]
-  expect(await mail.shownIds(accountId, 'Label_a')).toEqual(expect.arrayContaining(removed))
+  expect(await mail.shownIds(accountId, 'Label_a')).toEqual(
+    expect.arrayContaining([...removed, returnedThread.emailId]),
+  )
+  expect(await mail.shownIds(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)).toContain(filed.emailId)
   expect((await mail.shownIds(accountId, 'INBOX')).filter(id => removed.includes(id))).toEqual([])
+  mail.wakeAll()
   await ops.move({ ...relabelled, targetFolderId: 'Label_b' })
   await ops.move({ ...returned, targetFolderId: 'INBOX' })
   await mail.untilSettled()
@@ -197,11 +209,14 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
     [archived, ['Label_a']],
     [conversation, ['Label_a']],
     [relabelled, ['Label_b']],
+    [movedFirst, ['Label_b']],
+    [filed, ['Label_b']],
     [returned, ['INBOX', 'Label_a']],
+    [returnedThread, ['INBOX', 'Label_a']],
   ] as const) {
     const cached = await storage.getFoldersForEmail(emailId)
     // Without an inbox label it lies in the archive as well.
-    const places = emailId === returned.emailId ? labels : [...labels, GMAIL_SYNTHETIC_ARCHIVE_ID]
+    const places = labels[0] === 'INBOX' ? labels : [...labels, GMAIL_SYNTHETIC_ARCHIVE_ID]
     expect([box.find(emailId)?.folderIds.toSorted(), cached.toSorted()]).toEqual([labels, places])
   }
 })
