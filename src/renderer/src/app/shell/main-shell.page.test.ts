@@ -7,7 +7,7 @@ import { type ContextKey, popContext, pushContext } from '#renderer/core/keymap/
 import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
 import { useShellHost } from '#renderer/core/shell-host.ts'
-import { requestWorkspace } from '#renderer/core/shell-requests.ts'
+import { requestSettings, requestWorkspace } from '#renderer/core/shell-requests.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { PublicSession } from '#shared/types/session.ts'
@@ -54,6 +54,21 @@ test('text stays in the mail while other modes show, and goes with a screen that
   await entry('Mail').click()
   await expect.element(letter).toHaveValue('Dear Ada')
   await expect.element(letter).toBeVisible()
+})
+
+test('a screen and the settings come also when their scripts could not be read at first', async () => {
+  const failOnce = (label: string) => {
+    let tries = 0
+    return async () => {
+      if (++tries === 1) throw new TypeError('Failed to fetch dynamically imported module')
+      return fieldScreen(label)
+    }
+  }
+  showComponent(MainShell, { screens: { brain: failOnce('Rule'), settings: failOnce('Theme') } })
+  requestWorkspace('brain')
+  requestSettings('general')
+  await expect.element(page.getByLabelText('Rule')).toBeVisible()
+  await expect.element(page.getByLabelText('Theme')).toBeInTheDocument()
 })
 
 test('the search takes every letter from its first opening on', async () => {

@@ -1,3 +1,4 @@
+import { promiseTimeout } from '@vueuse/core'
 import type { Component } from 'vue'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
 
@@ -19,10 +20,19 @@ export const SCREENS = {
 
 const loadedScreens = new Map<LoadScreen, Component>()
 
-export const loadScreen = async (load: LoadScreen): Promise<Component> => {
-  const { default: screen } = await load()
-  loadedScreens.set(load, screen)
-  return screen
+const RETRY_MS = 500
+
+/** When the machine's network changes, the browser breaks off requests, also those for the application's own scripts. */
+export const loadScreen = async (load: LoadScreen, triesLeft = 5): Promise<Component> => {
+  try {
+    const { default: screen } = await load()
+    loadedScreens.set(load, screen)
+    return screen
+  } catch (error) {
+    if (triesLeft === 1) throw error
+  }
+  await promiseTimeout(RETRY_MS)
+  return loadScreen(load, triesLeft - 1)
 }
 
 /** An import is answered only after the page has drawn a frame, also when the script has long been there. */

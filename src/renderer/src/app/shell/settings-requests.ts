@@ -23,12 +23,13 @@ import {
 } from '#renderer/core/shell-requests.ts'
 import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
 import { useImapAgentCardStore } from '../../agent/imap-agent-card.ts'
+import { loadScreen } from './screens.ts'
 
 /** What the shown dialog tells the frame. */
 type OpenDialog = Readonly<{ isRemovingAccount: boolean }>
 
 export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Component }>>) => {
-  const dialog = defineAsyncComponent(async () => (await load()).default)
+  const dialog = defineAsyncComponent(() => loadScreen(load))
   const isOpen = ref(false)
   const activeTab = ref<SettingsTab>('accounts')
   const onOpen = shallowRef(toOpeningInputs())
