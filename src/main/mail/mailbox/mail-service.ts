@@ -269,7 +269,9 @@ export class MailService implements MailboxNotifications {
 
   /** Answers whether the attempt still ran. Without an id it ends whichever runs. */
   settleAddAccountAttempt(attemptId: number | undefined): boolean {
-    return this.context.adding.attempt.settle({ attemptId }) !== null
+    const { attempt, returnedAttempts } = this.context.adding
+    returnedAttempts.add(attemptId ?? null)
+    return attempt.settle({ attemptId }) !== null
   }
 
   wasAddAccountFunnelClosed(attemptId: number | undefined): boolean {

@@ -142,8 +142,12 @@ test('of two clicks whose answers cross only the later opens a page', async () =
   expect([world.outcomes(), world.addingClock.armedDelays()]).toEqual([['ok'], []])
 })
 
-test('a link that is back before the browser has confirmed its opening leaves no deadline', async () => {
+test.for([
+  ['the bind', false],
+  ['the older page', true],
+] as const)('a link of %s that is back before the browser has opened leaves no deadline', async row => {
   const world = await openAdding()
+  world.backend.store.of(consentScript).lacksBind = row[1]
   world.browser.onOpen = async () => world.follow(await world.consent())
   await world.addAccount('google')
   expect([world.outcomes(), world.addingClock.armedDelays()]).toEqual([['ok'], []])

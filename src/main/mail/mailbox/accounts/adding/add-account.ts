@@ -54,7 +54,9 @@ export const addAccount = async (
 
   const bindResult = await _launchBindFlow(mailbox, launch)
   const result = bindResult === 'unavailable' ? await launchLegacyPage(mailbox, launch) : bindResult
-  if (result === 'launched' && launch.isSameSession())
+  // A deadline for an attempt that is back already would report it a second time.
+  const isBack = adding.returnedAttempts.has(launch.attemptId)
+  if (result === 'launched' && launch.isSameSession() && !isBack)
     adding.attempt.start(provider, launch.attemptId, reconnectTarget?.id)
 }
 
@@ -123,8 +125,6 @@ const _launchBindFlow = async (
   }
   if (!isSameSession()) return 'superseded'
   trackEvent('account_add_browser_opened', { provider, leg: 'bind' })
-  // A deadline for an attempt that is back already would report it a second time.
-  if (adding.returnedAttempts.has(attemptId)) return 'superseded'
   if (flow.flowRef && adding.bindFlow.pending === flow) startPoll(mailbox, flow)
   return 'launched'
 }

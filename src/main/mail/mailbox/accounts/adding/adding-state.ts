@@ -75,7 +75,7 @@ export const createAddingState = ({ api, log, clock, onPendingChanged, onTimeout
   landedAttempts: new AttemptLedger(),
   /** The deadline has reported their funnel result. */
   funnelClosedAttempts: new AttemptLedger(),
-  /** A link or the poll has used their verifier up. */
+  /** A link or the poll has told how they ended. */
   returnedAttempts: new AttemptLedger(),
 
   lastMintedAttemptId: 0,
