@@ -219,20 +219,26 @@ test.each([
   expect(_localRowFromValue(account, composeData({ fromAddress }))).toBe(shown)
 })
 
-test('a draft is listed also below the drafts that the server has brought', async () => {
-  const { save, server, accountId, stores } = await openDrafts('gmail')
-  const { opsService, syncManager, storage } = stores()
-  await opsService.removeFiber(accountId)
-  await save({ subject: 'Waits for its upload' })
-  const folderId = server.folderId('drafts')
-  server.deliver({ subject: 'Of another device', folderIds: [folderId], date: Date.now() + 60_000 })
-  await storage.clearFolderCursor(accountId, folderId)
-  await syncManager.updateFolder(accountId, folderId, { bypassThrottle: true, rerunAfterInFlight: true })
-  await save({ subject: 'Written since' })
-  const { emails } = await storage.getEmailsForFolder(accountId, folderId)
-  expect(emails.map(({ subject }) => subject)).toEqual([
-    'Of another device',
-    'Written since',
-    'Waits for its upload',
-  ])
-})
+test.each(['a first sync', 'the first sync with mail'])(
+  'a draft is listed also below the drafts that %s has brought',
+  async kind => {
+    const { save, server, accountId, stores } = await openDrafts('gmail')
+    const { opsService, syncManager, storage } = stores()
+    await opsService.removeFiber(accountId)
+    await save({ subject: 'Waits for its upload' })
+    const folderId = server.folderId('drafts')
+    server.deliver({ subject: 'Of another device', folderIds: [folderId], date: Date.now() + 60_000 })
+    await storage.clearFolderCursor(accountId, folderId)
+    // As after a sync of the empty folder, once the user has opened it.
+    if (kind !== 'a first sync')
+      await storage.saveFolderCursor(accountId, folderId, { initialSyncDone: true, hasMore: true })
+    await syncManager.updateFolder(accountId, folderId, { bypassThrottle: true, rerunAfterInFlight: true })
+    await save({ subject: 'Written since' })
+    const { emails } = await storage.getEmailsForFolder(accountId, folderId)
+    expect(emails.map(({ subject }) => subject)).toEqual([
+      'Of another device',
+      'Written since',
+      'Waits for its upload',
+    ])
+  },
+)

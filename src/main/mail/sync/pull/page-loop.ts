@@ -244,8 +244,10 @@ const writePage = async (
   if (mode === 'bootstrap') {
     await _unmapStaleFolderRows(sync, accountId, folderId, new Set(emails.map(({ id }) => id)), oldestMs)
   }
-  // Without a floor the list goes all the way down, and a page of newer mail alone must not cut it off.
-  if (request.afterDate && (await readFloorMs(sync, pull)) === null) return
+  // Without a floor the list goes all the way down. Only a page with a gap below it may cut it off: a draft of this device
+  // can be older than its server's copy.
+  const leavesGap = !request.afterDate && page.hasMore
+  if (mode === 'refresh' && !leavesGap && (await readFloorMs(sync, pull)) === null) return
   assertWritable(sync, lease)
   await sync.storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
 }
