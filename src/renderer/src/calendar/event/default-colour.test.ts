@@ -6,6 +6,7 @@ import { defaultColorFor } from './default-colour.ts'
 test.each<[string, Partial<CalendarEvent>]>([
   ['#111111', { providerEventColor: '#111111', color: '#222222', kind: 'focus' }],
   ['#222222', { providerEventColor: '', color: '#222222', kind: 'focus' }],
+  ['#222222', { providerEventColor: 'url(//x.example)', color: '#222222' }],
   ['#7C5BEA', { kind: 'focus', source: 'outlook' }],
   ['#3D8BFD', { kind: 'meeting', source: 'outlook' }],
   ['#5B6CFF', { kind: 'recurring' }],

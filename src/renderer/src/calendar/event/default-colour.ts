@@ -1,3 +1,4 @@
+import { isValidHexColor } from '#shared/calendar/constants.ts'
 import type { CalendarEvent, EventKind } from '#shared/types/calendar-event.ts'
 
 const COLOURS: Readonly<Partial<Record<EventKind, string>>> = {
@@ -7,6 +8,13 @@ const COLOURS: Readonly<Partial<Record<EventKind, string>>> = {
   personal: '#E8A33D',
 }
 
-/** In which the views draw an event: its own colour, that of its calendar, or one for its kind. */
-export const defaultColorFor = ({ providerEventColor, color, kind, source }: CalendarEvent): string =>
-  providerEventColor || color || (COLOURS[kind] ?? (source === 'outlook' ? '#3D8BFD' : '#5B6CFF'))
+/** Its own, or that of its calendar. What calendars call a colour need not be one, and could load a picture. */
+export const givenColorOf = ({
+  providerEventColor,
+  color,
+}: Pick<CalendarEvent, 'providerEventColor' | 'color'>): string | undefined =>
+  [providerEventColor, color].find(colour => colour && isValidHexColor(colour))
+
+/** In which the views draw an event. Where it was given none, its kind decides. */
+export const defaultColorFor = (event: CalendarEvent): string =>
+  givenColorOf(event) ?? COLOURS[event.kind] ?? (event.source === 'outlook' ? '#3D8BFD' : '#5B6CFF')

@@ -1,14 +1,10 @@
 // What a chip hands to the styles of the grid: its colour and its place.
 
-import { isValidHexColor } from '#shared/calendar/constants.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { defaultColorFor } from '../event/default-colour.ts'
 import type { LaidOutSegment } from './overlap-layout.ts'
 
-export const accentOf = (event: CalendarEvent) => {
-  const colour = defaultColorFor(event)
-  return { '--event-color': isValidHexColor(colour) ? colour : undefined }
-}
+export const accentOf = (event: CalendarEvent) => ({ '--event-color': defaultColorFor(event) })
 
 /** Only the hours: how high one is, the grid says once for all chips. */
 export const placeOf = ({ startHour, endHour, col, colSpan, totalCols }: LaidOutSegment) => ({

@@ -2,10 +2,10 @@
 // cover. Ordinals are days counted from 1 January 1970.
 
 import { clamp } from '@vueuse/core'
-import { isValidHexColor } from '#shared/calendar/constants.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { dayFrom, firstDayOfWeek } from '../days.ts'
 import { eventDaySpan } from '../event/day-span.ts'
+import { givenColorOf } from '../event/default-colour.ts'
 import { _civilOrdinal } from '../grid/segments.ts'
 import type { WeekStart } from '../store/settings.ts'
 
@@ -138,15 +138,13 @@ export const capMonthWeek = (week: MonthWeekLayout, maxLanes: number): MonthWeek
   }
 }
 
-/** The month tells accounts apart where an event has no colour. What calendars call a colour need not be one. */
-export const monthAccentFor = ({
-  providerEventColor,
-  color,
-  accountId = '',
-}: Pick<CalendarEvent, 'providerEventColor' | 'color' | 'accountId'>): string => {
-  const own = [providerEventColor, color].find(colour => colour && isValidHexColor(colour))
-  if (own) return own
-  const account = accountId.toLowerCase()
+/** The month tells accounts apart where an event has no colour. */
+export const monthAccentFor = (
+  event: Pick<CalendarEvent, 'providerEventColor' | 'color' | 'accountId'>,
+): string => {
+  const given = givenColorOf(event)
+  if (given) return given
+  const account = event.accountId?.toLowerCase() ?? ''
   if (account.startsWith('gmail-')) return '#3b82f6'
   return account.startsWith('outlook-') ? '#7c5bea' : '#10b981'
 }
