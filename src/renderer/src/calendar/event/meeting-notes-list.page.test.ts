@@ -42,18 +42,22 @@ const openList = (eventId: string) => {
     await expect.poll(() => questions.has(id)).toBe(true)
     questions.get(id)?.resolve({ [`google_${id}`]: notes })
   }
+  const fail = (id: string) => questions.get(id)?.reject(new Error('No connection'))
   const rows = () => [...document.querySelectorAll('li')].map(row => row.textContent.trim())
-  return { server, push, event, onOpen, answer, rows }
+  return { server, push, event, onOpen, answer, fail, rows }
 }
 
 // The first one: a page hears of the network through the bridge that it has begun with.
 test('notes that could not be read without a network come once the servers answer', async () => {
-  const { server, push, event, answer, rows } = openList('planning')
+  const { server, push, event, answer, fail, rows } = openList('planning')
   server.isOut = true
   event.value = exampleEvent({ id: 'harvest' })
   push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
-  // Everything that follows from the failure is done by then.
-  await new Promise(done => setTimeout(done))
+  // Everything that follows from a failure is done by then.
+  const settle = () => new Promise(done => setTimeout(done))
+  await settle()
+  fail('planning')
+  await settle()
   server.isOut = false
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await answer('harvest', [note('Harvest')])
