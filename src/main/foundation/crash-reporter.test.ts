@@ -1,12 +1,14 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+
+const HOME = '/home/Zoë Ash'
 
 const run = async (folder: string, address: string, program: string) => {
   const start = `
@@ -15,6 +17,7 @@ const run = async (folder: string, address: string, program: string) => {
     const { initCrashReporter, reportCrash } = await import('#main/foundation/crash-reporter.ts')
     initCrashReporter()`
   const variables = {
+    HOME,
     VEDOVUD_USER_DATA_DIR: folder,
     VEDOVUD_CRASH_ADDRESS: address,
     VEDOVUD_CRASH_TRACE_RATE: '0',
@@ -34,8 +37,8 @@ test('a crash is told at the next start that reaches the makers, without names a
   faults.plan('POST /reports', { answer: { status: 503 } })
   faults.plan('POST /reports', { answer: { status: 200 } }, 2)
 
-  const crash = `const error = new Error('no answer for token=abc123 of anna@viriroro.example')
-    error.stack = error.stack.replace('[eval', ${JSON.stringify(homedir())} + '/[eval')
+  const crash = `const error = new Error('no answer for token=abc123 of anna@viriroro.example in ${HOME}/mail')
+    error.stack = 'Error\\n at first (${HOME}/a.js)\\n at second (${pathToFileURL(HOME)}/b.js)'
     setTimeout(() => { throw error })`
   expect((await run(folder, address, crash)).exitCode).toBe(1)
   await run(folder, address, '')
@@ -54,8 +57,8 @@ test('a crash is told at the next start that reaches the makers, without names a
     tags: { arch: process.arch },
     kind: 'crash',
     name: 'Error',
-    message: 'no answer for token=… of …',
-    frames: expect.arrayContaining([expect.stringContaining('~/[eval')]),
+    message: 'no answer for token=… of … in ~/mail',
+    frames: ['at first (~/a.js)', 'at second (~/b.js)'],
   })
 })
 

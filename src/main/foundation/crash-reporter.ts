@@ -3,6 +3,7 @@
 
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import type { Log } from '#shared/types/log.ts'
 import { envProvider } from './env-provider.ts'
 import { redactText } from './http/redact-url.ts'
@@ -61,14 +62,17 @@ const reportOf = ({ kind, process: origin, name, message, stack = '' }: CrashEve
     kind,
     process: origin,
     name,
-    message: redactText(message),
+    message: redactText(withoutHome(message)),
     frames: framesOf(stack),
   })
 
-/** The stack repeats the message before its frames, and its paths can name the user. */
+/** Paths can name the user. Those of modules are written as addresses. */
+const withoutHome = (text: string): string =>
+  text.replaceAll(pathToFileURL(envProvider.homePath).href, '~').replaceAll(envProvider.homePath, '~')
+
+/** The stack repeats the message before its frames. */
 const framesOf = (stack: string): readonly string[] =>
-  stack
-    .replaceAll(envProvider.homePath, '~')
+  withoutHome(stack)
     .split('\n')
     .map(line => line.trim())
     .filter(line => line.startsWith('at '))
