@@ -31,11 +31,13 @@ const showDraggable = async () => {
     drag,
     /** Null when the line does not let itself be dragged. */
     startDrag(key: string) {
+      // A busy machine removes those of earlier drags late.
+      const earlierImages = document.querySelectorAll('.drag-image').length
       const dataTransfer = new DataTransfer()
       const start = new DragEvent('dragstart', { dataTransfer, bubbles: true, cancelable: true })
       const isStarted = list.line(key).dispatchEvent(start)
       const { emailIds, sourceFolderId, thread } = drag.mailDrag ?? {}
-      const image = document.querySelector('.drag-image')?.textContent
+      const image = document.querySelectorAll('.drag-image')[earlierImages]?.textContent
       window.dispatchEvent(new DragEvent('dragend'))
       return isStarted ? [emailIds?.join(' '), sourceFolderId, thread?.threadId, image] : null
     },
@@ -65,6 +67,7 @@ test('a line carries its message, its conversation or the selection around it', 
   store.$patch({ activeFolderId: null, activeFolderKey: 'drafts' })
   await frames()
   expect(startDrag('row:a')).toBeNull()
+  await expect.poll(() => document.querySelector('.drag-image')).toBeNull()
 })
 
 test('a drag whose line has left the list ends with the next move of the pointer', async () => {
