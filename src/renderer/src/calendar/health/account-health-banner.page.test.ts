@@ -64,12 +64,13 @@ test('several mailboxes share a notice, and the keys sign one in again at a time
   await expect.element(button('Hide mailboxes')).toHaveAttribute('aria-expanded', 'true')
   await expect.element(page.getByRole('listitem').last()).toMatchTextContent(/ben@firm\.test/)
 
-  await button('Sign in again').last().click()
-  await expect.element(button('Opening the browser…')).toBeDisabled()
-  await button('Sign in again').click()
+  for (const _ of [1, 2, 3]) await userEvent.tab()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button('Opening the browser…')).toHaveAttribute('aria-disabled', 'true')
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Enter}{Tab}{Enter}')
   await expect.poll(() => launches).toHaveLength(1)
   launches[0]?.resolve({ success: false, error: { message: '', code: 'offline' } })
-  await expect.element(button('Sign in again').last()).toBeEnabled()
+  await expect.element(button('Sign in again').last()).toHaveFocus()
   expect(useAppToast().toasts.value.map(({ text }) => text)).toEqual([
     expect.stringMatching('ben@firm.test.*could not be connected'),
   ])
