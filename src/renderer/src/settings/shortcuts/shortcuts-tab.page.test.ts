@@ -107,6 +107,9 @@ test('the recorder takes every key but Escape, and the keys of another command o
   await userEvent.keyboard('x{Escape}')
   await expect.element(recorder).not.toBeInTheDocument()
   expect(keysOf(CommandId.MailReply)).toBe('E')
+
+  await button('Restore default: Reply').click()
+  await expect.element(button('Change keys: Reply')).toHaveFocus()
 })
 
 test('a key that begins a sequence belongs to it, and defaults come back', async () => {
