@@ -81,9 +81,11 @@ const othersLink = (name: string): SchedulingCohostingItem => ({
 const showPanel = async ({
   others = [],
   bookings = [],
+  untilSaved = Promise.resolve(),
 }: Readonly<{
   others?: readonly SchedulingCohostingItem[]
   bookings?: readonly SchedulingBooking[]
+  untilSaved?: Promise<void>
 }> = {}) => {
   const created: unknown[] = []
   const savedHours: unknown[] = []
@@ -107,6 +109,7 @@ const showPanel = async ({
       },
       async updateSchedulingSchedule(_id, changes) {
         savedHours.push(changes)
+        await untilSaved
         return ok({ ...HOURS, ...changes })
       },
       async setSchedulingCohostSchedule({ scheduleId }) {
@@ -231,4 +234,17 @@ test('changed hours are saved as they stand, and changes are not dropped unasked
   await page.getByRole('button', { name: 'Cancel' }).click()
   await page.getByRole('button', { name: 'Keep editing' }).click()
   await expect.element(page.getByLabelText('Name', { exact: true })).toHaveValue('Tea')
+})
+
+test('whoever saves with Enter goes on in the same field', async () => {
+  const saved = Promise.withResolvers<void>()
+  await showPanel({ untilSaved: saved.promise })
+  await page.getByRole('tab', { name: 'Hours' }).click()
+  const name = page.getByLabelText('Name', { exact: true })
+  await name.fill('Office')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(name).toBeDisabled()
+  await expect.element(name).not.toHaveFocus()
+  saved.resolve()
+  await expect.element(name).toHaveFocus()
 })
