@@ -47,6 +47,24 @@ test('what is stored for a mailbox is not replaced before it is known, or after 
   await expect.poll(() => changes.calls).toEqual([['old', expect.objectContaining(APPLIED)]])
 })
 
+test('the keyboard stays with the import while the mailbox is asked', async () => {
+  const asked = Promise.withResolvers<void>()
+  openPageBridge({
+    mail: {
+      listSignatures: () => answer,
+      syncGmailSignatures: () => asked.promise.then(() => ({ success: true, data: { signatures: [] } })),
+    },
+  })
+  showComponent(SignatureSettings, { accounts: [exampleAccount('gmail', [])] })
+  const opener = button('Import')
+  await opener.click()
+  await page.getByRole('menuitem', { name: 'gmail@mail.test' }).click()
+  await expect.element(opener).toHaveAttribute('aria-busy', 'true')
+  await expect.element(opener).toHaveFocus()
+  asked.resolve()
+  await expect.element(page.getByText('This mailbox has no signature to import.')).toBeVisible()
+})
+
 test('a signature without words is read out by its name', async () => {
   const logo = '<img src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">'
   showComponent(SignatureCard, { signature: { ...signature, content: logo } })
