@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { effectScope, nextTick } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useCalendarEventReminder } from './event-reminder.ts'
 
-test('a change that cannot be read back shows as not saved, and one that can is read once', async () => {
+test('a change that fails shows as not saved, also when the event is closed, and one that works is read once', async () => {
   const { calendar, calendarApi, main } = await openWeek({
     title: 'Tea',
     startTime: '2027-03-08T10:00:00.000Z',
@@ -37,4 +38,11 @@ test('a change that cannot be read back shows as not saved, and one that can is 
   expect(main.calendar.callsOf('listEvents')).toEqual(lists)
   expect(reminder.error.value).toBe('save')
   expect(reminder.reminder.value).toEqual({ mode: 'custom', minutesBefore: 15 })
+
+  vi.spyOn(calendarApi, 'updateEvent').mockRejectedValue(new Error('refused'))
+  const saving = reminder.save('60')
+  scope.stop()
+  await saving
+  const notice = { tone: 'error', text: 'The change was not saved. Try again.', subtext: 'Tea' }
+  expect(useAppToast().toasts.value).toEqual([expect.objectContaining(notice)])
 })

@@ -5,14 +5,18 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { isCalendarWriteSource, REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarNotificationSettings } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, EventReminder } from '#shared/types/calendar-event.ts'
+import { titleOf } from '../grid/chip-text.ts'
 import { useCalendar } from '../store/use-calendar.ts'
+import { useEventNotices } from './event-notices.ts'
 
 export const useCalendarEventReminder = (event: () => CalendarEvent, editable: () => boolean) => {
   const calendar = useCalendar()
+  const notices = useEventNotices()
 
   const reminder = shallowRef<EventReminder>()
   const reminderSource = ref<CalendarEvent['reminderSource']>()
@@ -69,17 +73,28 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
     const request = ++latestRequest
     saving.value = true
     error.value = null
-    const { id: eventId, source: platform } = event()
-    const { answer, readBack } = calendar.changeOwnPart(event(), () =>
+    const changed = event()
+    const { id: eventId, source: platform } = changed
+    const isSameUser = notices.fence()
+    const { answer, readBack } = calendar.changeOwnPart(changed, () =>
       callMain(main => main.calendar?.updateEvent({ eventId, platform, reminder: choice })),
     )
     const { success } = await answer
-    if (request !== latestRequest) return
+    if (request !== latestRequest) {
+      // The event is closed, and nobody sees its `error`.
+      if (!success && isSameUser()) showFailure(changed)
+      return
+    }
     const read = await (success ? readBack : readEvent())
     if (request !== latestRequest) return
     saving.value = false
     if (read?.reminder) show(read)
     if (!success || !read?.reminder) error.value = 'save'
+  }
+
+  const showFailure = (changed: CalendarEvent): void => {
+    const logKey = 'calendar.preferences.saveError'
+    notices.showToast({ tone: 'error', text: i18n.global.t(logKey), subtext: titleOf(changed), logKey })
   }
 
   const end = (): void => {
