@@ -83,8 +83,12 @@ test('a template is found by its text and inserted, by keyboard alone', async ()
 
 test('what cannot be used is not offered', async () => {
   const { server, push } = openBridge([])
-  const inputs = ref({ sending: false })
+  const inputs = ref<object>({})
   showToolbar(computed(() => inputs.value))
+  await expect.element(button('Templates')).toBeVisible()
+  inputs.value = { hasTemplates: false }
+  await expect.element(button('Templates')).not.toBeInTheDocument()
+  inputs.value = {}
   await button('Templates').click()
   await expect.element(page.getByText('No templates yet')).toBeVisible()
   server.isInternalUser = false
