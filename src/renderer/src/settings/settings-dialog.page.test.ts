@@ -17,7 +17,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 const dialog = page.getByRole('dialog', { name: 'Settings' })
 const button = (name: string) => dialog.getByRole('button', { name, exact: true })
 
-const showSettings = () => {
+const showSettings = (untilBrowserOpens = Promise.resolve()) => {
   const added = recordCalls<unknown[]>()
   const grants = recordCalls<unknown[]>()
   const accounts = [
@@ -28,7 +28,13 @@ const showSettings = () => {
   openPageBridge({
     auth: { getSession: () => ({ userName: 'Ada Lindholm', email: 'ada@mail.test' }) as PublicSession },
     userCenter: { getCredits: () => credits },
-    calendar: { startConnect: grants.answer },
+    calendar: {
+      async startConnect(...grant) {
+        const answer = grants.answer(...grant)
+        await untilBrowserOpens
+        return answer
+      },
+    },
     mail: { listAccounts: () => ({ success: true, data: accounts }), addAccount: added.answer },
   })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
@@ -77,6 +83,20 @@ test('Google asks for the calendar only after a word of warning, Outlook at once
       [{ platform: 'google', scopes: 'gmail,calendar', missingScopes: ['calendar'] }],
     ])
   expect(useAppToast().toasts.value).toEqual([])
+})
+
+test('the keyboard stays on a button that opens the browser, which it does once', async () => {
+  const opened = Promise.withResolvers<void>()
+  const { grants } = showSettings(opened.promise)
+  requestSettings('accounts')
+  const allow = button('Allow contacts')
+  await allow.click()
+  await expect.element(allow).toHaveAttribute('aria-busy', 'true')
+  await userEvent.keyboard('{Enter}')
+  opened.resolve()
+  await expect.element(allow).toHaveAttribute('aria-busy', 'false')
+  await expect.element(allow).toHaveFocus()
+  expect(grants.calls).toHaveLength(1)
 })
 
 test('the mouse selects and drags the text of a name, and leaves the mailboxes in their order', async () => {
