@@ -154,8 +154,8 @@ const insertOp = (
  * On Gmail an archive only takes the inbox label away, whichever folder the user was looking at. What gets a label in the
  * archive is still archived, and a conversation keeps its labels when it returns to the inbox.
  */
-const folderLeftBy = ({ accountId, opType, apply, sourceFolder = null }: EnqueueInput): string | null => {
-  if (!sourceFolder || providerKindFromAccountId(accountId) !== 'gmail') return sourceFolder
+const folderLeftBy = ({ accountId, opType, apply, sourceFolder }: EnqueueInput): string | null => {
+  if (!sourceFolder || providerKindFromAccountId(accountId) !== 'gmail') return sourceFolder ?? null
   const isArchive = opType === 'archive' || opType === 'thread-archive'
   const target = 'targetFolderId' in apply ? apply.targetFolderId : ''
   const staysArchived = sourceFolder === GMAIL_SYNTHETIC_ARCHIVE_ID && isGmailUserLabel(target)
