@@ -52,7 +52,8 @@ test('the keyboard stays with the import while the mailbox is asked', async () =
   openPageBridge({
     mail: {
       listSignatures: () => answer,
-      syncGmailSignatures: () => asked.promise.then(() => ({ success: true, data: { signatures: [] } })),
+      syncGmailSignatures: () =>
+        asked.promise.then(() => ({ success: true, data: { signatures: [], count: 0 } })),
     },
   })
   showComponent(SignatureSettings, { accounts: [exampleAccount('gmail', [])] })
