@@ -92,6 +92,22 @@ test('nothing that comes from a server touches a draft with unsaved text', () =>
   expect([opened.mail.getEmail('d1')?.isDraft, opened.mail.hasPendingDraft('d1')]).toEqual([true, true])
 })
 
+test('a draft that was saved a moment ago takes what another device has written since, and no older text', () => {
+  opened.mail.setEmail(message('d1', { isDraft: true, htmlBody: 'Saved here' }), ['DRAFT'])
+  // For some minutes the queue still knows the save.
+  opened.insert('op_queue', queuedChange('draft-upsert', {}, { email_id: 'd1', status: 'confirmed' }))
+  opened.mail.confirmDraftUpsert(null, 'd1', null)
+  const readBody = (htmlBody: string, offsetMs: number) => {
+    const cachedAt = new Date(NOW + offsetMs).toISOString()
+    opened.mail.updateEmail('d1', { isDraft: true, htmlBody, cachedAt })
+    return opened.mail.getEmail('d1')?.htmlBody
+  }
+  expect([readBody('Older', -1000), readBody('Written elsewhere', 1000)]).toEqual([
+    'Saved here',
+    'Written elsewhere',
+  ])
+})
+
 test('a page that was read before a save reached the server does not bring removed recipients back', () => {
   const draft = (to: readonly string[]) => message('d1', { folderId: 'DRAFT', isDraft: true, to })
   opened.mail.setEmail(draft(['ann@post.example']))

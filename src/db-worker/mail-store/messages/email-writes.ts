@@ -126,14 +126,16 @@ export const emailWrites = (store: StoreContext) => {
     },
 
     /** Over what is stored. The changes that still wait stay in the queue: the server may refuse them. */
-    updateEmail(emailId: string, updates: IncomingEmail, guard?: DraftGuard): void {
+    updateEmail(emailId: string, updates: IncomingEmail): void {
       const row = emailId && updates ? storedEmailRow(store, emailId) : undefined
-      if (!row) return
+      if (!row || isOlderThanSave(store, emailId, updates)) return
+      const isLeaving = row.draft_state !== null || row.is_draft === 0
+      if (isLeaving && normaliseEmail(updates).isDraft) return
       const body = store.get<EmailBodyRow>(
         'SELECT html_body, text_body FROM email_bodies WHERE email_id = ?',
         emailId,
       )
-      setEmail({ ...rowToEmail(row, body), ...updates }, null, guard)
+      setEmail({ ...rowToEmail(row, body), ...updates }, null)
     },
   }
 }

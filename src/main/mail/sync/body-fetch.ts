@@ -32,7 +32,9 @@ export const _fetchAndUpdateBodies = async (
   try {
     const isImap = _isImapAccount(accountId, findProgress(sync, accountId))
     const wanted = isImap ? emailIds.slice(0, sync.config.maxFullBodyBatchSize) : emailIds
-    const emails = await _fetchFullEmails(sync, accountId, wanted)
+    // When the server is asked: what it answers is older than a draft that is saved from now on.
+    const cachedAt = new Date(sync.now()).toISOString()
+    const emails = (await _fetchFullEmails(sync, accountId, wanted)).map(email => ({ ...email, cachedAt }))
     if (emails.length === 0) return
     if (lease() && _isStorageValid(sync)) await storeBodies(sync, accountId, emails, lease)
     if (lease()) _emit(sync, 'bodiesLoaded', { accountId, emailIds: emails.map(({ id }) => id) })
@@ -112,10 +114,9 @@ const storeBodies = async (
 ): Promise<void> => {
   // The next cycle may have deleted, moved, read or starred a message while its body was on the way. An update skips
   // what is no longer stored and leaves the folders; the flags are the change feed's to tell.
-  const cachedAt = new Date(sync.now()).toISOString()
   for (const { unread: _unread, isStarred: _isStarred, ...email } of emails) {
     if (!lease()) return
-    await sync.storage.updateEmail(email.id, { ...email, cachedAt }, { sparesDraftAtWork: email.isDraft })
+    await sync.storage.updateEmail(email.id, email)
   }
   await _sweepSendConfirms(sync)
   if (lease() && emails.some(({ folderId }) => folderId)) await reassertSortFloors(sync, accountId)
