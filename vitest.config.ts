@@ -56,7 +56,11 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           maxWorkers: 5,
           include: ['{src,shared}/**/*.page.test.ts'],
-          setupFiles: ['./tests/support/page/empty-storage.ts', './tests/support/page/resized-window.ts'],
+          setupFiles: [
+            './tests/support/page/empty-storage.ts',
+            './tests/support/page/resized-window.ts',
+            './tests/support/page/window-in-use.ts',
+          ],
           browser: {
             enabled: true,
             headless: true,

@@ -45,14 +45,8 @@ test('slides are chosen with buttons, mouse and keys, and only those in view are
   await expect.element(slide('2 / 40')).toHaveAttribute('aria-current', 'page')
   expect(slide('2 / 40').element().getBoundingClientRect()).toMatchObject({ width: 160, height: 90 })
 
-  const chooseThirdByKey = async () => {
-    slide('2 / 40').element().focus()
-    await userEvent.tab()
-    await userEvent.keyboard(' ')
-    return shownPath()
-  }
-  // Once more, as a frame that has just loaded can take the focus. In the application it may not.
-  await expect.poll(chooseThirdByKey).toBe('/p1/Plan.slides/slides/3.html')
+  await userEvent.keyboard('{Tab}{Tab}{Tab} ')
+  await expect.poll(shownPath).toBe('/p1/Plan.slides/slides/3.html')
   await slide('40 / 40').click()
   await expect.poll(shownPath).toBe('/p1/Plan.slides/slides/40.html')
   await expect.element(next).toBeDisabled()
