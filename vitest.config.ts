@@ -60,6 +60,7 @@ export default defineConfig({
             './tests/support/page/empty-storage.ts',
             './tests/support/page/resized-window.ts',
             './tests/support/page/window-in-use.ts',
+            './tests/support/page/lasting-toasts.ts',
           ],
           browser: {
             enabled: true,
