@@ -29,6 +29,7 @@ import { initAppPreferences } from './core/preferences/preferences.ts'
 import { initTheme } from './core/preferences/theme.ts'
 import { initRendererCrashReporter } from './core/reporting/crash-reports.ts'
 import { installErrorHandlers, installRendererErrorListeners } from './core/reporting/error-capture.ts'
+import { returnFocusToEnabled } from './core/returned-focus.ts'
 import { refuseStrayFileDrops } from './core/stray-file-drops.ts'
 import { type WindowKind, windowKindOf } from './core/window-kind.ts'
 import { markWindow } from './core/window-marks.ts'
@@ -92,6 +93,7 @@ startRendererSpanFlush()
 reportNetworkStatus()
 refuseStrayFileDrops()
 endPressesInFrames()
+returnFocusToEnabled()
 void initTheme()
 void initAppPreferences()
 // The first thing that the user sees is in the right language. Not awaited: the scripts of the screens import from this

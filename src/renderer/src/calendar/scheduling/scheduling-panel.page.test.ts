@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h } from 'vue'
+import { returnFocusToEnabled } from '#renderer/core/returned-focus.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type {
@@ -237,6 +238,7 @@ test('changed hours are saved as they stand, and changes are not dropped unasked
 })
 
 test('whoever saves with Enter goes on in the same field', async () => {
+  returnFocusToEnabled()
   const saved = Promise.withResolvers<void>()
   await showPanel({ untilSaved: saved.promise })
   await page.getByRole('tab', { name: 'Hours' }).click()

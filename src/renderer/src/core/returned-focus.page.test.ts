@@ -1,0 +1,50 @@
+import { beforeAll, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, reactive } from 'vue'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { returnFocusToEnabled } from './returned-focus.ts'
+
+beforeAll(returnFocusToEnabled)
+
+const showForm = () => {
+  const form = reactive({ isSaving: false })
+  showComponent(() => [
+    h('fieldset', { disabled: form.isSaving }, [h('input', { 'aria-label': 'Name' })]),
+    h('button', 'Close'),
+    h('p', 'Some words'),
+  ])
+  const field = page.getByLabelText('Name')
+  return {
+    field,
+    async save() {
+      await field.click()
+      form.isSaving = true
+      await expect.poll(() => document.activeElement).toBe(document.body)
+    },
+    finish() {
+      form.isSaving = false
+    },
+  }
+}
+
+test('a field goes on with the keys when its form has been saved', async () => {
+  const { field, save, finish } = showForm()
+  await save()
+  finish()
+  await expect.element(field).toHaveFocus()
+})
+
+test.each([
+  ['presses another button', () => page.getByText('Close').click(), 'BUTTON'],
+  ['goes on with Tab', () => userEvent.tab(), 'BUTTON'],
+  ['clicks beside it', () => page.getByText('Some words').click(), 'BODY'],
+])('the focus stays where it is when the user %s meanwhile', async (_, turnAway, place) => {
+  const { field, save, finish } = showForm()
+  await save()
+  await turnAway()
+  finish()
+  await expect.element(field).toBeEnabled()
+  // Observers of the page have had their turn.
+  await new Promise(requestAnimationFrame)
+  expect(document.activeElement?.tagName).toBe(place)
+})
