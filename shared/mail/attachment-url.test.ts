@@ -52,6 +52,15 @@ test('pictures refer to Content-IDs in any quoting', () => {
 })
 
 test.each([
+  ['{Logo}%40x.example', '{logo}@x.example'],
+  ['my%20logo.png', 'my%20logo.png'],
+  ['%E5%9B%BE@x', '%e5%9b%be@x'],
+  ['100%@x', '100%@x'],
+])('the Content-ID that a body writes as %j is %j', (written, cid) => {
+  expect([...extractReferencedCids(`<img src="cid:${written}">`)]).toEqual([cid])
+})
+
+test.each([
   ['MAILTO: a%2Bb@x.example ,c@x.example?subject=d', 'a+b@x.example'],
   ['mailto:100%@x.example', '100%@x.example'],
   ['mailto:?to=a@x.example', null],

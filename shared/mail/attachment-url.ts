@@ -89,12 +89,14 @@ export const parseAttachmentChipUrl = (href: string): string | null => {
   return encodedId.startsWith('//') ? null : decodePercent(encodedId) || null
 }
 
-/** The one form in which Content-IDs are compared. */
-export const normaliseCid = (cid: string | null | undefined): string =>
-  (cid ?? '')
-    .trim()
-    .replace(/^<+|(?<!>)>+$/g, '')
-    .toLowerCase()
+/** The one form in which Content-IDs are compared. Bodies may write one with escapes, as every web address. */
+export const normaliseCid = (cid: string | null | undefined): string => {
+  const written = cid?.trim() ?? ''
+  const unescaped = decodePercent(written) ?? ''
+  // The header holds nothing but plain signs. Where others appear, the sender has named the part with the escapes.
+  const named = /^[!-~]+$/.test(unescaped) ? unescaped : written
+  return named.replace(/^<+|(?<!>)>+$/g, '').toLowerCase()
+}
 
 /** The Content-IDs that the pictures of a body refer to. */
 export const extractReferencedCids = (html: string | null | undefined): Set<string> => {
