@@ -19,6 +19,8 @@ test('a refusal means no access, any other failure says nothing about it', async
   }
   backend.faults.plan(ME, { answer: json({}, 500) })
   await expect(home.getIdentity()).rejects.toMatchObject({ status: 500 })
+  backend.faults.plan(ME, { answer: { status: 200, headers: {}, body: '<p>Sign in to this network</p>' } })
+  await expect(home.getIdentity()).rejects.toThrow('no JSON object')
 })
 
 test('an invitation is found only with the id of its event', async () => {

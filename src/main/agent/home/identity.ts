@@ -25,7 +25,7 @@ export const identityOperations = ({ requests }: Pick<HomeContext, 'requests'>) 
     /** Whether the user may use the agent's home, and as whom the server knows them. */
     async getIdentity(): Promise<AgentHomeIdentity> {
       try {
-        const { dorov_id: dorovId, primary_email: primaryEmail } = await requests.get(`${PERSONA}/me`)
+        const { dorov_id: dorovId, primary_email: primaryEmail } = await requests.getRecord(`${PERSONA}/me`)
         return {
           dorovId: wireText(dorovId),
           primaryEmail: wireText(primaryEmail),
