@@ -11,7 +11,7 @@ export type HomeRequests = ReturnType<typeof createHomeRequests>
 
 type Options = Pick<ClientOptions, 'headers' | 'timeout'> & Readonly<{ signal?: AbortSignal }>
 
-/** All but `client` throw for a status that is no success. */
+/** All requests but those of `clientWith` throw for a status that is no success. */
 export const createHomeRequests = ({ auth, environment }: BackendAccess) => {
   const addressOf = (path: string): string => environment.getURL(path)
   const clientWith = (options: Pick<ClientOptions, 'headers' | 'timeout'> = {}): VURaziClient =>
