@@ -70,10 +70,14 @@ test('an IMAP entry needs its id, its address and a known profile; its servers c
   for (const port of [0, 65_536, 993.5]) expect(withPort(port)).not.toHaveProperty('imapSmtpCustom')
 })
 
-test('IMAP folders nest by their paths, and the earlier role wins', () => {
+test('IMAP folders nest by their paths unless they have a role, and the earlier role wins', () => {
   const entries = ['A/B/C', 'A', 'A/B', 'X/Y', 'INBOX', ''].map(id => ({ id, delimiter: '/' }))
-  expect(parseImapFolderTree([...entries, { id: 'Own', parent_folder_id: 'Own' }])).toMatchObject({
-    primary: [{ id: 'INBOX', wellKnownName: 'inbox', type: 'system' }],
+  const sent = { id: 'INBOX/Sent', name: 'Sent', delimiter: '/', attributes: ['\\Sent'] }
+  expect(parseImapFolderTree([...entries, sent, { id: 'Own', parent_folder_id: 'Own' }])).toMatchObject({
+    primary: [
+      { id: 'INBOX', wellKnownName: 'inbox', type: 'system' },
+      { id: 'INBOX/Sent', wellKnownName: 'sentitems' },
+    ],
     more: [
       { name: 'A', children: [{ name: 'B', parentId: 'A', children: [{ name: 'C', parentId: 'A/B' }] }] },
       { name: 'X/Y', parentId: null, type: 'user' },
