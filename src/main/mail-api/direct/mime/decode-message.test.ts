@@ -398,6 +398,7 @@ test('10,000 nested parts fail a single read; in a list the message appears from
       subject: 'Deep',
       messageId: '<deep@mail.test>',
       from: [{ name: 'Eve', address: 'eve@mail.test' }],
+      replyTo: [{ address: 'eve@mail.test' }, { address: 'list@mail.test' }],
     },
   }
   await expect(decode(crafted)).rejects.toThrow()
@@ -407,6 +408,7 @@ test('10,000 nested parts fail a single read; in a list the message appears from
   expect(emails[1]).toMatchObject({
     subject: 'Deep',
     from: 'Eve <eve@mail.test>',
+    replyTo: 'eve@mail.test, list@mail.test',
     isStarred: true,
     threadId: imapRfcThreadId(ACCOUNT.account_id, [], null, '<root@mail.test>'),
   })

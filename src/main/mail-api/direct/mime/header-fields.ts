@@ -64,9 +64,8 @@ export const readEnvelopeFields = (envelope: MessageEnvelopeObject, raw: Buffer)
     to: addresses(envelope.to),
     cc: addresses(envelope.cc),
     bcc: addresses(envelope.bcc),
-    // A server fills in the sender where the message has no Reply-To.
-    replyTo:
-      envelope.replyTo?.[0]?.address === envelope.from?.[0]?.address ? [] : addresses(envelope.replyTo),
+    // A server fills in the senders where the message has no Reply-To.
+    replyTo: isSameList(envelope.replyTo, envelope.from) ? [] : addresses(envelope.replyTo),
     date: parseDate(envelope.date ?? ''),
     messageId: envelope.messageId,
     inReplyTo: envelope.inReplyTo,
@@ -74,6 +73,9 @@ export const readEnvelopeFields = (envelope: MessageEnvelopeObject, raw: Buffer)
     canUnsubscribe: false,
   }
 }
+
+const isSameList = (one: readonly Mailbox[] = [], other: readonly Mailbox[] = []): boolean =>
+  one.length === other.length && one.every(({ address }, index) => address === other[index]?.address)
 
 const decodeWords = (value: string): string => (value.includes('=?') ? libmime.decodeWords(value) : value)
 
