@@ -11,7 +11,6 @@ import { _unwrapImapSmtp, unwrapAnswer } from '../transport/envelope.ts'
 import { parseFolder } from '../wire/account.ts'
 import { _parseImapFolder } from '../wire/imap-folder.ts'
 
-/** Without a parent it lies at the root of the mailbox. */
 const IMAP_FOLDER_TIMEOUT_MS = 30_000
 
 const log = getLogger('main')
