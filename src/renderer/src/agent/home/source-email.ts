@@ -1,15 +1,19 @@
 // Shows the message behind a to-do: over the window, or in its mailbox.
 
-import { readonly, shallowRef } from 'vue'
+import { getCurrentScope, readonly, shallowRef } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { requestWorkspace } from '#renderer/core/shell-requests.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { useEmailReaderModalStore } from '#renderer/mail/store/reader-modal.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import { todoMessageId, todoSourceEmailRequest } from './feed/todo-facts.ts'
 import { resolveTodoAccount } from './move-targets.ts'
 
 export const useSourceEmail = () => {
+  const shell = useNativeAgentShellStore()
+  const scope = getCurrentScope()
   const openingEmailTodoIds = shallowRef<ReadonlySet<string>>(new Set())
 
   /** Once at a time for each to-do. `accountId` is null when none of the user's mailboxes can be meant. */
@@ -22,6 +26,10 @@ export const useSourceEmail = () => {
     openingEmailTodoIds.value = new Set([...openingEmailTodoIds.value, todo.id])
     const account = await resolveTodoAccount(todo, 'todo-open-email')
     openingEmailTodoIds.value = new Set([...openingEmailTodoIds.value].filter(id => id !== todo.id))
+    // The user has left the home, or has signed out.
+    if (!scope?.active) return
+    const logKey = 'agent.qev.emailLoadFailed'
+    if (!account) shell.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
     open(emailId, account?.id ?? null)
   }
 

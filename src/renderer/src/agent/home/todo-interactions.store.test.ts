@@ -4,6 +4,7 @@ import { todoOfMail } from '#local-backend/agent-home/todo-records.ts'
 import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -99,6 +100,7 @@ const openHome = async () => {
     feed,
     previewed,
     interactions,
+    leave: () => scope.stop(),
     todo: () => shell.todos[0] ?? expect.fail('There is no to-do'),
   }
 }
@@ -140,7 +142,7 @@ test('no folder of a mailbox is offered once the user has removed that', async (
 })
 
 test('a message opens once at a time, and only where a connected mailbox holds it', async () => {
-  const { message, gmail, usageEvents, interactions, todo } = await openHome()
+  const { message, gmail, usageEvents, interactions, todo, leave } = await openHome()
   const emails = useEmailStore()
   await Promise.all([interactions.openTodoInMailbox(todo()), interactions.openTodoInMailbox(todo())])
   const target = { emailId: message.id, accountId: gmail.accountId }
@@ -156,6 +158,12 @@ test('a message opens once at a time, and only where a connected mailbox holds i
     { result: 'opened' },
     { result: 'account_unresolved' },
   ])
+  expect(useAppToast().toasts.value.map(({ text }) => text)).toEqual(['This e-mail could not be loaded.'])
+
+  const opening = interactions.openTodoInMailbox(todo())
+  leave()
+  await opening
+  expect(emails.pendingOpenEmail).toBe(null)
 })
 
 test('the dialog opens with all that the calendar knows of an event of another day', async () => {
