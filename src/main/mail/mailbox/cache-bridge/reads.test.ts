@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { openBadges } from '#tests/support/mailbox/open-badges.ts'
+import { listFromRemote } from '../lists/remote-page.ts'
 
 test('a change that is written once more takes back nothing that another device has done since', async () => {
-  const { mail, stores, clock, query, pull, untilSettled } = await openBadges()
+  const { mail, mailbox, stores, clock, query, pull, untilSettled } = await openBadges()
   const server = mail.of('gmail')
   const { accountId } = server
   const label = { id: 'Label_a', name: 'a', wellKnownName: null, parentId: null }
@@ -20,6 +21,7 @@ test('a change that is written once more takes back nothing that another device 
   for (const { id } of [moved, thread]) server.update(id, { folderIds: ['INBOX', label.id] })
   clock.advance(60_000)
   await syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
+  await listFromRemote(mailbox, { accountId, folderId: 'INBOX' })
   query('UPDATE op_queue SET confirmed_at = confirmed_at - 400000')
   expect(await opsService.sweepExpiredConfirmed()).toBe(3)
   expect(await storage.getEmail(read.id)).toMatchObject({ unread: true })

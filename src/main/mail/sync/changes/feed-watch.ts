@@ -20,12 +20,11 @@ export const watchFeed = (sync: SyncContext | undefined): FeedWatch => {
   const revisions = new Map<string, FeedRevision[]>()
   sync?.feedWatches.add(revisions)
   return {
-    revise(email) {
-      const told = revisions.get(email.id)
-      // The page knows more than the feed has told before it.
-      if (!told) sync?.feedNews.delete(email.id)
-      return (told ?? []).reduce<ParsedEmail | null>((revised, revise) => revised && revise(revised), email)
-    },
+    revise: email =>
+      (revisions.get(email.id) ?? []).reduce<ParsedEmail | null>(
+        (revised, revise) => revised && revise(revised),
+        email,
+      ),
     [Symbol.dispose]: () => void sync?.feedWatches.delete(revisions),
   }
 }
