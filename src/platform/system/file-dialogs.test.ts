@@ -40,6 +40,16 @@ test('each dialog belongs to its window, begins in the downloads folder, and get
   expect(await Promise.all(answers)).toEqual([null, null, '/home/ada/100% #1 Übersicht.pdf'])
 })
 
+test('a file for a place in the network that has no path is saved among the downloads', async () => {
+  const { address } = await startPrivateBus()
+  const dialogs = await startFilePortal(address)
+  const { chooseSavePath, downloads } = openDialogs(address)
+  const answer = chooseSavePath(save, parent)
+  await waitFor('the dialog', () => dialogs.length === 1)
+  dialogs[0]?.confirm(new URL('smb://server/share/Plan.pdf'))
+  expect(await answer).toBe(join(downloads, 'Plan.pdf'))
+})
+
 test('a desktop without dialogs saves under names that are free, and picks through the page', async () => {
   const { chooseSavePath, chooseFile, downloads } = openDialogs('unix:path=/nowhere')
   const taken = await chooseSavePath(save, parent)

@@ -1,4 +1,4 @@
-// The desktop's own dialogs for files. Where it offers none, a file is saved into the downloads folder under a name
+// The desktop's own dialogs for files. Where they give no path, a file is saved into the downloads folder under a name
 // that is free, and a file to open is picked through the page.
 
 import { existsSync } from 'node:fs'
@@ -56,7 +56,7 @@ export const createFileDialogs = ({
 
   const ask = (member: 'OpenFile' | 'SaveFile', title: string, parent: DialogParent, options: object) =>
     askPortal(sessionBus, member, [parent.desktopHandle, title, options]).catch((error: unknown) => {
-      log.info(`[FileDialogs] The desktop offers no dialog reason:${error}`)
+      log.info(`[FileDialogs] No path from the desktop's dialog reason:${error}`)
       return undefined
     })
 
@@ -84,7 +84,7 @@ export const createFileDialogs = ({
   }
 }
 
-/** Rejects when there is no such dialog. */
+/** Rejects when there is no such dialog, or the chosen place has no path: some in the network have none. */
 const askPortal = async (
   sessionBus: MessageBus,
   member: string,
@@ -98,17 +98,13 @@ const askPortal = async (
     path: `${PORTAL_PATH}/request/${sender}/${token}`,
   }
   const ownerChange = { interface: 'org.freedesktop.DBus', member: 'NameOwnerChanged' }
-  const dialog = Promise.withResolvers<Answer>()
+  const dialog = Promise.withResolvers<readonly unknown[]>()
   const closed = new AbortController()
   try {
     // Before the call, whose dialog may answer at once.
-    await sessionBus.onSignal(
-      response,
-      (code, results) => dialog.resolve(readAnswer(code, results)),
-      closed.signal,
-    )
+    await sessionBus.onSignal(response, (...answer) => dialog.resolve(answer), closed.signal)
     const noteEnd = (name: unknown, _before: unknown, owner: unknown) => {
-      if (name === PORTAL && owner === '') dialog.resolve({ path: null })
+      if (name === PORTAL && owner === '') dialog.resolve([])
     }
     await sessionBus.onSignal(ownerChange, noteEnd, closed.signal)
     await sessionBus.call({
@@ -124,13 +120,13 @@ const askPortal = async (
       ],
       timeoutMs: OPENING_LIMIT_MS,
     })
-    return await dialog.promise
+    return readAnswer(await dialog.promise)
   } finally {
     closed.abort()
   }
 }
 
-const readAnswer = (code: unknown, results: unknown): Answer => {
+const readAnswer = ([code, results]: readonly unknown[]): Answer => {
   const { uris } = (results ?? {}) as { uris?: readonly string[] }
   return { path: code === CONFIRMED && uris?.[0] ? fileURLToPath(uris[0]) : null }
 }

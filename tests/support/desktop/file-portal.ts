@@ -7,7 +7,8 @@ type FileDialog = Readonly<{
   parentHandle: string
   title: string
   options: Readonly<Record<string, Variant>>
-  confirm(path: string): void
+  /** An address stands for a place that has no path. */
+  confirm(chosen: string | URL): void
   /** With the codes of a press on "Cancel" or of Escape. */
   cancel(code?: 1 | 2): void
 }>
@@ -27,7 +28,10 @@ export const startFilePortal = async (busAddress: string): Promise<readonly File
         parentHandle,
         title,
         options,
-        confirm: chosen => respond(0, { uris: new Variant('as', [pathToFileURL(chosen).href]) }),
+        confirm(chosen) {
+          const { href } = typeof chosen === 'string' ? pathToFileURL(chosen) : chosen
+          respond(0, { uris: new Variant('as', [href]) })
+        },
         cancel: (code = 1) => respond(code),
       })
       return ['o', path] as const
