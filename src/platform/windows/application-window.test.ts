@@ -166,6 +166,14 @@ test('a held window reports the press of its close button, and no other way out 
   await page.session.send('Page.close')
   await hear('closeRequested')
 
+  // The middle button opens a link in a page of its own.
+  const press = { x: 15, y: 15, button: 'middle', clickCount: 1 } as const
+  await page.session.send('Input.dispatchMouseEvent', { ...press, type: 'mousePressed' })
+  await page.session.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' })
+  await settle()
+  await page.session.send('Page.close')
+  await hear('closeRequested')
+
   await window.reload()
   await hear('loaded')
   await settle()

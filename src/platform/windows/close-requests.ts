@@ -56,8 +56,9 @@ export const holdCloseRequests = (
   })
   // Every way out of the page but the close button is announced before the dialog opens. The page's own links and
   // scripts ask for a navigation; a reload, a step back and a frame of another origin have already started theirs.
-  page.on('Page.frameRequestedNavigation', ({ frameId }) => {
-    if (frameId === targetId) wantsToNavigate = true
+  page.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
+    // Any other opens a page of its own, or saves a file.
+    if (frameId === targetId && disposition === 'currentTab') wantsToNavigate = true
   })
   page.on('Page.frameStartedNavigating', ({ frameId }) => {
     if (frameId !== targetId) return
