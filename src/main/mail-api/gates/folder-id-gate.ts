@@ -1,6 +1,7 @@
 // Folders that the server refused because they are none of the account. No request asks for them again until something
 // lifts the pair: time alone does not.
 
+import { isAccountAgnosticFolderId } from '#shared/mail/folder-ids.ts'
 import { textOf } from '#shared/outside-values.ts'
 
 type Id = string | null | undefined
@@ -11,7 +12,9 @@ const codes = new Map<string, Map<string, string>>()
 /** Pairs that a fresh folder tree has freed once. A folder that the server refuses again then stays refused. */
 const liftedOnce = new Set<string>()
 
-const folderKey = (folderId: Id): string => textOf(folderId).toLowerCase()
+/** Only well-known names mean the same in any letter case. The ids of two folders can differ in nothing else. */
+const folderKey = (folderId: Id): string =>
+  isAccountAgnosticFolderId(folderId) ? textOf(folderId).toLowerCase() : textOf(folderId)
 
 /** True when the pair is newly refused. */
 export const registerFolderIdRejection = (accountId: Id, folderId: Id, code: string): boolean => {

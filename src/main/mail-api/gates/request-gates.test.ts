@@ -7,6 +7,7 @@ import { createTransport } from '../transport/transport.ts'
 import {
   clearAccountFolderRejections,
   clearFolderIdRejection,
+  isFolderIdRejected,
   liftForRefreshedTree,
 } from './folder-id-gate.ts'
 import type { ReadTarget } from './message-gates.ts'
@@ -87,17 +88,18 @@ test('a folder that the server refuses costs one request until it is lifted; oth
   const told = vi.fn()
   api.setFolderIdRejectedHandler(told)
   const folderId = mail.of('outlook').folderId('inbox')
-  const expectRefused = (asked = folderId) =>
-    expect(api.listEmails({ accountId, folderId: asked })).rejects.toMatchObject({
+  const expectRefused = () =>
+    expect(api.listEmails({ accountId, folderId })).rejects.toMatchObject({
       code: 'invalid_folder_id',
       httpStatus: 400,
       retryable: false,
     })
   await expectRefused()
-  await expectRefused(folderId.toUpperCase())
+  await expectRefused()
   expect(backend.requests.to(LIST)).toHaveLength(1)
   await api.listEmails({ accountId, folderId: 'INBOX' })
   await api.listEmails({ accountId })
+  expect(isFolderIdRejected(accountId, folderId.toUpperCase())).toBe(false)
 
   expect([liftForRefreshedTree(accountId, folderId), liftForRefreshedTree(accountId, folderId)]).toEqual([
     true,
