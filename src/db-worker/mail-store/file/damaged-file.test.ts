@@ -162,6 +162,13 @@ test('a process that is killed while it puts the file aside leaves the rest to t
   expect(thread.logLines.filter(line => line.includes('amaged'))).toHaveLength(0)
 })
 
+test('with a removed mailbox the damaged file goes too, which holds its mail', async () => {
+  cutOff()
+  await thread.store.open('ada')
+  await thread.store.deleteAccount('gmail-a')
+  expect(existsSync(copy)).toBe(false)
+})
+
 test('changes that stood only in the log beside the file move with it', async () => {
   const log = thread.withFile('ada', file => {
     file.exec(`UPDATE op_queue SET id = 'op3' WHERE id = 'op2'`)

@@ -5,6 +5,7 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import { inTransaction } from '../../transaction.ts'
 import { _flattenFolders, _syncFolderKindsForAccount } from '../core/folder-kinds.ts'
 import type { StoreContext } from '../core/store-context.ts'
+import { damagedCopyOf, removeDatabase } from '../file/damaged-file.ts'
 import { _invalidateBaseCounts } from '../folders/folder-counters.ts'
 import {
   type AccountRow,
@@ -106,5 +107,7 @@ export const accounts = (store: StoreContext) => ({
       deleteFrom('calendar_events', OF_ITS_CALENDARS)
     })
     _invalidateBaseCounts(store, accountId)
+    // It still holds all mail of the account. What no server has was taken out of it when it was put aside.
+    removeDatabase(damagedCopyOf(store.databasePath))
   },
 })
