@@ -49,7 +49,7 @@ test('reports what the desktop says, each change once', async () => {
   expect(await power.readIdleMs()).toBe(90_000)
 })
 
-test('without reports a jump of the clock counts as a sleep, and an end that was not reported is made up', async () => {
+test('a jump of the clock counts as a sleep unless that was reported, and an end that was not is made up', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   afterUse(() => vi.useRealTimers())
   const alone = open('unix:path=/nowhere')
@@ -64,10 +64,23 @@ test('without reports a jump of the clock counts as a sleep, and an end that was
   const manager = await offerService('org.freedesktop.login1')
   const half = open(address)
   await half.power.readIdleMs()
-  manager.signal('/org/freedesktop/login1', 'org.freedesktop.login1.Manager', 'PrepareForSleep', ['b', true])
-  await waitFor('the suspend', () => half.seen.length === 1)
+  const report = async (isStarting: boolean) => {
+    const count = half.seen.length
+    manager.signal('/org/freedesktop/login1', 'org.freedesktop.login1.Manager', 'PrepareForSleep', [
+      'b',
+      isStarting,
+    ])
+    await waitFor('the report', () => half.seen.length > count)
+  }
+  await report(true)
   vi.advanceTimersByTime(65_000)
   expect(half.seen).toEqual(['suspend', 'resume'])
+
+  await report(true)
+  vi.setSystemTime(Date.now() + 600_000)
+  await report(false)
+  vi.advanceTimersByTime(5000)
+  expect(half.seen).toEqual(['suspend', 'resume', 'suspend', 'resume'])
 })
 
 test('reads the idle time of macOS', async () => {

@@ -53,14 +53,14 @@ export const openPower = (sources: PowerSources): Power => {
     )
   void watchBattery(systemBus, battery.set)
 
-  // Where the sleep or its end is not reported, the clock stands in.
+  // Where the sleep or its end is not reported, the clock stands in. What was reported since its last tick counts once.
   let lastTick = Date.now()
   const clock = setInterval(() => {
     const now = Date.now()
-    const hasSlept = now - lastTick >= SLEEP_MS
-    lastTick = now
+    const hasSlept = now - lastTick >= SLEEP_MS && sleep.changedAt() <= lastTick
     if (hasSlept) sleep.set(true)
     if (hasSlept || now - sleep.changedAt() >= SLEEP_MS) sleep.set(false)
+    lastTick = Date.now()
   }, TICK_MS).unref()
 
   return {
