@@ -219,3 +219,18 @@ test('a page that was on its way does not bring back a draft that has been sent 
   expect(await storage.getEmail(draft.id)).toBeFalsy()
   expect(await storage.getEmail(restored.id)).toBeTruthy()
 })
+
+test('new mail is announced for the inbox also when the page of a label has brought it first', async () => {
+  const { mailbox, record, update } = await openLiveInbox('gmail')
+  mailbox.addFolder({ id: 'Label_1', name: 'Work', wellKnownName: null, parentId: null })
+  const announced = record('newEmails')
+  const ids: string[] = []
+  for (const kind of ['initial', 'refresh']) {
+    ids.push(mailbox.deliver({ folderIds: ['INBOX', 'Label_1'] }).id)
+    expect(await update({ force: true }, 'Label_1')).toMatchObject({ kind })
+    await update()
+  }
+  await update()
+  const ofInbox = announced.filter(({ byFolder }) => byFolder.INBOX)
+  expect(ofInbox.flatMap(({ newlyAddedIds }) => newlyAddedIds)).toEqual(ids)
+})

@@ -59,6 +59,7 @@ export const createSyncContext = ({
   deltaDueNow: new Map(),
   feedHolds: new Map(),
   feedNews: new Map(),
+  unannouncedArrivals: new Set(),
   feedWatches: new Set(),
   outlookFailedDeltaRetryAt: new Map(),
 })

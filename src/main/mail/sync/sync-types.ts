@@ -116,7 +116,7 @@ export type NewEmailsEvent = Readonly<{
   emails: readonly ParsedEmail[]
   /** Message ids by folder id. */
   byFolder: Readonly<Record<string, readonly string[]>>
-  /** Those that the database did not hold before. */
+  /** Without those that were merely written again. */
   newlyAddedIds: readonly string[]
 }>
 
@@ -216,6 +216,8 @@ export type SyncContext = {
   readonly missedMoves: Map<string, Readonly<{ accountId: string }>>
   /** By message: when the last run began of which the change feed has named it. */
   readonly feedNews: Map<string, number>
+  /** New mail that was stored before the change feed has told of it. It is announced when the feed does. */
+  readonly unannouncedArrivals: Set<string>
   /** For each page that is on its way: what the change feed has told meanwhile, by message id. */
   readonly feedWatches: Set<Map<string, FeedRevision[]>>
   /** By account: the last retry of the folders without a delta link. */

@@ -14,20 +14,20 @@ export const isDeletedBy = (feedFolderId: string | undefined, email: ParsedEmail
  */
 export class AddedMail {
   readonly #emails = new Map<string, ParsedEmail>()
-  readonly #insertedIds = new Set<string>()
+  readonly #newIds = new Set<string>()
 
   get ids(): readonly string[] {
     return [...this.#emails.keys()]
   }
 
-  /** Those that were not stored before. */
+  /** Those that are new, and not only written again. */
   get newIds(): readonly string[] {
-    return this.ids.filter(emailId => this.#insertedIds.has(emailId))
+    return this.ids.filter(emailId => this.#newIds.has(emailId))
   }
 
-  add(emails: readonly ParsedEmail[], insertedIds: readonly string[]): void {
+  add(emails: readonly ParsedEmail[], newIds: readonly string[]): void {
     for (const email of emails) this.#emails.set(email.id, email)
-    for (const emailId of insertedIds) this.#insertedIds.add(emailId)
+    for (const emailId of newIds) this.#newIds.add(emailId)
   }
 
   patch(emailId: string, patch: WireRecord): void {

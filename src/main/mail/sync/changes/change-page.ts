@@ -71,7 +71,10 @@ export const applyChangePage = async (
   )
   for (let start = 0; start < emails.length; start += MAX_EMAILS_PER_WRITE) {
     const batch = emails.slice(start, start + MAX_EMAILS_PER_WRITE)
-    await writeMail(sync, run, batch, insertedIds => run.added.add(batch, insertedIds))
+    await writeMail(sync, run, batch, insertedIds => {
+      const unannouncedIds = batch.map(({ id }) => id).filter(id => sync.unannouncedArrivals.delete(id))
+      run.added.add(batch, [...insertedIds, ...unannouncedIds])
+    })
   }
   if (!folderId) await fetchMovedIn(sync, run, page)
 }

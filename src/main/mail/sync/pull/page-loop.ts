@@ -8,6 +8,7 @@ import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { type FeedWatch, reviseItems, watchFeed } from '../changes/feed-watch.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
+import { resolveInboxId } from '../outlook/folder-keys.ts'
 import { noteProviderBackoff } from '../run-failures.ts'
 import {
   _buildSnapshotItems,
@@ -227,6 +228,11 @@ const writePage = async (
   )
   _clearMessageGoneFor(accountId, items)
   const insertedIds = await sync.storage.setEmails(items)
+  const inboxId = resolveInboxId(sync, accountId)
+  // A page announces its mail for its own folder alone, and the change feed takes what it finds stored for old.
+  const isUnannounced = ({ email, folders }: (typeof items)[number]) =>
+    folderId !== inboxId && folders.includes(inboxId) && insertedIds.includes(email.id)
+  for (const { email } of items.filter(isUnannounced)) sync.unannouncedArrivals.add(email.id)
   announceSentDrafts(sync, accountId, listed)
   await _sweepSendConfirms(sync)
   await reassertSnoozesAfterWrite(sync, { accountId, lease }, items)
