@@ -6,7 +6,7 @@ import { _sweepSendConfirms } from '../hard-delete.ts'
 import { resolveInboxId } from '../outlook/folder-keys.ts'
 import { _buildSnapshotItems, announceSentDrafts } from '../snapshots.ts'
 import { reassertSnoozesAfterWrite } from '../snooze-events.ts'
-import { _clearMessageGoneFor, _requireAccountEmail, findAccount } from '../sync-accounts.ts'
+import { _clearMessageGoneFor, _requireAccountEmail, findAccount, findProgress } from '../sync-accounts.ts'
 import type { RepairRun } from './repair-run.ts'
 
 /** Files the listed messages that the folder lacks. Those that are cached elsewhere keep their other folders. */
@@ -25,7 +25,11 @@ export const insertMissing = async (
   if (!isCurrent()) return
   const items = reviseItems(feed, snapshot)
   _clearMessageGoneFor(accountId, items)
-  await storage.setEmails(items)
+  const insertedIds = await storage.setEmails(items)
+  const toldUntilMs = Date.parse(findProgress(sync, accountId)?.lastIncrementalSyncAt ?? '')
+  // The change feed has not told of it yet, and takes what it finds stored for old.
+  for (const { id, date } of emails)
+    if (insertedIds.includes(id) && Date.parse(date) > toldUntilMs) sync.unannouncedArrivals.add(id)
   announceSentDrafts(sync, accountId, items)
   run.counts.added += items.length
 

@@ -93,6 +93,23 @@ test('cached mail is filed in a folder that lists it, and keeps its others', asy
   expect(await storage.getFoldersForEmail(id)).toEqual(expect.arrayContaining(['INBOX', 'Label_1']))
 })
 
+test('new mail that a pass finds before the change feed does is announced all the same', async () => {
+  const repair = await openRepair('gmail')
+  const { manager, clock, accountId, inboxId } = repair
+  const update = () => manager.updateFolder(accountId, inboxId, { bypassThrottle: true })
+  await repair.fillInbox()
+  expect(await update()).toMatchObject({ kind: 'incremental' })
+  clock.advance(1000)
+  const { id } = repair.mail.of('gmail').deliver({ date: clock.now() })
+  clock.advance(1000)
+
+  const announced = repair.record('newEmails')
+  await repair.pass()
+  expect([repair.inboxSubjects().length, announced]).toEqual([1, []])
+  await update()
+  expect(announced).toMatchObject([{ byFolder: { [inboxId]: [id] }, newlyAddedIds: [id] }])
+})
+
 test('a message that is deleted during the listing does not come back with it', async () => {
   const repair = await openRepair('gmail')
   const { id } = repair.mail.of('gmail').deliver({ date: repair.daysAgo(1) })
