@@ -51,9 +51,11 @@ test('folder ids become those of the provider, or null', async () => {
     parentId: null,
     type: 'system',
   } as const
-  service.registerAccounts(
-    service.listKnownAccounts().map(account => ({ ...account, folders: { more: [outbox] } })),
-  )
+  const nestedId = inboxGuid.toLowerCase()
+  const trips = { ...outbox, id: nestedId, name: 'Trips', wellKnownName: null }
+  const folders = { more: [{ ...outbox, children: [trips] }] }
+  service.registerAccounts(service.listKnownAccounts().map(account => ({ ...account, folders })))
+  expect(_resolveCanonicalFolderId(mailbox, outlook, nestedId)).toBe(nestedId)
   expect(_resolveOutboxFolderId(mailbox, outlook)).toBe('O')
   expect([_isOutboxFolder(mailbox, outlook, 'O'), _isOutboxFolder(mailbox, gmail, 'O')]).toEqual([
     true,

@@ -3,7 +3,7 @@
 
 import { liftForRefreshedTree } from '#main/mail-api/gates/folder-id-gate.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
-import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
+import { findFolderById, flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Folder } from '#shared/types/account.ts'
 import { accountOwnsFolderId, findFolderOwnerAccountId } from '../sync/folder-ownership.ts'
@@ -19,11 +19,14 @@ export const _resolveCanonicalFolderId = (
   accountId: string,
   folderId: string,
 ): string | null => {
-  if (accountId.startsWith('outlook-'))
+  if (accountId.startsWith('outlook-')) {
+    // The sync manager does not know a nested folder, and could name one whose id differs only in case.
+    if (findFolderById(mailbox.accounts.get(accountId), folderId)) return folderId
     return (
       resolveOutlookGuidFromSnapshot(mailbox, accountId, folderId) ??
       _resolveOutlookGuidFromCache(mailbox, accountId, folderId)
     )
+  }
   const ownerAccountId = _foreignFolderOwner(mailbox, accountId, folderId)
   if (!ownerAccountId) return folderId
   _reportForeignFolderId(mailbox, accountId, folderId, ownerAccountId, 'resolve_folder_id')
