@@ -105,14 +105,14 @@ test('a listed send is read under the other names that servers use', () => {
   const record = {
     id: 7,
     next_run_at: '2027-03-01T08:00:00',
-    preview: '<p>1 < 2</p>\n<a hre',
+    preview: '<p>1 < 2 &amp;&nbsp;3</p>\n<a hre',
     content_type: 'TEXT/PLAIN',
     attachments: [{ name: 'a' }, { size: 1 }],
   }
   expect(parseScheduledEmail(record)).toMatchObject({
     scheduledActionId: '7',
     scheduledAt: '2027-03-01T08:00:00.000Z',
-    snippet: '1 < 2',
+    snippet: '1 < 2 & 3',
     contentType: 'plain',
     hasAttachments: true,
     attachments: [{ filename: 'a', mimeType: 'application/octet-stream', status: 'uploaded' }],

@@ -8,6 +8,7 @@ import {
   wireNumber,
   wireText,
 } from '#shared/read-fields.ts'
+import { decodeCharacters } from '#shared/text/html-characters.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import { asAbsoluteIso } from './absolute-time.ts'
@@ -70,7 +71,6 @@ const _scheduledAttachmentToRef = (value: unknown): ComposeAttachmentRef | null 
 
 /** The server may cut its preview out of the HTML, also in the middle of a tag. */
 const asOneLine = (snippet: string): string =>
-  snippet
-    .replace(/<\/?[a-z][a-z\d]*(?:[\s/][^<>]*)?(?:>|$)/gi, ' ')
-    .replace(/(?:&nbsp;|[\s\p{Cc}])+/gu, ' ')
+  decodeCharacters(snippet.replace(/<\/?[a-z][a-z\d]*(?:[\s/][^<>]*)?(?:>|$)/gi, ' '))
+    .replace(/[\s\p{Cc}]+/gu, ' ')
     .trim()
