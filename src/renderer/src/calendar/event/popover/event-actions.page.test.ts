@@ -146,6 +146,21 @@ test('whoever writes to a guest gets to the mail without the details', async () 
   await expect.poll(layer).toBe('nothing')
 })
 
+test('an event that is being edited does not lie over the mail, and waits with its changes', async () => {
+  const { shown } = await openWeek(OWN)
+  ;(chip('Own').element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  const title = page.getByRole('textbox', { name: 'Title' })
+  await title.fill('Mine')
+  shown.active = false
+  await expect.element(title).not.toBeInTheDocument()
+  expect(document.querySelector('[aria-modal="true"]')).toBeNull()
+  shown.active = true
+  await expect.element(title).toHaveFocus()
+  await expect.element(title).toHaveValue('Mine')
+})
+
 test('the keyboard stays in the place of an event that goes, also while its card is open', async () => {
   const { calendar } = await openWeek(OWN, INVITATION, { ...OWN, id: 'earlier', title: 'Earlier' })
   const remove = ({ source, id }: CalendarEvent) => calendar.removeEvent(source, id)
