@@ -123,6 +123,7 @@ test('an online meeting is added to a whole series, and counts only when the pro
   await expect
     .poll(toastTexts)
     .toEqual(['The event was saved, but the calendar has added no online meeting.'])
+  await expect.element(button('Add an online meeting')).toHaveFocus()
   server.refusal = ''
   await addToAll()
   await button('Remove the online meeting').click()
@@ -142,9 +143,9 @@ test('a meeting that was added to one event does not show under the next', async
   const { promise, resolve } = Promise.withResolvers<void>()
   server.wait = promise
   await button('Add an online meeting').click()
-  await expect.element(button('Add an online meeting')).toBeDisabled()
+  await expect.element(button('Add an online meeting')).toHaveAttribute('aria-disabled', 'true')
   shown.event = exampleEvent({ id: 'next' })
-  await expect.element(button('Add an online meeting')).toBeEnabled()
+  await expect.element(button('Add an online meeting')).toHaveAttribute('aria-disabled', 'false')
   resolve()
   await expect.poll(toastTexts).toHaveLength(1)
   await expect.element(button('Add an online meeting')).toBeVisible()
