@@ -104,6 +104,19 @@ test('of 5,000 events only those near the view are drawn, and the arrows reach a
   expect(focusedTitle()).toBe('Event 1092')
 })
 
+test('the keyboard unfolds days without events, and folds them again', async () => {
+  await openAgenda([inDays(0, 'First'), inDays(9, 'Last')])
+  const unfold = page.getByRole('button', { name: 'Show these days' }).first()
+  const fold = page.getByRole('button', { name: 'Hide empty days' })
+  await expect.element(entry('First')).toBeVisible()
+  unfold.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(fold).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(fold).not.toBeInTheDocument()
+  await expect.element(unfold).toHaveFocus()
+})
+
 test('one click opens an event, a quick second one edits or expands it, and the menu answers an invitation', async () => {
   const { reports } = await openAgenda([inDays(1, 'Own'), INVITATION])
   await expect.element(entry('Own')).toBeVisible()
