@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h } from 'vue'
+import { ACCOUNT } from '#tests/support/page/calendar-card.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { createSeed } from '../seeds.ts'
+import { useCard } from '../use-card.ts'
+import PermissionsSection from './permissions-section.vue'
+
+test('what guests may do is kept for new events and forgotten again, with the keyboard', async () => {
+  openPageBridge({
+    tracking: { event: recordCalls().answer },
+    config: { setCalendarGuestPermissionDefaults: async () => true },
+  })
+  showComponent({
+    setup() {
+      const card = useCard(createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', ACCOUNT.id))
+      card.state.account = ACCOUNT
+      return () => h(PermissionsSection, { card })
+    },
+  })
+  const mayInvite = page.getByRole('checkbox', { name: 'Invite others' })
+  await mayInvite.click()
+  await userEvent.tab()
+  await userEvent.tab()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('button', { name: 'Forget as my default' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(mayInvite).toBeChecked()
+  await expect.element(page.getByRole('checkbox', { name: 'Change the event' })).toHaveFocus()
+  expect(page.getByRole('button').elements()).toEqual([])
+})
