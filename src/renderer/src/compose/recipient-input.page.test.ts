@@ -250,6 +250,18 @@ test.each([
   }
 })
 
+test('the keyboard removes any recipient but a locked one, and goes on with the next', async () => {
+  const { rows } = await showRows([A, B, C], { lockedValues: [A] })
+  chip(B).element().focus()
+  await userEvent.keyboard('{Delete}')
+  await expect.element(chip(C)).toHaveFocus()
+  await userEvent.keyboard('{Delete}')
+  await expect.element(input).toHaveFocus()
+  chip(A).element().focus()
+  await userEvent.keyboard('{Delete}')
+  expect(rows.to).toEqual([A])
+})
+
 test('a locked attendee stays and has no role; the others have a role, a card and a menu', async () => {
   const onSetRole = vi.fn()
   const roleLabels = { role: 'Role', required: 'Required', optional: 'Optional' }
