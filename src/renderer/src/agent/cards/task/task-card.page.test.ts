@@ -150,7 +150,7 @@ test('it takes two presses to stop a helper, and a double click is one', async (
   expect(buttons()).toEqual(['Show what the helper does'])
 })
 
-test('finished steps of each kind read as done, and a file opens', async () => {
+test('finished steps of each kind read as done, a failed one as failed, and a file opens', async () => {
   const { tell, end, onOpenFile } = openCard()
   const done = { state: 'completed' }
   await tell({ tool: 'webfetch', step_id: 'a', detail: { description: 'Look up the tide' }, ...done })
@@ -160,11 +160,13 @@ test('finished steps of each kind read as done, and a file opens', async () => {
   expect(rows()).toEqual(['Read(no address)', 'Checked skill(no path)', 'Reada.md'])
   expect(document.querySelectorAll('.task-activity .is-error')).toHaveLength(0)
   expect(document.querySelectorAll('.task-activity .is-done')).toHaveLength(2)
+  await tell({ kind: 'error', title: 'No answer', step_id: 'd', state: 'error' })
+  expect(rows().at(-1)).toBe('No answerFailed')
   await press('a.md')
   expect(onOpenFile.mock.calls).toEqual([[{ name: '/docs/a.md', kind: 'file' }]])
   // The list that was open stays open.
   await end('Done')
-  expect(rows()).toHaveLength(3)
+  expect(rows()).toHaveLength(4)
 })
 
 test('all slides that it writes are one row, which leads to them', async () => {
