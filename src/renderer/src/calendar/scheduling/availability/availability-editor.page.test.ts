@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, reactive } from 'vue'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import AvailabilityEditor from './availability-editor.vue'
+
+test('the keyboard stays near the hours and days that it removes', async () => {
+  const hours = () => ({ startTime: '09:00', endTime: '17:00' })
+  const drafts = reactive({
+    weekly: [{ key: 'monday', labelKey: 'mon' as const, enabled: true, windows: [hours(), hours()] }],
+    overrides: [{ date: '2027-03-01', available: false, windows: [hours()] }],
+  })
+  showComponent(() => h(AvailabilityEditor, drafts))
+  const remove = page.getByRole('button', { name: 'Remove these hours' })
+  remove.last().element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(remove).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('checkbox', { name: 'Monday' })).toHaveFocus()
+
+  await page.getByRole('button', { name: 'Remove this day' }).click()
+  await expect.element(page.getByRole('button', { name: 'Add a day' })).toHaveFocus()
+  expect(drafts.overrides).toEqual([])
+})
