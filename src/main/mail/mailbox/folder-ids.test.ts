@@ -51,11 +51,10 @@ test('folder ids become those of the provider, or null', async () => {
     parentId: null,
     type: 'system',
   } as const
-  const nestedId = inboxGuid.toLowerCase()
-  const trips = { ...outbox, id: nestedId, name: 'Trips', wellKnownName: null }
+  const trips = { ...outbox, id: 'o', name: 'Trips', wellKnownName: null }
   const folders = { more: [{ ...outbox, children: [trips] }] }
   service.registerAccounts(service.listKnownAccounts().map(account => ({ ...account, folders })))
-  expect(_resolveCanonicalFolderId(mailbox, outlook, nestedId)).toBe(nestedId)
+  expect(_resolveCanonicalFolderId(mailbox, outlook, trips.id)).toBe(trips.id)
   expect(_resolveOutboxFolderId(mailbox, outlook)).toBe('O')
   expect([_isOutboxFolder(mailbox, outlook, 'O'), _isOutboxFolder(mailbox, gmail, 'O')]).toEqual([
     true,
