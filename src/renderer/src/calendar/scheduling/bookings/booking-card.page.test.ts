@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { reactive } from 'vue'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import BookingCard from './booking-card.vue'
+
+test('the keyboard goes into the reason for a cancellation, and back when the booking stays', async () => {
+  openPageBridge({})
+  const [startTime, endTime] = ['2027-03-01T09:00:00Z', '2027-03-01T09:30:00Z']
+  const booking = { id: 'tea', eventTypeName: 'Tea', inviteeEmail: 'ada@guest.example', status: 'confirmed' }
+  showComponent(BookingCard, {
+    booking: { ...booking, startTime, endTime, answers: {} },
+    panel: { state: reactive({ eventTypes: [], cancelTargetId: null, cancelReason: '' }) },
+  })
+  const cancel = page.getByRole('button', { name: 'Cancel the booking' })
+  await cancel.click()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument()
+  await expect.element(cancel).toHaveFocus()
+})
