@@ -93,21 +93,26 @@ test('cached mail is filed in a folder that lists it, and keeps its others', asy
   expect(await storage.getFoldersForEmail(id)).toEqual(expect.arrayContaining(['INBOX', 'Label_1']))
 })
 
-test('new mail that a pass finds before the change feed does is announced all the same', async () => {
-  const repair = await openRepair('gmail')
-  const { manager, clock, accountId, inboxId } = repair
+test('new mail that a pass finds before the change feed does is announced all the same, once', async () => {
+  const repair = await openRepair('imap')
+  const { manager, server, clock, accountId, inboxId } = repair
   const update = () => manager.updateFolder(accountId, inboxId, { bypassThrottle: true })
   await repair.fillInbox()
   expect(await update()).toMatchObject({ kind: 'incremental' })
   clock.advance(1000)
-  const { id } = repair.mail.of('gmail').deliver({ date: clock.now() })
+  await server.add('new', clock.now())
+  await server.add('old', repair.daysAgo(1))
   clock.advance(1000)
 
   const announced = repair.record('newEmails')
   await repair.pass()
-  expect([repair.inboxSubjects().length, announced]).toEqual([1, []])
+  expect([repair.inboxSubjects(), announced]).toEqual([['new', 'old'], []])
   await update()
-  expect(announced).toMatchObject([{ byFolder: { [inboxId]: [id] }, newlyAddedIds: [id] }])
+  // The feed of an IMAP folder then tells of them again.
+  for (const subject of ['new', 'old']) await server.star(subject)
+  await update()
+  const [id] = repair.query("SELECT id FROM emails WHERE subject = 'new'")
+  expect(announced.flatMap(({ newlyAddedIds }) => newlyAddedIds)).toEqual([id])
 })
 
 test('a message that is deleted during the listing does not come back with it', async () => {
