@@ -1,7 +1,7 @@
 // macOS keeps applications in one folder, and an application that runs from elsewhere may be unable to replace itself.
 
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, renameSync } from 'node:fs'
+import { cpSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 
@@ -41,13 +41,21 @@ export const applicationsFolder = (platform = process.platform): ApplicationsFol
     containsApplication: () =>
       dirname(bundlePath) === FOLDER || dirname(bundlePath) === join(homedir(), FOLDER),
     async moveApplication(replaces) {
-      if (existsSync(target)) {
-        const wasRunning = isRunning(target)
-        if (!(await replaces(wasRunning ? 'existsAndRunning' : 'exists'))) return false
-        if (wasRunning) execFileSync('pkill', ['-f', `${target}/`])
-        renameSync(target, join(homedir(), '.Trash', `${basename(target, '.app')} ${Date.now()}.app`))
+      if (existsSync(target) && !(await replaces(isRunning(target) ? 'existsAndRunning' : 'exists')))
+        return false
+      // Beside its place first: a copy that fails, as on a full disk, must not cost the user the one that is there.
+      const copy = join(FOLDER, `.${basename(target)}`)
+      try {
+        rmSync(copy, { recursive: true, force: true })
+        cpSync(bundlePath, copy, { recursive: true, verbatimSymlinks: true })
+        // The user may have ended it since the question.
+        if (isRunning(target)) execFileSync('pkill', ['-f', `${target}/`])
+        if (existsSync(target))
+          renameSync(target, join(homedir(), '.Trash', `${basename(target, '.app')} ${Date.now()}.app`))
+        renameSync(copy, target)
+      } finally {
+        rmSync(copy, { recursive: true, force: true })
       }
-      cpSync(bundlePath, target, { recursive: true, verbatimSymlinks: true })
       execFileSync('open', ['-n', target])
       return true
     },
