@@ -41,7 +41,7 @@ export const forwardKeys = (frameDocument: Document): void => {
     captureInFrame(frameDocument, type, event => {
       if (Element.prototype.matches.call(event.target, 'input, textarea, :read-write')) return
       const press = event as KeyboardEvent
-      const { key, code, metaKey, ctrlKey, shiftKey, altKey } = press
+      const { key, code, metaKey, ctrlKey, shiftKey, altKey, repeat } = press
       const forwarded = new KeyboardEvent(type, {
         key,
         code,
@@ -49,6 +49,7 @@ export const forwardKeys = (frameDocument: Document): void => {
         ctrlKey,
         shiftKey,
         altKey,
+        repeat,
         modifierAltGraph: press.getModifierState('AltGraph'),
         bubbles: true,
         cancelable: true,

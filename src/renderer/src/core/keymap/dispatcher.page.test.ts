@@ -3,6 +3,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { effectScope, ref } from 'vue'
 import { useAnchoredOverlay } from '../anchored-overlays.ts'
+import { forwardKeys } from '../html/frame-listeners.ts'
 import { setDefaultBindings, setUserOverrides } from './bindings.ts'
 import { CommandId } from './command-ids.ts'
 import { registerCommand } from './commands.ts'
@@ -41,6 +42,14 @@ const show = (html: string): HTMLElement => {
   const target = place.querySelector<HTMLElement>('[autofocus]') ?? place
   target.focus()
   return target
+}
+
+/** As the body of a message, which stands in one. */
+const focusFrame = (): void => {
+  const frame = document.body.appendChild(document.createElement('iframe'))
+  onTestFinished(() => frame.remove())
+  forwardKeys(frame.contentDocument as Document)
+  frame.focus()
 }
 
 beforeEach(() => {
@@ -92,17 +101,21 @@ test('in another script the place of a key counts, on a Latin layout what it typ
   expect(ran).toEqual([inbox])
 })
 
-test('a key that is held down steps on and on, but archives once', async () => {
-  const { MailArchive: id, NavListNext: next } = CommandId
-  offer(next)
-  onTestFinished(
-    registerCommand({ id, category: 'mail', titleKey: 'common.ok', once: true, run: () => ran.push(id) }),
-  )
-  for (const key of ['j', 'e'])
-    for (const autoRepeat of [false, true, true])
-      await cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key, autoRepeat })
-  expect(ran).toEqual([next, next, next, id])
-})
+test.each(['list', 'message'])(
+  'a key held down in the %s steps on and on, but archives once',
+  async place => {
+    const { MailArchive: id, NavListNext: next } = CommandId
+    if (place === 'message') focusFrame()
+    offer(next)
+    onTestFinished(
+      registerCommand({ id, category: 'mail', titleKey: 'common.ok', once: true, run: () => ran.push(id) }),
+    )
+    for (const key of ['j', 'e'])
+      for (const autoRepeat of [false, true, true])
+        await cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key, autoRepeat })
+    expect(ran).toEqual([next, next, next, id])
+  },
+)
 
 test('the second key of a sequence counts for a second', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
