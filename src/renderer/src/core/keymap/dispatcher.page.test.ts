@@ -173,15 +173,24 @@ test('a dialog and a focused control keep their keys', async () => {
 
 test('a column keeps the keys that move in it, also after a click on its text, until a shortcut leads away', async () => {
   offer(CommandId.NavListNext, CommandId.NavJumpBottom)
-  const column = show('<div data-keyboard-shortcut-scope="column"><p>Text</p><button>Row</button></div>')
+  const column = show(
+    '<div data-keyboard-shortcut-scope="column"><p>Text</p><p>More</p><button>Row</button></div>',
+  )
   await userEvent.click(column.querySelector('p') as Element)
+  await press('End')
+  column.querySelector('p')?.remove()
   await press('End')
   column.querySelector('button')?.focus()
   await press('End')
   column.querySelector('button')?.blur()
-  expect(ran).toEqual([])
+  expect(ran.splice(0)).toEqual([])
   await pressAll('j', 'End')
-  expect(ran).toEqual([CommandId.NavListNext, CommandId.NavJumpBottom])
+  expect(ran.splice(0)).toEqual([CommandId.NavListNext, CommandId.NavJumpBottom])
+
+  await userEvent.click(column.querySelector('p') as Element)
+  column.remove()
+  await press('End')
+  expect(ran).toEqual([CommandId.NavJumpBottom])
 })
 
 test('Escape closes an open menu and nothing below it', async () => {

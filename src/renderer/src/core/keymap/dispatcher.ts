@@ -30,8 +30,11 @@ const log = getLogger('KeymapDispatcher')
 let isInstalled = false
 /** The keys of a sequence that has begun. */
 let pending: readonly ParsedCombo[] = []
-/** Text takes no focus. Whoever has clicked on some goes on there, as the browser does when it scrolls. */
-let pressedText: Element | null = null
+/**
+ * Text takes no focus. Whoever has clicked on some in a column goes on there, as the browser does when it scrolls, also
+ * when the text itself has gone.
+ */
+let pressedColumn: Element | null = null
 const sequenceTimer = useTimeoutFn(() => dropSequence(), SEQUENCE_WINDOW_MS, { immediate: false })
 
 /** Answers how to remove the listener. A second one is never installed. */
@@ -51,7 +54,7 @@ export const installShortcutDispatcher = (): (() => void) => {
 }
 
 const notePressed = ({ target }: PointerEvent): void => {
-  pressedText = target instanceof Element && !target.closest(CONTROL) ? target : null
+  pressedColumn = target instanceof Element && !target.closest(CONTROL) ? target.closest(COLUMN) : null
 }
 
 const dispatch = (event: KeyboardEvent): void => {
@@ -68,8 +71,8 @@ const dispatch = (event: KeyboardEvent): void => {
     return
   }
   if (press.bare && CONTROL_KEYS.includes(press.key) && target?.closest(CONTROL)) return
-  const place = document.activeElement === document.body ? pressedText : target
-  if (press.bare && COLUMN_KEYS.includes(press.key) && place?.closest(COLUMN)) return
+  const column = document.activeElement === document.body ? pressedColumn : target?.closest(COLUMN)
+  if (press.bare && COLUMN_KEYS.includes(press.key) && column?.isConnected) return
 
   const isTyped = press.bare && !isEscape && isTextEntry(target)
   const { command, begun } = findReaction(press, isTyped)
@@ -78,7 +81,7 @@ const dispatch = (event: KeyboardEvent): void => {
   event.preventDefault()
   event.stopPropagation()
   if (command && !(command.once && event.repeat)) {
-    pressedText = null
+    pressedColumn = null
     run(command)
   }
 }
