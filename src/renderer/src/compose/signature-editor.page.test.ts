@@ -257,8 +257,10 @@ test('a selected picture is resized by its corner or to a share of its size, and
   expect(pictureIn()?.width).toBe(160)
   expect(host.html).toBe(editorElement().innerHTML)
 
+  page.getByRole('button', { name: '50%' }).element().focus()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('button', { name: '50%' })).not.toBeInTheDocument()
+  await expect.element(editor).toHaveFocus()
   expect(outerKeys).toEqual([])
   await page.getByRole('img', { name: 'logo' }).click()
   await userEvent.keyboard('{Delete}')
