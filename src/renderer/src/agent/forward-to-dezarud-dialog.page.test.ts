@@ -136,6 +136,8 @@ test('a message goes out by keyboard alone, and each Escape closes one layer', a
 test('a workspace that is missing, loading or out of reach is told apart, and asked for again', async () => {
   const { main } = await showDialog({ success: false, error: { message: 'offline' } })
   await expect.element(dialog.getByRole('status')).toMatchTextContent(/could not be loaded/)
+  await dialog.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(search).toHaveFocus()
   main.directory = { success: true, data: NOTHING }
   await dialog.getByRole('button', { name: 'Try again' }).click()
   await expect.element(dialog.getByRole('status')).toMatchTextContent(/belong to no Dezarud workspace/)
@@ -160,6 +162,8 @@ test('with five recipients no sixth can be chosen, and nothing can be changed or
   held.resolve()
   await expect.element(dialog.getByRole('alert')).toBeVisible()
   expect(sent).toHaveLength(5)
+  await dialog.getByRole('button', { name: 'Remove Design' }).click()
+  await expect.element(search).toHaveFocus()
 })
 
 test('an emoji comes to the caret unless the note is full, and a mention that goes leaves no person behind', async () => {
