@@ -16,14 +16,18 @@ export const confineStyles = (part: Element): void => {
   }
 }
 
-/** An escaped letter works like the letter, also in `\75rl(`. */
+/**
+ * An escaped letter works like the letter, also in `\75rl(`, and so does the hyphen in `image\2dset(`. The number of a
+ * sign ends after six digits, or where no further digit follows.
+ */
 const spellOut = (css: string): string =>
   css
-    .replace(/\\0{0,4}([4-7][\da-f])(?![\da-f])\s?/gi, (_, code) =>
-      String.fromCharCode(Number.parseInt(code, 16)),
+    .replace(
+      /\\0{0,4}(2d|[46][1-9a-f]|[57][\da])(?:(?<=\\[\da-f]{6})|(?![\da-f]))(?:\r\n|\s)?/gi,
+      (_, code) => String.fromCharCode(Number.parseInt(code, 16)),
     )
-    .replace(/\\([g-z])/gi, '$1')
+    .replace(/\\([g-z-])/gi, '$1')
 
 /** What the file itself contains stands there as data. */
 const withoutAddresses = (css: string): string =>
-  css.replace(/url\(\s*(["']?)(?!data:)/gi, 'url($1data:,').replace(/image-set\(/gi, 'none(')
+  css.replace(/url\((?!\s*["']?data:)\s*(["']?)/gi, 'url($1data:,').replace(/image-set\(/gi, 'none(')

@@ -5,6 +5,7 @@ import { h, nextTick, shallowReactive } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { columnLabel } from './cell-references.ts'
+import { confineStyles } from './document-styles.ts'
 import DocxView from './docx-view.vue'
 import { parseXlsx } from './read-workbook.ts'
 import XlsxView from './xlsx-view.vue'
@@ -158,4 +159,34 @@ test('a stranger’s document runs nothing, loads nothing and restyles only itse
   expect(getComputedStyle(beside).display).toBe('block')
   expect(document.querySelector('.docx-body')?.innerHTML).toContain('majorHAnsi')
   expect(performance.getEntriesByType('resource').filter(({ name }) => name.includes('tracker'))).toEqual([])
+})
+
+test('a document shows the pictures that it brings, and loads none from elsewhere, however they are written', () => {
+  const own = 'url("data:image/gif;base64,AA==")'
+  const address = 'https://tracker.invalid/'
+  const foreign = [
+    `\\5c 75rl(${address})`,
+    `u\\72\r\nl(${address})`,
+    `i\\00006dage-set("${address}" 1x)`,
+    `image\\2dset("${address}" 1x)`,
+  ]
+  const part = document.createElement('div')
+  part.className = 'docx-body'
+  // The browser keeps the value of a property of one's own as it is written.
+  part.append(
+    ...[own, ...foreign].map((image, index) => {
+      const place = document.createElement('p')
+      const style = document.createElement('style')
+      place.className = `picture-${index}`
+      const value = image === own ? own : `var(--picture); --picture: ${image}`
+      style.textContent = `.picture-${index} { background-image: ${value} }`
+      place.append(style)
+      return place
+    }),
+  )
+  confineStyles(part)
+  document.body.append(part)
+  onTestFinished(() => part.remove())
+  const shown = [...part.querySelectorAll('p')].map(place => getComputedStyle(place).backgroundImage)
+  expect(shown).toEqual([own, ...foreign.map(() => expect.not.stringMatching(/["(]https:/))])
 })
