@@ -30,12 +30,15 @@ test('a turn whose connection was given up is followed again when the servers an
     { reqId, kind: 'status', state: 'error' },
   ]
   for (const event of events) push('nativeAgent', 'onEvent', event)
-  await expect
-    .element(page.getByRole('button', { name: /^The connection to the agent is lost/ }))
-    .toBeVisible()
+  const lost = page.getByRole('button', { name: /^The connection to the agent is lost/ })
+  await expect.element(lost).toBeVisible()
 
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.poll(() => resumed.calls).toHaveLength(2)
+
+  await lost.click()
+  await expect.poll(() => resumed.calls).toHaveLength(3)
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
 test('a result that the agent has not finished is said to be on its way only while it works on it', async () => {
@@ -96,6 +99,10 @@ test('older messages leave the view where the user has scrolled to meanwhile', a
   await expect.element(button).not.toBeInTheDocument()
   await nextTick()
   expect(Math.abs(bubble.getBoundingClientRect().top - before)).toBeLessThan(2)
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+
+  scroller?.scrollTo({ top: 0 })
+  await page.getByRole('button', { name: 'To the end' }).click()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 

@@ -228,12 +228,18 @@ test('Escape closes the menu alone, which comes back with a new text', async () 
   await expect.element(box).toHaveValue('/\n')
 })
 
-test('whoever has answered the question goes on in the box', async () => {
+test('whoever has answered the question, or stopped the agent, goes on in the box', async () => {
   const questions = [{ header: 'Day', question: 'Which day?', options: [{ label: 'Friday' }] }]
   const call = { name: 'question', arguments: JSON.stringify({ request_id: 'r1', questions }) }
   const { given } = await open({ question: { id: 'c1', function: call } })
   await page.getByRole('radio', { name: 'Friday' }).click()
   given.question = null
+  await expect.element(box).toHaveFocus()
+
+  given.running = true
+  await userEvent.fill(box, 'Wait')
+  await page.getByRole('button', { name: 'Stop' }).click()
+  given.running = false
   await expect.element(box).toHaveFocus()
 })
 
