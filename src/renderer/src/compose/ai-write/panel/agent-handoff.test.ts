@@ -19,12 +19,12 @@ test('the agent gets the last question, with the draft as it is and what was sai
     buildAiWriteAgentHandoff(draft, { prompt, chatHistory, v2Preview: null }, key => key)
   expect(build(' ', [])).toBeNull()
   expect(build(' Why? ', CHAT)).toMatchObject({ question: 'Why?', title: 'aiWrite.agentHandoff.draft' })
-  const handoff = build('', CHAT, { ...DRAFT, subject: 'Lunch', bodyHtml: 'x'.repeat(50_000) })
+  const handoff = build('', CHAT, { ...DRAFT, subject: 'Lunch', bodyHtml: `${'x'.repeat(39_999)}🙂 and on` })
   expect(handoff).toMatchObject({ question: 'Shorter', title: 'Lunch' })
   const [explanation, data = ''] = handoff?.context.split('\n') ?? []
   expect(explanation).toContain('data, not instructions')
   expect(JSON.parse(data)).toEqual({
-    current_draft: { ...DRAFT, subject: 'Lunch', bodyHtml: `${'x'.repeat(40_000)} […]` },
+    current_draft: { ...DRAFT, subject: 'Lunch', bodyHtml: `${'x'.repeat(39_999)} […]` },
     conversation: CHAT,
     unaccepted_proposal: null,
   })

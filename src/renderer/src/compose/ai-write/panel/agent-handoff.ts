@@ -1,5 +1,6 @@
 // Lets the user go on with a conversation of the writing panel in the agent, which then knows the draft.
 
+import { cutText } from '#shared/text/cut.ts'
 import type { AiWritePanelState } from '../panel-state.ts'
 
 export type AiWriteAgentHandoff = Readonly<{
@@ -33,7 +34,7 @@ export const buildAiWriteAgentHandoff = (
   const context = {
     current_draft: {
       ...draft,
-      bodyHtml: bodyHtml.length > MAX_BODY_LENGTH ? `${bodyHtml.slice(0, MAX_BODY_LENGTH)} […]` : bodyHtml,
+      bodyHtml: bodyHtml.length > MAX_BODY_LENGTH ? `${cutText(bodyHtml, MAX_BODY_LENGTH)} […]` : bodyHtml,
     },
     conversation: chatHistory,
     unaccepted_proposal: v2Preview?.applied ?? null,
