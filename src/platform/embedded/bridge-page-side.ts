@@ -35,7 +35,8 @@ export const stayOnOrigins = (isPage: (frame: Frame) => boolean, origins: readon
   // The browser opens such a window itself, whatever the page may do, and it is closed at once.
   const openOutside = (event: Event): void => {
     const { button, ctrlKey, metaKey, shiftKey, defaultPrevented } = event as Click
-    if (defaultPrevented || !(button === 1 || ctrlKey || metaKey || shiftKey)) return
+    // The right button opens a menu.
+    if (defaultPrevented || button === 2 || !(button === 1 || ctrlKey || metaKey || shiftKey)) return
     const link = (event.composedPath() as Element[]).find(({ localName }) => localName === 'a')
     if (!link?.href || typeof link.href !== 'string') return
     event.preventDefault()

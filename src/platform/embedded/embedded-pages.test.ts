@@ -134,7 +134,10 @@ test('neither a worker that outlives an embedded page nor a window that it opens
   expect([await frame.evaluate(register), cookies.has('127.0.0.1/worker.js')]).toEqual([false, false])
 
   cookies.clear()
-  await frame.evaluate(`void (document.body.innerHTML = '<a href="${one}/agent">Agent</a>')`)
+  await frame.evaluate(
+    `void (document.body.innerHTML = '<a href="${one}/agent">Agent</a> <a href="${one}/menu">Menu</a>')`,
+  )
+  await frame.getByText('Menu').click({ button: 'right', modifiers: ['Control'] })
   await frame.getByText('Agent').click({ modifiers: ['Control'] })
   await frame.getByText('Agent').click({ button: 'middle' })
   await waitFor('both windows to be asked for', () => windowRequested.mock.calls.length === 2)
