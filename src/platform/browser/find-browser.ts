@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
 const NAMES_ON_PATH = [
@@ -27,7 +27,8 @@ const USUAL_PLACES: Partial<Record<NodeJS.Platform, readonly string[]>> = {
 const isProgram = (path: string): boolean => {
   try {
     accessSync(path, constants.X_OK)
-    return true
+    // A folder of that name passes as well.
+    return statSync(path).isFile()
   } catch {
     return false
   }

@@ -87,10 +87,12 @@ test('a lock that was left behind under another host name is no obstacle', async
 })
 
 test('a browser that cannot start says why', async () => {
-  process.env.VEDOVUD_BROWSER = '/nowhere/chromium'
-  await expect(startBrowser(temporaryFolder())).rejects.toThrow(
-    'Install Chromium, or name one in VEDOVUD_BROWSER',
-  )
+  for (const noProgram of ['/nowhere/chromium', temporaryFolder()]) {
+    process.env.VEDOVUD_BROWSER = noProgram
+    await expect(startBrowser(temporaryFolder())).rejects.toThrow(
+      'Install Chromium, or name one in VEDOVUD_BROWSER',
+    )
+  }
   process.env.VEDOVUD_BROWSER = process.execPath
   await expect(startBrowser(temporaryFolder())).rejects.toThrow(/did not start: .*bad option/)
   delete process.env.VEDOVUD_BROWSER
