@@ -4,8 +4,8 @@
 import { type Clock, SingleTimer } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Tracker } from '#main/foundation/tracking/facade.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
-import { ageInDays, DAY_MS, parseJson, restartFile } from './restart-files.ts'
+import { isRecord, messageOf, parseJson } from '#shared/outside-values.ts'
+import { ageInDays, DAY_MS, restartFile } from './restart-files.ts'
 
 /** What the state of the update itself has against a restart. */
 export type ForcedRestartBlocker =

@@ -26,15 +26,6 @@ export const restartFile = (name: string) => {
   }
 }
 
-/** Nothing for a damaged text. */
-export const parseJson = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 /** In days with two decimals. */
 export const ageInDays = (sinceMs: number, nowMs: number): number =>
   Math.round(((nowMs - sinceMs) / DAY_MS) * 100) / 100

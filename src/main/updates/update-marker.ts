@@ -2,8 +2,8 @@
 // worked, and some events arise when nothing can be sent yet. The next start reports both.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
-import { ageInDays, DAY_MS, parseJson, restartFile } from './restart-files.ts'
+import { isRecord, messageOf, parseJson } from '#shared/outside-values.ts'
+import { ageInDays, DAY_MS, restartFile } from './restart-files.ts'
 import type { InstallSource } from './update-types.ts'
 
 type Properties = Readonly<Record<string, unknown>>

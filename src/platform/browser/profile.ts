@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
-import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
+import { isRecord, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 
 /** A window of the application offers none of what a browser would add to a page. */
@@ -94,21 +94,13 @@ const writePreferences = (folder: string, preferences: Preferences): void => {
 /** The other choices, such as the printer, stay the user's. */
 const choosePrinting = (stored: unknown): string => {
   const settings = recordOf(recordOf(recordOf(stored).printing).print_preview_sticky_settings)
-  return JSON.stringify({ ...recordOf(parse(textOf(settings.appState))), ...PRINT_CHOICES })
+  return JSON.stringify({ ...recordOf(parseJson(textOf(settings.appState))), ...PRINT_CHOICES })
 }
 
 /** The first start finds none, and a damaged file the browser would replace too. */
 const readPreferences = (file: string): unknown => {
   try {
-    return parse(readFileSync(file, 'utf8'))
-  } catch {
-    return {}
-  }
-}
-
-const parse = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
+    return parseJson(readFileSync(file, 'utf8'))
   } catch {
     return {}
   }
