@@ -248,6 +248,26 @@ test('without a file that can be written the account is served from memory', asy
   expect([await borrow(), await stored()]).toEqual(['first', undefined])
 })
 
+test('an outage does not bring the old login back when the new one could not be stored', async () => {
+  const encrypt = vi.fn(testKeychain.encrypt)
+  const { backend, borrow, stored, setPassword, isAskedAt } = await openRuntime({
+    keychain: { ...testKeychain, encrypt },
+  })
+  await borrow()
+  encrypt.mockImplementation(() => {
+    throw new Error('The keychain is broken')
+  })
+  setPassword('second')
+  await isAskedAt(60_000)
+  await expect.poll(borrow).toBe('second')
+
+  backend.faults.plan(CLIENT_CREDENTIALS, { answer: json({}, 503) }, 2)
+  await isAskedAt(120_000)
+  // Only once the check before has ended.
+  await expect.poll(() => isAskedAt(180_000)).toBe(true)
+  expect([await borrow(), await stored()]).toEqual(['second', 'first'])
+})
+
 const TEARDOWNS: readonly [name: string, tearDown: (world: World) => unknown, stored?: string][] = [
   ['suspend', ({ runtime, accountId }) => runtime.suspend(accountId), 'first'],
   ['forget', ({ runtime, accountId }) => runtime.forget(accountId)],

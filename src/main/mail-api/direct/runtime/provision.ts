@@ -56,7 +56,8 @@ export const provisionAccount = async (
     return null
   }
   const mayUseStored = answer.verdict === 'unreachable' && !account.isCacheDenied
-  const stored = mayUseStored ? await store.load(account.id) : null
+  // The file can be older than the login in use, when that could not be written.
+  const stored = mayUseStored ? (account.live?.credentials ?? (await store.load(account.id))) : null
   assertCurrent()
   if (answer.verdict === 'revoked') await revoke(runtime, account)
   if (answer.verdict !== 'granted' && !stored)
