@@ -87,7 +87,9 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     if (event.target === surroundings) event.preventDefault()
   }
   surroundings?.addEventListener('mousedown', keepFocus)
-  const endGuard = surroundings?.matches('.scrim') ? guardSecondClick(surroundings) : undefined
+  // A picture over the whole window is its own scrim.
+  const scrim = [surroundings, dialog].find(layer => layer?.matches('.scrim'))
+  const endGuard = scrim ? guardSecondClick(scrim) : undefined
 
   // Once everything that belongs to the dialog is in place.
   void Promise.resolve().then(() => {

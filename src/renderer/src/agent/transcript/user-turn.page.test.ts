@@ -89,7 +89,8 @@ test('the keyboard opens a picture and closes it from wherever the focus is', as
   }
   prompt.remove()
 
-  await thumbnails.first().click()
+  // The second click of a double click lies beside the picture that the first has opened.
+  await thumbnails.first().dblClick()
   const enlarged = dialog.element().querySelector('img')
   expect(fromAgentFileProxyUrl(enlarged?.src ?? '')).toBe(picture)
   enlarged?.click()
