@@ -30,6 +30,7 @@ const chip = (name: string) => page.getByRole('button', { name: `Remove ${name}`
 const press = (keys: string) => userEvent.keyboard(keys)
 const caret = () => (box.element() as HTMLTextAreaElement).selectionStart
 
+let agents: readonly DezarudAgent[]
 let channels: readonly DezarudChannelRow[]
 let submitted: AgentSubmitPayload[]
 /** Each answers one look-up of a channel. */
@@ -47,13 +48,14 @@ const open = async (inputs: AgentPromptComposerProps = { offerDezarud: true }) =
 
 beforeEach(async () => {
   await page.viewport(700, 600)
+  agents = [DESK]
   channels = [DESIGN]
   submitted = []
   lookUps = []
   opened = []
   const directory = () => ({
     success: true as const,
-    data: { agents: [DESK], fetchedAt: 1, ownerId: 'ada', serverIds: ['srv'], channels },
+    data: { agents, fetchedAt: 1, ownerId: 'ada', serverIds: ['srv'], channels },
   })
   const resolve = (selection: DezarudSelection) =>
     new Promise<IpcResult<DezarudSelection>>(answer => {
@@ -193,6 +195,16 @@ test('the button finds an agent too, and the next one takes the place of the fir
     await expect.element(box).toHaveFocus()
   }
   await expect.element(box).toHaveValue('hi')
+})
+
+test('the button tells whoever has no agents what the team chat is, within reach of the keyboard', async () => {
+  agents = []
+  await open()
+  const button = page.getByRole('button', { name: 'Send to Dezarud' })
+  await button.click()
+  await expect.element(promo.getByRole('button', { name: 'Close' })).toHaveFocus()
+  await press('{Escape}')
+  await expect.element(button).toHaveFocus()
 })
 
 test('an input method keeps its keys while the menu is open', async () => {
