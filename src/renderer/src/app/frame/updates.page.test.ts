@@ -51,6 +51,8 @@ test('a check by hand can be seen even when it ends at once', async () => {
   await expect.element(page.getByText('Update failed')).toHaveAttribute('title', 'no space left')
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => askForCheck.mock.calls).toHaveLength(2)
+  // The pressed button has gone.
+  await expect.poll(() => document.activeElement?.className).toBe('update-row')
 })
 
 test('the row follows an update from its download to its installation', async () => {
