@@ -11,7 +11,7 @@ const tabTo = async (page: Page, control: Locator): Promise<void> => {
   throw new Error('Tab does not lead to the control')
 }
 
-test('the keyboard alone selects a range, moves it and takes the move back', async () => {
+test('the keyboard selects a range, moves it and takes the move back, and then acts on what a click has selected', async () => {
   const { app, outlook, signIn, folder, line, stretchTimers } = await createMailScreen({
     messagesPerMailbox: 0,
   })
@@ -44,9 +44,15 @@ test('the keyboard alone selects a range, moves it and takes the move back', asy
   await tabTo(page, page.getByRole('button', { name: 'Undo' }))
   await page.keyboard.press('Enter')
   await expect.poll(readFolders).toEqual([inbox, inbox, inbox])
-  await line('Second plan').waitFor()
+  for (const subject of subjects) await line(subject).waitFor()
 
-  await page.getByRole('checkbox', { name: 'Select all' }).press('Space')
+  const selectAll = page.getByRole('checkbox', { name: 'Select all' })
+  await selectAll.click()
+  await page.getByRole('region', { name: 'messages selected' }).waitFor()
+  await page.keyboard.press('s')
+  await expect.poll(() => sent.map(({ id }) => outlook.find(id)?.starred)).toEqual([true, true, true])
+
+  await selectAll.press('Space')
   await page.getByRole('region', { name: 'messages selected' }).waitFor()
   await page.getByRole('tab').nth(1).press('Enter')
   await page.getByRole('region', { name: 'messages selected' }).waitFor({ state: 'detached' })
