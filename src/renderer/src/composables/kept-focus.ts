@@ -1,0 +1,21 @@
+// A control that goes takes the focus with it. Without a focus, keys would do nothing.
+
+import { nextTick, type Ref, type WatchSource, watch } from 'vue'
+
+type Place = Readonly<Ref<HTMLElement | null>>
+
+/** After an action that may have removed the button which was pressed. */
+export const keepFocus = async (fallback: () => Readonly<{ focus: () => void }> | null): Promise<void> => {
+  await nextTick()
+  if (document.activeElement === document.body) fallback()?.focus()
+}
+
+/** For a change that may come from elsewhere. The keyboard goes on from `next`, which can take the focus. */
+export const useKeptFocus = (place: Place, change: WatchSource, next = place): void => {
+  watch(change, async () => {
+    const hadFocus = place.value?.contains(document.activeElement)
+    await nextTick()
+    // The host may have given it to the place where the user goes on.
+    if (hadFocus && document.activeElement === document.body) next.value?.focus({ preventScroll: true })
+  })
+}
