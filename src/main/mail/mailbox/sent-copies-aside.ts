@@ -17,12 +17,20 @@ const fileOf = ({ getDatabaseOptions }: MailboxContext, userId: string): UserJso
     tag: '[SentCopies]',
   })
 
+// Only this device writes the file.
+const readEmails = async (file: UserJsonFile): Promise<readonly EmailRow[]> =>
+  wireList((await file.read())?.emails) as readonly EmailRow[]
+
 export const putSentCopiesAside = async (
   mailbox: MailboxContext,
   userId: string,
   emails: readonly EmailRow[],
 ): Promise<void> => {
-  if (emails.length > 0) await fileOf(mailbox, userId).write({ emails })
+  if (emails.length === 0) return
+  const file = fileOf(mailbox, userId)
+  // What could not be stored after an earlier clearing is nowhere else.
+  const copies = new Map([...(await readEmails(file)), ...emails].map(email => [email.id, email]))
+  await file.write({ emails: [...copies.values()] })
 }
 
 /** At each opening. Never fails: what could not be stored waits for the next one. */
@@ -33,8 +41,7 @@ export const takeSentCopiesBack = async (
 ): Promise<void> => {
   try {
     const file = fileOf(mailbox, userId)
-    // Only this device writes the file.
-    const emails = wireList((await file.read())?.emails) as readonly EmailRow[]
+    const emails = await readEmails(file)
     if (emails.length === 0) return
     for (const email of emails) await storage.setEmail(email, email.folders)
     await file.write({ emails: [] })
