@@ -40,6 +40,7 @@ export const fetchTaxonomy = async (
 export const storeTaxonomy = (context: TodoContext, user: TodoUser): Promise<boolean> =>
   context.changeTodos(user, cached => {
     const { taxonomy } = user
-    const isKnown = cached.fetchedAt === null || isDeepStrictEqual(cached.taxonomy, taxonomy)
-    return isKnown ? undefined : { ...cached, taxonomy }
+    // None at all: the server has not answered since the application started.
+    if (!taxonomy || cached.fetchedAt === null) return undefined
+    return isDeepStrictEqual(cached.taxonomy, taxonomy) ? undefined : { ...cached, taxonomy }
   })

@@ -118,7 +118,7 @@ test('a to-do whose mail stayed opens again after the application has ended befo
 })
 
 test('changed categories reach the cached to-dos, and nothing else does', async () => {
-  const { home, backend, untilWaiting } = await openTodoFeed()
+  const { home, backend, untilWaiting, start } = await openTodoFeed()
   home.openTodos(1)
   await untilWaiting()
   home.closeTodos()
@@ -135,6 +135,12 @@ test('changed categories reach the cached to-dos, and nothing else does', async 
   expect(home.heard).toEqual([['onTodosUpdated', null]])
   const categories = [{ id: 'bills', name: '', description: '', collapseView: false, order: 0 }]
   expect(await home.getCachedTodos()).toEqual({ ...before, taxonomy: { categories, isDefault: true } })
+
+  home.stop()
+  const next = start()
+  backend.faults.plan(CATEGORIES, { answer: json({}, 500) })
+  await next.refreshTaxonomy()
+  expect((await next.getCachedTodos()).taxonomy?.categories).toEqual(categories)
 })
 
 test('a to-do follows its message, here and at the server', async () => {
