@@ -27,8 +27,8 @@ type Connection<Client> = {
   readonly client: Client
   /** Null while it is free. */
   lentAs: MailPriority | null
-  /** Its sign of life has not come yet: after a change of network it may never come. */
-  isSilent: boolean
+  /** Since then its sign of life is awaited, which may never come after a change of network. */
+  silentSinceMs: number | null
   uses: number
   lastUsedMs: number
 }
@@ -44,6 +44,8 @@ export const MAIL_POOL_CAPACITY = 4
 const IDLE_TTL_MS = 180_000
 /** Shorter than the silence after which the client gives up its socket. */
 const SWEEP_INTERVAL_MS = 30_000
+/** Nobody waits for a connection that has been silent for longer. */
+const MAXIMUM_SILENCE_MS = 2000
 const MAXIMUM_WAIT_MS = 10_000
 const MAXIMUM_WAITERS = 64
 const RETRY_DELAY_MS = 5000
@@ -179,7 +181,7 @@ export class MailConnectionPool<Client extends PooledClient> {
       if (isExpired || !connection.client.usable) this.#drop(connection)
     }
     for (let waiter = this.#chooseWaiter(); waiter; waiter = this.#chooseWaiter()) {
-      const connection = this.#freeConnections().find(({ isSilent }) => !isSilent)
+      const connection = this.#freeConnections().find(({ silentSinceMs }) => silentSinceMs === null)
       if (!connection) {
         if (this.#mayConnect()) void this.#addConnection()
         return
@@ -206,7 +208,13 @@ export class MailConnectionPool<Client extends PooledClient> {
       const client = await this.#connect()
       if (this.#isClosed) return client.close()
       this.#created++
-      this.#connections.add({ client, lentAs: null, isSilent: false, uses: 0, lastUsedMs: performance.now() })
+      this.#connections.add({
+        client,
+        lentAs: null,
+        silentSinceMs: null,
+        uses: 0,
+        lastUsedMs: performance.now(),
+      })
     } catch (error) {
       this.#holdBack(error instanceof Error ? error : new Error('Mailbox connection failed'))
     } finally {
@@ -226,13 +234,13 @@ export class MailConnectionPool<Client extends PooledClient> {
   #sweep(): void {
     this.#drain()
     for (const connection of this.#freeConnections())
-      if (!connection.isSilent) void this.#awaitLife(connection)
+      if (connection.silentSinceMs === null) void this.#awaitLife(connection)
   }
 
   async #awaitLife(connection: Connection<Client>): Promise<void> {
-    connection.isSilent = true
+    connection.silentSinceMs = performance.now()
     await connection.client.noop().catch(() => connection.client.close())
-    connection.isSilent = false
+    connection.silentSinceMs = null
     this.#drain()
   }
 
@@ -250,7 +258,10 @@ export class MailConnectionPool<Client extends PooledClient> {
   }
 
   #hasUsableConnection(): boolean {
-    return [...this.#connections].some(({ client }) => client.usable)
+    const earliestMs = performance.now() - MAXIMUM_SILENCE_MS
+    return [...this.#connections].some(
+      ({ client, silentSinceMs }) => client.usable && (silentSinceMs ?? Infinity) > earliestMs,
+    )
   }
 
   #freeConnections(): Connection<Client>[] {
