@@ -6,7 +6,7 @@ type State = Protocol.Browser.WindowState
 
 export type WindowBounds = Readonly<{
   state(): State
-  /** Also while it is minimised, when it will be maximised again afterwards. */
+  /** Also while it is minimised or fills the screen, when it will be maximised again afterwards. */
   isMaximized(): boolean
   current(): Rectangle
   /** The size and place that the window has, or will have again, when neither maximised nor minimised. */
@@ -46,12 +46,28 @@ export const openWindowBounds = async (
     state = bounds.windowState ?? 'normal'
     current = rectangleOf(bounds)
     if (state === 'normal') normal = current
-    if (state !== 'minimized') isMaximized = state === 'maximized'
+    if (state !== 'minimized' && state !== 'fullscreen') isMaximized = state === 'maximized'
     if (isMaximized !== wasMaximized) reports.maximizeChanged(isMaximized)
     if ((state === 'minimized') !== (stateBefore === 'minimized')) {
       reports.minimizeChanged(state === 'minimized')
     }
     if (JSON.stringify(current) !== JSON.stringify(before)) reports.boundsChanged(current)
+  }
+
+  const setState = async (wanted: State): Promise<void> => {
+    // From these two the browser goes to another special state only by way of the normal one.
+    const isStuck = state === 'fullscreen' || state === 'minimized'
+    if (isStuck && wanted !== state && wanted !== 'normal') await set({ windowState: 'normal' })
+    await set({ windowState: wanted })
+    await refresh()
+  }
+
+  const bringBack = async (): Promise<void> => {
+    // The watch may notice the normal state in between.
+    const wasMaximized = isMaximized
+    await set({ windowState: 'normal' })
+    if (wasMaximized) await set({ windowState: 'maximized' })
+    await refresh()
   }
 
   return {
@@ -64,24 +80,9 @@ export const openWindowBounds = async (
       await set({ left: x, top: y, width, height })
       await refresh()
     },
-    async setState(wanted) {
-      await set({ windowState: wanted })
-      await refresh()
-    },
-    async toggleFullScreen() {
-      const isFull = state === 'fullscreen'
-      // The browser goes from one special state to another only by way of the normal one.
-      if (state !== 'normal') await set({ windowState: 'normal' })
-      if (!isFull) await set({ windowState: 'fullscreen' })
-      await refresh()
-    },
-    async bringBack() {
-      // The browser goes from minimised to maximised only by way of the normal state, which its watch may notice.
-      const wasMaximized = isMaximized
-      await set({ windowState: 'normal' })
-      if (wasMaximized) await set({ windowState: 'maximized' })
-      await refresh()
-    },
+    setState,
+    toggleFullScreen: () => (state === 'fullscreen' ? bringBack() : setState('fullscreen')),
+    bringBack,
     refresh,
   }
 }
