@@ -109,6 +109,13 @@ test('a paste makes chips of several recipients, and of one whose name typing wo
   expect(rows.to).toEqual([`"Ode, Ben" <${B}>`, A, C])
 })
 
+test('an address pasted over a selected one takes its place', async () => {
+  const { rows } = await showRows()
+  await userEvent.keyboard(`${A}{Control>}a{/Control}`)
+  expect(paste(C)).toBe(false)
+  expect(rows.to).toEqual([])
+})
+
 test('the Enter that ends a composition makes no chip', async () => {
   const { rows } = await showRows()
   await cdp().send('Input.imeSetComposition', { text: A, selectionStart: 8, selectionEnd: 8 })

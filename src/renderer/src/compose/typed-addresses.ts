@@ -16,6 +16,10 @@ export const bareAddresses = (text: string): readonly string[] =>
     .split(/[\s<>,;]+/)
     .filter(word => word.slice(1, -1).includes('@'))
 
+/** What a paste leaves of a field's text: it takes the place of the selection. */
+export const textLeftByPaste = ({ value, selectionStart, selectionEnd }: HTMLInputElement): string =>
+  (value.slice(0, selectionStart ?? value.length) + value.slice(selectionEnd ?? value.length)).trim()
+
 export const extractEmail = (text: string): string | null => {
   if (!text.includes('@')) return null
   const unquoted = withoutQuotedNames(text)

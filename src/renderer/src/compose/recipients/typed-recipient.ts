@@ -2,7 +2,7 @@
 
 import { useTimeoutFn } from '@vueuse/core'
 import { computed, ref } from 'vue'
-import { bareAddresses, extractEmail } from '../typed-addresses.ts'
+import { bareAddresses, extractEmail, textLeftByPaste } from '../typed-addresses.ts'
 import {
   hasUnquotedCommaInName,
   pastedRecipients,
@@ -60,8 +60,9 @@ export const useTypedRecipient = (row: TypingRow) => {
   /** A single recipient stays text, which the user can still correct. */
   const onPaste = (event: ClipboardEvent) => {
     const pasted = event.clipboardData?.getData('text/plain')
-    if (!pasted) return
-    const combined = `${text.value.trim()} ${pasted}`
+    const input = row.input()
+    if (!pasted || !input) return
+    const combined = `${textLeftByPaste(input)} ${pasted}`
     const entries = row.keepsNames() ? pastedRecipients(combined) : bareAddresses(combined)
     const leastCount = row.keepsNames() && hasUnquotedCommaInName(combined) ? 1 : 2
     if (entries.length < leastCount) return

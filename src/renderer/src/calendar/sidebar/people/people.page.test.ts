@@ -98,6 +98,8 @@ test('people are typed, picked and pasted, and all are added at once', async () 
   expect(chips()).toEqual(['elif@x.test'])
 
   expect(paste('ben@x.test')).toBe(false)
+  await userEvent.keyboard('bne@x.test{Control>}a{/Control}')
+  expect(paste('ben@x.test')).toBe(false)
   await userEvent.keyboard('typed')
   expect(paste('ben@x.test\nRita <rita@x.test>\nbroken@')).toBe(true)
   await expect.element(field).toHaveValue('')
