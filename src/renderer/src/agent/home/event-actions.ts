@@ -130,11 +130,13 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
     const copyKey = copyKeyOf(listed.value)
     const { id: eventId, source: platform, calendarId, accountEmail } = listed.value
     const answer = await callMain(main =>
-      main.calendar?.getEvent({ eventId, platform, calendarId, accountEmail }),
+      main.calendar?.getEvent({ eventId, platform, calendarId, accountEmail, reportFailure: true }),
     )
-    if (copyKeyOf(listed.value) !== copyKey || !answer.success) return true
+    if (copyKeyOf(listed.value) !== copyKey) return true
+    if (!answer.success) return answer.error.status !== 404 && answer.error.code !== 'event_not_found'
+    // Of an event in the calendar of an IMAP mailbox there is only the list.
     if (answer.data) read.value = { copyKey, event: answer.data }
-    return answer.data !== null
+    return true
   }
   watch(
     listed,

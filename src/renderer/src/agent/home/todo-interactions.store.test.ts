@@ -227,6 +227,22 @@ test('a meeting that two mailboxes of the user hold is changed in the one that t
   expect(interactions.quickAction.value).toMatchObject({ event: { accountEmail: 'home@mail.test' } })
 })
 
+test.each([
+  ['stays when a changed event cannot be read for the moment', 503, 'boards'],
+  ['closes when the event is gone', 404, null],
+])('the preview %s', async (_, status, previewedId) => {
+  const { window, interactions, previewed, feed, todo } = await openHome()
+  feed.selectPreview(todo())
+  previewed.event = exampleEvent()
+  window.calendar.intercept('getEvent', (_answer, request) => {
+    expect(request).toMatchObject({ reportFailure: true })
+    return { success: false, error: { message: 'No', status } }
+  })
+  interactions.events.onCalendarFollowUp(followUp('cal-modify'))
+  await interactions.onQuickActionSuccess()
+  expect(feed.previewTodo?.id ?? null).toBe(previewedId)
+})
+
 test('the preview of an invitation follows what becomes of its event in the calendar', async () => {
   const { window, interactions, previewed, feed } = await openHome()
   previewed.invitation = exampleEvent()
