@@ -7,27 +7,49 @@ import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { findQuoteBoundary, isQuotedNode } from '../quote-boundary.ts'
 
 const HOLD = 'about:invalid#held-'
-/** Where an attribute or a style sheet has something loaded. */
-const REMOTE_ADDRESS = /(?<=^|[\s,]|url\(\s*["']?)(?:https?:)?\/\//gi
-const LOADING_ELEMENTS = '[src], [srcset], [poster], [background], [style*="url(" i], image'
-const LOADING_ATTRIBUTES = ['src', 'srcset', 'poster', 'background', 'style']
+const OWN_HOST = 'ui.invalid'
+const LOADING_ELEMENTS = '[src], [srcset], [poster], [background], [style*="("], [mask], image, feImage'
+const SVG_PICTURES = ['image', 'feImage']
 
 /** For parsed HTML that is in no window yet. */
 export const holdQuotedPictures = (content: HTMLElement): void => {
   const boundary = findQuoteBoundary(content)
   for (const element of selectAll(content, LOADING_ELEMENTS)) {
     if (!isQuotedNode(element, boundary, content)) continue
-    // Elsewhere this is the address of a link.
-    const pictureAttributes = getLocalName(element) === 'image' ? ['href', 'xlink:href'] : []
-    for (const name of [...LOADING_ATTRIBUTES, ...pictureAttributes]) {
+    const change = (name: string, hold: (value: string) => string): void => {
       const value = getAttribute(element, name)
       if (value && !isUploadedFileUrl(value)) setAttribute(element, name, hold(value))
     }
+    for (const name of ['src', 'poster', 'background']) change(name, holdAddress)
+    // Elsewhere this is the address of a link.
+    if (SVG_PICTURES.includes(getLocalName(element)))
+      for (const name of ['href', 'xlink:href']) change(name, holdAddress)
+    change('srcset', holdInList)
+    for (const name of ['style', 'mask']) change(name, holdInCss)
   }
   // The user writes none.
-  for (const sheet of selectAll(content, 'style')) sheet.textContent = hold(sheet.textContent)
+  for (const sheet of selectAll(content, 'style')) sheet.textContent = holdInCss(sheet.textContent)
 }
 
 export const releaseQuotedPictures = (html: string): string => html.replaceAll(HOLD, '')
 
-const hold = (text: string): string => text.replace(REMOTE_ADDRESS, `${HOLD}$&`)
+/** The browser has more ways to the web than `https://`: `http:host`, `\\host`, a tab in the middle. */
+const leadsToWeb = (address: string): boolean => {
+  const url = URL.parse(address, `https://${OWN_HOST}`)
+  return !url || (/^https?:$/.test(url.protocol) && url.host !== OWN_HOST)
+}
+
+const holdAddress = (address: string): string => (leadsToWeb(address) ? HOLD + address : address)
+
+const holdInList = (srcset: string): string => srcset.replace(/[^\s,]+/g, holdAddress)
+
+/** Each address stands behind a quote or a bracket, whatever the name of the function and however that is spelled. */
+const holdInCss = (css: string): string =>
+  css.replace(/(["'(])([^"'()]+)/g, (found, opening: string, text: string) =>
+    leadsToWeb(withoutEscapes(text)) ? opening + HOLD + text : found,
+  )
+
+const withoutEscapes = (css: string): string =>
+  css.replace(/\\(?:([\da-f]{1,6})\s?|(.))/gis, (_, code?: string, character = '') =>
+    code ? String.fromCodePoint(Math.min(Number.parseInt(code, 16), 0x10ffff)) : character,
+  )

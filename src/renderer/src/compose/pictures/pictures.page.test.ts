@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { wrapImgInBrokenBox } from './broken-box.ts'
+import { holdQuotedPictures, releaseQuotedPictures } from './held-pictures.ts'
 import { clampImageResizeWidth, presetImageWidth, readImageDimensions } from './image-sizes.ts'
 import { canvasReencodeToJpeg, convertImagesForInline, type JpegConverter } from './image-to-jpeg.ts'
 import { serialiseInlineImagesForWire } from './image-wire-form.ts'
@@ -38,6 +39,20 @@ test.for([
   ['<pre>\n\nTwo lines</pre>', '<pre>\n\nTwo lines</pre>'],
 ] as const)('the wire form holds nothing of the editor: %#', ([html, wire]) => {
   expect(serialiseInlineImagesForWire(html)).toBe(wire)
+})
+
+test.for([
+  String.raw`<img src="\\spy.test\a.png">`,
+  '<img src="ht&#9;tps://spy.test/a.png">',
+  `<p style="background: image-set('https://spy.test/a.png' 1x)">`,
+  String.raw`<p style="background: u\72l(\68ttps://spy.test/a.png)">`,
+])('a quote loads no picture, however its address is spelled: %s', html => {
+  const content = parseCanonicalInert(`<blockquote type="cite">${html}</blockquote>`)
+  const written = content.innerHTML
+  holdQuotedPictures(content)
+  const element = content.querySelector<HTMLImageElement>('img, p')
+  expect(element?.src || element?.style.backgroundImage).toContain('about:invalid')
+  expect(releaseQuotedPictures(content.innerHTML)).toBe(written)
 })
 
 test('a broken picture gets one labelled box, and is sent without it', () => {
