@@ -159,6 +159,37 @@ test('a draft and its delivery are one file, two deliveries to different folders
   ])
 })
 
+test('two drafts of one name are two files, until one is delivered over the other', () => {
+  const deliver = (id: string, texts: Readonly<Record<string, string>>, folders: readonly string[]) => [
+    {
+      ...answer(`a${id}`, '', toolCall(id, 'deliver_files')),
+      drafts: Object.entries(texts).map(([folder, content]) => ({
+        filePath: `/agents/${folder}/Reply.vedovud`,
+        content,
+        description: '',
+      })),
+    },
+    toolResult(id, 'Delivered.', {
+      files: folders.map(folder => ({
+        name: 'Reply.vedovud',
+        path: `${folder}/Reply.vedovud`,
+        openUrl: '/open',
+      })),
+    }),
+  ]
+  const both = deliver('c1', { ann: 'Dear Ann', ben: 'Dear Ben' }, ['ann', 'ben'])
+  const later = deliver('c2', { again: 'Hello Ann' }, ['ann'])
+  const listFiles = (messages: readonly AgentMessage[]) =>
+    blockOf(aggregateBlocks(messages), 'turn-files')?.files.map(({ name, path, content }) => [
+      name,
+      path,
+      content,
+    ])
+  const ofBen = ['ben/Reply.vedovud', 'ben/Reply.vedovud', 'Dear Ben']
+  expect(listFiles(both)).toEqual([['Reply.vedovud', 'ann/Reply.vedovud', 'Dear Ann'], ofBen])
+  expect(listFiles([...both, ...later])).toEqual([['Reply.vedovud', 'ann/Reply.vedovud', 'Hello Ann'], ofBen])
+})
+
 test('a draft that the agent has written anew in the same turn has its newest text', () => {
   const path = 'out/Reply.vedovud'
   const deliver = (id: string, content: string): readonly AgentMessage[] => [

@@ -20,24 +20,44 @@ const toTurnFile = deriveOnce(
   }),
 )
 
+/** The text goes by where it was written, the receipt by where the file was delivered. */
+type ProducedFile = { draft?: TurnFile; receipt?: TurnFile }
+
 /** Each file once, in the order in which they appear first, under a name that no other has. */
 export const foldTurnFiles = deriveOnce((first: TurnFile, ...others: readonly TurnFile[]) => {
-  const folded = [first]
-  for (const file of others) {
-    const index = folded.findIndex(known => isSameFile(known, file))
-    const known = folded[index]
-    if (known) folded[index] = joinFiles(known, file)
-    else folded.push(folded.some(({ name }) => name === file.name) ? { ...file, name: file.path } : file)
+  const produced: ProducedFile[] = []
+  for (const file of [first, ...others]) {
+    const namesakes = produced.filter(({ draft, receipt }) => (draft ?? receipt)?.name === file.name)
+    if (file.openUrl) addReceipt(produced, namesakes, file)
+    else addDraft(produced, namesakes, file)
   }
-  return folded
+  const files = produced.flatMap(file => toFile(file) ?? [])
+  return files.map((file, index) =>
+    files.findIndex(({ name }) => name === file.name) < index ? { ...file, name: file.path } : file,
+  )
 })
 
-/** Two deliveries to different folders are two files. A draft is written somewhere else than where it is delivered. */
-const isSameFile = (known: TurnFile, file: TurnFile): boolean =>
-  known.openUrl && file.openUrl ? known.path === file.path : known.name === file.name
-
-/** The text is that of the newest draft, the path that of the delivery. */
-const joinFiles = (known: TurnFile, file: TurnFile): TurnFile => {
-  if (file.content) return { ...file, path: known.path }
-  return known.content ? { ...known, path: file.path } : known
+/** The newest text counts. */
+const addDraft = (produced: ProducedFile[], namesakes: readonly ProducedFile[], draft: TurnFile): void => {
+  const known = namesakes.find(file => file.draft?.path === draft.path) ?? namesakes.find(file => !file.draft)
+  if (known) known.draft = draft
+  else produced.push({ draft })
 }
+
+/** Receipts come in the order of the drafts. */
+const addReceipt = (
+  produced: ProducedFile[],
+  namesakes: readonly ProducedFile[],
+  receipt: TurnFile,
+): void => {
+  const waiting = namesakes.find(file => !file.receipt)
+  const replaced = namesakes.find(file => file.receipt?.path === receipt.path)
+  if (waiting && replaced) {
+    replaced.draft = waiting.draft
+    produced.splice(produced.indexOf(waiting), 1)
+  } else if (waiting) waiting.receipt = receipt
+  else if (!replaced) produced.push({ receipt })
+}
+
+const toFile = ({ draft, receipt }: ProducedFile): TurnFile | undefined =>
+  draft && receipt ? { ...draft, path: receipt.path } : (draft ?? receipt)
