@@ -7,6 +7,8 @@ import { exampleFolder } from '#tests/support/page/example-folders.ts'
 import { showExampleList } from '#tests/support/page/example-list.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { speak } from '#tests/support/page/speak.ts'
+import { useAccountsStore } from '../../store/accounts.ts'
+import { storeChoice } from '../../store/email/accounts/stored-choices.ts'
 
 /** A hundred rows are loaded. */
 const showList = async (...oldest: readonly EmailRow[]) => {
@@ -78,6 +80,15 @@ test('the keys alone choose an action, a folder and a time', async () => {
   await expect.element(page.getByTestId('snooze-menu')).toBeVisible()
   await userEvent.keyboard('tomorrow{Enter}')
   await expect.poll(() => events.at(-1)).toBe('snooze-thread thread-m1 tomorrow')
+})
+
+test('the time that was used last is marked, also when the list was there before the user was known', async () => {
+  storeChoice('snoozePreset', 'ada', 'tomorrow')
+  const { rightClick } = await showList()
+  useAccountsStore().userId = 'ada'
+  await rightClick('row:thread-m1')
+  await page.getByTestId('mail-row-menu-snooze').click()
+  await expect.element(page.getByRole('menuitem', { name: /^Tomorrow Last used/ })).toBeVisible()
 })
 
 test('a right click on another row opens its menu, and a menu goes with its row', async () => {

@@ -1,7 +1,7 @@
 // Asks until when a conversation is put off. The menu hangs from the snooze button of the conversation's row, which draws
 // it (`row-buttons.vue`).
 
-import { shallowRef } from 'vue'
+import { shallowRef, watch } from 'vue'
 import { textOf } from '#shared/outside-values.ts'
 import type { SnoozePick } from '../../snooze/snooze-times.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
@@ -19,7 +19,14 @@ export const useRowSnooze = (list: ListModel, listWindow: ListWindow) => {
   const { props, emit, visibleEntries, threadRows, conversations } = list
   const roster = useAccountsStore()
   const snoozeOpenKey = shallowRef<string | null>(null)
-  const lastUsedSnoozePreset = shallowRef(textOf(readStoredChoice('snoozePreset', roster.userId)))
+  const lastUsedSnoozePreset = shallowRef('')
+  watch(
+    () => roster.userId,
+    userId => {
+      lastUsedSnoozePreset.value = textOf(readStoredChoice('snoozePreset', userId))
+    },
+    { immediate: true },
+  )
 
   const findRowEntry = (key: string | undefined) =>
     visibleEntries.value.find(entry => !entry.isThreadMember && entry.row.key === key)
