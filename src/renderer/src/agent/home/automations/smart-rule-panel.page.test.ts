@@ -101,6 +101,7 @@ test('each automation says when it runs, and those that are known stay when they
   server.skills = success([])
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.element(page.getByText('What runs on your mail will appear here.')).toBeVisible()
+  await expect.poll(() => page.getByRole('dialog').element().contains(document.activeElement)).toBe(true)
 })
 
 test('the agent of the team that the user has chosen is named to the conversation', async () => {
