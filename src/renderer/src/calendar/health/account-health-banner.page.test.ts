@@ -94,7 +94,9 @@ test('a dismissed notice comes back with the next sign-in, but never that of a m
     account('ben', { hasCalendarScope: false }),
   ])
   await expect.element(notice.last()).toMatchTextContent(/Allow calendar/)
-  for (const _ of [1, 2]) await button('Dismiss').first().click()
+  await button('Dismiss').first().click()
+  await expect.element(button('Dismiss')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
   await expect.element(notice).not.toBeInTheDocument()
 
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })
