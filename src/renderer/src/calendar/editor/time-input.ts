@@ -21,15 +21,15 @@ const NOON = 12
 const ARABIC_ZERO = 0x660
 
 /**
- * The time that a user has typed, on the day of the previous one. "3" stays in that one's half of the day. Null for
- * what is no time.
+ * The time that a user has typed, on the day of the previous one. On a clock of 12 hours "3" stays in that one's half
+ * of the day. Null for what is no time.
  */
-export const parseTimeInput = (text: string, previous: string): string | null => {
+export const parseTimeInput = (text: string, previous: string, clockHours: 12 | 24 = 12): string | null => {
   const [date] = /^\d{4}-\d\d-\d\d/.exec(previous) ?? []
   if (!date) throw new Error(`calendar-datetime: unparseable wall-clock "${previous}"`)
   const typed = withLatinDigits(text.trim().toLowerCase())
   const [, hourText, minuteText = '00'] = /(\d{1,2})(?::(\d\d)(?!\d))?/.exec(typed) ?? []
-  const hour = hourText && toHourOfDay(Number(hourText), typed, previous)
+  const hour = hourText && toHourOfDay(Number(hourText), typed, clockHours === 12 ? previous : null)
   if (typeof hour !== 'number' || Number(minuteText) > 59) return null
   return `${date}T${String(hour).padStart(2, '0')}:${minuteText}`
 }
@@ -38,13 +38,13 @@ export const parseTimeInput = (text: string, previous: string): string | null =>
 const withLatinDigits = (text: string): string =>
   text.replace(/[٠-٩]/g, digit => String(digit.charCodeAt(0) - ARABIC_ZERO))
 
-const toHourOfDay = (hour: number, typed: string, previous: string): number | null => {
+const toHourOfDay = (hour: number, typed: string, previous: string | null): number | null => {
   const isMorning = MORNING.test(typed)
   if (isMorning || AFTERNOON.test(typed)) {
     if (hour < 1 || hour > NOON) return null
     return (hour % NOON) + (isMorning ? 0 : NOON)
   }
-  if (hour === 0 || hour > NOON) return hour < 24 ? hour : null
+  if (previous === null || hour === 0 || hour > NOON) return hour < 24 ? hour : null
   return (hour % NOON) + (Number(previous.slice(11, 13)) >= NOON ? NOON : 0)
 }
 

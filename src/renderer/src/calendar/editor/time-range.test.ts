@@ -7,6 +7,7 @@ import {
   moveEndDay,
   moveStart,
   moveStartDay,
+  readClockTime,
   type TimeRange,
   toClockTimes,
   toWholeDays,
@@ -85,4 +86,17 @@ test.each([
 ])('in %s, a field shows five past two as %s', (locale, text, day) => {
   expect(formatClockTime(at('10T14:05'), locale).replace(/\s/, ' ')).toBe(text)
   expect(formatDay(at('10T14:05'), locale)).toContain(day)
+  for (const [time, previous] of [
+    ['10T02:05', '10T14:05'],
+    ['10T14:05', '10T02:05'],
+  ] as const)
+    expect(readClockTime(formatClockTime(at(time), locale), at(previous), locale)).toBe(at(time))
+})
+
+test.each([
+  ['9', '14:00', '09:00'],
+  ['12:00', '09:00', '12:00'],
+  ['3pm', '09:00', '15:00'],
+])('in German, "%s" typed over %s is %s', (text, previous, expected) => {
+  expect(readClockTime(text, at(`10T${previous}`), 'de-DE')).toBe(at(`10T${expected}`))
 })

@@ -109,6 +109,12 @@ export const formatClockTime = (clockTime: string, locale: string): string => {
   return isReadable ? write(clockTime) : clockOf(clockTime)
 }
 
+/** What was typed into a field that shows its times in this language. */
+export const readClockTime = (text: string, previous: string, locale: string): string | null => {
+  const { hour12 } = getDateTimeFormat(locale, { hour: 'numeric' }).resolvedOptions()
+  return parseTimeInput(text, previous, hour12 ? 12 : 24)
+}
+
 export const formatDay = (clockTime: string, locale: string): string =>
   getDateTimeFormat(locale, {
     weekday: 'short',
