@@ -61,6 +61,12 @@ test('a table grows by its rows, and what is selected in one stays selected', as
   expect(String(getSelection())).toBe('first')
 })
 
+test('what follows a table stays when the answer ends with the addresses of its links', async () => {
+  const answer = openAnswer('| a |\n| - |\n| b |\n\nSee [the offer][1].\n\n[1]: https://x.example/a')
+  answer.streaming = false
+  await expect.element(page.getByRole('link', { name: 'the offer' })).toBeVisible()
+})
+
 /** The words before each caret on show. */
 const textsBeforeCarets = (): readonly string[] =>
   [...document.querySelectorAll('.markdown *')]

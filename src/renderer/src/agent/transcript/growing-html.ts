@@ -25,7 +25,10 @@ const addRows = (element: HTMLElement, html: string, oldHtml: string): boolean =
   const body = element.querySelector<HTMLTableSectionElement>(':scope > table > tbody')
   const row = body?.lastElementChild
   if (!row || element.childElementCount > 1 || !html.startsWith(oldHtml.slice(0, end))) return false
-  const rows = readHtml(`<table><tbody>${html.slice(end)}`).querySelector('tbody')
+  const rest = readHtml(`<table><tbody>${html.slice(end)}`)
+  // An answer can end as one part, of which this table is only the beginning.
+  if (rest.childElementCount > 1) return false
+  const rows = rest.querySelector('tbody')
   if (rows) takeOver(body, rows, [...body.childNodes].indexOf(row))
   return true
 }
