@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import type { Account } from '#shared/types/account.ts'
 import type { RecurringScope } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { createCardState } from '../card-state.ts'
@@ -10,6 +12,7 @@ import { confirmRulesOf } from './confirm-rules.ts'
 import { pickTarget } from './create-targets.ts'
 import { hasUnreachableGuest, setAttendeeOptional } from './guest-rules.ts'
 import { effectiveLocation, splitLocation } from './location-field.ts'
+import { selectEventType } from './out-of-office.ts'
 import { asksScope, offeredScopes, setScope } from './scopes.ts'
 import { seedCard } from './seeding.ts'
 import { isProposalEdited } from './unsaved-changes.ts'
@@ -66,6 +69,40 @@ test.each<[what: string, change: (card: Card) => void]>([
   expect(isProposalEdited(card.state)).toBe(false)
   change(card)
   expect(isProposalEdited(card.state)).toBe(true)
+})
+
+const GMAIL = { id: 'gmail-a', email: 'ada@example.com', platform: 'gmail' } as Account
+const OUTLOOK = { id: 'outlook-a', email: 'ada@work.example', platform: 'outlook' } as Account
+
+/** In the Gmail mailbox; the only one that can show the user as away is that of Outlook. */
+const openNewEvent = (): Card => {
+  const card = openProposal('<qorcal-action>create</qorcal-action>')
+  const team = { calendarId: 'team', name: 'Team', enabled: true, supportsEvents: true, canCreate: true }
+  Object.assign(card.calendar, {
+    calendarSources: [{ sourceId: 's', kind: 'caldav', status: 'active', calendars: [team] }],
+    calendarAccountFor: () => undefined,
+    outOfOfficeCapability: (id: string) => (id === OUTLOOK.id ? 'full' : null),
+  })
+  card.state.accounts = [GMAIL, OUTLOOK]
+  pickTarget(card, `account:${GMAIL.id}|`)
+  return card
+}
+
+test('what the user has saved for guests is back after a look at a calendar that knows no such thing', () => {
+  const saved = { 'google:ada@example.com': { guestsCanSeeOtherGuests: false } }
+  applyConfirmed({ calendarGuestPermissionDefaults: saved })
+  onTestFinished(() => applyConfirmed({ calendarGuestPermissionDefaults: {} }))
+  const card = openNewEvent()
+  pickTarget(card, 'caldav:team')
+  pickTarget(card, `account:${GMAIL.id}|`)
+  expect(card.state.guestPermissions.guestsCanSeeOtherGuests).toBe(false)
+})
+
+test('the colour of an event stays behind when its time away is kept in another mailbox', () => {
+  const card = openNewEvent()
+  card.state.edited.eventColorId = '3'
+  selectEventType(card, 'out_of_office')
+  expect([card.state.account?.id, card.state.edited.eventColorId]).toEqual([OUTLOOK.id, null])
 })
 
 const ALL = ['single', 'following', 'all'] as const

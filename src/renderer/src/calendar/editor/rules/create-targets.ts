@@ -143,7 +143,7 @@ export const isTargetAvailable = (card: Card): boolean => {
 export const pickTarget = (card: Card, key: string): void => {
   const { state } = card
   const { edited } = state
-  const accountBefore = state.account?.id
+  const accountBefore = targetCalDavCalendar(card) ? undefined : state.account?.id
   const isCalDav = key.startsWith(CALDAV_PREFIX)
   if (isCalDav) state.targetCalendarId = key.slice(CALDAV_PREFIX.length)
   else {

@@ -80,6 +80,8 @@ const moveToAwayTarget = (card: Card): void => {
   const chosen = targetCalDavCalendar(card)
   if (chosen && calendars.some(({ calendarId }) => calendarId === chosen.calendarId)) return
   const account = accounts.find(({ id }) => id === state.account?.id) ?? accounts[0]
+  // Their numbers mean other colours there.
+  if (chosen || account?.id !== state.account?.id) state.edited.eventColorId = null
   if (account) state.account = account
   state.targetCalendarId = account ? '' : (calendars[0]?.calendarId ?? '')
 }
