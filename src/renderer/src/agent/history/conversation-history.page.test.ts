@@ -113,9 +113,23 @@ test('with the keyboard alone a conversation is found, opened and deleted', asyn
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Enter}')
   await expect.poll(names).toEqual(['Offer for lot 3'])
   await expect.poll(focused).toBe('Offer for lot 3')
+  await userEvent.keyboard('{Tab}')
+  await askToDelete()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Enter}')
+  await expect.element(page.getByRole('searchbox')).toHaveFocus()
 
   await page.getByRole('searchbox').fill(' zebra ')
   await expect.element(page.getByText('No conversation is called “zebra”.')).toBeVisible()
+})
+
+test('a name that is cut off shows in full, until a search takes it away', async () => {
+  const name = 'Offer for the long wall behind the garden of lot 3'
+  openHistory({ rows: [conversation(name)] })
+  await row(name).hover()
+  const tip = () => document.querySelector('.name-tip')?.textContent.trim()
+  await expect.poll(tip).toBe(name)
+  await page.getByRole('searchbox').fill('zebra')
+  await expect.poll(tip).toBeUndefined()
 })
 
 test('a conversation that is not deleted is back in its place, and the user is told', async () => {
