@@ -25,7 +25,7 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
     { ...exampleAccount('outlook', []), hasContactsScope: false },
   ]
   const credits = { displayState: 'amount', displayAmount: 1240 } as CreditSummary
-  openPageBridge({
+  const { push } = openPageBridge({
     auth: { getSession: () => ({ userName: 'Ada Lindholm', email: 'ada@mail.test' }) as PublicSession },
     userCenter: { getCredits: () => credits },
     calendar: {
@@ -35,7 +35,11 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
         return answer
       },
     },
-    mail: { listAccounts: () => ({ success: true, data: accounts }), addAccount: added.answer },
+    mail: {
+      listAccounts: () => ({ success: true, data: accounts }),
+      addAccount: added.answer,
+      removeAccount: () => ({ success: true, data: true }),
+    },
   })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
   const { settings } = SCREENS
@@ -46,7 +50,12 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
     return () => 'Mail'
   })
   showComponent(MainShell, { screens: { mail: async () => ({ default: mail }), settings } satisfies Screens })
-  return { added, grants, openNotification: () => frame?.closeSettings() }
+  return {
+    added,
+    grants,
+    openNotification: () => frame?.closeSettings(),
+    dropLastMailbox: () => push('mail', 'onAccountsUpdated', { accounts: accounts.slice(0, -1) }),
+  }
 }
 
 test('whoever asks twice for another mailbox gets its sign-in page twice', async () => {
@@ -97,6 +106,19 @@ test('the keyboard stays on a button that opens the browser, which it does once'
   await expect.element(allow).toHaveAttribute('aria-busy', 'false')
   await expect.element(allow).toHaveFocus()
   expect(grants.calls).toHaveLength(1)
+})
+
+test('the keyboard goes on from the list of mailboxes when one of them is removed', async () => {
+  const { dropLastMailbox } = showSettings()
+  requestSettings('accounts')
+  const remove = button('Remove outlook@mail.test')
+  await remove.click()
+  const question = page.getByRole('dialog', { name: 'Remove this mailbox?' })
+  await question.getByRole('button', { name: 'Remove mailbox' }).click()
+  await expect.element(remove).toHaveFocus()
+  dropLastMailbox()
+  await expect.element(remove).not.toBeInTheDocument()
+  await expect.poll(() => dialog.element().contains(document.activeElement)).toBe(true)
 })
 
 test('the mouse selects and drags the text of a name, and leaves the mailboxes in their order', async () => {
