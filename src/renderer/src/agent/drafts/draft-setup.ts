@@ -1,7 +1,7 @@
 // Prepares the card: its mailbox, the quoted message, and the draft that an earlier card of this file has saved.
 
 import { containsReferenceQuote } from '#renderer/compose/quote-block.ts'
-import { callMainPlain } from '#renderer/core/bridge.ts'
+import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -23,6 +23,7 @@ const GONE_CODES: readonly (string | undefined)[] = ['email-gone', 'draft-not-sy
 export const createDraftSetup = (card: DraftCardContext<'draftPersistence' | 'tellOfCutOffSend'>) => {
   const { inputs, scope, parsed, quoteIntent, state, mail, log, actions } = card
   let stored: VedovudDraftBinding | null = null
+  let verification: Promise<void> | null = null
 
   const isStoredIn = ({ id, platform }: Account): boolean =>
     id === stored?.accountId && platform === stored.platform
@@ -52,7 +53,17 @@ export const createDraftSetup = (card: DraftCardContext<'draftPersistence' | 'te
     if (accounts.length === 0) return
     state.activeAccountId = (await chooseAccount(accounts))?.id ?? null
     state.accounts = accounts
+    // Without mailboxes the stored draft could not be looked for.
+    verification = null
   }
+
+  listenToMain(main =>
+    main.mail?.onAccountsUpdated(({ accounts }) => {
+      // Asking for an empty list causes this push again.
+      if (!accounts?.length || state.accounts.length > 0 || card.isClosed.value) return
+      void resolveAccounts()
+    }),
+  )
 
   const resolveOriginMail = async (): Promise<void> => {
     if (!quoteIntent) return
@@ -86,8 +97,6 @@ export const createDraftSetup = (card: DraftCardContext<'draftPersistence' | 'te
       actions.draftPersistence.restore({ ...stored, draftId: draft.draftId || draftId })
     else if (!actions.draftPersistence.identity()) writeVedovudDraftBinding(scope, null)
   }
-
-  let verification: Promise<void> | null = null
 
   const verifyIdentity = async (): Promise<void> => {
     verification ??= restoreStoredDraft()
