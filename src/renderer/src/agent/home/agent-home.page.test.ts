@@ -6,6 +6,7 @@ import type { AgentHomeIdentity, NativeAgentSkill } from '#shared/types/agent-ho
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { PublicSession } from '#shared/types/session.ts'
 import { exampleStatus } from '#tests/support/example-campaign.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
 import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -38,6 +39,10 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()], moreAnswers =
         success({ categories: [CATEGORY], isDefault: false, defaultCategories: [CATEGORY] }),
     },
     mail: { opsGetNetworkState: () => success({ state: 'offline' }) },
+    calendar: {
+      listEventsCached: () => success({ events: [] }),
+      getEvent: () => success(exampleEvent({ isOrganizer: true })),
+    },
     nativeAgent: {
       homeIdentity: () => identity.promise,
       homeLibrarySkills: () => success([...library]),
@@ -115,6 +120,13 @@ test('a user without access sees no to-dos, and can try again', async () => {
   await expect.element(page.getByText('Your to-dos cannot be shown')).toBeVisible()
   expect(page.getByText('Answer Ben').query()).toBeNull()
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+})
+
+test('a meeting that only the server knows can be edited too', async () => {
+  const startTime = new Date(Date.now() + 60_000).toISOString()
+  await openHome([newTodo({ kind: 'calendar', text: 'Plan the garden', startTime })])
+  await page.getByRole('button', { name: /^Plan the garden/ }).click()
+  await expect.element(page.getByRole('button', { name: 'Edit', exact: true })).toBeVisible()
 })
 
 test('of many to-dos those in view are drawn, and the keyboard reaches all', async () => {

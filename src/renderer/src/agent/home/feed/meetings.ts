@@ -98,14 +98,11 @@ export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
     previewIsCalendar,
     previewCalendarEvent,
     previewInviteEvent,
-    previewCalendarFollowUps: computed((): readonly CalendarFollowUp[] => {
-      const event = previewCalendarEvent.value ?? previewInviteEvent.value
-      if (!event) return []
-      return followUpsOf(event).map(kind => {
+    previewCalendarFollowUps: (event: CalendarEvent): readonly CalendarFollowUp[] =>
+      followUpsOf(event).map(kind => {
         const { icon, textKey } = FOLLOW_UPS[kind]
         return { key: kind, kind, icon, label: t(textKey) }
-      })
-    }),
+      }),
 
     async loadTodayEvents(): Promise<void> {
       const today = new Date()

@@ -182,7 +182,8 @@ type Meetings = Readonly<{
   previewCalendarEvent: ComputedRef<CalendarEvent | null>
   /** Of an invitation by mail. */
   previewInviteEvent: ComputedRef<CalendarEvent | null>
-  previewCalendarFollowUps: ComputedRef<readonly CalendarFollowUp[]>
+  /** Of the event as the preview shows it: the calendar may know more of it than the to-do. */
+  previewCalendarFollowUps(event: CalendarEvent): readonly CalendarFollowUp[]
 }>
 
 type Clock = Readonly<{
