@@ -217,6 +217,16 @@ test('half an address of a host stops the saving and stays in its field', async 
   await expect.poll(() => created).toEqual(['Garden talk'])
 })
 
+test('the end of the address takes what is typed at the caret', async () => {
+  await showPanel()
+  await page.getByRole('button', { name: 'New link' }).click()
+  const slug = page.getByLabelText('End of the address')
+  await slug.fill('coffee-chat')
+  await userEvent.keyboard('{Home}My ')
+  await expect.element(slug).toHaveValue('my-coffee-chat')
+  await expect.element(page.getByRole('group', { name: 'Who hosts' })).toBeVisible()
+})
+
 test('changed hours are saved as they stand, and changes are not dropped unasked', async () => {
   const { savedHours } = await showPanel()
   await page.getByRole('tab', { name: 'Hours' }).click()
