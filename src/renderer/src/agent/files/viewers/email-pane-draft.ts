@@ -2,6 +2,7 @@
 
 import { promiseTimeout } from '@vueuse/core'
 import { computed, onBeforeUnmount, type Ref, shallowRef } from 'vue'
+import type { SentMessage } from '#renderer/compose/composer-context.ts'
 import type InlineComposer from '#renderer/compose/inline-composer.vue'
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
 import { composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
@@ -138,6 +139,26 @@ export const useAnswerDraft = (
     },
     forget(): void {
       hasEnded = true
+    },
+
+    /** For as long as the main process holds the message back. */
+    offerUndo({ opId, undoUntil = 0, subject }: SentMessage): void {
+      const leftMs = undoUntil - Date.now()
+      if (!opId || leftMs <= 0) return
+      const { t } = i18n.global
+      const takeBack = async (): Promise<void> => {
+        const isTakenBack = await mail.opsDiscardHeldSend(opId).catch(() => false)
+        const logKey = isTakenBack ? 'mail.toast.undoSendDone' : 'mail.toast.undoSendTooLate'
+        if (isSameUser())
+          openDrafts.showToast({ tone: isTakenBack ? 'success' : 'warn', text: t(logKey), logKey })
+      }
+      openDrafts.showToast({
+        text: t('mail.toast.undoSendPending'),
+        logKey: 'mail.toast.undoSendPending',
+        duration: leftMs,
+        ...(subject && { subtext: subject }),
+        action: { label: t('mail.toast.undoSend'), onClick: takeBack },
+      })
     },
 
     /** However it ends. */

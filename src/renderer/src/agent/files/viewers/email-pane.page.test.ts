@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { useSearchStore } from '#renderer/mail/search/search-store.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
@@ -32,6 +33,7 @@ const openDialog = async () => {
     read?: (id: string) => IpcResult<EmailRow> | Promise<IpcResult<EmailRow>>
     save?: () => Promise<unknown>
   } = {}
+  const takenBack: string[] = []
   openPageBridge({
     mail: {
       listAccounts: () => ({ success: true, data: [GMAIL] }),
@@ -47,7 +49,12 @@ const openDialog = async () => {
       },
       send(message) {
         sent.push(message)
-        return { success: true, data: { messageId: '', platform: 'gmail', queued: true, opId: 'op' } }
+        const held = { opId: 'op', undoUntil: Date.now() + 60_000 }
+        return { success: true, data: { messageId: '', platform: 'gmail', queued: true, ...held } }
+      },
+      opsDiscardHeldSend(opId) {
+        takenBack.push(opId)
+        return { success: true, data: true }
       },
       searchContacts: () => ({ success: true, data: [] }),
       searchContactsRemote: () => ({ success: true, data: [] }),
@@ -64,7 +71,7 @@ const openDialog = async () => {
       _emailEnvelope: { ...envelope, message_id: id, thread_id: '', subject },
     })
   }
-  return { modal, open, saves, sent, reads, answers }
+  return { modal, open, saves, sent, takenBack, reads, answers }
 }
 
 const dialog = page.getByRole('dialog')
@@ -83,6 +90,7 @@ test('an answer becomes one draft, whatever takes its place', async () => {
     'another e-mail': () => open('m2'),
     Escape: () => userEvent.keyboard('{Escape}'),
     'the end of the dialog': () => button('Close').click(),
+    'its own button': () => button('Save draft and close').click(),
   }
   for (const [way, leave] of Object.entries(waysOut))
     for (const text of ['', 'Yes']) {
@@ -136,6 +144,30 @@ test('an answer that is sent takes the place of its draft, also while that is be
   expect(saves).toHaveLength(1)
 })
 
+test('an answer that is thrown away becomes no draft', async () => {
+  const { modal, open, saves } = await openDialog()
+  open('m1')
+  await answer('Yes')
+  await button('Discard').click()
+  await expect.element(button('Reply')).toBeVisible()
+  modal.close()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(saves).toEqual([])
+})
+
+test('an answer can be taken back while it is held', async () => {
+  const { open, takenBack } = await openDialog()
+  open('m1')
+  await answer('Yes')
+  await button('Send').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  const [toast] = useAppToast().toasts.value
+  expect(toast).toMatchObject({ text: 'Sending…', subtext: 'RE: About m1' })
+  await toast?.action?.onClick()
+  expect(takenBack).toEqual(['op'])
+  expect(useAppToast().toasts.value[0]?.text).toMatch(/^Not sent/)
+})
+
 test('a draft that cannot be saved keeps its composer open', async () => {
   const { open, answers, saves } = await openDialog()
   answers.save = () => Promise.reject(new Error('disk full'))
@@ -147,7 +179,7 @@ test('a draft that cannot be saved keeps its composer open', async () => {
   delete answers.save
   await userEvent.keyboard('{Escape}')
   await expect.element(editor).not.toBeInTheDocument()
-  await expect.element(dialog).toBeVisible()
+  await expect.element(dialog.getByRole('region', { name: 'Open message' })).toHaveFocus()
 })
 
 test('the e-mail leads to its mailbox, but not while it is answered', async () => {
