@@ -3,6 +3,8 @@ import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h, ref } from 'vue'
 import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
+import { registerCommand } from '#renderer/core/keymap/commands.ts'
 import { type ContextKey, popContext, pushContext } from '#renderer/core/keymap/contexts.ts'
 import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
@@ -189,6 +191,34 @@ test('the next user finds neither name nor mode of the one before, also when tha
   await expect.element(entry('Bo')).toBeVisible()
   await expect.element(entry('Mail')).toHaveAttribute('aria-current', 'page')
   expect(document.body.textContent).not.toContain('Ada')
+})
+
+test('what the user types while they sign out changes no mail', async () => {
+  setDefaultBindings(DEFAULT_BINDINGS)
+  onTestFinished(installShortcutDispatcher())
+  const archive = vi.fn()
+  onTestFinished(
+    registerCommand({ id: CommandId.MailArchive, category: 'mail', titleKey: 'common.ok', run: archive }),
+  )
+  const signOut = Promise.withResolvers<void>()
+  openPageBridge({
+    auth: {
+      logout: () => {
+        signOut.resolve()
+        return new Promise<never>(() => {})
+      },
+    },
+  })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+  showComponent(MainShell, { screens: { settings } })
+  await expect.element(entry('Account')).toBeVisible()
+  await userEvent.keyboard('e')
+  expect(archive).toHaveBeenCalledOnce()
+  await entry('Account').click()
+  await entry('Sign out').click()
+  await signOut.promise
+  await userEvent.keyboard('e')
+  expect(archive).toHaveBeenCalledOnce()
 })
 
 test('Escape closes what lies on top, and the composer only where it can be seen', async () => {
