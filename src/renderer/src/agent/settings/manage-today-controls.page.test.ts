@@ -41,6 +41,7 @@ test('after a failed load the settings can be read again, and a skill of both li
   await page.getByRole('button', { name: 'Try again' }).click()
   // One mailbox needs no switch of its own.
   await expect.element(page.getByRole('switch')).toBeChecked()
+  await expect.poll(() => document.activeElement).not.toBe(document.body)
   await expect.poll(() => useEmailBrainStore().skillsCache).toHaveLength(1)
   const links = page.getByRole('button').elements()
   expect(links.map(({ textContent }) => textContent)).toEqual([
