@@ -116,6 +116,7 @@ test('an event that is gone can be looked for again', async () => {
   server.event = EVENT
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => notice.elements()).toEqual([])
+  await expect.element(title).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   expect(host.isOpen).toBe(false)
   await expect.element(below).toHaveFocus()
