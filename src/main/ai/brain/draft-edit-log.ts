@@ -1,5 +1,6 @@
 // What the user has changed in the assistant's drafts and the assistant has not learned yet. It waits on the disk until the
-// server has taken it, so it survives restarts and times without a connection.
+// server has taken it, so it survives restarts. Only the latest edits are kept, and none whose upload fails again and
+// again.
 
 import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'

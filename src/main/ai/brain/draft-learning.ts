@@ -1,5 +1,5 @@
 // Brings to the server what the user has changed in the assistant's drafts, so that it learns how they write. Each edit lies
-// on the disk until the server has taken it.
+// on the disk until the server has taken it, or has failed to do so several times.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { VURaziError } from '#main/foundation/http/errors.ts'

@@ -214,7 +214,7 @@ export type SyncContext = {
   readonly feedHolds: Map<string, number>
   /** By message that has moved here and could not be read: the run that has tried. The next one tries it again. */
   readonly missedMoves: Map<string, Readonly<{ accountId: string }>>
-  /** By message: when the last run began of which the change feed has named it. */
+  /** By message: when the run began in which the change feed has last named it. */
   readonly feedNews: Map<string, number>
   /** New mail that was stored before the change feed has told of it. It is announced when the feed does. */
   readonly unannouncedArrivals: Set<string>

@@ -18,10 +18,10 @@ export type OpenSend = Readonly<{
   request?: Omit<AgentSendRequest, 'reqId'>
 }>
 
-/** A message that the user can send again. */
+/** As a message key. */
 export type ShownError = Readonly<{ key: string; params?: Readonly<Record<string, string>> }>
 
-/** `error` tells the user of it. A later one is about something else. */
+/** A message that the user can send again. `error` tells them of it; a later one is about something else. */
 export type FailedSend = Readonly<{ bubbleId: string; message: SendSnapshot; error: ShownError | null }>
 
 const createFirstState = () => ({
