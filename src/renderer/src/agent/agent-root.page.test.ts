@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, reactive } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
 import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -15,11 +16,12 @@ const FILE = { name: 'Plans.pdf', path: 'Plans.pdf', kind: 'file', downloadUrl: 
 
 const success = <Data>(data: Data) => ({ success: true, data }) as const
 
-const openRoot = async (width: number) => {
+const openRoot = async (width: number, user: Partial<UserCenterInfo> = {}) => {
   await page.viewport(width, 800)
   const viewed = recordCalls<[Readonly<{ projectId: string }>]>()
   let recentsReads = 0
   const { push } = openPageBridge({
+    userCenter: { getInfo: () => user as UserCenterInfo },
     nativeAgent: {
       homeIdentity: () =>
         success({
@@ -112,6 +114,19 @@ test('an answer that the user sees arrive is not new', async () => {
   })
   await seenThrough(shell.backToHome)
   expect(await seenThrough(end)).toEqual([])
+})
+
+test('a new automation that is half written stays while the user looks at a conversation', async () => {
+  const { shell, button } = await openRoot(1300, { isDogfood: true })
+  const automations = page.getByRole('button', { name: 'Automations', exact: true })
+  const request = page.getByRole('textbox', { name: 'What should happen with your mail by itself?' })
+  await automations.click()
+  await request.fill('Star every letter about boats')
+  await userEvent.keyboard('{Escape}')
+  shell.openProject('bridge')
+  await button('agent.header.backToHome').click()
+  await automations.click()
+  await expect.element(request).toHaveValue('Star every letter about boats')
 })
 
 test('with keys alone, files open beside the conversation, close again, and the focus is never lost', async () => {

@@ -143,6 +143,8 @@ export const createShellState = () => ({
   ...createRequests(),
   ...createTodos(),
   ...createRecents(),
+  /** What the user has begun to write of a new automation. The home closes when they look at another one. */
+  automationRequest: '',
 })
 
 /** What the files of the store keep for themselves. */
