@@ -68,6 +68,13 @@ test('the rail leads to the four modes, and only to the mailbox while none is co
   ])
 })
 
+test('who cannot see the dot of new mail hears of it', async () => {
+  const { props } = showRail({ hasNewMail: true })
+  await expect.element(entry('Mail')).toHaveAccessibleDescription('New mail')
+  props.hasNewMail = false
+  await expect.element(entry('Mail')).not.toHaveAccessibleDescription('New mail')
+})
+
 test('the account menu tells who is signed in, and keeps it when it cannot be read again', async () => {
   let session = (): PublicSession | null => ADA
   const { events, hub } = openBridge(() => session(), ['Pro', 'Team'])
