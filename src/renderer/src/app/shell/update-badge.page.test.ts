@@ -123,6 +123,17 @@ test('an administrator is asked only after a click, and again by the dot after a
   ])
 })
 
+test('the keyboard goes on at the account when a download takes the popup away', async () => {
+  const { downloads, push } = showRail(NEEDS_ADMINISTRATOR)
+  const install = popup.getByRole('button', { name: 'Install', exact: true })
+  await expect.element(install).toBeVisible()
+  install.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => downloads).toHaveLength(1)
+  push({ downloading: true })
+  await expect.element(page.getByRole('button', { name: 'Account', exact: true })).toHaveFocus()
+})
+
 test('who has to install by hand is led to the download page', async () => {
   const { openedPages, push } = showRail({ ...NEEDS_ADMINISTRATOR, reinstallRequired: true })
   await press('Open download page')
