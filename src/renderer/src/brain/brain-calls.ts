@@ -1,5 +1,6 @@
 // What the brain's screens ask of the main process. Nothing here touches the store: a changed persona is told by an event.
-// Each call answers its value or rejects with one of the errors of `brain-errors.ts`.
+// Each call answers its value or rejects: where the screens tell refusals apart with an error of `brain-errors.ts`, else
+// with a plain one.
 
 import { callMain, IPC_UNAVAILABLE, type MainProcess } from '#renderer/core/bridge.ts'
 import { EMAIL_BRAIN_AGENT_NOT_READY_CODE } from '#shared/agent/skill-errors.ts'
