@@ -5,6 +5,7 @@ import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import type { ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
+import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import type { SignaturesPayload } from '#shared/types/signature.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
@@ -75,6 +76,13 @@ const showComposer = async (given: Partial<ComposerInputs>, { signaturesArrive, 
         schedules.answer(message)
         return answerSend?.() ?? { success: false, error: { message: 'No answer' } }
       },
+      // The server has them all, whatever it has answered.
+      listScheduled: () => ({
+        success: true,
+        data: schedules.calls.map(
+          ([message]) => ({ ...message, scheduledAt: message.scheduledTime }) as unknown as ScheduledEmail,
+        ),
+      }),
       searchContacts: () => ({ success: true, data: [] }),
       searchContactsRemote: () => ({ success: true, data: [] }),
     },
@@ -270,6 +278,10 @@ test('a refused message stays as it was, and says why', async () => {
   refusal = { message: 'Timeout after 15000ms', code: 'ETIMEDOUT' }
   await api().scheduleSend(tomorrow)
   await expect.poll(() => error.element().textContent).toContain('may be scheduled already')
+  const asked = schedules.length
+  await api().scheduleSend(new Date(Date.now() + 2 * 86_400_000).toISOString())
+  await expect.poll(() => error.element().textContent).toContain('may be scheduled already')
+  expect(schedules).toHaveLength(asked)
   expect(api().snapshot()).toEqual(draft)
   expect(events).not.toContain('sent')
 })

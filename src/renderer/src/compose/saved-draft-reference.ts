@@ -31,7 +31,7 @@ type ExpectedDraft = Readonly<{
   body: string
 }>
 
-type WrittenDraft = ExpectedDraft &
+export type WrittenDraft = ExpectedDraft &
   Readonly<{ accountId: string; attachments?: readonly ComposeAttachmentRef[] | undefined }>
 
 const SAVE_TIMEOUT_MS = 15_000

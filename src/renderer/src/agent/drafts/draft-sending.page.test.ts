@@ -31,7 +31,7 @@ const PATH = 'out/Samples.vedovud'
 const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
 
 /** A card whose composer holds what the test puts into it. */
-const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
+const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = true } = {}) => {
   const calls = {
     sent: [] as VedovudDraftParams[],
     saved: [] as VedovudDraftParams[],
@@ -57,9 +57,10 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
     email: 'ada@x.example',
     platform: 'gmail',
   } as Account
+  const accounts = hasMailbox ? [account] : []
   const { push } = openPageBridge({
     mail: {
-      listAccounts: () => ok([account]),
+      listAccounts: () => ok(accounts),
       listScheduled: () =>
         server.waiting
           ? ok(server.waiting as ScheduledEmail[])
@@ -147,8 +148,12 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true } = {}) => {
     card.state.isEdited = true
   }
   const signOut = () => push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  const connectMailbox = () => {
+    accounts.push(account)
+    push('mail', 'onAccountsUpdated', { accounts })
+  }
   const close = () => scope.stop()
-  return { card, written, type, project, server, errors, openAgain, signOut, close, ...calls }
+  return { card, written, type, project, server, errors, openAgain, signOut, connectMailbox, close, ...calls }
 }
 
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
@@ -241,8 +246,27 @@ test('a draft is scheduled from the earliest time on', async () => {
   expect(scheduled.slice(1)).toMatchObject([
     { forwardFromMessageId: 'm1', includeOriginal: true, scheduledTime: earliest.toISOString() },
   ])
+  // By it the server knows the message that it may have already.
+  expect(scheduled[1]?.clientSendId).toBe(scheduled[0]?.clientSendId)
   expect([card.end, endInList()]).toEqual([{ kind: 'scheduled', at: earliest.toISOString() }, 'scheduled'])
   expect(parseVedovudFile(files[0] ?? '')).toMatchObject({ scheduledActionId: 'action<1>' })
+})
+
+test('a draft that was corrected after a lost answer leaves neither with its old text nor twice', async () => {
+  const { card, type, server, errors, scheduled } = await openCard()
+  const at = scheduleSendSlots.earliest(new Date(Date.now() + 3_600_000)).toISOString()
+  errors.schedule = { message: 'Timeout after 15000ms', code: 'ETIMEDOUT' }
+  await card.scheduleSend(at)
+  delete errors.schedule
+  useAppToast().dismissAll()
+  type('<p>They are ready on Monday.</p>')
+  server.waiting = [{ subject: 'Samples', to: ['bo@x.example'], scheduledAt: at }]
+  await card.scheduleSend(at)
+  expect([scheduled.length, toasts()[0]]).toEqual([1, expect.stringContaining('may be scheduled already')])
+  server.waiting = []
+  await card.scheduleSend(at)
+  expect(new Set(scheduled.map(({ clientSendId }) => clientSendId)).size).toBe(2)
+  expect(card.end?.kind).toBe('scheduled')
 })
 
 /** What the page remembers is that of an earlier start from then on. */
@@ -370,6 +394,14 @@ test('a draft that left while its user signed out is not offered again', async (
   expect(files).toEqual([])
 })
 
+test('the next user hears nothing of a file that the last one could not update', async () => {
+  const { card, server, errors, signOut, files } = await openCard()
+  server.beforeSave = signOut
+  errors.file = { message: 'not_authenticated' }
+  await card.discardDraft()
+  expect([toasts(), files.length]).toEqual([[], 1])
+})
+
 test('a draft that two places show is sent from one of them', async () => {
   const { card, openAgain, sent } = await openCard()
   const other = openAgain()
@@ -411,6 +443,17 @@ test('each save names the first one until the mailbox has answered: it may have 
     '<p>One.</p>',
     undefined,
   ])
+})
+
+test('what was written before the first mailbox was connected is saved in it', async () => {
+  const { card, type, saved, connectMailbox } = await openCard({ hasMailbox: false })
+  type('<p>Early.</p>')
+  await card.saveDraft()
+  expect(saved).toEqual([])
+  connectMailbox()
+  await expect.poll(() => card.state.accounts).toHaveLength(1)
+  await card.saveDraft({ manual: false })
+  expect(saved).toMatchObject([{ accountId: 'gmail-ada@x.example', body: '<p>Early.</p>' }])
 })
 
 test('a message to the agent takes along what was typed just now', async () => {

@@ -3,8 +3,13 @@
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
+import {
+  createScheduleIntent,
+  findScheduled,
+  mayBeScheduled,
+  recipientsOf,
+} from '#renderer/compose/schedule-intent.ts'
 import { scheduleSendSlots } from '#renderer/compose/schedule-slots.ts'
-import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -45,7 +50,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   const { track } = useTracking()
   const openDrafts = useOpenDrafts()
   const isSameUser = openDrafts.fence()
-  const scheduleIntentId = crypto.randomUUID()
+  const scheduleIntent = createScheduleIntent(mail)
   let hasLeftScreen = false
   tryOnScopeDispose(() => {
     hasLeftScreen = true
@@ -83,8 +88,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       const isPartlySent = error.reason === 'recipients_refused'
       return t(isPartlySent ? 'agent.vedovud.partlySent' : 'mail.toast.sendOutcomeUnknown', named(subject))
     }
-    // The server may still be at it.
-    if (error instanceof MailIpcError && error.code === 'ETIMEDOUT' && stage === 'draft_schedule')
+    if (stage === 'draft_schedule' && mayBeScheduled(error))
       return t('agent.vedovud.scheduleOutcomeUnknown', named(subject))
     const failure = error instanceof Error ? error : String(error)
     return localizedFailure(failure, t('compose.errSendFailed'), '[AgentComposerHost]', stage)
@@ -171,7 +175,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     if (await composer.value?.reviewBeforeSend(intent)) await sendNow(true)
   }
 
-  const describeScheduled = (params: AgentDraftParams, target: Date): ComposeEmailData => {
+  const describeScheduled = (params: AgentDraftParams, target: Date, intentId: string): ComposeEmailData => {
     const { email: _, fromAddress, emailId, draftId, autoSave: __, ...message } = params
     const origin = state.originMail
     return {
@@ -183,7 +187,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       ...(emailId && { emailId, originalMessageId: emailId }),
       ...(draftId && { draftId }),
       scheduledTime: target.toISOString(),
-      clientSendId: `sched-${scheduleIntentId}-${target.getTime()}`,
+      clientSendId: `sched-${intentId}-${target.getTime()}`,
     }
   }
 
@@ -208,8 +212,9 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     try {
       const message = await prepareDraftForTransport(params)
       const scheduledAt = target.toISOString()
+      const intentId = await scheduleIntent.idFor(message, scheduledAt)
       await runLogged(() => markBeingSent(scope, { ...describeBegun(message), scheduledAt }))
-      const scheduled = await mail.scheduleSend(describeScheduled(message, target))
+      const scheduled = await mail.scheduleSend(describeScheduled(message, target, intentId))
       const finishing = isSameUser() && runLogged(() => finishSchedule(params, scheduled))
       const { scheduledAt: at, scheduledActionId } = scheduled
       if (!finishing) actions.keepWords(params, { sent: false, scheduledAt: at, scheduledActionId })
@@ -228,20 +233,15 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
 
   /** The server's list says whether it has got the message. */
   const findCutOffSchedule = async (begun: BegunSend, scheduledAt: string): Promise<void> => {
-    const { accountId, subject, recipients } = begun
+    const { accountId } = begun
     const waiting = await mail.listScheduled({ accountId }).catch(() => null)
     if (!isSameUser()) return
     // The next card asks again.
     if (!waiting) return tellOutcome('agent.vedovud.scheduleOutcomeUnknown', begun)
-    const dueAt = Date.parse(scheduledAt)
-    const found = waiting.find(
-      email =>
-        email.subject === subject &&
-        Date.parse(email.scheduledAt) === dueAt &&
-        addrArraysEqual(recipientsOf(email), recipients),
-    )
+    const found = findScheduled(waiting, { ...begun, scheduledAt })
+    const isAhead = Date.parse(scheduledAt) > Date.now()
     if (found) void runLogged(() => recordSchedule(describeWaiting(found, accountId), found))
-    else tellOutcome(dueAt > Date.now() ? 'compose.errSendFailed' : 'mail.toast.sendOutcomeUnknown', begun)
+    else tellOutcome(isAhead ? 'compose.errSendFailed' : 'mail.toast.sendOutcomeUnknown', begun)
     markBeingSent(scope, null)
   }
 
@@ -277,12 +277,6 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     },
   }
 }
-
-const recipientsOf = ({
-  to,
-  cc = [],
-  bcc = [],
-}: Pick<AgentDraftParams, 'to' | 'cc' | 'bcc'>): readonly string[] => [...to, ...cc, ...bcc]
 
 const describeBegun = (params: AgentDraftParams): BegunSend => {
   const { subject, accountId } = params

@@ -16,6 +16,7 @@ import { recordAiDraftEditFireAndForget } from '../ai-draft-edits.ts'
 import type { AcceptedAiDraft, ComposerContext, Departure } from '../composer-context.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { extractFirstRecipientName } from '../reply-recipients.ts'
+import { createScheduleIntent, mayBeScheduled } from '../schedule-intent.ts'
 import { scheduleSendSlots } from '../schedule-slots.ts'
 import type { SendCheckIntent } from '../send-check/session-contract.ts'
 import { bodyAlreadyHasPromoSignature } from '../signatures/signature-placement.ts'
@@ -37,8 +38,7 @@ type Needed =
 
 export const createComposeSend = (composer: ComposerContext<Needed>) => {
   const { inputs, emit, state, mail, log, aiWrite, selectedAccount, actions } = composer
-  /** With it the server tells a repeated request from a second message. */
-  const composeSessionId = crypto.randomUUID()
+  const scheduleIntent = createScheduleIntent(mail)
 
   let departure: Promise<Departure | null> = Promise.resolve(null)
 
@@ -188,9 +188,11 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
         return
       }
       await leaveWith(async () => {
+        const payload = actions.buildComposePayload(target.toISOString())
+        const intentId = await scheduleIntent.idFor(payload, target.toISOString())
         const message = {
-          ...actions.buildComposePayload(target.toISOString()),
-          clientSendId: `sched-${state.fromAccountId}-${composeSessionId}-${target.getTime()}`,
+          ...payload,
+          clientSendId: `sched-${payload.accountId}-${intentId}-${target.getTime()}`,
         }
         const scheduled = await mail.scheduleSend(message)
         reportAiDraftEdit(message)
@@ -219,8 +221,8 @@ const describeFailure = (error: unknown, subject: string): string => {
   const unsupportedKey = imapUnsupportedI18nKey(error)
   if (unsupportedKey) return t(unsupportedKey)
   if (error instanceof MailIpcError && error.code === 'rate_limited') return t('compose.errRateLimited')
-  // Only a request to schedule waits for a server, which may still be at it.
-  if (error instanceof MailIpcError && error.code === 'ETIMEDOUT')
+  // Only a request to schedule waits for a server.
+  if (mayBeScheduled(error))
     return t('agent.vedovud.scheduleOutcomeUnknown', { subject: subject || t('mail.toast.untitledSubject') })
   if (!(error instanceof MailIpcError) || error.code !== 'unauthorized_from_identity') {
     // The server's own words say best what is wrong with the message. Without a network there are none.
