@@ -125,7 +125,7 @@ test('a cleared cache keeps only the sent copies that no server has, and fills a
   expect(query('SELECT folder_id FROM email_folders WHERE email_id = ?', id)).toEqual(['Sent'])
 })
 
-test('a sent copy outlives a clearing after which the mailbox cannot be opened', async () => {
+test('after a clearing the user can try again to open the mailbox, and has the sent copies then', async () => {
   const { service, mailbox, stores, query, fileOf, open } = await openMailbox(QUIET)
   const id = '<vedovud.2@post.example>'
   const sent = { ...row, id, messageId: id, localSmtpSent: true, textBody: 'On Monday' }
@@ -135,9 +135,16 @@ test('a sent copy outlives a clearing after which the mailbox cannot be opened',
     if (!existsSync(dirname(fileOf()))) throw new Error('The disk is full')
     return getDatabaseOptions()
   }
-  Object.assign(mailbox, { getDatabaseOptions: failOnceDeleted })
+  const lost: string[] = []
+  const onDatabaseLost = (userId: string) => void lost.push(userId)
+  Object.assign(mailbox, { getDatabaseOptions: failOnceDeleted, onDatabaseLost })
+  mailbox.unifiedCategoriesEnabled = true
   await expect(service.clearLocalCache()).rejects.toThrow('The disk is full')
+  expect(lost).toEqual([USER])
+  await expect(service.reopenForUser(USER)).rejects.toThrow('The disk is full')
   Object.assign(mailbox, { getDatabaseOptions })
+  await service.reopenForUser(USER)
+  expect(mailbox.unifiedCategoriesEnabled).toBe(true)
 
   for (const _ of ['the next opening', 'one more']) {
     await service.close()

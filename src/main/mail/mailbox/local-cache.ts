@@ -34,12 +34,15 @@ export const clearLocalCache = async (mailbox: MailboxContext): Promise<void> =>
   await Promise.allSettled([removal])
   try {
     await openMailbox(mailbox, userId)
-    mailbox.unifiedCategoriesEnabled = unifiedCategoriesEnabled
     log.info(`clearLocalCache done user_id:${userId}`)
   } catch (error) {
     log.error(`clearLocalCache reopen_failed user_id:${userId}`, error)
+    // Without mail until the next start, unless the user wants another try.
+    mailbox.onDatabaseLost?.(userId)
     throw error
   } finally {
+    // Also after a failure: the next try takes it from here.
+    mailbox.unifiedCategoriesEnabled = unifiedCategoriesEnabled
     // Last: the windows answer it by listing the accounts, which needs the new mailbox.
     mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
   }
