@@ -64,8 +64,9 @@ export const reopenMailbox = async (mailbox: MailboxContext, userId: string): Pr
   if (mailbox.userId !== null) await closeMailbox(mailbox)
   try {
     await openMailbox(mailbox, userId)
-    mailbox.unifiedCategoriesEnabled = unifiedCategoriesEnabled
   } finally {
+    // Also after a failure: the next try takes it from here.
+    mailbox.unifiedCategoriesEnabled = unifiedCategoriesEnabled
     // Last: the windows answer it by listing the accounts, which needs the new mailbox.
     mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
   }

@@ -57,6 +57,9 @@ test('"no accounts" is answered only when the server has said so, and then to ev
 
 test("the lists follow the server's category setting until the mailbox closes, and the queue the browser's network", async () => {
   const { service, mailbox, handlers, open } = await createHandlers()
+  expect(await handlers.getUnifiedCategorySettings()).toMatchObject({
+    error: { message: 'mailbox_not_open' },
+  })
   await open()
   await handlers.updateUnifiedCategorySettings(WINDOW, { enabled: true })
   expect(mailbox.unifiedCategoriesEnabled).toBe(true)

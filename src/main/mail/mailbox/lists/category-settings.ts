@@ -4,7 +4,11 @@ import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-export const getUnifiedCategorySettings = (mailbox: MailboxContext): Promise<UnifiedCategorySettings> => {
+export const getUnifiedCategorySettings = async (
+  mailbox: MailboxContext,
+): Promise<UnifiedCategorySettings> => {
+  // No list would follow the answer, and a window that has got one does not ask again.
+  if (mailbox.userId === null) throw new Error('mailbox_not_open')
   const { unifiedCategoriesEnabled: wasEnabled } = mailbox
   // The user may have chosen otherwise since the server was asked.
   const isLatest = () => mailbox.unifiedCategoriesEnabled === wasEnabled

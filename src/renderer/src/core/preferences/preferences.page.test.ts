@@ -6,7 +6,7 @@ import { type MainProcess, readFromMain } from '../bridge.ts'
 import { dismissAllToasts, useAppToast } from '../toasts.ts'
 import { readDogfoodPref, setDogfoodPref } from './dogfood-preferences.ts'
 import * as setters from './preference-setters.ts'
-import { appPreferences, initAppPreferences, readAccountPreferences } from './preferences.ts'
+import { applyConfirmed, appPreferences, initAppPreferences, readAccountPreferences } from './preferences.ts'
 import { setAccent, setTheme, themeState } from './theme.ts'
 
 type Config = NonNullable<Parameters<typeof openPageBridge>[0]['config']>
@@ -119,6 +119,14 @@ test('what the account has shows also when the backend could only be asked after
   isKnown = true
   push('userCenter', 'onInfoArrived', undefined)
   await expect.poll(shown).toEqual([true, true])
+
+  applyConfirmed({ unifiedCategoriesEnabled: false })
+  isKnown = false
+  await readAccountPreferences()
+  expect(shown()).toEqual([false, false])
+  isKnown = true
+  push('mail', 'onAccountsChanged', undefined)
+  await expect.poll(shown).toEqual([false, true])
 })
 
 const everySetter: readonly (() => Promise<boolean>)[] = [

@@ -67,7 +67,12 @@ const gateNames = Object.keys(GATES) as GateName[]
 export const initAppPreferences = async (): Promise<void> => {
   listenToMain(main => main.auth?.onLoggedOut(closeGates))
   listenToMain(main => main.userCenter?.onInfoArrived(readWhatWasMissed))
-  listenToMain(main => main.mail?.onAccountsChanged(() => void readMailboxRecords()))
+  listenToMain(main =>
+    main.mail?.onAccountsChanged(() => {
+      void readMailboxRecords()
+      readMissedCategories()
+    }),
+  )
   await Promise.all([loadDogfoodPrefs(), ...settingNames.map(readSetting), readAccountPreferences()])
 }
 
@@ -99,6 +104,11 @@ let hasMissedCategories = false
 /** The backend answers. At the start of the application it may have been out of reach. */
 const readWhatWasMissed = (): void => {
   void readGates()
+  readMissedCategories()
+}
+
+/** They also need an open mailbox, which may have taken several tries. */
+const readMissedCategories = (): void => {
   if (hasMissedCategories) void readUnifiedCategories()
 }
 
