@@ -53,13 +53,16 @@ const showDialog = async (
   directory: IpcResult<DezarudDirectorySnapshot> = { success: true, data: DIRECTORY },
 ) => {
   await page.viewport(900, 760)
-  const main = { directory, hasPeople: true, holds: Promise.resolve() }
+  const main = { directory, hasPeople: true, holds: Promise.resolve(), directoryReads: 0 }
   const sent: DezarudForward[] = []
   openPageBridge({
     auth: { getSession: async () => null },
     nativeAgent: {
       dezarudAgentsCached: async () => ({ success: true, data: { ...NOTHING, fetchedAt: null } }),
-      dezarudAgents: async () => main.directory,
+      dezarudAgents: async () => {
+        main.directoryReads++
+        return main.directory
+      },
       dezarudMemberSearch: async ({ query }) =>
         main.hasPeople
           ? {
@@ -144,6 +147,17 @@ test('a workspace that is missing, loading or out of reach is told apart, and as
   await expect.element(send).not.toBeInTheDocument()
   await press('{Escape}')
   await expect.element(dialog).not.toBeInTheDocument()
+})
+
+test('a name that was typed without a network is searched once the workspaces are known', async () => {
+  const { main } = await showDialog({ success: false, error: { message: 'offline' } })
+  await expect.element(dialog.getByRole('status')).toMatchTextContent(/could not be loaded/)
+  await search.fill('Aydin')
+  // The search tries it as well.
+  await expect.poll(() => main.directoryReads).toBe(2)
+  main.directory = { success: true, data: DIRECTORY }
+  await dialog.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(destination(/Elif Aydin/).first()).toBeVisible()
 })
 
 test('with five recipients no sixth can be chosen, and nothing can be changed or closed while they get it', async () => {

@@ -10,7 +10,7 @@ const AWAY = { success: false, error: { message: 'away' } }
 
 const askServer: MemberFetch = async (serverId, query, limit) => {
   const answer = await callMain(main => main.nativeAgent?.dezarudMemberSearch({ serverId, query, limit }))
-  return answer.success ? answer.data : []
+  return answer.success ? answer.data : null
 }
 const namesOf = (people: readonly DezarudMember[]) => people.map(({ displayName }) => displayName)
 
@@ -79,8 +79,8 @@ test('people are found at once the next time, the last ones first, and once for 
   const { main, window, search, known } = await openDirectory()
   const members = useDezarudMemberStore()
   await members.hydrateDezarudMemberSearchCache()
-  const [found, same] = await Promise.all([search(' a '), search('a')])
-  expect(found).toEqual(same)
+  const [{ people: found }, same] = await Promise.all([search(' a '), search('a')])
+  expect(same).toEqual({ people: found, hasFailed: false })
   expect(main.callsOf('dezarudMemberSearch')).toHaveLength(2)
   expect(known(' ')).toEqual([])
   // The server also looks in addresses.
@@ -99,6 +99,14 @@ test('people are found at once the next time, the last ones first, and once for 
   expect(next.cachedDezarudMembers(WORKSPACES, 'a', 1)).toEqual([renamed])
 })
 
+test('whoever joins a search hears of its failure', async () => {
+  const { main, search } = await openDirectory()
+  main.intercept('dezarudMemberSearch', () => AWAY)
+  const failed = { people: [], hasFailed: true }
+  expect(await Promise.all([search('elif'), search('elif')])).toEqual([failed, failed])
+  expect(main.callsOf('dezarudMemberSearch')).toHaveLength(WORKSPACES.length)
+})
+
 test('a search that the user has left tells the next one nothing, and is stored for nobody', async () => {
   const { main, window, search, known, stored } = await openDirectory()
   const members = useDezarudMemberStore()
@@ -115,7 +123,7 @@ test('a search that the user has left tells the next one nothing, and is stored 
   window.signIn('ben')
   await members.hydrateDezarudMemberSearchCache()
   late.release()
-  expect(await found).toEqual([])
+  expect(await found).toEqual({ people: [], hasFailed: false })
   expect([known('elif'), known('daniel'), stored('ben'), stored('ada')]).toEqual([[], [], null, before])
 
   await search('grace')

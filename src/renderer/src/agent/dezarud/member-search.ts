@@ -11,8 +11,11 @@ import type { DezarudMember } from '#shared/types/dezarud.ts'
 
 type People = readonly DezarudMember[]
 
-/** Asks one workspace. Never rejects: after a failure it has found nobody. */
-export type MemberFetch = (serverId: string, query: string, limit: number) => Promise<People>
+/** Asks one workspace. Never rejects: null after a failure. */
+export type MemberFetch = (serverId: string, query: string, limit: number) => Promise<People | null>
+
+/** `hasFailed`: a workspace could not be asked. */
+type MemberSearch = Readonly<{ people: People; hasFailed: boolean }>
 
 type MemberState = {
   /** Whose people these are. Null until they have been read from the device. */
@@ -25,13 +28,14 @@ type MemberState = {
 const STORAGE_PREFIX = 'vedovud.dezarudPeople'
 const MAX_RECENT_PEOPLE_PER_SERVER = 50
 const MAX_PERSISTED_PEOPLE = 200
+const NOBODY: MemberSearch = { people: [], hasFailed: false }
 
 const log = getLogger('DezarudMembers')
 
 export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
   const user = useUserScope()
   const state = user.state<MemberState>(() => ({ ownerId: null, recent: [], hydration: null }))
-  const searches = new Map<string, Promise<People>>()
+  const searches = new Map<string, Promise<People | null>>()
   user.onSignOut(() => searches.clear())
 
   const recentOf = (serverId: string): People => state.recent.filter(person => person.serverId === serverId)
@@ -59,10 +63,10 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
     query: string,
     limit: number,
     fetchMembers: MemberFetch,
-  ): Promise<People> => {
+  ): Promise<People | null> => {
     const isSameUser = user.fence()
     const found = await fetchMembers(serverId, query, limit)
-    if (!isSameUser() || found.length === 0) return found
+    if (!isSameUser() || !found?.length) return found
     mergeRecent(serverId, found)
     storePeople(state.ownerId, state.recent)
     return found
@@ -74,7 +78,7 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
     query: string,
     limit: number,
     fetchMembers: MemberFetch,
-  ): Promise<People> => {
+  ): Promise<People | null> => {
     const key = JSON.stringify([serverId, query, limit])
     const isSameUser = user.fence()
     const search =
@@ -110,14 +114,16 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
       query: string,
       limit: number,
       fetchMembers: MemberFetch,
-    ): Promise<People> {
+    ): Promise<MemberSearch> {
       const words = query.trim()
-      if (!words) return []
+      if (!words) return NOBODY
       const isSameUser = user.fence()
       const answers = await Promise.all(
         serverIds.map(serverId => shareSearch(serverId, words, limit, fetchMembers)),
       )
-      return isSameUser() ? withoutRepeats(answers.flat()).slice(0, limit) : []
+      if (!isSameUser()) return NOBODY
+      const people = withoutRepeats(answers.flatMap(found => found ?? [])).slice(0, limit)
+      return { people, hasFailed: answers.includes(null) }
     },
   }
 })

@@ -16,6 +16,11 @@ const MOST_PEOPLE = 8
 /** After the last letter. */
 const RECIPIENT_SEARCH_DEBOUNCE_MS = 220
 
+const fetchMembers: MemberFetch = async (serverId, query, limit) => {
+  const answer = await callMain(main => main.nativeAgent?.dezarudMemberSearch({ serverId, query, limit }))
+  return answer.success ? answer.data : null
+}
+
 /** Ends with the component that calls it. `whenCached` settles once the device has been read. */
 export const usePeopleSearch = (whenCached: Promise<unknown>, listServerIds: () => readonly string[]) => {
   const directory = useDezarudDirectoryStore()
@@ -33,15 +38,11 @@ export const usePeopleSearch = (whenCached: Promise<unknown>, listServerIds: () 
   const askServer = async (words: string, isLatest: () => boolean): Promise<void> => {
     if (listServerIds().length === 0) await directory.refreshDezarudDirectory()
     if (!isLatest()) return
-    const fetchMembers: MemberFetch = async (serverId, query, limit) => {
-      const answer = await callMain(main => main.nativeAgent?.dezarudMemberSearch({ serverId, query, limit }))
-      if (answer.success) return answer.data
-      if (isLatest()) state.hasFailed = true
-      return []
-    }
     const found = await members.refreshDezarudMembers(listServerIds(), words, MOST_PEOPLE, fetchMembers)
+    if (!isLatest()) return
+    state.hasFailed = found.hasFailed
     // Those whom the device knows stay when the server cannot be asked.
-    if (isLatest() && (found.length > 0 || !state.hasFailed)) state.people = found
+    if (found.people.length > 0 || !found.hasFailed) state.people = found.people
   }
 
   return {

@@ -71,6 +71,15 @@ export const useRecipientSearch = (listChosen: () => readonly string[]) => {
   const query = ref('')
   const search = usePeopleSearch(whenCached, () => serverIds.value)
   watch(query, search.search)
+  const searchAgain = (): void => {
+    search.stop()
+    void search.search(query.value)
+  }
+  // A search that has ended before any workspace was known has found nobody.
+  watch(
+    () => serverIds.value.length > 0,
+    isAnyKnown => isAnyKnown && !search.state.isSearching && searchAgain(),
+  )
 
   const optionOf = (item: DezarudNavItem): RecipientOption => {
     const selection = toSelection(item, workspaces.value)
