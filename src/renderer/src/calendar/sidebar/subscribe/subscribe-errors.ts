@@ -1,6 +1,7 @@
 // What the server's words about a subscription that has failed mean to the user, and to the statistics.
 
 import { getLogger } from '#renderer/core/logger.ts'
+import { messageOf } from '#shared/outside-values.ts'
 
 const log = getLogger('SubscribeCalendarDialog')
 
@@ -27,8 +28,6 @@ const FAILURES: readonly Failure[] = [
   { words: ['did not respond', 'timed out'], reason: 'timeout' },
   { words: ['could not be reached'], reason: 'unreachable' },
 ]
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 const findFailure = (error: unknown): Failure | undefined => {
   const message = messageOf(error).toLowerCase()

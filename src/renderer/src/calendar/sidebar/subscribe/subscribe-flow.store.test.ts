@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { shallowRef } from 'vue'
 import { SAMPLE_CALENDAR_SERVERS, SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarSubscription, SourceConnectParams } from '#shared/types/calendar-accounts.ts'
 import { openCalendar } from '#tests/support/store/open-calendar.ts'
 import { useSubscribeFlow } from './subscribe-flow.ts'
@@ -172,6 +173,23 @@ test('a subscription that succeeds after the dialog was opened anew leaves alone
   await late
   expect(told).toEqual(['close', SAMPLE_FEED.sourceId])
   expect(flow.form.value.address).toBe('https://other.example')
+})
+
+test('a subscription that fails after the dialog was opened anew is told by its name, and not in there', async () => {
+  const { main, flow, type, discover } = await openFlow()
+  flow.open()
+  await discover(`mara@${CLUB?.emailDomain}`)
+  const name = flow.target.value.displayName || flow.target.value.host
+  type({ password: 'wrong' })
+  const held = main.holdNext('connectSource')
+  const late = flow.onConnect()
+  await held.answered
+  flow.close()
+  flow.open()
+  held.release()
+  await late
+  expect(flow.form.value.errorKey).toBe('')
+  expect(useAppToast().toasts.value).toEqual([expect.objectContaining({ tone: 'error', subtext: name })])
 })
 
 test('a provider is looked up at once, unless something else still is', async () => {

@@ -2,6 +2,7 @@
 // found, the user is asked for a password. An existing subscription gets a new password or address the same way.
 
 import { computed, shallowReactive, shallowRef } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type {
   CalendarSourceDiscovery,
@@ -10,6 +11,7 @@ import type {
   SourceConnectParams,
   SourceCredentials,
 } from '#shared/types/calendar-accounts.ts'
+import { useEventNotices } from '../../event/event-notices.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import { describeError, errorReason } from './subscribe-errors.ts'
 
@@ -36,6 +38,7 @@ type Host = Readonly<{
 
 export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: Host) => {
   const calendar = useCalendar()
+  const notices = useEventNotices()
   const { track } = useTracking()
 
   /** Each opening has its own: what an earlier one has looked up arrives in a form that nobody sees. */
@@ -116,9 +119,11 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
     if (!canConnect.value || asked.busy) return
     asked.busy = true
     asked.errorKey = ''
-    const attempt = { mode: source ? 'reconnect' : 'connect', kind: target.value.kind }
+    const { kind, displayName, host } = target.value
+    const attempt = { mode: source ? 'reconnect' : 'connect', kind }
     const providerId = asked.discovered?.providerId ?? 'none'
     const startedAt = Date.now()
+    const isSameUser = notices.fence()
     track('calendar_subscribe_started', attempt)
     try {
       const subscribed = source
@@ -138,7 +143,11 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
       // In a dialog that was opened anew, the user is writing something else by now.
       if (form.value === asked) close()
     } catch (error) {
-      form.value.errorKey = describeError(error)
+      const logKey = describeError(error)
+      const subtext = displayName || host
+      if (form.value === asked) asked.errorKey = logKey
+      else if (isSameUser())
+        notices.showToast({ tone: 'error', text: i18n.global.t(logKey), subtext, logKey })
       track('calendar_subscribe_failed', {
         ...attempt,
         reason: errorReason(error),
