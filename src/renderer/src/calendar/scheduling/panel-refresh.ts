@@ -30,7 +30,7 @@ export const panelRefresh = ({
   actions,
 }: PanelContext<'syncScheduleDraft'>) => {
   let latestRefresh = 0
-  /** Grows with each list that is asked for and each link that is taken over. */
+  /** Grows with each list that is asked for and each link or host that is taken over. */
   let typesVersion = 0
   let latestBookingsRequest = 0
   let appliedBookingsRequest = 0
@@ -128,6 +128,7 @@ export const panelRefresh = ({
     },
 
     patchHost(eventTypeId: string, host: SchedulingHost): void {
+      typesVersion++
       const email = hostEmailOf(host)
       const isSame = (known: SchedulingHost): boolean =>
         hostKeyOf(known) === hostKeyOf(host) || (email !== '' && hostEmailOf(known) === email)

@@ -5,13 +5,14 @@ import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.t
 import type { Endpoint } from '#local-backend/router.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
+import type { SchedulingEventType, SchedulingHost } from '#shared/types/scheduling.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openBookingLinks } from '#tests/support/store/open-booking-links.ts'
 import { useBookingLink } from '../booking-link.ts'
 import { cohostV2Gate } from './cohosting/cohost-gate.ts'
 import { useInvites } from './cohosting/use-invites.ts'
 import { addDraftHost, emptyRosterDraft } from './hosts/roster-draft.ts'
-import { useSchedulingPanel } from './use-scheduling-panel.ts'
+import { type SchedulingPanel, useSchedulingPanel } from './use-scheduling-panel.ts'
 
 const API = '/api/ai-calendar/scheduling'
 const LINKS: Endpoint = `GET ${API}/event-types`
@@ -359,7 +360,20 @@ test.each(['toggleTypeStatus', 'confirmDeleteType'] as const)(
   },
 )
 
-test('a list that was asked for before a change does not take the change back', async () => {
+const HOST: SchedulingHost = {
+  dorov_id: 'ben',
+  calendar_id: 'ben',
+  display_name: 'Ben',
+  role: 'required',
+  status: 'pending',
+  invited_at: '2027-03-08T10:00:00Z',
+  responded_at: null,
+}
+
+test.each<[string, (panel: SchedulingPanel, link: SchedulingEventType) => void]>([
+  ['a link', (panel, link) => panel.applyHostUpdate({ ...link, name: 'Renamed elsewhere' })],
+  ['a host', (panel, { id }) => panel.patchHost(id, HOST)],
+])('a list that was asked for before a change of %s does not take the change back', async (_, change) => {
   const { panel, state, link, api, backend } = await openPanel({ prepare: ({ createLink }) => createLink() })
   const { promise, resolve } = Promise.withResolvers<void>()
   const old = await api.listSchedulingEventTypes()
@@ -370,7 +384,7 @@ test('a list that was asked for before a change does not take the change back', 
   })
   const refreshing = panel.refresh()
   await backend.requests.waitFor(LINKS, asked + 1)
-  panel.applyHostUpdate({ ...link(), name: 'Renamed elsewhere' })
+  change(panel, link())
   resolve()
   await refreshing
   // The answer was dropped, and the list was read once more.
