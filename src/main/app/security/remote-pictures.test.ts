@@ -9,7 +9,7 @@ test('brings pictures and nothing else, without a cookie', async () => {
   const requests: IncomingMessage[] = []
   const server = createServer((request, response) => {
     requests.push(request)
-    const type = request.url === '/page' ? 'text/html' : 'image/png'
+    const type = request.url === '/page' ? 'text/html' : 'Image/PNG'
     response.writeHead(request.url === '/gone' ? 404 : 200, { 'Content-Type': type, 'Set-Cookie': 'seen=1' })
     if (request.url === '/endless') response.write(Buffer.alloc(33 * 1024 * 1024))
     else response.end('bytes')
@@ -20,7 +20,7 @@ test('brings pictures and nothing else, without a cookie', async () => {
   const { port } = server.address() as AddressInfo
   const load = (path: string) => fetchRemotePicture(`http://127.0.0.1:${port}${path}`)
 
-  expect(await load('/picture')).toEqual({ type: 'image/png', bytes: Buffer.from('bytes') })
+  expect(await load('/picture')).toEqual({ type: 'image/png', bytes: new TextEncoder().encode('bytes') })
   for (const path of ['/page', '/gone', '/endless']) expect(await load(path)).toBeUndefined()
   expect(requests.map(({ headers }) => headers.cookie)).toEqual(Array(4).fill(undefined))
   server.closeAllConnections()

@@ -2,6 +2,7 @@ import { sendRequest } from '#main/foundation/http/transport.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import type { Picture } from '#platform/browser/web-session.ts'
+import { readBodyWithCap, readMimeType } from '../files/image-fetch.ts'
 
 const TIMEOUT_MS = 30_000
 const MAXIMUM_BYTES = 32 * 1024 * 1024
@@ -13,23 +14,15 @@ export const fetchRemotePicture = async (address: string): Promise<Picture | und
       headers: { accept: 'image/*' },
       signal: AbortSignal.timeout(TIMEOUT_MS),
     })
-    const type = answer.headers.get('content-type') ?? ''
-    const bytes = answer.ok && type.startsWith('image/') ? await readLimited(answer.body) : undefined
-    if (!answer.bodyUsed) await answer.body?.cancel()
-    return bytes && { type, bytes }
+    const type = readMimeType(answer.headers.get('content-type'))
+    if (!answer.ok || !type.startsWith('image/')) {
+      await answer.body?.cancel()
+      return undefined
+    }
+    const body = await readBodyWithCap(answer, MAXIMUM_BYTES)
+    return body.ok ? { type, bytes: body.bytes } : undefined
   } catch (error) {
     getLogger('main').debug(`[RemotePictures] Picture not loaded reason:${safeMessageOf(error)}`)
     return undefined
   }
-}
-
-const readLimited = async (body: AsyncIterable<Uint8Array> | null): Promise<Uint8Array | undefined> => {
-  const chunks: Uint8Array[] = []
-  let length = 0
-  for await (const chunk of body ?? []) {
-    length += chunk.length
-    if (length > MAXIMUM_BYTES) return undefined
-    chunks.push(chunk)
-  }
-  return Buffer.concat(chunks)
 }
