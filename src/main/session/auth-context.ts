@@ -42,6 +42,8 @@ export type SignInAttempt = {
   /** Whatever comes back from the browser is ignored from then on. */
   isEnded: boolean
   isCancelled: boolean
+  /** Ends the request that comes before the browser. */
+  readonly opening: AbortController
   /** Ends the wait for the browser. */
   settle: ((success: boolean) => void) | undefined
 }

@@ -60,7 +60,7 @@ export const startLoginWithSso = async (context: AuthContext, address: string): 
   }
   const attempt = beginLogin(context, provider)
   showStatus(context, 'auth.connectingToViriroro')
-  const company = await checkCompany(context, email)
+  const company = await checkCompany(context, attempt, email)
   if (isOver(context, attempt)) return reportCancelledStart(provider)
   if ('status' in company) return refuse(context, attempt, provider, company)
   const query = new URLSearchParams({

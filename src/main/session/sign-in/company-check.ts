@@ -3,7 +3,7 @@
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { textOf } from '#shared/outside-values.ts'
-import type { AuthContext } from '../auth-context.ts'
+import type { AuthContext, SignInAttempt } from '../auth-context.ts'
 import { extractJsonBody } from '../json-answer.ts'
 import { outlineOfAnswer, outlineOfFailure, safeMessageOf } from './log-outlines.ts'
 import type { SignInRefusal } from './sign-in-refusal.ts'
@@ -26,6 +26,7 @@ const log = getLogger('main')
 
 export const checkCompany = async (
   { environment }: AuthContext,
+  { opening }: SignInAttempt,
   email: string,
 ): Promise<Readonly<{ organizationId: string }> | SignInRefusal> => {
   const refuse = (key: string, error: string, reason = error, params?: Record<string, string>) => ({
@@ -35,7 +36,7 @@ export const checkCompany = async (
   })
   const client = new VURaziClient({ headers: { Accept: 'application/json' }, timeout: TIMEOUT_MS })
   try {
-    await client.get(environment.getURL('/api/saml/check-sso'), { email })
+    await client.get(environment.getURL('/api/saml/check-sso'), { email }, { signal: opening.signal })
   } catch (error) {
     log.warn(`[Auth] Company check failed ${outlineOfFailure(error)}`)
     return refuse('auth.failedToConnect', 'check_sso_failed', safeMessageOf(error))

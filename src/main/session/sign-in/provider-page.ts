@@ -21,7 +21,7 @@ export const findProviderPage = async (
   // Followed, the redirect would lose the session that its answer sets.
   const client = new VURaziClient({ headers: { Accept: 'application/json' }, redirect: 'manual' })
   try {
-    await client.get(environment.getLoginURL(provider))
+    await client.get(environment.getLoginURL(provider), undefined, { signal: attempt.opening.signal })
   } catch (error) {
     return connectionRefusal(error)
   }

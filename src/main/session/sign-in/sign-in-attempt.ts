@@ -17,6 +17,7 @@ const createAttempt = (startedAt: number, provider?: SignInProvider): SignInAtte
   awaitedCode: undefined,
   isEnded: false,
   isCancelled: false,
+  opening: new AbortController(),
   settle: undefined,
 })
 
@@ -24,6 +25,7 @@ const createAttempt = (startedAt: number, provider?: SignInProvider): SignInAtte
 export const noAttemptYet = (): SignInAttempt => createAttempt(0)
 
 export const beginAttempt = (context: AuthContext, provider: SignInProvider): SignInAttempt => {
+  context.attempt.opening.abort()
   context.attempt.settle?.(false)
   context.attempt = createAttempt(Date.now(), provider)
   return context.attempt
@@ -72,6 +74,7 @@ export const dropAttempt = (attempt: SignInAttempt): void => {
   attempt.isEnded = true
   attempt.isCancelled = true
   forgetSecrets(attempt)
+  attempt.opening.abort()
   attempt.settle?.(false)
 }
 

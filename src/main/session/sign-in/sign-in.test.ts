@@ -225,8 +225,9 @@ test.each<[what: string, end: (app: Started) => unknown, pagesAfterwards: number
   await backend.requests.waitFor('GET /api/login')
   end(app)
   const shown = app.statuses()
-  release()
+  // Without the answer, which may be long in coming.
   expect(await login).toEqual(CANCELLED)
+  release()
   expect([app.pages.length, app.statuses()]).toEqual([pagesAfterwards, shown])
   expect([app.auth.cancelLogin(), app.auth.cancelLogin()]).toEqual([pagesAfterwards === 1, false])
 })
