@@ -87,13 +87,7 @@ export type TidyFailure = Readonly<{
   emailId: string
   /** Empty when there is no such folder. */
   folderId: string
-  reason:
-    | 'reserved_folder_name'
-    | 'create_folder_failed'
-    | 'enqueue_failed'
-    | 'unsupported'
-    | 'rejected'
-    | 'auth'
+  reason: 'reserved_folder_name' | 'create_folder_failed' | 'enqueue_failed' | 'unsupported' | 'rejected'
 }>
 
 export type TidyApplyResult = Readonly<{

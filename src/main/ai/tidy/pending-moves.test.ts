@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
 import { moveRemainingBatchAwaitOutcome } from '#main/mail/mailbox/changes/batch-actions.ts'
 import { createFolder } from '#main/mail/mailbox/changes/folder-creation.ts'
 import { listLocalWindow } from '#main/mail/mailbox/lists/local-window.ts'
@@ -76,6 +77,16 @@ test('an undo also brings back mail whose move the server has not answered yet',
   expect(await tidy.apply({ planId, selections })).toMatchObject({ failed: [], createdFolders: 0 })
   await untilSettled()
   expect(placesOnServer()).toEqual([applied.destinations[0]?.folderId, applied.destinations[0]?.folderId])
+})
+
+test('mail whose move waits for a new sign-in counts as on its way, and an undo brings it back', async () => {
+  const opened = await planTidy(['Larch 1', 'Larch 2'], 1000)
+  const { accountId, backend, emailIds, folderId, planId, selections, shownIds, tidy } = opened
+  backend.faults.plan(MOVE, { answer: json({ status: 'needs_reauth' }, 401) })
+  expect(await tidy.apply({ planId, selections })).toMatchObject({ moved: 0, pending: 2, failed: [] })
+  expect(await shownIds(accountId, folderId)).toEqual([])
+  expect(await tidy.undo(planId)).toMatchObject({ failed: 0, pending: 2 })
+  expect(await shownIds(accountId, folderId)).toEqual(emailIds.toSorted())
 })
 
 test('what the user has deleted since the plan was made stays in the trash, also when the tidy is undone', async () => {

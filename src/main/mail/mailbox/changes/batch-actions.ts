@@ -20,12 +20,12 @@ type Item = Readonly<{
 type Batch = Readonly<{ items: readonly Item[]; source?: string | undefined }>
 type MoveBatch = Batch & Readonly<{ targetFolderId: string }>
 
-type Verdict = 'moved' | 'rejected' | 'auth'
+type Verdict = 'moved' | 'rejected' | 'held'
 
 export type AwaitedMoves = Readonly<{
   moved: string[]
   /** "unsupported" is a post of a group mailbox. */
-  failed: Readonly<{ emailId: string; reason: 'unsupported' | 'rejected' | 'auth' }>[]
+  failed: Readonly<{ emailId: string; reason: 'unsupported' | 'rejected' }>[]
   /** The queue goes on with these. */
   pending: string[]
 }>
@@ -37,7 +37,8 @@ const VERDICTS: Partial<Record<OpSettledEvent['result'], Verdict>> = {
   ok: 'moved',
   gone: 'moved',
   reject: 'rejected',
-  auth: 'auth',
+  // It goes on once the user has signed in again, and that can take long.
+  auth: 'held',
 }
 
 export const archiveBatchViaOps = async (mailbox: MailboxContext, batch: Batch): Promise<RemovalOutcome> => {
@@ -139,8 +140,8 @@ const sortByVerdict = (
     const move = movesByKey.get(keyOf(item))
     const verdict = move ? (move.cancelOut ? 'moved' : verdicts.get(move.opId)) : 'unsupported'
     if (verdict === 'moved') outcome.moved.push(emailId)
-    else if (verdict) outcome.failed.push({ emailId, reason: verdict })
-    else outcome.pending.push(emailId)
+    else if (!verdict || verdict === 'held') outcome.pending.push(emailId)
+    else outcome.failed.push({ emailId, reason: verdict })
   }
   return outcome
 }
