@@ -128,13 +128,14 @@ const verdictOf = (client: VURaziClient): Verdict => {
   return { kind: 'accepted', account }
 }
 
-const isNamed = ({ dorov_id: id, dorov_email: email }: JsonRecord): boolean =>
-  [id, email].some(value => typeof value === 'string' && value.trim() !== '')
+const isNamed = ({ dorov_id: id, dorov_email: email }: JsonRecord): boolean => isFilled(id) || isFilled(email)
 
-/** Only what the backend has told. */
+const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+
+/** Only what the backend has told. The id or the address names the user's files: an empty one replaces neither. */
 const identityOf = (account: JsonRecord): Partial<Identity> => ({
-  ...(typeof account.dorov_id === 'string' && { dorovId: account.dorov_id }),
-  ...(typeof account.dorov_email === 'string' && { email: account.dorov_email }),
+  ...(isFilled(account.dorov_id) && { dorovId: account.dorov_id }),
+  ...(isFilled(account.dorov_email) && { email: account.dorov_email }),
   ...(typeof account.dorov_name === 'string' && { userName: account.dorov_name }),
 })
 

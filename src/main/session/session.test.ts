@@ -148,12 +148,21 @@ test('an accepted session is brought up to date in place and on the disk', async
   const first = start({ VEDOVUD_SESSION_ID: sessionId })
   expect(await first.auth.loadSession()).toBe(true)
   const session = first.auth.getSession()
-  expect(session).toMatchObject({ sessionId, email: MARA, userName: 'Mara Ellison', gkLiveRoom: true })
+  const dorovId = backend.store.user.id
+  expect(session).toMatchObject({
+    sessionId,
+    dorovId,
+    email: MARA,
+    userName: 'Mara Ellison',
+    gkLiveRoom: true,
+  })
+  // Neither names anybody. The mailbox would open empty under another name.
+  const nameless = { dorov_id: '', dorov_email: 7 }
   backend.faults.plan('GET /api/is_login', {
-    answer: account({ is_login: true, dorov_name: 'Mara E.', dorov_email: 7, gk_live_room: false }),
+    answer: account({ is_login: true, ...nameless, dorov_name: 'Mara E.', gk_live_room: false }),
   })
   await first.auth.revalidateAsync()
-  expect(session).toMatchObject({ email: MARA, userName: 'Mara E.', gkLiveRoom: false })
+  expect(session).toMatchObject({ dorovId, email: MARA, userName: 'Mara E.', gkLiveRoom: false })
 
   const { auth } = start()
   await auth.loadSession()
