@@ -152,6 +152,12 @@ test('a failed refresh names the provider that has trouble, if it is the viewed 
     await store.refreshList()
     expect(main.toastTexts()).toEqual([expect.stringMatching(text)])
   }
+
+  // That of a removed mailbox does not count for all accounts either.
+  Object.assign(store, { activeAccountId: null, activeFolderKey: 'inbox' })
+  main.intercept('kickoffAggregateSync', () => failureOf('HTTP_400'))
+  await store.refreshList()
+  expect(main.toastTexts()).toEqual([expect.stringMatching(/could not be refreshed/)])
 })
 
 test('all accounts: an empty cache is filled, one failing account is no error, all failing are one toast', async () => {

@@ -12,12 +12,14 @@ import { readListView } from './view-selector.ts'
 export const listRefresh = (
   store: EmailContext<'loadScheduled' | 'loadSnoozed' | 'refreshFolderStats' | 'syncEventMatchesActiveView'>,
 ) => {
-  const { state, internal, user, mail, actions } = store
+  const { state, internal, user, roster, mail, actions } = store
   let failureToastId: string | null = null
 
   const notifyRefreshFailed = (aggregate: boolean): void => {
     const offline = !navigator.onLine
-    const accountIds = state.activeAccountId === null ? null : [state.activeAccountId]
+    // The known outages can still be those of a mailbox that was removed.
+    const accountIds =
+      state.activeAccountId === null ? roster.accounts.map(({ id }) => id) : [state.activeAccountId]
     const providerLine = offline
       ? null
       : describeProviderDegraded(useProviderHealth().degradedFor(accountIds))
