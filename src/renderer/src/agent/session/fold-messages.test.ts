@@ -119,6 +119,27 @@ test('what streams in and what was stored make the same messages, with drafts an
   expect([stored.messages() === before, live.messages()]).toEqual([true, before])
 })
 
+test('older messages complete what newer ones deliver, and leave a draft its newest text', () => {
+  const { tell, messages, seedFromHistory, prependHistory } = openFolding()
+  const write = (id: string, filePath: string, content: string): WireRecord => ({
+    id,
+    role: 'assistant',
+    tool_calls: [callOf(id, 'write', { filePath, content })],
+  })
+  const deliver = (id: string, source: string): WireRecord => ({
+    id,
+    role: 'assistant',
+    tool_calls: [callOf(id, 'deliver_files', { files: [{ source }] })],
+  })
+  seedFromHistory([write('later', 'ann.vedovud', 'Newest'), deliver('first', 'bo.vedovud')])
+  prependHistory([write('early', 'ann.vedovud', 'Oldest'), write('only', 'bo.vedovud', 'For Bo')])
+  tell('message_result', { message: deliver('again', 'ann.vedovud') })
+  expect(messages().slice(-2)).toMatchObject([
+    { drafts: [{ content: 'For Bo' }] },
+    { drafts: [{ content: 'Newest' }] },
+  ])
+})
+
 test("the server's word of a message names its bubble, and leaves what the bubble shows", () => {
   const { tell, messages, inject, showBubble, state } = openFolding()
   showBubble('one')

@@ -168,7 +168,8 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
       const messages = ingestHistory(records)
       if (messages.length === 0) return
       state.messages = [...messages, ...state.messages]
-      messages.forEach(indexMessage)
+      // All of them: an older text must not take the place of a newer one, and what was delivered may have been written here.
+      state.messages.forEach(indexMessage)
     },
   }
 }
