@@ -13,6 +13,7 @@ import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
 import type { BulkSelectionSummary, MailListApi, SelectedThreadContext } from '../list/list-types.ts'
 import { useMail } from '../mail-facade.ts'
+import { useSearchStore } from '../search/search-store.ts'
 import type { BulkRemovalReceipt } from '../store/email/change-types.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import type { AgentAttach } from '../use-agent-attach.ts'
@@ -150,6 +151,7 @@ export type WorkspaceHosts = Readonly<{
 /** Lives as long as the page, which ends at sign-out: nothing here has to be emptied. */
 export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
   const store = useEmailStore()
+  const search = useSearchStore()
   return {
     ...hosts,
     store,
@@ -160,9 +162,10 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
 
     /** The page stays mounted while another mode shows. */
     isShown: computed(() => hosts.shell.activeMode.value === 'mail'),
-    /** Also from below the settings. */
+    /** Also from below the settings or the search. */
     showMail(): void {
       hosts.shell.closeSettings()
+      search.closeOverlay()
       hosts.shell.activeMode.value = 'mail'
     },
     /** The columns fill these while they are mounted. */
