@@ -4,20 +4,17 @@
 import { onScopeDispose, watch } from 'vue'
 import { belongsToInputMethod } from './keymap/input-method.ts'
 
-export type AnchoredOverlay = Readonly<{ close: () => void }>
+type AnchoredOverlay = Readonly<{ close: () => void }>
 
 const openOverlays: AnchoredOverlay[] = []
 
-/** Whether an overlay is open in this window, other than the asker's own. */
-export const isAnchoredOverlayOpen = (own?: AnchoredOverlay): boolean =>
-  openOverlays.some(overlay => overlay !== own)
+export const isAnchoredOverlayOpen = (): boolean => openOverlays.length > 0
 
 /** Called by whoever shows the overlay. */
-export const useAnchoredOverlay = (isOpen: () => boolean, close: () => void): AnchoredOverlay => {
+export const useAnchoredOverlay = (isOpen: () => boolean, close: () => void): void => {
   const overlay: AnchoredOverlay = { close }
   watch(isOpen, opens => (opens ? add(overlay) : remove(overlay)), { immediate: true, flush: 'sync' })
   onScopeDispose(() => remove(overlay))
-  return overlay
 }
 
 const add = (overlay: AnchoredOverlay): void => {
