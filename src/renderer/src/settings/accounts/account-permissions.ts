@@ -52,7 +52,7 @@ export const useAccountPermissions = () => {
     const missingScopes = missingMailScopes(account)
     const scopes = buildIncrementalOauthScopes(platform, missingScopes)
     const answer = await callMain(main => main.calendar?.startConnect({ platform, scopes, missingScopes }))
-    calendarBusyAccountId.value = null
+    if (calendarBusyAccountId.value === account.id) calendarBusyAccountId.value = null
     if (answer.success) return
     const reason = answer.error.message || 'startConnect returned fail without error'
     log.error(`[Settings] calendar.startConnect failed reason:${reason}`)

@@ -40,4 +40,14 @@ test('a mailbox is signed in again where its provider does that, and a failure s
   expect(first).toContain('no longer')
   expect(second).toContain('Check your network')
   expect(signIn.reconnectBusyAccountId.value).toBeNull()
+
+  // The page of the other one is still being asked for.
+  const outlook = find('outlook')
+  main.intercept('addAccount', (_answer, provider) =>
+    provider === 'google' ? { success: true, data: null } : new Promise(() => undefined),
+  )
+  const isOpened = signIn.reauthorizeAccount(gmail)
+  void signIn.reauthorizeAccount(outlook)
+  await isOpened
+  expect(signIn.reconnectBusyAccountId.value).toBe(outlook.id)
 })

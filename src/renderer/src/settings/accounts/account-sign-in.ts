@@ -52,7 +52,8 @@ export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surrounding
       log.error(`[Settings] reauthorizeAccount failed account_id:${account.id}`, error)
       showFailure(reconnectFailureKey(error) ?? NETWORK_ERROR)
     } finally {
-      reconnectBusyAccountId.value = null
+      // Another mailbox may be on its way to the browser meanwhile.
+      if (reconnectBusyAccountId.value === account.id) reconnectBusyAccountId.value = null
     }
   }
 
