@@ -91,8 +91,10 @@ test('an agent is found while the user types, and the prompt leaves once its cha
   await expect.element(option(/^Desk/)).not.toBeInTheDocument()
   await press('{ArrowLeft>6/}')
   await expect.element(option(/^Desk/)).toBeVisible()
-  await press('{ArrowDown}{Enter}')
+  // Enter is held a little too long.
+  await press('{ArrowDown}{Enter>4/}')
   await expect.element(chip('Desk')).toBeVisible()
+  expect(lookUps).toEqual([])
   await expect.element(box).toHaveValue('a@b hi  there')
   await expect.element(box).toHaveFocus()
   expect(caret()).toBe('a@b hi '.length)

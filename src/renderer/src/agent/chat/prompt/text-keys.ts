@@ -23,7 +23,8 @@ export const createTextKeys = (send: () => void) => {
       event.preventDefault()
       if (event.shiftKey || event.ctrlKey || event.metaKey)
         insertLineBreak(event.currentTarget as HTMLTextAreaElement)
-      else send()
+      // The press that has chosen something in a menu, or has led here, can still be held.
+      else if (!event.repeat) send()
     },
   }
 }
