@@ -44,6 +44,7 @@ const setUp = (setting: Setting, changes: Partial<LocationSurroundings> = {}) =>
     log: quiet,
     ...changes,
   })
+  location.quitAfterMove(() => void events.push('quit'))
   return { location, events, choices }
 }
 
@@ -82,6 +83,7 @@ test('the offer comes back after a week, and never after the user said so, even 
     'app_location_declined dmg false',
     'app_location_prompted dmg',
     'app_location_succeeded dmg',
+    'quit',
   ])
 })
 
@@ -92,6 +94,7 @@ test('a move that does not happen says why', async () => {
   const failing = setUp({ bundlePath: '/Volumes/V/V.app', moveFails: true })
   expect(await failing.location.moveToApplications(box)).toEqual({ moved: false, reason: 'error' })
   expect(box.mock.calls.map(([options]) => options.kind)).toEqual(['warning', 'error'])
+  expect([...kept.events, ...failing.events]).not.toContain('quit')
   const elsewhere = setUp({ bundlePath: '' }, { folder: undefined })
   expect(elsewhere.location.probeAppLocation()).toMatchObject({ readOnly: false, resolved: true })
   expect(await elsewhere.location.moveToApplications(box)).toEqual({ moved: false, reason: 'unsupported' })

@@ -55,6 +55,7 @@ export class AppLocation {
   readonly #log: Log
   #state: AppLocationState = { readOnly: false, family: 'unknown', resolved: false }
   #detectionReported = false
+  #quit: (() => void) | undefined
 
   constructor(surroundings: LocationSurroundings) {
     this.#surroundings = surroundings
@@ -63,6 +64,16 @@ export class AppLocation {
 
   getAppLocationState(): AppLocationState {
     return this.#state
+  }
+
+  /** Only macOS has a folder for it. */
+  get canMove(): boolean {
+    return this.#surroundings.folder !== undefined
+  }
+
+  /** The moved copy has been started, and runs once this process has ended. */
+  quitAfterMove(quit: () => void): void {
+    this.#quit = quit
   }
 
   /** Once at the start, before the updater asks. */
@@ -158,6 +169,7 @@ export class AppLocation {
     }
     this.#log.info(`[AppLocation] Move succeeded family:${this.#state.family}`)
     this.#report('succeeded')
+    this.#quit?.()
     return { moved: true }
   }
 

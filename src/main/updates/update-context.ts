@@ -19,7 +19,7 @@ export type UpdateNeeds = Readonly<{
   config: Pick<UserConfigStore, 'clientId' | 'getUpdateChannel'>
   auth: TokenProvider
   isDogfood(): Promise<boolean>
-  location: Pick<AppLocation, 'getAppLocationState' | 'latchReadOnlyFromUpdaterError'>
+  location: Pick<AppLocation, 'canMove' | 'getAppLocationState' | 'latchReadOnlyFromUpdaterError'>
   openAddress(address: string): Promise<void>
   /** Runs before the application ends for an installation. */
   beforeInstall(): Promise<unknown>

@@ -35,7 +35,8 @@ export const handleUpdaterError = (updates: UpdateContext, error: Error, detail?
   else if (isCancellation(error)) downloadCancelled(updates)
   else if (declined) handleAuthDeclined(updates, declined)
   else if (isRestaging) restageFailed(updates, text)
-  else if (isReadOnlyVolumeError(text)) updateImpossible(updates, text)
+  // Elsewhere there is no better place to offer.
+  else if (updates.location.canMove && isReadOnlyVolumeError(text)) updateImpossible(updates, text)
   else updateFailed(updates, text)
 }
 

@@ -111,7 +111,7 @@ const quitAndInstall = async (updates: UpdateContext, version: string): Promise<
 const quitFailed = (updates: UpdateContext, version: string, text: string): void => {
   const { environment, forcedRestart, location, pushStatus, state, track } = updates
   const { status } = state
-  const isReadOnly = isReadOnlyVolumeError(text)
+  const isReadOnly = location.canMove && isReadOnlyVolumeError(text)
   log.error(`[Updater] quitAndInstall failed reason:${text}`)
   if (isReadOnly) location.latchReadOnlyFromUpdaterError()
   takeMarkerBack()

@@ -213,6 +213,19 @@ test('where nothing can be written no retry follows, and the user hears why', as
   expect(isDownloading()).toBe(false)
 })
 
+test('where the application cannot be moved, a read-only disk is a failure like others', async () => {
+  const location = {
+    canMove: false,
+    getAppLocationState: () => ({ readOnly: false, family: 'unknown', resolved: true }) as const,
+    latchReadOnlyFromUpdaterError: () => expect.fail('Nothing can be offered'),
+  }
+  const { service, clock, feed, fail } = openUpdates({ needs: { location } })
+  feed.newest = '1.1.0'
+  await clock.advance(30_000)
+  fail('EROFS: read-only file system')
+  expect(service.getStatus()).toMatchObject({ error: 'EROFS: read-only file system', readOnlyVolume: false })
+})
+
 test('the server hears of the session and the channel of its own people only', async () => {
   let isDogfood = async () => true
   let session: string | null = 'session-1'

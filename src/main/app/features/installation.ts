@@ -7,7 +7,8 @@ import type { Core } from './core.ts'
 const log = getLogger('main')
 
 /** What belongs to this copy of the application, whoever is signed in. */
-export const createInstallation = ({ appWindows, device }: Core) => {
+export const createInstallation = ({ appWindows, device, lifecycle }: Core) => {
+  appLocation.quitAfterMove(() => void lifecycle.quit())
   appWindows.events.once('mainFirstShown', window => {
     appLocation
       .offerMoveToApplications(appWindows.showMessageBox, window)
