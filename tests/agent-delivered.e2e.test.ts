@@ -91,4 +91,7 @@ test('a mail for an IMAP account is opened from its card, changed and sent once'
   await sidePane('Plan.vedovud').getByRole('button', { name: 'Send', exact: true }).click()
   await deliveredFile('Plan.vedovud').getByText('Sent').waitFor()
   expect(smtp.mails.map(({ content }) => content.includes('Hello Bo.'))).toEqual([true])
+  await sidePane('Plan.vedovud').getByRole('heading', { name: 'Sent' }).waitFor()
+  await page().keyboard.press('Escape')
+  await sidePane('Plan.vedovud').waitFor({ state: 'detached' })
 })
