@@ -119,7 +119,13 @@ test('a user without access sees no to-dos, and can try again', async () => {
   answerIdentity(success({ dorovId: 'ada', primaryEmail: '', hasAccess: false, hasPersona: false }))
   await expect.element(page.getByText('Your to-dos cannot be shown')).toBeVisible()
   expect(page.getByText('Answer Ben').query()).toBeNull()
-  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+  const retry = page.getByRole('button', { name: 'Try again' })
+  await expect.element(retry).toBeVisible()
+  answerIdentity(success({ dorovId: 'ada', primaryEmail: '', hasAccess: true, hasPersona: true }))
+  ;(retry.element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Answer Ben')).toBeVisible()
+  await expect.element(page.getByRole('heading', { level: 1 })).toHaveFocus()
 })
 
 test('a meeting that only the server knows can be edited too', async () => {
