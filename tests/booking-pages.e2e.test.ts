@@ -49,7 +49,7 @@ test('a link is published, somebody books a time, and the user cancels it', asyn
   await page.getByText('Structure clinic').waitFor()
   expect(await findAccessibilityFaults(page)).toEqual([])
   await page.getByRole('tab', { name: /Hours/ }).click()
-  await page.getByLabel('Monday', { exact: true }).waitFor()
+  await page.getByRole('checkbox', { name: 'Monday' }).waitFor()
   expect(await findAccessibilityFaults(page)).toEqual([])
   await button('Back to the calendar').click()
   await page.locator('[data-event-id]').first().waitFor()

@@ -230,7 +230,7 @@ test('the end of the address takes what is typed at the caret', async () => {
 test('changed hours are saved as they stand, and changes are not dropped unasked', async () => {
   const { savedHours } = await showPanel()
   await page.getByRole('tab', { name: 'Hours' }).click()
-  await page.getByLabelText('Saturday').click()
+  await page.getByRole('checkbox', { name: 'Saturday' }).click()
   await page.getByLabelText('All mailboxes').click()
   await saveButton.click()
   await expect.poll(() => savedHours).toHaveLength(1)

@@ -11,7 +11,10 @@ test('the keyboard stays near the hours and days that it removes', async () => {
     overrides: [{ date: '2027-03-01', available: false, windows: [hours()] }],
   })
   showComponent(() => h(AvailabilityEditor, drafts))
-  const remove = page.getByRole('button', { name: 'Remove these hours' })
+  // A screen reader says whose hours they are.
+  const remove = page
+    .getByRole('group', { name: 'Monday' })
+    .getByRole('button', { name: 'Remove these hours' })
   remove.last().element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(remove).toHaveFocus()
