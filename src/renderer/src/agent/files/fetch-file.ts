@@ -26,13 +26,16 @@ export type AgentFileSource = Readonly<{
   projectId?: string | undefined
 }>
 
-export const fetchFileBytes = async (downloadUrl: string): Promise<Uint8Array<ArrayBuffer>> => {
+export const fetchFileBytes = async (
+  downloadUrl: string,
+  signal: AbortSignal | null = null,
+): Promise<Uint8Array<ArrayBuffer>> => {
   const address = toAgentFileProxyUrl(downloadUrl)
   if (!address) throw new AgentFileFetchError('no_url', 'empty url')
   const failForNetwork = (error: unknown): never => {
     throw new AgentFileFetchError('network', `network ${messageOf(error)}`)
   }
-  const answer = await fetch(toWebAddress(address)).catch(failForNetwork)
+  const answer = await fetch(toWebAddress(address), { signal }).catch(failForNetwork)
   if (!answer.ok) throw new AgentFileFetchError('http', `status:${answer.status}`, answer.status)
   return answer.bytes().catch(failForNetwork)
 }
@@ -40,13 +43,15 @@ export const fetchFileBytes = async (downloadUrl: string): Promise<Uint8Array<Ar
 /** Addresses of delivered files end after a while. Their project has fresh ones. */
 export const fetchAgentFileBytes = async (
   file: AgentFileSource,
+  signal: AbortSignal | null = null,
 ): Promise<Readonly<{ bytes: Uint8Array<ArrayBuffer>; urlRefreshed: boolean }>> => {
   try {
-    return { bytes: await fetchFileBytes(file.downloadUrl), urlRefreshed: false }
+    return { bytes: await fetchFileBytes(file.downloadUrl, signal), urlRefreshed: false }
   } catch (error) {
+    if (signal?.aborted) throw error
     const freshUrl = (await findAgain(file))?.downloadUrl
     if (!freshUrl || freshUrl === file.downloadUrl) throw error
-    return { bytes: await fetchFileBytes(freshUrl).catch(markRefreshed), urlRefreshed: true }
+    return { bytes: await fetchFileBytes(freshUrl, signal).catch(markRefreshed), urlRefreshed: true }
   }
 }
 

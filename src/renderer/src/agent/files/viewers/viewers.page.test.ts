@@ -14,13 +14,15 @@ import PdfViewer from './pdf-viewer.vue'
 
 /** What is stored at addresses that end with these words. Others have expired. */
 const openStorage = (stored: Record<string, string | Promise<string>>) => {
-  const storage = { stored, rosterReads: 0, saved: 0 }
+  const storage = { stored, rosterReads: 0, saved: 0, givenUp: [] as string[] }
   const events: string[] = []
   const fetchOther = fetch
-  vi.stubGlobal('fetch', async (address: string) => {
+  vi.stubGlobal('fetch', async (address: string, options?: RequestInit) => {
     const target = fromAgentFileProxyUrl(fromWebAddress(address))
     if (!target) return fetchOther(address)
-    const content = await storage.stored[target.split('/').at(-1) ?? '']
+    const name = target.split('/').at(-1) ?? ''
+    options?.signal?.addEventListener('abort', () => storage.givenUp.push(name))
+    const content = await storage.stored[name]
     return content === undefined ? new Response(null, { status: 403 }) : new Response(content)
   })
   openPageBridge({
@@ -88,11 +90,12 @@ test('a scanned page shows', async () => {
 
 test('an address that changes meanwhile counts alone', async () => {
   const old = Promise.withResolvers<string>()
-  const { events } = openStorage({ old: old.promise, new: pdfOfPages(2) })
+  const { storage, events } = openStorage({ old: old.promise, new: pdfOfPages(2) })
   const file = shallowReactive({ downloadUrl: at('old'), name: 'Plan.pdf' })
   showComponent(() => h('div', { style: 'width: 432px; height: 600px' }, h(PdfViewer, file)))
   file.downloadUrl = at('new')
   await expect.poll(() => canvases().length).toBe(2)
+  expect(storage.givenUp).toEqual(['old'])
   old.resolve(pdfOfPages(5))
   await old.promise
   await expect.poll(drawnPages).toEqual([1, 2])
