@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
-import type { ReferralOverview, ReferralSendAnswer, ReferralSendRequest } from '#shared/types/referral.ts'
+import type {
+  ReferralOverview,
+  ReferralSendAnswer,
+  ReferralSendRequest,
+  SettlementPerson,
+} from '#shared/types/referral.ts'
 import { exampleOverview } from '#tests/support/example-campaign.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -32,7 +37,7 @@ const overviewWith = (people: readonly Person[], preview = {}): ReferralOverview
   }
 }
 
-const openReferralPage = async (overview: ReferralOverview) => {
+const openReferralPage = async (overview: ReferralOverview, earlier: readonly SettlementPerson[] = []) => {
   const requests: ReferralSendRequest[] = []
   const closed = { count: 0 }
   const send = (request: ReferralSendRequest): ReferralSendAnswer => {
@@ -49,7 +54,12 @@ const openReferralPage = async (overview: ReferralOverview) => {
     return { ...answer, accepted_count: accepted, deliveries }
   }
   openPageBridge({
-    referral: { getOverview: () => ok(overview), send: request => ok(send(request)) },
+    referral: {
+      getOverview: () => ok(overview),
+      getHistoryPage: () =>
+        ok({ status: 0, api_version: 1, request_id: 'a', items: earlier, next_cursor: null }),
+      send: request => ok(send(request)),
+    },
     tracking: { event: () => ok(true) },
   })
   showComponent(() =>
@@ -104,6 +114,21 @@ test.each([
     expect(notice.elements()).toHaveLength(selectable ? 0 : 1)
   },
 )
+
+test('the keyboard stays in the list of invited people when its last page has come', async () => {
+  const [latest, earlier] = ['Bo', 'Cy'].map(name => ({
+    recipient_id: name,
+    name,
+    email: `${name}@post.example`,
+    accepted_at: '2026-03-04T05:06:07Z',
+  })) as [SettlementPerson, SettlementPerson]
+  const overview = overviewWith([{}])
+  const invited = { invited_people: [latest], invited_people_next_cursor: 'next' }
+  await openReferralPage({ ...overview, settlement: { ...overview.settlement, ...invited } }, [earlier])
+  await button('Latest 1 of 2 invited').click()
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(button('Hide 2 invited people')).toHaveFocus()
+})
 
 test('markup in a name or in the invitation is text, and loads nothing', async () => {
   const markup = '<img src="https://tracker.example/a.png">'
