@@ -109,4 +109,5 @@ test('the rules of the user are marked, and any rule can be deleted, also by key
   await expect.element(button('Correct')).toHaveFocus()
   await userEvent.keyboard('{Tab}{Enter}{Tab}{Enter}')
   await expect.poll(() => deleted).toEqual(['dates', 'tone'])
+  await expect.element(button('Add a rule')).toHaveFocus()
 })
