@@ -75,6 +75,13 @@ test('who cannot see the dot of new mail hears of it', async () => {
   await expect.element(entry('Mail')).not.toHaveAccessibleDescription('New mail')
 })
 
+test('the keyboard goes on from the open mode when the page for invitations has closed', async () => {
+  const { props } = showRail({ activeMode: 'referral' })
+  await expect.element(entry('Mail')).toBeVisible()
+  props.activeMode = 'mail'
+  await expect.element(entry('Mail')).toHaveFocus()
+})
+
 test('the account menu tells who is signed in, and keeps it when it cannot be read again', async () => {
   let session = (): PublicSession | null => ADA
   const { events, hub } = openBridge(() => session(), ['Pro', 'Team'])
