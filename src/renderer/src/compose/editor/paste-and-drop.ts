@@ -13,6 +13,7 @@ import { convertPastedNewlines } from '#renderer/core/html/html-newlines.ts'
 import { linkifyContainer, linkifyForPaste, singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { textFlavorShouldWin } from '#renderer/core/paste-flavour.ts'
+import { carriesFiles } from '#renderer/core/stray-file-drops.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
@@ -127,8 +128,6 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     },
   }
 }
-
-const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes('Files') ?? false
 
 /** Before the first wait: the browser empties the transfer after the event. */
 const extractDroppedFiles = ({

@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { type Ref, ref } from 'vue'
+import { carriesFiles } from '#renderer/core/stray-file-drops.ts'
 
 /** Takes the files that are dropped on an element. Answers whether some are held over it. */
 export const useFileDrop = (
@@ -23,5 +24,3 @@ export const useFileDrop = (
   })
   return isOver
 }
-
-const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes('Files') ?? false
