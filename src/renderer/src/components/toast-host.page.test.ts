@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
-import { dismissAllToasts, showToast } from '#renderer/core/toasts.ts'
+import { h, ref } from 'vue'
+import { dismissAllToasts, dismissToast, showToast } from '#renderer/core/toasts.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import AppDialog from './app-dialog.vue'
 import ToastHost from './toast-host.vue'
 
 afterEach(dismissAllToasts)
@@ -53,6 +54,42 @@ test('the focus returns to where it was once a toast goes', async () => {
   await undo.click()
   await expect.element(page.getByText('Archived')).not.toBeInTheDocument()
   await expect.poll(() => document.activeElement).toBe(text)
+})
+
+test('a dialog that a toast has opened gives the focus back to where it was before the toast', async () => {
+  const isOpen = ref(false)
+  const close = () => {
+    isOpen.value = false
+  }
+  showComponent({
+    render: () => [
+      h('input', { 'aria-label': 'Answer' }),
+      h(ToastHost),
+      isOpen.value && h(AppDialog, { title: 'Password', onClose: close }),
+    ],
+  })
+  const answer = page.getByLabelText('Answer')
+  await answer.click()
+  const action = { label: 'Review', onClick: () => (isOpen.value = true) }
+  showToast({ text: 'A mailbox needs its password', duration: 0, action })
+  await page.getByRole('button', { name: 'Review' }).click()
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  await expect.element(page.getByText('A mailbox needs its password')).not.toBeInTheDocument()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(answer).toHaveFocus()
+})
+
+test('whoever goes on beside a toast is not led back when it ends', async () => {
+  showComponent({ render: () => [h('button', 'Archive'), h('p', 'Nothing here'), h(ToastHost)] })
+  ;(page.getByRole('button', { name: 'Archive' }).element() as HTMLElement).focus()
+  const toastId = showToast({ text: 'Archived', duration: 0 })
+  await expect.element(page.getByText('Archived')).toBeVisible()
+  await userEvent.keyboard('{F6}')
+  await expect.element(page.getByRole('button', { name: 'Dismiss' })).toHaveFocus()
+  await page.getByText('Nothing here').click()
+  dismissToast(toastId)
+  await expect.element(page.getByText('Archived')).not.toBeInTheDocument()
+  expect(document.activeElement).toBe(document.body)
 })
 
 test('F6 leads to the newest toast and back', async () => {
