@@ -53,6 +53,9 @@ test('a question starts on the answer that changes nothing, keeps Tab inside and
   button('Delete').element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(button('Keep it')).toHaveFocus()
+  // A screen reader says it before the button.
+  const question = page.getByRole('alertdialog', { name: 'Delete it for good?' })
+  await expect.element(question).toHaveAccessibleDescription('This cannot be undone.')
   await userEvent.tab()
   await expect.element(button('Delete it')).toHaveFocus()
   await userEvent.tab({ shift: true })
