@@ -36,6 +36,7 @@ let submitted: AgentSubmitPayload[]
 /** Each answers one look-up of a channel. */
 let lookUps: ((answer: 'found' | 'gone') => void)[]
 let opened: string[]
+let signOut: () => void
 
 const open = async (inputs: AgentPromptComposerProps = { offerDezarud: true }) => {
   const composer = shallowRef<AgentPromptComposer>()
@@ -67,7 +68,7 @@ beforeEach(async () => {
         ),
       )
     })
-  openPageBridge({
+  const { push } = openPageBridge({
     nativeAgent: {
       dezarudAgentsCached: directory,
       dezarudAgents: directory,
@@ -83,6 +84,7 @@ beforeEach(async () => {
     tracking: { event: () => ({ success: true, data: true }) },
     log: { forward: () => ({ success: true, data: true }) },
   })
+  signOut = () => push('auth', 'onLoggedOut', { reason: 'user_initiated' })
 })
 
 test('an agent is found while the user types, and the prompt leaves once its channel is known', async () => {
@@ -143,6 +145,19 @@ test('a destination that is gone keeps the text, and one that was taken back get
   expect([lookUps.length, submitted.length]).toEqual([2, 0])
   await press('{Enter}')
   expect(submitted).toMatchObject([{ text: 'more', dezarudDestination: null }])
+})
+
+test('the next user does not read the name of a channel that the last one could not reach', async () => {
+  const { composer } = await open()
+  await press('news #des')
+  await option(/Design/).click()
+  await press('{Enter}')
+  expect(composer.getPrefillState()).toBe('blocked')
+  useAppToast().dismissAll()
+  signOut()
+  lookUps[0]?.('gone')
+  await expect.poll(() => composer.getPrefillState()).toBe('occupied')
+  expect(useAppToast().toasts.value).toEqual([])
 })
 
 test('what was written for the agent is not posted with what is on its way to a channel', async () => {

@@ -6,8 +6,8 @@ import { type CaretRect, measureCaretRect } from '#renderer/composables/caret-re
 import { findMentionTrigger, type MentionTrigger } from '#renderer/composables/mention-token.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { showToast } from '#renderer/core/toasts.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
+import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
 import { toPlainDezarudSelection } from '../../dezarud/destination.ts'
 import { channelLabel } from '../../dezarud/destination-items.ts'
 import { useDezarudDirectoryStore } from '../../dezarud/directory-store.ts'
@@ -106,7 +106,10 @@ export const useDestinationMenu = ({ inputs, content, box, isSlashMenuOpen }: Co
 export const resolveDezarudDestination = async (
   selection: DezarudSelection,
 ): Promise<DezarudSelection | null> => {
+  const { fence, showToast } = useNativeAgentShellStore()
+  const isSameUser = fence()
   const answer = await callMain(main => main.nativeAgent?.dezarudResolve(toPlainDezarudSelection(selection)))
+  if (!isSameUser()) return null
   if (answer.success) return answer.data
   const name = selection.agent?.displayName || `#${channelLabel(selection.channelName ?? '')}`
   const logKey = 'agent.dezarud.destinationFailed'

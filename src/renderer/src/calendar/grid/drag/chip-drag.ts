@@ -7,12 +7,12 @@ import { useI18n } from 'vue-i18n'
 import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
 import { inlineDirFactor } from '#renderer/core/i18n/i18n.ts'
 import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
-import { showToast } from '#renderer/core/toasts.ts'
 import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent, RecurringScope } from '#shared/types/calendar-event.ts'
+import { useEventNotices } from '../../event/event-notices.ts'
 import { resolveEditScopes, resolveEventPermissions } from '../../event/event-permissions.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import type { TimeLens } from '../../time-zones/use-time-lens.ts'
@@ -41,6 +41,7 @@ export const canDragEvent = (event: CalendarEvent): boolean =>
 export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => {
   const { t } = useI18n()
   const calendar = useCalendar()
+  const notices = useEventNotices()
 
   const isPressed = ref(false)
   const draggingKey = ref<string | null>(null)
@@ -80,6 +81,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
   }
 
   const reschedule = async ({ event, mode, times }: Drop, editScope?: RecurringScope): Promise<void> => {
+    const isSameUser = notices.fence()
     const move = { event: findCurrent(event) ?? event, ...times, ...(editScope && { editScope }) }
     const moving = calendar.rescheduleEvent(move)
     // The store has the new times already. Released before they are drawn, the chip would jump back for a moment.
@@ -88,9 +90,9 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
     const outcome = await moving
     if (outcome === 'ok') calendarTelemetry.eventRescheduled(mode, editScope ?? 'single', event.source)
     if (outcome === 'stale') calendarTelemetry.rescheduleRejected('stale_event', mode, event.source)
-    if (outcome !== 'failed') return
+    if (outcome !== 'failed' || !isSameUser()) return
     const logKey = 'calendar.dragMoveFailed'
-    showToast({ tone: 'error', text: t(logKey), logKey })
+    notices.showToast({ tone: 'error', text: t(logKey), logKey })
   }
 
   const drop = (dropped: Drop, chip: HTMLElement): void => {
