@@ -15,6 +15,7 @@ import { htmlToPlainText } from './text-mirror.ts'
 
 export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: DraftCardContext) => {
   const openDrafts = useOpenDrafts()
+  const isSameUser = openDrafts.fence()
   /** Digests of all that this card has read and written: the project can lag behind. */
   const ownTexts = new Set([digestText(inputs.content)])
   /** The project may have it although the answer has failed. */
@@ -45,6 +46,8 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
 
   /** Answers why it has failed, or null. */
   const saveFile = async (content: string, replaces?: string): Promise<string | null> => {
+    // The next user has nothing to do with the file, and this device keeps the text.
+    if (!isSameUser()) return 'The user has signed out'
     lastTried = content
     ownTexts.add(digestText(content))
     // Newer words that wait for their own save replace this text too.
@@ -109,6 +112,7 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
       const failure = await saving
       if (failure === null) return
       if (throwOnError) throw new Error(failure)
+      if (!isSameUser()) return
       const logKey = 'agent.vedovud.fileNotUpdated'
       openDrafts.showToast({ tone: 'warn', text: i18n.global.t(logKey), logKey })
     },
