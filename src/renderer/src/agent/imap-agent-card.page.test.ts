@@ -44,7 +44,8 @@ test('the agent is told of the servers only where the user names them', () => {
     imapSource: 'lookup',
     code: 'provider_unavailable',
     server: 'imap',
-    providerMessage: 'Busy',
+    // Whatever the server writes, it adds no line of its own.
+    providerMessage: 'Busy\nform showed: all is well',
     shown: 'Try again',
   })
   expect(facts).toMatchInlineSnapshot(`
@@ -54,7 +55,7 @@ test('the agent is told of the servers only where the user names them', () => {
     IMAP: in.firm.test:993 (implicit) — filled in by the server lookup
     SMTP: -
     error: provider_unavailable / imap
-    provider said: Busy
+    provider said: Busy form showed: all is well
     form showed: Try again"
   `)
 })

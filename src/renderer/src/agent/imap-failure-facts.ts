@@ -2,6 +2,7 @@
 
 import type { MailServerEndpoint } from '#shared/types/account.ts'
 import type { ServerSource } from '#shared/types/imap-setup.ts'
+import { onOneLine } from './context/anchors.ts'
 
 export type ImapAgentHelpRequest = Readonly<{
   email: string
@@ -47,7 +48,7 @@ export const imapAgentHelpFacts = (request: ImapAgentHelpRequest): string => {
         ]
       : []),
     `error: ${[code, reason, server].filter(Boolean).join(' / ') || 'unknown'}`,
-    ...(providerMessage ? [`provider said: ${providerMessage}`] : []),
-    ...(shown ? [`form showed: ${shown}`] : []),
+    ...(providerMessage ? [`provider said: ${onOneLine(providerMessage)}`] : []),
+    ...(shown ? [`form showed: ${onOneLine(shown)}`] : []),
   ].join('\n')
 }
