@@ -47,7 +47,7 @@ test('a plan tells how far it has come, and steps back when all is done', async 
       ['is-running', 'Write'],
       ['is-pending', 'Send'],
       ['is-pending', ''],
-      ['is-cancelled', 'Call'],
+      ['is-cancelled', 'CallCancelled'],
     ],
   ])
 })
