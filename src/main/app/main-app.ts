@@ -4,6 +4,7 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { type Session, userIdOf } from '#main/session/auth-context.ts'
 import type { DeepLinkService } from '#main/session/links/application-links.ts'
+import type { LogoutReason } from '#shared/types/session.ts'
 import { registerIpcHandlers } from './bridge/register-handlers.ts'
 import { createAccount } from './features/account.ts'
 import { createAgent } from './features/agent.ts'
@@ -126,7 +127,7 @@ export class MainApp {
       mail.drainDraftWrites,
     )
     core.auth.on('Login', (signedIn, meta) => void this.#open(signedIn, meta?.restoredFromDisk === true))
-    core.auth.on('Logout', ({ userId }) => this.#signOut(userId))
+    core.auth.on('Logout', ({ userId, reason }) => this.#signOut(userId, reason))
   }
 
   /** What nobody sees on the first screen can wait for it. Settles also when the application is to end. */
@@ -216,7 +217,7 @@ export class MainApp {
     return begun
   }
 
-  #signOut(userId: string | undefined): void {
+  #signOut(userId: string | undefined, reason: LogoutReason): void {
     const { links, notifications, sideWindows, agent, ai, tidy } = this.#features
     const { session, printing, gates, mail, calendar, account, embeddedPage, updates } = this.#features
     this.#userSwitches.close({
@@ -226,7 +227,7 @@ export class MainApp {
         ...embeddedPage.signOut,
         ...notifications.signOut,
         ...sideWindows.signOut,
-        ...agent.signOut,
+        ...agent.signOut(reason),
         ...ai.signOut,
         ...tidy.signOut,
         ...calendar.signOut,

@@ -26,6 +26,10 @@ test('the newest words outlive the application, no window replaces what it has n
   expect(await next.read()).toEqual([says('My salary?')])
   expect(await start('bob').read()).toEqual([])
 
+  next.close()
+  next.openForUser('ada')
+  expect(await next.read()).toEqual([says('My salary?')])
+
   const late = next.keep([says('And hers?')])
   await Promise.all([next.forget(), late])
   next.openForUser('bob')

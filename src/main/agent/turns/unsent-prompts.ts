@@ -58,12 +58,17 @@ export class UnsentPrompts {
     await this.#replace(prompts, text)
   }
 
-  /** When the user signs out. */
-  async forget(): Promise<void> {
-    const file = this.#file
+  /** The same user finds their words again after the next sign-in. */
+  close(): void {
     this.#userId = undefined
     this.#file = undefined
     this.#stored = undefined
+  }
+
+  /** When the user signs out. */
+  async forget(): Promise<void> {
+    const file = this.#file
+    this.close()
     await this.#inTurn(async () => file?.write({ prompts: [] }))
   }
 

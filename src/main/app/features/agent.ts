@@ -13,6 +13,7 @@ import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { Power } from '#platform/system/power.ts'
 import { normalizeDezarudTarget } from '#shared/agent/dezarud-target.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { LogoutReason } from '#shared/types/session.ts'
 import type { CalendarServices } from '../bridge/calendar-handlers.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
@@ -92,9 +93,13 @@ export const createAgent = (
       nativeAgentHomeService.startForUser(userId)
       dezarudService.startForUser(userId)
     },
-    signOut: [
+    signOut: (reason: LogoutReason) => [
       endAll,
-      { name: 'unsent prompts', run: () => unsentPrompts.forget() },
+      {
+        name: 'unsent prompts',
+        // Nobody has wished for the end of a session that the backend no longer accepts.
+        run: () => (reason === 'user_initiated' ? unsentPrompts.forget() : unsentPrompts.close()),
+      },
       { name: "agent's home", run: () => nativeAgentHomeService.stop() },
       { name: 'team chat', run: () => dezarudService.stop() },
     ],
