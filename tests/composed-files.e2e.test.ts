@@ -31,8 +31,11 @@ const openScreen = async () => {
       await page().getByRole('combobox', { name: 'To', exact: true }).waitFor()
     },
     async send(): Promise<void> {
-      await page().getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
+      const to = page().getByRole('combobox', { name: 'To', exact: true })
+      await to.fill('ada@post.example')
       await button('Send').click()
+      // Whoever leaves while the message is still reviewed has not sent it.
+      await to.waitFor({ state: 'detached' })
     },
   }
 }
