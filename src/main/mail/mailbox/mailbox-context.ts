@@ -11,6 +11,7 @@ import type { Account, Folder } from '#shared/types/account.ts'
 import type { RemovalConfirmState } from '#shared/types/account-removal.ts'
 import type { CalendarInvitation } from '#shared/types/email.ts'
 import type { Log } from '#shared/types/log.ts'
+import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import type { SnoozedPage } from '#shared/types/snooze.ts'
 import type {
   CalendarStorageProxy,
@@ -145,6 +146,8 @@ export const createSessionState = () => ({
 
   /** The saves, sends and discards of drafts that have not ended, in the order of their arrival. */
   draftSteps: new Set<DraftStep>(),
+  /** By action id: scheduled sends that may be cancelled, while their text is in no draft yet. */
+  unsettledCancels: new Map<string, Readonly<{ accountId: string; listed: ScheduledEmail }>>(),
 
   /** The first snapshot of notifications has arrived. */
   notificationStreamInitialized: false,

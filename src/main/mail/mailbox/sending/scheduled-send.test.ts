@@ -72,6 +72,22 @@ test('a cancel that comes while the message is being sent makes no draft', async
   expect(await world.shown('drafts')).toEqual([])
 })
 
+test.for([
+  { drop: 'after-effect', listed: [], drafts: ['Later'] },
+  { drop: 'before-effect', listed: ['Later'], drafts: [] },
+] as const)(
+  'when a cancel gets no answer ($drop), the message is in one place at the next look',
+  async ({ drop, listed, drafts }) => {
+    const { accountId, handlers, ...world } = await openScheduled()
+    world.backend.faults.plan(CANCEL_ROUTE, { drop })
+    expect([await world.cancel(), await world.shown('drafts')]).toEqual([{ outcome: 'error' }, []])
+    for (let n = 0; n < 2; n++) {
+      const waiting = await dataOf(handlers.listScheduled(WINDOW, { accountId }))
+      expect([waiting.map(({ subject }) => subject), await world.shown('drafts')]).toEqual([listed, drafts])
+    }
+  },
+)
+
 test('a message that could not leave at its time goes back to Drafts, once', async () => {
   const world = await openScheduled()
   const refused = refusal(409, 'not_cancelable', 'No', { current_status: 'FAILED' })

@@ -42,23 +42,50 @@ export const scheduleSend = async (
 }
 
 export const listScheduled = async (
-  { accounts, api }: MailboxContext,
+  mailbox: MailboxContext,
   accountId: string,
 ): Promise<readonly ScheduledEmail[]> => {
+  const { accounts, api, unsettledCancels } = mailbox
   const account = accounts.get(accountId)
   if (!account) throw new Error(`listScheduled: unknown account_id ${accountId}`)
-  return api.listScheduledEmails({ accountId, accountEmail: account.email, provider: account.platform })
+  const query = { accountId, accountEmail: account.email, provider: account.platform }
+  const waiting = await api.listScheduledEmails(query)
+  // Cancelled after all, or sent. The answer to another cancel tells, and brings the text again.
+  for (const [actionId, cancel] of [...unsettledCancels])
+    if (cancel.accountId === accountId && !waiting.some(email => email.scheduledActionId === actionId))
+      await cancelScheduled(mailbox, accountId, actionId, cancel.listed)
+  return waiting
 }
 
-/**
- * The server keeps no draft of a cancelled or failed send, so one is made here: only after the answer, or a message that
- * still leaves would stay in Drafts too. `listed` serves when the answer lacks the message. Never fails.
- */
+/** `listed` serves when the answer lacks the message. Never fails. */
 export const cancelScheduled = async (
   mailbox: MailboxContext,
   accountId: string,
   actionId: string,
   listed?: ScheduledEmail | null,
+): Promise<CancelScheduledResult> => {
+  const { unsettledCancels } = mailbox
+  const result = await cancelIntoDrafts(mailbox, accountId, actionId, listed)
+  if (!mayLackDraft(result)) unsettledCancels.delete(actionId)
+  else if (listed) unsettledCancels.set(actionId, { accountId, listed })
+  return result
+}
+
+/** After an error too: only the answer may have been lost. */
+const mayLackDraft = (result: CancelScheduledResult): boolean => {
+  if (result.outcome === 'cancelled') return result.retreatFailed === true
+  return result.outcome === 'error' || (result.outcome === 'sendFailed' && !result.isInDrafts)
+}
+
+/**
+ * The server keeps no draft of a cancelled or failed send, so one is made here: only after the answer, or a message that
+ * still leaves would stay in Drafts too.
+ */
+const cancelIntoDrafts = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  actionId: string,
+  listed: ScheduledEmail | null | undefined,
 ): Promise<CancelScheduledResult> => {
   const { api, log, retreatedScheduledActionIds: retreatedIds } = mailbox
   const lease = captureAccountCacheLease(mailbox, accountId)
