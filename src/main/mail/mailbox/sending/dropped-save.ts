@@ -3,12 +3,28 @@
 
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { OpsService } from '../../ops/ops-service.ts'
+import type { DirectDispatch } from '../../ops/sending/send.ts'
 import { _runOnDraftChain } from '../drafts/draft-chains.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
 /** Never fails. Leaves a draft alone that has been saved anew since. */
 export const requeueDroppedSave = (mailbox: MailboxContext, data: ComposeEmailData): Promise<void> =>
   _runOnDraftChain(mailbox, data.emailId, () => _requeueDroppedSave(mailbox, data))
+
+/** Drops the saves, and fails when the server has to be asked for the draft's id and cannot be reached. */
+export const _prepareDirectDispatch = async (
+  mailbox: MailboxContext,
+  queue: OpsService,
+  data: ComposeEmailData,
+): Promise<DirectDispatch> => {
+  try {
+    return await queue.prepareDirectDispatch(data.emailId, data.accountId)
+  } catch (error) {
+    await _requeueDroppedSave(mailbox, data)
+    throw error
+  }
+}
 
 /** For a step that is on the draft's chain already. */
 export const _requeueDroppedSave = async (

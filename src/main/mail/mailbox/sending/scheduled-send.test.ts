@@ -4,7 +4,9 @@ import { SAMPLE_ALIAS } from '#local-backend/sample/identities.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
 import { openSending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 
+const SAVE_ROUTE = 'POST /api/vu-zodar/emails/draft/upsert'
 const SCHEDULE_ROUTE = 'POST /api/vu-zodar/emails/schedule-send'
 const CANCEL_ROUTE = 'POST /api/vu-zodar/emails/scheduled/cancel'
 
@@ -150,3 +152,18 @@ test.for([
     ]).toEqual([1, requests, false])
   },
 )
+
+test('after a schedule without a network, the text reaches the draft whose first upload got no answer', async () => {
+  const world = await openSending('gmail')
+  world.backend.faults.plan(SAVE_ROUTE, { drop: 'after-effect' })
+  const emailId = await world.save('Draft')
+  await waitFor('the lost answer', async () => (await world.outbox()).some(({ lastError }) => lastError))
+  const goOnline = world.goOffline()
+  const message = world.message('Newest', { emailId, scheduledTime: inHours(1) })
+  expect(await world.handlers.scheduleSend(WINDOW, message)).toMatchObject({ success: false })
+  goOnline()
+  await world.untilSettled()
+  expect(world.onServer('drafts')).toEqual(['Newest'])
+  // The change feed tells of both uploads.
+  await expect.poll(() => world.shown('drafts')).toEqual(['Newest'])
+})

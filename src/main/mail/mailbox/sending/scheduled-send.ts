@@ -13,7 +13,7 @@ import { upsertDraft } from '../drafts/draft-writes.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
-import { _requeueDroppedSave } from './dropped-save.ts'
+import { _prepareDirectDispatch, _requeueDroppedSave } from './dropped-save.ts'
 
 /** After every failure the draft is still there. */
 export const scheduleSend = async (
@@ -24,7 +24,7 @@ export const scheduleSend = async (
   const lease = captureAccountCacheLease(mailbox, accountId)
   const queue = _requireOps(mailbox)
   const schedule = async (): Promise<ScheduleResult> => {
-    const { emailId, draftId } = await queue.prepareDirectDispatch(given.emailId, accountId)
+    const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, withoutSchedule(given))
     assertLease(lease)
     const data = { ...followMovedOrigins(queue, given), emailId, draftId: given.draftId || draftId }
     const scheduled = await requestSchedule(mailbox, data).catch(async error => {

@@ -14,6 +14,7 @@ import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
 import { _emitOutboxFolder } from '../window-events.ts'
+import { _prepareDirectDispatch } from './dropped-save.ts'
 import { _adoptDirectSend } from './send-confirmation.ts'
 import { startSentFolderUpdate, writeLocalSentRow } from './sent-row.ts'
 
@@ -47,7 +48,7 @@ export const prepareDirectSend = (
 ): Promise<ComposeEmailData> =>
   _runOnDraftChain(mailbox, data.emailId, async () => {
     const queue = _requireOps(mailbox)
-    const { emailId, draftId } = await queue.prepareDirectDispatch(data.emailId, data.accountId)
+    const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, data)
     return { ...followMovedOrigins(queue, data), ...(emailId && { emailId }), ...(draftId && { draftId }) }
   })
 
