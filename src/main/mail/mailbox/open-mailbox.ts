@@ -1,7 +1,6 @@
 // Builds everything that serves one user's mail. Nothing here waits for the network.
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { isSnoozeEnabledSync, warmSnoozeGate } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import {
@@ -21,6 +20,7 @@ import { RateLimitGate } from '../sync/rate-limit-gate.ts'
 import { SyncManager } from '../sync/sync-manager.ts'
 import type { UpdateFolderOptions } from '../sync/sync-types.ts'
 import { _hydrateAccountsFromStorage } from './accounts/hydration.ts'
+import { needsAttention } from './accounts/lookups.ts'
 import { refreshAccountsFromServer } from './accounts/refresh.ts'
 import { registerAccounts } from './accounts/registry.ts'
 import { healSnoozeIfDisabled } from './accounts/snooze-heal.ts'
@@ -225,13 +225,13 @@ const createScheduler = (mailbox: MailboxContext): MailScheduler =>
   })
 
 const updateFolderOnSchedule = async (
-  { accounts, log, syncManager }: MailboxContext,
+  mailbox: MailboxContext,
   accountId: string,
   folderId: string,
   options: UpdateFolderOptions,
 ): Promise<void> => {
-  const account = accounts.get(accountId)
-  if (account && (account.needsReauth || account.suspended || isAccountAuthBlocked(accountId))) {
+  const { log, syncManager } = mailbox
+  if (needsAttention(mailbox, accountId)) {
     log.debug(`Scheduler sync skipped — account needs reauth account_id:${accountId} folder_id:${folderId}`)
     return
   }

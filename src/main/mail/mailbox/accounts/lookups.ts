@@ -1,5 +1,6 @@
 // What the registry knows about the accounts of the open mailbox.
 
+import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { deriveSelfAddresses } from '#shared/mail/identities.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -24,6 +25,12 @@ export const isAccountKnown = (
   { accounts, lastAccountsRefreshAt }: MailboxContext,
   accountId: string,
 ): boolean => accounts.has(accountId) || (accounts.size === 0 && lastAccountsRefreshAt === 0)
+
+/** Its server refuses every request until the user, or an administrator, has done something about it. */
+export const needsAttention = ({ accounts }: MailboxContext, accountId: string): boolean => {
+  const account = accounts.get(accountId)
+  return Boolean(account?.needsReauth || account?.suspended) || isAccountAuthBlocked(accountId)
+}
 
 /** Every address that is the account itself: the one it is stored under, the one it shows, and its own aliases. */
 export const getAccountSelfEmails = ({ accounts }: MailboxContext, accountId: string): readonly string[] => {

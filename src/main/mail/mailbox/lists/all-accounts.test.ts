@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
+import { registerTerminalAuthFailure } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import {
   filedEmail,
@@ -61,6 +62,26 @@ test.each([
     if (!window.hasMoreBelow) break
     expect(loads).toBeLessThan(8)
   }
+})
+
+test('a mailbox that waits for a new sign-in does not end the list for the others', async () => {
+  const { mailbox, mail } = await openQuietMailbox()
+  const [gmail, outlook] = [mail.of('gmail'), mail.of('outlook')]
+  const deliver = async (server: typeof gmail, intervalMs: number) => {
+    const folderIds = [server.folderId('trash')]
+    for (const { id } of server.messages) server.remove(id)
+    for (let n = 0; n < 60; n++) server.deliver({ folderIds, date: START - n * intervalMs })
+    await listFromRemote(mailbox, folderOf(mailbox, server.accountId, 'trash'))
+  }
+  await deliver(gmail, 60_000)
+  await deliver(outlook, HOUR)
+  registerTerminalAuthFailure(gmail.accountId, 'needs_reauth')
+
+  const list = { folderKey: 'trash', limit: 1000 } as const
+  expect(await loadMoreAggregate(mailbox, list)).toEqual({ advanced: true })
+  const { emails, hasMoreBelow } = await listWindowRead(mailbox, { ...list, op: 'reload' })
+  const countOf = (id: string) => emails.filter(({ accountId }) => accountId === id).length
+  expect([countOf(gmail.accountId), countOf(outlook.accountId), hasMoreBelow]).toEqual([50, 60, true])
 })
 
 test('a refresh fails only when every account has, and a failed load of older mail only says so', async () => {

@@ -18,7 +18,7 @@ import {
   _computeAggregateFloor,
   findHighestBottom,
   hasMoreOnServer,
-  listOpenEnds,
+  listLoadableEnds,
   type OpenEnd,
   readOpenEnd,
 } from './floors.ts'
@@ -45,7 +45,7 @@ export const listFromCacheAggregate = async (
     ...filters,
     limit: limit + 1,
     beforeDate,
-    floorDate: hasFloor ? await _computeAggregateFloor(storage, folders, view) : null,
+    floorDate: hasFloor ? await _computeAggregateFloor(mailbox, storage, folders, view) : null,
   })
   const emails = rows.slice(0, limit)
   return {
@@ -84,7 +84,7 @@ export const loadMoreAggregate = async (
   const { storage, log } = mailbox
   if (!storage) return { advanced: false }
   const view = selectCursorView(request)
-  const ends = await listOpenEnds(storage, _aggregatePairs(mailbox, request.folderKey), view)
+  const ends = await listLoadableEnds(mailbox, storage, _aggregatePairs(mailbox, request.folderKey), view)
   const floor = findHighestBottom(ends)
   const outcomes = await Promise.all(
     ends

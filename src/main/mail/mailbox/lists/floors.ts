@@ -3,6 +3,8 @@
 
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
+import { needsAttention } from '../accounts/lookups.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
 import type { CursorView } from './list-filters.ts'
 
 /** A folder whose server has older mail. Its bottom is in epoch milliseconds, null before the view's first page. */
@@ -22,17 +24,31 @@ export const hasMoreOnServer = async (
 
 /** Below it, one account would be missing between the rows of the others. */
 export const _computeAggregateFloor = async (
+  mailbox: MailboxContext,
   storage: SqliteStorageProxy,
   folders: readonly AccountFolder[],
   view: CursorView,
-): Promise<number | null> => findHighestBottom(await listOpenEnds(storage, folders, view))
+): Promise<number | null> => findHighestBottom(await listLoadableEnds(mailbox, storage, folders, view))
+
+/** An account that waits for a new sign-in would end the list for all others. The gap below its own mail stays. */
+export const listLoadableEnds = (
+  mailbox: MailboxContext,
+  storage: SqliteStorageProxy,
+  folders: readonly AccountFolder[],
+  view: CursorView,
+): Promise<readonly OpenEnd[]> =>
+  listOpenEnds(
+    storage,
+    folders.filter(({ accountId }) => !needsAttention(mailbox, accountId)),
+    view,
+  )
 
 export const findHighestBottom = (ends: readonly OpenEnd[]): number | null => {
   const bottoms = ends.flatMap(({ bottom }) => bottom ?? [])
   return bottoms.length > 0 ? Math.max(...bottoms) : null
 }
 
-export const listOpenEnds = async (
+const listOpenEnds = async (
   storage: SqliteStorageProxy,
   folders: readonly AccountFolder[],
   view: CursorView,

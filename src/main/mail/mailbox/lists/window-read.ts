@@ -88,6 +88,6 @@ const selectSource = (
   return {
     folders,
     viewFolderId: folderKey,
-    readFloor: (storage, view) => _computeAggregateFloor(storage, folders, view),
+    readFloor: (storage, view) => _computeAggregateFloor(mailbox, storage, folders, view),
   }
 }
