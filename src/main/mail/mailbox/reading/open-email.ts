@@ -17,7 +17,7 @@ import {
   hasBody,
   refuseUnsyncedDraft,
 } from './cached-messages.ts'
-import { settleFailedRead } from './gone-messages.ts'
+import { isSettledAsGone, settleFailedRead } from './gone-messages.ts'
 import { keepLaterAnswer } from './invitations.ts'
 import { _scheduleSilentRefresh } from './silent-refresh.ts'
 import { _reassertResurfaceFloors, _routeSingleRowInboxHint } from './snooze-guards.ts'
@@ -41,7 +41,12 @@ export const openEmail = async (mailbox: MailboxContext, params: OpenParams): Pr
     return cached
       ? _buildLocalOpenResponse(mailbox, cached, params)
       : refuseUnsyncedDraft(mailbox, 'openEmail', emailId)
-  if (!cached || !hasBody(cached)) return _performOpenEmailNetwork(mailbox, params, isCurrent)
+  if (!cached || !hasBody(cached))
+    return _performOpenEmailNetwork(mailbox, params, isCurrent).catch(error => {
+      // One that never had a text is complete here.
+      if (!cached?.hasFullBody || !isCurrent() || isSettledAsGone(error)) throw error
+      return _buildLocalOpenResponse(mailbox, cached, params)
+    })
 
   if (isCurrent())
     _scheduleSilentRefresh(mailbox.silentRefreshes, accountId, () =>

@@ -64,6 +64,16 @@ test('a message opens from the server first, then from the cache with a refresh 
   expect(pushed('onEmailDetailUpdated')).toEqual([{ accountId, emailId: first.id }])
 })
 
+test('a message without any text opens without the server, once it is known to have none', async () => {
+  const { server, backend, storage, cache, openEmail } = await openReading()
+  const message = server.deliver()
+  await cache(message, { subject: 'Call me back' })
+  backend.faults.plan(OPEN, { drop: 'before-effect' }, Infinity)
+  await expect(openEmail(message)).rejects.toThrow()
+  await storage.upsertBodyForPrefetch(message.id, null, null)
+  expect((await openEmail(message)).email).toMatchObject({ id: message.id, subject: 'Call me back' })
+})
+
 test.each([true, false])(
   'opening keeps labels and the reply link (conversation: %s)',
   async conversationView => {
