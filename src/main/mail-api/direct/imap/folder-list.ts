@@ -37,7 +37,10 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
   }
 
   const createFolder = async (name: string, parent?: string): Promise<string> => {
-    const delimiter = (await folders()).find(({ path }) => path === parent)?.delimiter || '/'
+    const delimiter = (await folders()).find(({ path }) => path === (parent ?? INBOX))?.delimiter || '/'
+    // The server would make a folder inside another one.
+    if (name.includes(delimiter))
+      throw new NativeMailError('invalid_request', `A folder name cannot contain “${delimiter}”.`)
     const path = parent ? `${parent}${delimiter}${name}` : name
     try {
       // Where all folders lie below INBOX the client puts that in front, and message ids depend on the real path.

@@ -93,6 +93,9 @@ test('a missing role folder is created, under the path that it really gets', asy
   expect(await imap.destination('archive')).toBe('INBOX.Archive')
   expect(await imap.createFolder('Old', 'INBOX.Papierkorb')).toBe('INBOX.Papierkorb.Old')
   await expect(imap.destination('outbox')).rejects.toMatchObject({ code: 'invalid_request' })
+  // It would be a folder inside another one.
+  for (const parent of [undefined, 'INBOX.Papierkorb'])
+    await expect(imap.createFolder('St. Gallen', parent)).rejects.toThrow('cannot contain “.”')
   expect(sent(/^CREATE/)).toEqual(['CREATE INBOX.Archive', 'CREATE INBOX.Papierkorb.Old'])
 })
 
