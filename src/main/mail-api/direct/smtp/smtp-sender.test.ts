@@ -116,6 +116,10 @@ test('a reply with pictures, an uploaded file and a file of another message arri
     parent?.threadId,
     parent?.threadId,
   ])
+
+  // Its original has been moved or deleted since.
+  await send({ clientSendId: 'late', replyToMessageId: parent?.id.replace(/\d+$/, '9999') })
+  expect(smtp.mails.at(-1)?.content).not.toContain('In-Reply-To')
 })
 
 test('what cannot be sent as it was written is refused before the server hears of it', async () => {

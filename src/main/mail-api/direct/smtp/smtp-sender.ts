@@ -89,8 +89,17 @@ export const createNativeSmtp = (imap: Session, timeouts?: SmtpTimeouts): Native
   }
 }
 
+/** Moved or deleted since, or too large. Another attempt would fail like the first. */
+const UNREADABLE_CODES = ['not_found', 'history_expired', 'message_too_large']
+
+/** An answer also leaves when its original can no longer be read: only its place in the conversation depends on it. */
 const addReplyHeaders = async (imap: Session, mail: OutgoingMail): Promise<OutgoingMail> => {
   if (mail.inReplyTo || !mail.replyToMessageId) return mail
-  const { messageId, references } = await imap.read(mail.replyToMessageId)
-  return messageId ? { ...mail, inReplyTo: messageId, references: [...references, messageId] } : mail
+  const original = await imap.read(mail.replyToMessageId).catch((error: unknown) => {
+    if (UNREADABLE_CODES.includes(errorCode(error))) return null
+    throw error
+  })
+  if (!original?.messageId) return mail
+  const { messageId, references } = original
+  return { ...mail, inReplyTo: messageId, references: [...references, messageId] }
 }
