@@ -109,3 +109,13 @@ test('an answer without a list is an empty folder only when it counts no message
     await expect(listWith(body)).rejects.toThrow('holds no list')
   expect(await listWith({ status: 0, total_count: 0 })).toMatchObject({ emails: [] })
 })
+
+test('a listing ends with its caller', async () => {
+  const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 0 })
+  const caller = new AbortController()
+  backend.faults.plan(LIST, { heldUntil: new Promise(() => undefined) })
+  const listing = api.listEmails({ accountId: mail.of('gmail').accountId, signal: caller.signal })
+  await backend.requests.waitFor(LIST)
+  caller.abort()
+  await expect(listing).rejects.toMatchObject({ name: 'AbortError' })
+})

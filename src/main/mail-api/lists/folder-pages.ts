@@ -121,7 +121,7 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
     /** One page of a folder, newest first. */
     async listEmails(params: ListEmailsParams): Promise<EmailListPage> {
       const action = 'listEmails'
-      const { accountId, includeBody, timeoutMs, maxRetries, retryDelay } = params
+      const { accountId, includeBody, timeoutMs, maxRetries, retryDelay, signal } = params
       const isHeaderOnly = isImapAccountId(accountId) && includeBody === false
       const served = await direct._direct(accountId, action, imap => imap.list(params))
       if (served) return isHeaderOnly ? withoutBodies(served.value) : served.value
@@ -141,6 +141,7 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
         maxRetries,
         retryDelay,
         retryTimeouts: false,
+        signal,
       })
       gates._assertNotThrottled(client, action)
       gates._assertOk5xx(client, action)
