@@ -197,6 +197,8 @@ test('a budget is free again one window after it was spent', () => {
   expect([0, 1, 2].map(now => limiter.tryAcquire(now))).toEqual([true, true, false])
   limiter.refundLast()
   expect([999, 999, 1_000, 1_000].map(now => limiter.tryAcquire(now))).toEqual([true, false, true, false])
+  // The system's clock has been set back.
+  expect(limiter.tryAcquire(-1_000)).toBe(true)
 })
 
 test('the machine is to blame when local work was slow while this process hardly computed', () => {

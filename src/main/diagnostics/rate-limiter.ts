@@ -12,7 +12,8 @@ export class RateLimiter {
   }
 
   tryAcquire(nowMs: number): boolean {
-    while (nowMs - (this.#acquiredAtMs[0] ?? nowMs) >= this.#windowMs) this.#acquiredAtMs.shift()
+    // A time that lies ahead was noted before the system's clock was set back.
+    while (Math.abs(nowMs - (this.#acquiredAtMs[0] ?? nowMs)) >= this.#windowMs) this.#acquiredAtMs.shift()
     if (this.#acquiredAtMs.length >= this.#cap) return false
     this.#acquiredAtMs.push(nowMs)
     return true
