@@ -26,6 +26,7 @@ it.each([
 
 it.each([
   [' www.a.example/x. ', 'https://www.a.example/x'],
+  ['https://a.example/x_(y)).', 'https://a.example/x_(y)'],
   ['https://a.example https://b.example', null],
   ['(https://a.example', null],
   ['example.com', null],

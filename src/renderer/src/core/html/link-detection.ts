@@ -42,9 +42,15 @@ const ASCII_HOST_RE = /^(?!-)[a-z\d-]+(?<!-)(?:\.(?!-)[a-z\d-]+(?<!-))+(?::\d{1,
 const FUZZY_PRETEST_RE = /[a-z\d]\.[a-z]/i
 const BARE_PREFIX = /^(?:(?:[a-z][a-z\d+.-]*:)?\/{0,2}|www\.?)$/i
 
+/** Takes off the sentence's punctuation, but not a parenthesis that closes one of the address. */
 export const splitTrailingPunctuation = (token: string): Readonly<{ core: string; trailing: string }> => {
+  let unopened = token.split(')').length - token.split('(').length
   let end = token.length
-  while (end > 0 && (token[end - 1] === ')' || TRAILING_PUNCT_RE.test(token.charAt(end - 1)))) end--
+  for (; end > 0; end--) {
+    const last = token.charAt(end - 1)
+    if (last === ')' && unopened > 0) unopened--
+    else if (!TRAILING_PUNCT_RE.test(last)) break
+  }
   return { core: token.slice(0, end), trailing: token.slice(end) }
 }
 
@@ -112,16 +118,8 @@ const findTokenLinks = (text: string, trim: (token: string) => string): LinkMatc
     return kept ? [{ index, length: kept.length, text: kept, href: hrefForToken(kept) }] : []
   })
 
-/** Takes off the sentence's punctuation, but not a parenthesis that closes one of the address. */
 const trimReaderBoundary = (token: string): string => {
-  let unopened = token.split(')').length - token.split('(').length
-  let end = token.length
-  for (; end > 0; end--) {
-    const last = token.charAt(end - 1)
-    if (last === ')' && unopened > 0) unopened--
-    else if (!TRAILING_PUNCT_RE.test(last)) break
-  }
-  const kept = token.slice(0, end)
+  const kept = splitTrailingPunctuation(token).core
   // "mailto:..." has lost its colon with the dots.
   return BARE_PREFIX.test(kept) || /^mailto$/i.test(kept) ? '' : kept
 }
