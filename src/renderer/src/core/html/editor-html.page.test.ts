@@ -77,6 +77,8 @@ describe('normalizeEditorHtml', () => {
     for (const draft of [
       quote(`<html><head>${sheet}</head><body><b>in</b></body></html>`),
       quote(`<html><body><b>in</b>${sheet}</body></html>`),
+      quote(`<html><body>${sheet}<b>in</b></body></html>`),
+      quote(`${sheet}<b>in</b>`),
       `<body class="${REFERENCE_MESSAGE_CLASS}"><b>in</b>${sheet}`,
     ]) {
       const html = normalizeEditorHtml(draft)

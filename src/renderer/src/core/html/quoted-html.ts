@@ -10,6 +10,8 @@ const QUOTE_RULES: Config = {
   FORBID_TAGS: ['script', 'object', 'embed', 'applet', 'iframe', 'base', 'link', 'form'],
   FORBID_ATTR: ['action', 'formaction'],
   ALLOW_DATA_ATTR: false,
+  // Otherwise the styles at the beginning are lost.
+  FORCE_BODY: true,
 }
 
 /**
