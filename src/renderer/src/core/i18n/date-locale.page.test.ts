@@ -11,6 +11,8 @@ test('a region comes only from a tag that names a country', () => {
 test('dates follow the first region that the system tells', () => {
   expect(resolveDateLocale('auto', 'ja-JP', ['es-419', 'en-GB', 'en-US'])).toBe('ja-GB')
   expect(resolveDateLocale('auto', 'pt-BR', ['pt'])).toBe('pt-BR')
+  expect(resolveDateLocale('auto', 'zh-TW', ['en-US'])).toBe('zh-Hant-US')
+  expect(resolveDateLocale('auto', 'zh-CN', ['zh-HK'])).toBe('zh-Hans-HK')
   expect(resolveDateLocale('MDY', 'de-DE', ['de-DE'])).toBe('en-US')
 })
 

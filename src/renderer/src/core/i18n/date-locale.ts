@@ -60,7 +60,9 @@ export const resolveDateLocale = (
 ): string => {
   if (preference !== 'auto') return EXPLICIT_LOCALE[preference]
   const region = regionHints.map(regionOf).find(found => found !== null)
-  const language = uiLocale.split('-', 1).join('').toLowerCase() || 'en'
+  const [name = ''] = uiLocale.toLowerCase().split('-', 1)
+  // The region that goes tells the script too.
+  const language = name === 'zh' ? `zh-${new Intl.Locale(uiLocale).maximize().script}` : name || 'en'
   return region ? `${language}-${region}` : uiLocale
 }
 
