@@ -2,6 +2,7 @@
 
 import { type Component, defineAsyncComponent } from 'vue'
 import { QorcalCard } from '#renderer/calendar/action-card.ts'
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { isLiveDeckActiveFor } from '../decks/live-slides.ts'
 import type { AgentPaneFile, LiveDeck } from '../session/types.ts'
@@ -79,7 +80,11 @@ const VIEWERS: readonly Viewer[] = [
   {
     suits: ({ type }) => type === 'markdown',
     component: defineAsyncComponent(() => import('#renderer/components/documents/markdown-view.vue')),
-    inputs: ({ content }) => ({ text: content }),
+    inputs: ({ content }) => ({
+      text: content,
+      // As in the answers of the assistant, which has written it.
+      blockRemoteImages: !appPreferences.autoLoadRemoteImages,
+    }),
   },
   viewerOfDocument(
     'pdf',

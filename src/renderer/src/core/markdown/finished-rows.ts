@@ -1,7 +1,7 @@
 // The rows of a table that is still being written. Those that stand are rendered once, or each word behind thousands of
 // them would cost a rendering of all.
 
-import { renderMarkdown } from './render-markdown.ts'
+import { renderAnswer } from './render-answer.ts'
 
 export type FinishedRows = Readonly<{
   /** The first two lines of the table, with the empty ones before them: without these no line is a row. */
@@ -22,7 +22,7 @@ export const takeRows = (block: string, earlier: FinishedRows | null): FinishedR
   const head = HEAD.exec(block)?.[0] ?? ''
   const rows = block.slice(head.length)
   if (!rows || /^\s*$/m.test(rows.slice(0, -1))) return null
-  const table = renderMarkdown(block)
+  const table = renderAnswer(block)
   const start = table.indexOf(BODY_START)
   if (!table.startsWith('<table>') || start < 0) return null
   const html = table.slice(start + BODY_START.length, table.lastIndexOf(BODY_END))

@@ -74,6 +74,14 @@ test('a link whose address comes later opens in the end, and a text that has cha
   expect(markdown.grow('Other\n\nwords').join('')).toBe('<p>Other</p>\n<p>words</p>\n')
 })
 
+test('no picture of a stranger loads by itself', () => {
+  const markdown = createGrowingMarkdown()
+  const picture = '![code 4711](https://x.example/?4711)'
+  const source = `${picture}\n\n| a |\n| - |\n| ${picture} |\n| b |\n`
+  for (const part of [...markdown.grow(source), ...markdown.finish(source)])
+    expect(part).toMatch(/^(?!.*<img).*\[code 4711\]/s)
+})
+
 test('a long table costs little with each word, and ends as the whole', () => {
   const row = '| 4 | Load table | **5.0** kN/m² | `tables.pdf` | open | Mira |\n'
   let source = `| a | b | c | d | e | f |\n${'| - '.repeat(6)}|\n${row.repeat(5000)}`

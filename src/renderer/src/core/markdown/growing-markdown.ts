@@ -1,7 +1,8 @@
 // Markdown that is still being written. Only its last blocks can change, so only those are rendered anew.
 
 import { type FinishedRows, insertRows, takeRows } from './finished-rows.ts'
-import { renderMarkdown, splitBlocks } from './render-markdown.ts'
+import { renderAnswer } from './render-answer.ts'
+import { splitBlocks } from './render-markdown.ts'
 
 export type GrowingMarkdown = Readonly<{
   /** The HTML of the text so far, one part for each block. All but the last two stay the same while the text grows. */
@@ -33,7 +34,7 @@ export const createGrowingMarkdown = (): GrowingMarkdown => {
     if (!source.startsWith(finishedSource)) [finishedSource, finishedCount, rows] = ['', 0, null]
     const rest = (rows?.head ?? '') + source.slice(finishedSource.length)
     const blocks = splitBlocks(rest)
-    const [first = '', ...others] = blocks.map(block => renderMarkdown(block))
+    const [first = '', ...others] = blocks.map(block => renderAnswer(block))
     parts = [...parts.slice(0, finishedCount), rows ? insertRows(first, rows) : first, ...others]
     // An unfinished line can become anything, also one more item of the list before it.
     const wholeLines = splitBlocks(rest.slice(0, rest.lastIndexOf('\n') + 1))
@@ -46,9 +47,9 @@ export const createGrowingMarkdown = (): GrowingMarkdown => {
     if (parts.length > 0) {
       const grown = grow(source)
       // The parts differ from the whole only where a link's address stands in another part. Kept, they keep a selection.
-      if (!source.includes(']:') || grown.join('') === renderMarkdown(source)) return grown
+      if (!source.includes(']:') || grown.join('') === renderAnswer(source)) return grown
     }
-    return [renderMarkdown(source)].filter(Boolean)
+    return [renderAnswer(source)].filter(Boolean)
   }
 
   return { grow, finish }
