@@ -1,6 +1,7 @@
 // What a press on a file of the open message does.
 
 import { callMain, readFromMain } from '#renderer/core/bridge.ts'
+import { reportFailedDownload } from '#renderer/core/failed-download.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -47,7 +48,6 @@ export const useAttachmentActions = (isScheduled: () => boolean) => {
     )
   }
 
-  /** The main process asks where to save it, and logs a failure. */
   const onDownloadAttachment = async (
     { id: messageId, accountId }: Message,
     attachment: EmailAttachment,
@@ -55,7 +55,7 @@ export const useAttachmentActions = (isScheduled: () => boolean) => {
     if (isScheduled() || !attachment.id || !messageId || !accountId) return
     const filename = attachment.filename || UNNAMED_ATTACHMENT
     const request = { accountId, messageId, attachmentId: attachment.id, filename, openAfter: true }
-    await callMain(main => main.mail?.downloadAttachment(request))
+    await reportFailedDownload(callMain(main => main.mail?.downloadAttachment(request)))
   }
 
   return { canPreview, canDownload, onAttachmentClick, onDownloadAttachment }
