@@ -160,6 +160,21 @@ test('a failed refresh names the provider that has trouble, if it is the viewed 
   expect(main.toastTexts()).toEqual([expect.stringMatching(/could not be refreshed/)])
 })
 
+test('an empty folder that could not be read counts as loading while the user tries again', async () => {
+  const { main, store } = await openList()
+  store.emails = []
+  main.intercept('updateFolder', () => failureOf('HTTP_503'))
+  await store.refreshList()
+  expect([store.listError, store.listFillPending]).toEqual([expect.any(String), false])
+  const held = main.holdNext('updateFolder')
+  const refreshed = store.refreshList()
+  await held.answered
+  expect([store.listError, store.listFillPending]).toEqual([null, true])
+  held.release()
+  await refreshed
+  expect(store.listFillPending).toBe(false)
+})
+
 test('all accounts: an empty cache is filled, one failing account is no error, all failing are one toast', async () => {
   const { world, main, store, load } = await openList()
   Object.assign(store, { activeAccountId: null, activeFolderKey: 'inbox' })

@@ -195,7 +195,12 @@ const showCachedJointPage = async (store: Store, folderKey: FolderKey, load: Loa
   }
 }
 
-const awaitFill = async (store: Store, syncs: readonly Promise<unknown>[], isCurrent: () => boolean) => {
+/** The list counts as loading until these have ended. */
+export const awaitFill = async (
+  store: EmailContext<'reloadListFromCache'>,
+  syncs: readonly Promise<unknown>[],
+  isCurrent: () => boolean,
+): Promise<void> => {
   const { state, generations, actions } = store
   const generation = generations.listLoad
   state.listFillPending = true

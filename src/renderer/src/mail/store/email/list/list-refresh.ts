@@ -7,10 +7,17 @@ import { dismissToast } from '#renderer/core/toasts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { describeProviderDegraded, useProviderHealth } from '../../../provider-health.ts'
 import type { EmailContext } from '../context.ts'
+import { awaitFill } from './list-load.ts'
 import { readListView } from './view-selector.ts'
 
 export const listRefresh = (
-  store: EmailContext<'loadScheduled' | 'loadSnoozed' | 'refreshFolderStats' | 'syncEventMatchesActiveView'>,
+  store: EmailContext<
+    | 'loadScheduled'
+    | 'loadSnoozed'
+    | 'refreshFolderStats'
+    | 'reloadListFromCache'
+    | 'syncEventMatchesActiveView'
+  >,
 ) => {
   const { state, internal, user, roster, mail, actions } = store
   let failureToastId: string | null = null
@@ -54,15 +61,19 @@ export const listRefresh = (
 
       // The list of degraded providers must have arrived by the time the refresh fails.
       if (navigator.onLine) useProviderHealth()
+      // After a failure nobody knows yet whether the folder is empty.
+      const isUnknown = state.emails.length === 0 && internal.listErrorSource === 'sync'
       store.clearListError()
-      try {
-        await (aggregate ? mail.kickoffAggregateSync({ ...view, force: true }) : mail.updateFolder(view))
-      } catch (error) {
-        if (isSameView()) {
+      const sync = async (): Promise<void> => {
+        try {
+          await (aggregate ? mail.kickoffAggregateSync({ ...view, force: true }) : mail.updateFolder(view))
+        } catch (error) {
+          if (!isSameView()) return
           store.setListError(messageOf(error), 'sync')
           notifyRefreshFailed(aggregate)
         }
       }
+      await (isUnknown ? awaitFill(store, [sync()], isSameView) : sync())
       if (aggregate ? snapshot.isSameUser() : isSameView()) void actions.refreshFolderStats()
     },
   }
