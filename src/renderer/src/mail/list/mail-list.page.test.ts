@@ -138,4 +138,5 @@ test('an empty list says why, and a failed one offers to try again', async () =>
   expect(events).toEqual(['retry'])
   store.listAwaitingFirstSync = true
   await expect.poll(status).toContain('Loading mail')
+  await expect.element(page.getByRole('treegrid')).toHaveFocus()
 })
