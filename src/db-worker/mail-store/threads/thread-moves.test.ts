@@ -122,6 +122,9 @@ test('a removal that is taken back puts the message where it sorted, also when a
 test('a conversation comes back with what still belongs there', () => {
   put('gmail', 'a', ['Label'], { platform: 'gmail' })
   put('discarded', 'a', ['Label', 'TRASH'], { platform: 'gmail' })
+  put('answer', 'a', ['SENT'], { platform: 'gmail' })
+  put('draft', 'a', ['DRAFT'], { platform: 'gmail', isDraft: true })
+  put('archived', 'a', ['Label', '__vedovud_archive'], { platform: 'gmail' })
   put('filed', 'a', ['Work'], { platform: 'outlook' })
   put('loose', 'a', [], { platform: 'outlook', date: 'some day' })
   put('twin', 'b', ['AAMk1'], { platform: 'outlook' })
@@ -136,6 +139,20 @@ test('a conversation comes back with what still belongs there', () => {
   expect(opened.mail.restoreThreadToFolder('t', 'a', 'AAMk1', 9)).toBe(0)
   expect(times()).toEqual(['gmail 9', 'loose 9', 'twin 9'])
   expect(opened.mail.restoreThreadToFolder('t', 'c', 'inbox', null)).toBe(0)
+})
+
+test('a Gmail conversation comes back also when it was put off in the archive, or is a reminder to oneself', () => {
+  const inboxAfterReturn = () => {
+    opened.mail.restoreThreadToFolder('t', 'a', 'INBOX', null)
+    return opened.mail.getEmailsForFolder('a', 'INBOX').emails.map(({ id }) => id)
+  }
+  put('draft', 'a', ['DRAFT'], { platform: 'gmail', isDraft: true })
+  expect(inboxAfterReturn()).toEqual([])
+  put('reminder', 'a', ['SENT'], { platform: 'gmail' })
+  expect(inboxAfterReturn()).toEqual(['reminder'])
+  opened.mail.removeThreadFromFolder('t', 'a', 'INBOX')
+  put('archived', 'a', ['__vedovud_archive'], { platform: 'gmail' })
+  expect(inboxAfterReturn()).toEqual(['archived'])
 })
 
 test.each([

@@ -2,7 +2,7 @@
 // back. Where a message lies is a matter of each account, whoever of them has written it last.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { foldersAfterMove, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
+import { foldersAfterMove, GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
 import { isMailboxScopedFolderId } from '../core/outlook-folder-names.ts'
 import { restorePinSql } from '../core/overlay-sql.ts'
 import { HELD_BY_ACCOUNT } from '../core/query-conditions.ts'
@@ -120,16 +120,15 @@ export const threadMoves = (store: StoreContext) => {
     },
 
     /**
-     * At the end of a snooze; what was thrown away meanwhile stays there. Answers how many members were missing from the
-     * folder. Without a time each sorts by its own date.
+     * At the end of a snooze; what was thrown away meanwhile, or was never in the inbox, stays where it is. Answers how
+     * many members were missing from the folder. Without a time each sorts by its own date.
      */
     restoreThreadToFolder: (
       threadId: string,
       accountId: string,
       folderId: string,
       dateTs: number | null,
-    ): number =>
-      _restoreThreadToFolderSync(store, threadId, accountId, folderId, dateTs, GMAIL_DISCARDED_LABELS),
+    ): number => _restoreThreadToFolderSync(store, threadId, accountId, folderId, dateTs, GMAIL_PLACES_APART),
   }
 }
 
@@ -190,11 +189,22 @@ const followImapMoves = (
   })
 }
 
-const GMAIL_DISCARDED_LABELS = ['TRASH', 'SPAM']
+const NEVER_IN_INBOX = ['TRASH', 'SPAM', 'DRAFT']
+
+/**
+ * With these labels of Gmail a message stays where it is. Where that leaves nothing to return, the next list counts: the
+ * user may also put off what was archived, or a reminder that was sent to oneself.
+ */
+const GMAIL_PLACES_APART = [
+  [...NEVER_IN_INBOX, 'SENT', GMAIL_SYNTHETIC_ARCHIVE_ID],
+  [...NEVER_IN_INBOX, 'SENT'],
+  NEVER_IN_INBOX,
+]
 
 /**
  * The members that the account has, without those that lie in another folder meanwhile; Gmail's labels can stand side by
- * side, except for those that are `:excluding`. One Outlook mailbox may belong to two accounts, and then the other one's place in the same folder counts too.
+ * side, except for those that are `:excluding`. One Outlook mailbox may belong to two accounts, and then the other one's
+ * place in the same folder counts too.
  */
 const RETURNING_MEMBERS_SQL = `
   SELECT e.id, e.date, EXISTS (
@@ -215,23 +225,27 @@ export const _restoreThreadToFolderSync = (
   accountId: string,
   folderId: string,
   dateTs: number | null,
-  excludingLabels: readonly string[] = [],
+  placesApart: readonly (readonly string[])[] = [[]],
 ): number => {
   if (!threadId || !accountId || !folderId) return 0
   const isOfOneMailbox = isMailboxScopedFolderId(folderId) ? 1 : 0
-  const members = store
-    .all<{ id: string; date: string | null; isThere: number }>(RETURNING_MEMBERS_SQL, {
+  const findReturning = (excluding: readonly string[]) =>
+    store.all<{ id: string; date: string | null; isThere: number }>(RETURNING_MEMBERS_SQL, {
       thread: threadId,
       account: accountId,
       folder: folderId,
       isOfOneMailbox,
-      excluding: JSON.stringify(excludingLabels),
+      excluding: JSON.stringify(excluding),
     })
-    .map(({ id, date, isThere }) => ({
-      emailId: id,
-      dateTs: dateTs ?? (parseDateMs(date) || store.now()),
-      isThere: isThere === 1,
-    }))
+  const returning = placesApart
+    .values()
+    .map(findReturning)
+    .find(found => found.length > 0)
+  const members = (returning ?? []).map(({ id, date, isThere }) => ({
+    emailId: id,
+    dateTs: dateTs ?? (parseDateMs(date) || store.now()),
+    isThere: isThere === 1,
+  }))
   countedWrite(
     store,
     members.map(({ emailId }) => emailId),
