@@ -90,6 +90,10 @@ test('names the members for a fetch, an undo and a change on the server', () => 
   expect(mail.listFolderIdsForEmails('a', ['imap:v2:2', 'gone'])).toEqual(
     new Map([['imap:v2:2', ['INBOX', 'Work']]]),
   )
+
+  for (let day = 10; day < 130; day++) put(`imap:v2:${day}`, day)
+  expect(mail.listThreadActionMemberIds('a', 't', 'INBOX')).toHaveLength(122)
+  expect(mail.listThreadMemberIds('a', 't')).toHaveLength(100)
 })
 
 test('a refresh starts at the newest mail that the server has told of', () => {

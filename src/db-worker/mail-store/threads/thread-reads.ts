@@ -30,6 +30,8 @@ import {
 } from '../lists/list-statements.ts'
 
 const THREAD_MEMBER_LIMIT = 100
+/** One command to an IMAP server names them all, and servers cut off longer ones. */
+const CHANGED_MEMBER_LIMIT = 350
 
 export type ThreadView = Readonly<{
   includeTrash?: boolean
@@ -142,12 +144,12 @@ export const threadReads = (store: StoreContext) => {
         folder: folderId,
       }),
 
-    /** For a change on an IMAP server, which knows no other messages. One on its way is among them. */
+    /** For a change on an IMAP server: what is not named stays in the folder. A message on its way is among them. */
     listThreadActionMemberIds: (
       accountId: string,
       threadId: string,
       folderId: string,
-      limit = THREAD_MEMBER_LIMIT,
+      limit = CHANGED_MEMBER_LIMIT,
     ): readonly string[] =>
       memberIds(accountId, threadId, `${IN_FOLDER} AND e.id GLOB '${SERVER_SIDE_IMAP_ID}*'`, limit, {
         folder: folderId,
