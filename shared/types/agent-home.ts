@@ -9,6 +9,9 @@ export const RECENTS_SERVER_CAP = 200
 /** The device lists no more at once. */
 export const RECENTS_RENDER_LIMIT = 200
 
+/** Stands in the device's list for the name of a conversation that has none, whatever the user's language. */
+export const UNTITLED = 'Untitled'
+
 /** A conversation with the agent, as the sidebar lists it. */
 export type AgentRecent = Readonly<{
   id: string

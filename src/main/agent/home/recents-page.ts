@@ -1,7 +1,7 @@
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText, type WireRecord, wireList } from '#shared/read-fields.ts'
-import { type AgentRecent, RECENTS_PAGE_SIZE } from '#shared/types/agent-home.ts'
+import { type AgentRecent, RECENTS_PAGE_SIZE, UNTITLED } from '#shared/types/agent-home.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { HomeRequests } from './home-requests.ts'
 
@@ -19,7 +19,6 @@ export type RecentsPage = Readonly<{
   rawCount: number
 }>
 
-export const UNTITLED = 'Untitled'
 const AGENT_PROJECT_TYPE = 'vedovud_agent'
 
 const log = taggedLog('[AgentHome]')

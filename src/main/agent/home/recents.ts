@@ -11,10 +11,11 @@ import {
   RECENTS_RENDER_LIMIT,
   RECENTS_SERVER_CAP,
   type RecentsSyncResult,
+  UNTITLED,
 } from '#shared/types/agent-home.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { AgentRecentsStore, HomeContext, HomeUser } from './home-context.ts'
-import { type RecentsPage, readRecentsPage, UNTITLED } from './recents-page.ts'
+import { type RecentsPage, readRecentsPage } from './recents-page.ts'
 
 /** How far down the server's list the device has read. Pinned conversations do not count. */
 type Frontier = Readonly<{ serverOffset: number; serverHasMore: boolean }>

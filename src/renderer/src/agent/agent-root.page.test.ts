@@ -45,7 +45,8 @@ const openRoot = async (width: number, user: Partial<UserCenterInfo> = {}) => {
       stampViewed: viewed.answer,
       recentsListCache() {
         recentsReads++
-        return success({ items: [], total: 0, unreadTotal: 0, hasMore: false })
+        const unnamed = { id: 'bridge', name: 'Untitled', updateTime: null, unread: false }
+        return success({ items: [unnamed], total: 1, unreadTotal: 0, hasMore: false })
       },
     },
   })
@@ -82,6 +83,8 @@ for (const locale of ['en-US', 'ar-EG'] as const)
     await expect.element(history).toBeVisible()
 
     shell.openProject('bridge')
+    const title = page.getByRole('heading', { name: i18n.global.t('agent.recents.untitled'), exact: true })
+    await expect.element(title).toBeVisible()
     await button('agent.header.files').click()
     await expect.element(history).not.toBeInTheDocument()
     await page.viewport(1300, 800)

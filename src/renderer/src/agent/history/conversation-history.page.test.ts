@@ -84,7 +84,7 @@ test('what could not be listed without a network is there once the server answer
 })
 
 test('with the keyboard alone a conversation is found, opened and deleted', async () => {
-  const rows = ['Offer for lot 3', '', 'Lot 4', 'Travel to Porto'].map(name => conversation(name))
+  const rows = ['Offer for lot 3', 'Untitled', 'Lot 4', 'Travel to Porto'].map(name => conversation(name))
   const { chosen } = openHistory({ rows })
   await expect.element(row('New conversation')).toBeVisible()
   await page.getByRole('searchbox').click()

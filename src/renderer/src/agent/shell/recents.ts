@@ -3,11 +3,14 @@
 
 import { computed } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
-import { type AgentRecent, RECENTS_RENDER_LIMIT } from '#shared/types/agent-home.ts'
+import { type AgentRecent, RECENTS_RENDER_LIMIT, UNTITLED } from '#shared/types/agent-home.ts'
 import type { ShellContext } from './context.ts'
 
 export const recents = ({ user, state, internal, log }: ShellContext) => {
-  /** The user sees a new name, and no deleted conversation, before the device's list knows of it. */
+  /**
+   * The user sees a new name, and no deleted conversation, before the device's list knows of it. A conversation without a
+   * name has an empty one here, and each view says so in the user's language.
+   */
   const showPendingChanges = (rows: readonly AgentRecent[]): readonly AgentRecent[] => {
     const names = new Map(rows.map(({ id, name }) => [id, name]))
     internal.pendingDeletes = new Set([...internal.pendingDeletes].filter(id => names.has(id)))
@@ -16,7 +19,10 @@ export const recents = ({ user, state, internal, log }: ShellContext) => {
     )
     return rows
       .filter(({ id }) => !internal.pendingDeletes.has(id))
-      .map(row => ({ ...row, name: internal.pendingRenames.get(row.id) ?? row.name }))
+      .map(row => ({
+        ...row,
+        name: internal.pendingRenames.get(row.id) ?? (row.name === UNTITLED ? '' : row.name),
+      }))
   }
 
   const readCachedRecents = async (): Promise<void> => {
