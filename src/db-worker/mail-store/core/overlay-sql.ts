@@ -165,15 +165,17 @@ export const flaggedViewSql = (
 }
 
 /**
- * Selects the members of the conversations that changes take out of a folder. The joins are crossed to keep their order:
- * the queue is mostly empty, and a plan that starts from the messages would walk through the whole account.
+ * Selects the members of the conversations that changes take out of a folder, without an answer that came later. The joins
+ * are crossed to keep their order: the queue is mostly empty, and a plan that starts from the messages would walk through
+ * the whole account.
  */
 export const movedThreadMembers = (condition: string, statuses = OVERLAY_ACTIVE_STATUSES): string =>
   `SELECT held.email_id FROM op_queue live
     CROSS JOIN emails member ON member.thread_id = live.thread_id
     CROSS JOIN email_folders held ON held.account_id = live.account_id AND held.email_id = member.id
       AND held.folder_id = live.source_folder
-    WHERE live.account_id = :account AND live.status IN (${statuses}) AND live.thread_id <> '' AND ${condition}`
+    WHERE live.account_id = :account AND live.status IN (${statuses}) AND live.thread_id <> '' AND ${condition}
+      AND (held.date_ts > live.confirmed_at) IS NOT TRUE`
 
 /**
  * Selects the messages that waiting changes can show otherwise in a folder than they are stored: those that are taken

@@ -127,6 +127,7 @@ test('an answer that comes after its conversation has left shows at once', () =>
   expect(opened.mail.getAggregateEmails([{ accountId: 'a', folderId: 'INBOX' }]).map(({ id }) => id)).toEqual(
     ['answer'],
   )
+  expect(opened.mail.getEmailsForFolder('a', 'INBOX')).toMatchObject({ emails: [{ id: 'answer' }], total: 1 })
 })
 
 test('the newest change of a message decides, and outweighs what happens to its folder', () => {
