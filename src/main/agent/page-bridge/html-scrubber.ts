@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { MessageChannel, Worker } from 'node:worker_threads'
+import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { variablesWithCompileCache } from '#platform/process/compile-cache.ts'
 import type { ScrubRequest } from './scrub-worker.ts'
@@ -18,7 +19,7 @@ const log = taggedLog('[PageBridge]')
 /** Its thread starts with the first request. */
 export const createHtmlScrubber = ({ timeMs, memoryMb } = LIMITS): HtmlScrubber => {
   let worker: Worker | undefined
-  let lastTurn: Promise<unknown> = Promise.resolve()
+  const inTurn = oneAtATime()
 
   const start = (): Worker => {
     const started = new Worker(new URL('scrub-worker.ts', import.meta.url), {
@@ -59,11 +60,7 @@ export const createHtmlScrubber = ({ timeMs, memoryMb } = LIMITS): HtmlScrubber 
 
   return {
     /** One after the other: a thread that has to be ended takes no other mail with it. */
-    scrub(html, maxLength) {
-      const turn = lastTurn.then(() => ask(html, maxLength))
-      lastTurn = turn
-      return turn
-    },
+    scrub: (html, maxLength) => inTurn(() => ask(html, maxLength)),
     async close() {
       await worker?.terminate()
     },
