@@ -11,6 +11,9 @@ test.each([
   ['<div>one</div><div>&nbsp;</div><div>two</div>', 'one\n\ntwo'],
   ['  <b>one</b>  <brand>two</brand> \t three ', 'one two three'],
   ['if a <> b, c < d', 'if a <> b, c < d'],
+  ['a < 5, b > 2, <anna@nordkai.example>', 'a < 5, b > 2, <anna@nordkai.example>'],
+  ['Join now<https://teams.example/l/1>', 'Join now<https://teams.example/l/1>'],
+  ['<o:p>one</o:p><!-- x --> two<?xml x?>', 'one two'],
   [
     '&#65;&amp;&lt;b&gt; it&#x27;s &AMP;lt; &unknown; &constructor;',
     "A&<b> it's &lt; &unknown; &constructor;",

@@ -12,6 +12,8 @@ const MARKS = new RegExp(`[${BREAK}${BLOCK}]`, 'g')
 const LINE_BREAK_TAG = /<br(?=[\s/>])[^<>]*>/gi
 const BLOCK_TAG =
   /<\/?(?:address|article|blockquote|center|dd|div|dl|dt|footer|form|h[1-6]|header|hr|li|main|ol|p|pre|section|table|tbody|td|tfoot|th|thead|tr|ul)(?=[\s/>])[^<>]*>/gi
+/** "<anna@nordkai.example>", "<https://…>" and "< 5" are none: plain descriptions are full of them. */
+const TAG_START = /<(?:[!?]|\/?[a-z][\w-]*(?::[a-z][\w-]*)?[\s/>])/gi
 /** Break characters with all blanks behind them. The no-break space is text: some editors write empty lines with it. */
 const BREAK_RUN = new RegExp(`([${BREAK}${BLOCK}\\n](?:[${BREAK}${BLOCK}]|[^\\S\\u00A0])*)`)
 
@@ -22,17 +24,16 @@ export const stripHtmlDescription = (source: string | undefined): string | undef
   return resolveLineBreaks(decodeCharacters(stripTags(marked))) || undefined
 }
 
-/** "<>" is text, and so is everything from a "<" that nothing closes. */
+/** Everything from a tag that nothing closes is text. */
 const stripTags = (text: string): string => {
   const kept: string[] = []
   let position = 0
-  for (;;) {
-    const open = text.indexOf('<', position)
-    const close = open < 0 ? -1 : text.indexOf('>', open)
+  for (const { index } of text.matchAll(TAG_START)) {
+    if (index < position) continue
+    const close = text.indexOf('>', index)
     if (close < 0) break
-    const isEmptyPair = close === open + 1
-    kept.push(text.slice(position, isEmptyPair ? open + 1 : open))
-    position = isEmptyPair ? close : close + 1
+    kept.push(text.slice(position, index))
+    position = close + 1
   }
   return kept.join('') + text.slice(position)
 }
