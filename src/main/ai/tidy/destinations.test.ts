@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Folder } from '#shared/types/account.ts'
 import { runInZone } from '#tests/support/run-in-zone.ts'
 import { allTidyDestinations, normalizeFolderNames, planDestinations } from './destinations.ts'
+import { earliestWindowStart } from './scope-window.ts'
 
 const folder = (id: string, fields: Partial<Folder> = {}): Folder => ({
   id,
@@ -80,4 +81,11 @@ test.each([
   const expression = `["today", "week", "month", "year"].map(scope => rules.tidyWindowStart(scope, Date.parse("${now}")))`
   const expected = `${JSON.stringify(starts)}.map(start => Date.parse(start))`
   expect(runInZone('Europe/Berlin', module, expression)).toEqual(runInZone('Europe/Berlin', module, expected))
+})
+
+test.each([
+  [new Date(2027, 0, 1, 9), new Date(2026, 11, 28)],
+  [new Date(2027, 5, 15), new Date(2027, 0, 1)],
+])('the counts of %s reach back to where the longest scope begins', (now, start) => {
+  expect(earliestWindowStart(now.getTime())).toBe(start.getTime())
 })

@@ -23,6 +23,10 @@ export const tidyWindowStart = (scope: TidyScope, now: number): number => {
   }
 }
 
+/** Of all scopes: in the first days of January the week began in the year before. */
+export const earliestWindowStart = (now: number): number =>
+  Math.min(...TIDY_SCOPES.map(scope => tidyWindowStart(scope, now)))
+
 /** `isCapped`: the read has left older mail out, so a count that reached the limit may be too low. */
 export const countByScope = (
   emails: readonly EmailRow[],

@@ -22,7 +22,7 @@ import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import { applyTidyPlan } from './apply.ts'
 import { buildTidyPlan, type ListLocal, type Planning } from './build-plan.ts'
 import { allTidyDestinations, normalizeFolderNames, planDestinations } from './destinations.ts'
-import { countByScope, TIDY_WINDOW_MAX, tidyWindowStart } from './scope-window.ts'
+import { countByScope, earliestWindowStart, TIDY_WINDOW_MAX } from './scope-window.ts'
 import type { StoredTidyPlan, TidyMoving } from './stored-plan.ts'
 import { isOneClickTidyEnabled } from './tidy-gate.ts'
 import { undoTidyPlan } from './undo.ts'
@@ -79,7 +79,7 @@ export class OneClickTidyService {
     const { emails, capped } = await this.#options.listLocal({
       accountId,
       folderId,
-      sinceTs: tidyWindowStart('year', now),
+      sinceTs: earliestWindowStart(now),
       limit: TIDY_WINDOW_MAX,
       excludeFolderIds: candidates.map(({ id }) => id),
     })
