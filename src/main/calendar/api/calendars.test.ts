@@ -115,6 +115,23 @@ test('the calendars of IMAP mailboxes join those that the server lists', async (
   expect(await api.getConnectionStatus()).toMatchObject({ anyConnected: true })
 })
 
+test.each([
+  [['imap-b'], true],
+  [[], false],
+])(
+  'after a start without the providers of the mailboxes %j a calendar counts as connected: %s',
+  async (ids, anyConnected) => {
+    const unread: ImapCalendars = {
+      ...mailboxes(() => Promise.reject(new Error('no answer'))),
+      connectedAccountIds: () => ids,
+      cachedAccounts: () => [],
+    }
+    const { api, answerNext } = await openCalendarApi({ imapCalendars: unread })
+    answerNext(STATUS, { status: 0, data: { google: { connected: false } } })
+    expect(await api.getConnectionStatus()).toMatchObject({ anyConnected })
+  },
+)
+
 test('a colour is what the provider made of it, and a refusal is an answer', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   const change = { calendarId: 'a@b/c', accountId: 'gmail-a', color: '#123456' }

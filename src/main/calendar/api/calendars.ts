@@ -20,15 +20,24 @@ import { type CalendarApi, noteCall, payloadOf, readAnswer } from './transport.t
 
 /** The server knows nothing of the calendars of IMAP mailboxes: they are added here. */
 export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
-  const _imapAccounts = async (): Promise<readonly CalendarAccount[]> => {
+  const _readImapAccounts = async (): Promise<readonly CalendarAccount[] | null> => {
     if (!imapCalendars) return []
     try {
       return await imapCalendars.accounts()
     } catch (error) {
       if (error instanceof ImapCalendarSessionChangedError) throw error
       noteCall('warn', `IMAP calendar roster unavailable: ${messageOf(error)}`)
-      return imapCalendars.cachedAccounts()
+      return null
     }
+  }
+
+  const _imapAccounts = async (): Promise<readonly CalendarAccount[]> =>
+    (await _readImapAccounts()) ?? imapCalendars?.cachedAccounts() ?? []
+
+  /** After a failure any mailbox counts: "Connect your calendar" would cover the events that this device has kept. */
+  const _mayHaveImapCalendar = async (): Promise<boolean> => {
+    const found = (await _readImapAccounts()) ?? imapCalendars?.connectedAccountIds() ?? []
+    return found.length > 0
   }
 
   return {
@@ -43,7 +52,7 @@ export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
         google_state: google.connectionState ?? 'none',
         outlook_state: outlook.connectionState ?? 'none',
       })
-      const anyConnected = google.connected || outlook.connected || (await _imapAccounts()).length > 0
+      const anyConnected = google.connected || outlook.connected || (await _mayHaveImapCalendar())
       return { google, outlook, anyConnected }
     },
 
