@@ -2,7 +2,7 @@
 // share, so theirs is a folder that only its owner can enter.
 
 import { hash } from 'node:crypto'
-import { chmod, lstat, mkdir, mkdtemp } from 'node:fs/promises'
+import { chmod, lstat, mkdir, mkdtemp, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { safeFileName } from '#main/foundation/safe-file-name.ts'
 import { UNNAMED_ATTACHMENT } from '#shared/mail/attachment-url.ts'
@@ -22,7 +22,7 @@ export class StagedFiles {
   }
 
   /**
-   * The same attachment always gets the same path, so that each opening replaces the copy. It can only be read: other
+   * The same attachment always gets the same path, so that its copies do not pile up. It can only be read: other
    * programs then ask where to save what the user has changed.
    */
   async write(file: AttachmentRequest, bytes: Uint8Array): Promise<string> {
@@ -30,9 +30,13 @@ export class StagedFiles {
     const folder = join(await this.#openFolder(), key)
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const path = join(folder, safeFileName(file.filename) || UNNAMED_ATTACHMENT)
-    // Windows replaces no file that can only be read.
-    await chmod(path, 0o600).catch(ignoreMissing)
-    await writeWholeFile(path, bytes, { isPrivate: true })
+    const earlier = await readFile(path).catch(() => null)
+    // Windows replaces no file that another program has open, as after the opening before.
+    if (!earlier?.equals(bytes)) {
+      // Nor one that can only be read.
+      await chmod(path, 0o600).catch(ignoreMissing)
+      await writeWholeFile(path, bytes, { isPrivate: true })
+    }
     await chmod(path, 0o400)
     return path
   }

@@ -124,6 +124,22 @@ test('saving starts no program, whatever its name pretends', async () => {
   expect(opened).toEqual([expect.stringMatching(/run\.sh$/)])
 })
 
+test('opened again, a file is left to the program that has it open, unless it was changed', async () => {
+  const { handlers, window, fileNamed, opened } = await openFiles()
+  const open = () => handlers.openAttachmentExternally(window, fileNamed('a.txt'))
+  await open()
+  const [path = ''] = opened
+  const { ino } = statSync(path)
+  await open()
+  expect(statSync(path).ino).toBe(ino)
+
+  chmodSync(path, 0o600)
+  writeFileSync(path, 'changed')
+  await open()
+  expect(readFileSync(path, 'utf8')).toBe(TEXT)
+  expect(opened).toEqual([path, path, path])
+})
+
 test('nobody else can prepare or read the folder of opened files', async () => {
   const { handlers, window, fileNamed, folder, temporary, opened } = await openFiles()
   const [usual, trap] = [join(temporary, 'vedovud-attachments'), join(folder, 'trap')]
