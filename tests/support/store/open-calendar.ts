@@ -4,6 +4,7 @@ import { nextTick } from 'vue'
 import { peopleHandlers } from '#main/app/bridge/calendar/people-handlers.ts'
 import { placeHandlers } from '#main/app/bridge/calendar/place-handlers.ts'
 import { sourceHandlers } from '#main/app/bridge/calendar/source-handlers.ts'
+import { createCalendarConnection } from '#main/app/bridge/calendar-connection.ts'
 import { calendarHandlers } from '#main/app/bridge/calendar-handlers.ts'
 import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import { CalendarConnectionCacheStore } from '#main/calendar/cache/connection-cache.ts'
@@ -30,14 +31,19 @@ export const openCalendar = async () => {
     waitForMailbox: () => world.service.waitForOpening(),
     sendToAllWindows,
   })
+  const auth = { ...world.auth, getSession: (): Session => ({ email: `${USER}@example.com` }) as Session }
   const handlers = calendarHandlers({
-    auth: { ...world.auth, getSession: (): Session => ({ email: `${USER}@example.com` }) as Session },
+    auth,
     calendarApi,
+    calendarConnection: createCalendarConnection({
+      auth,
+      calendarApi,
+      connectionCache: new CalendarConnectionCacheStore(temporaryFolder()),
+      sendToAllWindows,
+    }),
     calendarService,
-    connectionCache: new CalendarConnectionCacheStore(temporaryFolder()),
     emailApi: world.api,
     environment: { ...world.environment, deepLinkScheme: 'vedovud' },
-    sendToAllWindows,
     shell: { openAddress: async () => undefined },
   })
   const main = openStores({

@@ -8,12 +8,14 @@ import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
 
-export type CalendarConnectionServices = Readonly<{
+type CalendarConnectionServices = Readonly<{
   auth: Pick<AuthService, 'getSession'>
   calendarApi: Pick<CalendarApiService, 'getConnectionStatus'>
   connectionCache: CalendarConnectionCacheStore
   sendToAllWindows: SendToAllWindows
 }>
+
+export type CalendarConnection = ReturnType<typeof createCalendarConnection>
 
 /** Whether any calendar is connected: what was last known at once, and the fresh status as an event. */
 export const createCalendarConnection = (services: CalendarConnectionServices) => {

@@ -14,6 +14,7 @@ import { answerConsent } from '#tests/support/bind-mailbox.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { createCalendarConnection } from './calendar-connection.ts'
 import { calendarHandlers } from './calendar-handlers.ts'
 
 const STATUS: Endpoint = 'GET /api/ai-calendar/connection-status'
@@ -31,19 +32,24 @@ const openHandlers = async () => {
   const pages: URL[] = []
   const calendarApi = createCalendarApiService(opened)
   const sendToAllWindows = (_: string, ...event: unknown[]) => void pushed.push(event)
+  const auth = { ...opened.auth, getSession: () => user.session }
   const handlers = calendarHandlers({
-    auth: { ...opened.auth, getSession: () => user.session },
+    auth,
     calendarApi,
+    calendarConnection: createCalendarConnection({
+      auth,
+      calendarApi,
+      connectionCache: new CalendarConnectionCacheStore(temporaryFolder()),
+      sendToAllWindows,
+    }),
     calendarService: new CalendarService({
       api: calendarApi,
       getCache: () => null,
       waitForMailbox: async () => {},
       sendToAllWindows,
     }),
-    connectionCache: new CalendarConnectionCacheStore(temporaryFolder()),
     emailApi: opened.api,
     environment: { ...opened.environment, deepLinkScheme: 'vedovud' },
-    sendToAllWindows,
     shell: { openAddress: async address => void pages.push(new URL(address)) },
   })
   const answerNext = (endpoint: Endpoint, answer: object, status = 200) =>

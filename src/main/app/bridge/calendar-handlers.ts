@@ -6,13 +6,13 @@ import type { CalendarEvent, CalendarSearchParams } from '#shared/types/calendar
 import { type GrantServices, openGrantPage } from '../account/grant-page.ts'
 import { answerCalendar } from './calendar/answer-calendar.ts'
 import { respondEvent, updateEvent } from './calendar-changes.ts'
-import { type CalendarConnectionServices, createCalendarConnection } from './calendar-connection.ts'
+import type { CalendarConnection } from './calendar-connection.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
 
 export type CalendarServices = GrantServices &
-  CalendarConnectionServices &
   Readonly<{
+    calendarConnection: CalendarConnection
     calendarApi: CalendarApiService
     calendarService: CalendarService
   }>
@@ -23,8 +23,7 @@ const GRANTS = {
 } as const
 
 export const calendarHandlers = (services: CalendarServices) => {
-  const { calendarApi, calendarService } = services
-  const connection = createCalendarConnection(services)
+  const { calendarApi, calendarConnection, calendarService } = services
   return {
     startConnect: (_window, request) =>
       answer(async () => {
@@ -43,7 +42,9 @@ export const calendarHandlers = (services: CalendarServices) => {
         })
       }),
     connectionStatus: (_window, options) =>
-      answer(() => (options?.force === true ? connection.readFresh() : connection.readCached())),
+      answer(() =>
+        options?.force === true ? calendarConnection.readFresh() : calendarConnection.readCached(),
+      ),
 
     listEventsCached: (_window, span) =>
       answerCalendar('listEventsCached', () => calendarService.listCached(span)),

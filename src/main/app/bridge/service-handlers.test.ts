@@ -104,7 +104,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       TranslationServices &
       MeetingNoteServices &
       PlaceServices &
-      Pick<CalendarServices, 'calendarApi' | 'calendarService' | 'connectionCache'> &
+      Pick<CalendarServices, 'calendarApi' | 'calendarConnection' | 'calendarService'> &
       Pick<NativeAgentServices, 'nativeAgentService' | 'unsentPrompts'> &
       Pick<AgentConversationServices, 'nativeAgentHomeService'> &
       Omit<CampaignServices, 'auth'> &

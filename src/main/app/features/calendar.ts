@@ -40,11 +40,15 @@ export const createCalendar = (
     sources: () => calendarApi.listCalendarSources(),
     read: (...request) => calendarApi.readImapCalendar(...request),
     // With a new status the windows also list the calendars anew. A failure is in the log.
-    onRecovered: () => void connection.readFresh().catch(() => {}),
+    onRecovered: () => void calendarConnection.readFresh().catch(() => {}),
   })
   const calendarApi = createCalendarApiService({ auth, environment, imapCalendars })
-  const connectionCache = new CalendarConnectionCacheStore(environment.userDataPath)
-  const connection = createCalendarConnection({ auth, calendarApi, connectionCache, sendToAllWindows })
+  const calendarConnection = createCalendarConnection({
+    auth,
+    calendarApi,
+    connectionCache: new CalendarConnectionCacheStore(environment.userDataPath),
+    sendToAllWindows,
+  })
   const calendarService = new CalendarService({
     api: calendarApi,
     getCache,
@@ -63,7 +67,7 @@ export const createCalendar = (
       calendarApi,
       calendarService,
       meetingNotesApi: new MeetingNotesApiService({ auth, environment }),
-      connectionCache,
+      calendarConnection,
       ...createPublicServices(launch.variables),
     },
     mailboxOpened: [{ name: 'calendar prefetch', run: () => scheduler.start() }],
