@@ -22,8 +22,15 @@ test('a log line tells what went wrong, and nothing of the mail or of a signed a
 })
 
 test('a refusal that repeats the request tells its reason, and nothing of what the user has written', () => {
-  const request = { subject: 'Ann "A" Lee', count: 2, to: ['Ann <ann@host>'], password: 'Ann', mode: 'reply' }
-  const told = '{"subject":"…","count":2,"to":[…],"password":"…","mode":"reply"}'
+  const request = {
+    subject: 'Ann "A" Lee',
+    count: 2,
+    to: ['Ann "A" [Sales] <ann@host>', 'Bob <bob@host>'],
+    answer: [['Yes'], ['Ann']],
+    password: 'Ann',
+    mode: 'reply',
+  }
+  const told = '{"subject":"…","count":2,"to":[…],"answer":[…],"password":"…","mode":"reply"}'
   expect(withoutPrivateWords(`reason:No: /api/send ${JSON.stringify(request)}`)).toBe(
     `reason:No: /api/send ${told}`,
   )
@@ -34,6 +41,7 @@ test('a refusal that repeats the request tells its reason, and nothing of what t
     expect(withoutPrivateWords(quoted)).toBe(safe)
   }
   expect(withoutPrivateWords('body:{"user_prompt":"Dear Ann, se')).toBe('body:{"user_prompt":"…')
+  expect(withoutPrivateWords('body:{"to":["Ann [Sales]","Bo')).toBe('body:{"to":[…')
   const withPictures = JSON.stringify({ html: 'A'.repeat(2 ** 23), code: 1 })
   expect(withoutPrivateWords(withPictures)).toBe('{"html":"…","code":1}')
 })

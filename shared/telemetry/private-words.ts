@@ -20,12 +20,22 @@ const PRIVATE_MEMBER = new RegExp(
 )
 
 /** The end may be cut off. */
-const findEndOfValue = (text: string, start: number, slashes: string): number => {
-  const quote = `${slashes}"`
-  const isList = text[start - 1] === '['
-  let end = text.indexOf(isList ? ']' : quote, start)
-  while (!isList && end > start && text[end - 1] === '\\') end = text.indexOf(quote, end + 1)
+const findEndOfText = (text: string, start: number, quote: string): number => {
+  let end = text.indexOf(quote, start)
+  while (end > start && text[end - 1] === '\\') end = text.indexOf(quote, end + 1)
   return end < 0 ? text.length : end
+}
+
+/** A list can hold others, and its texts can hold brackets. */
+const findEndOfList = (text: string, start: number, quote: string): number => {
+  let depth = 1
+  for (let index = start; index < text.length; index++) {
+    if (text.startsWith(quote, index))
+      index = findEndOfText(text, index + quote.length, quote) + quote.length - 1
+    else if (text[index] === '[') depth++
+    else if (text[index] === ']' && --depth === 0) return index
+  }
+  return text.length
 }
 
 /** No pattern reads the values: a message with its pictures is too long for one. */
@@ -36,7 +46,9 @@ const withoutPrivateMembers = (text: string): string => {
   for (let member = PRIVATE_MEMBER.exec(text); member; member = PRIVATE_MEMBER.exec(text)) {
     const start = PRIVATE_MEMBER.lastIndex
     masked += `${text.slice(end, start)}…`
-    end = findEndOfValue(text, start, member.groups?.slashes ?? '')
+    const quote = `${member.groups?.slashes ?? ''}"`
+    const findEnd = text[start - 1] === '[' ? findEndOfList : findEndOfText
+    end = findEnd(text, start, quote)
     PRIVATE_MEMBER.lastIndex = end
   }
   return masked + text.slice(end)
