@@ -278,7 +278,7 @@ test('a page whose process is gone loads again in its window', async () => {
 test('the page sees every key first, and the browser acts on none of its own', async () => {
   const { window, page, run } = await openWindow()
   const press = async (key: string, modifiers: number) => {
-    const windowsVirtualKeyCode = key.length === 1 ? key.toUpperCase().charCodeAt(0) : 116
+    const windowsVirtualKeyCode = { F5: 116, Delete: 46 }[key] ?? key.toUpperCase().charCodeAt(0)
     await page.session.send('Input.dispatchKeyEvent', {
       type: 'rawKeyDown',
       key,
@@ -287,16 +287,21 @@ test('the page sees every key first, and the browser acts on none of its own', a
     })
   }
   const control = 2
+  const shift = 8
   for (const key of ['n', 'w', 't', 'p', 'u', 'c']) await press(key, control)
   await press('F5', 0)
   await run('document.querySelector("div").focus()')
   await press('u', control)
-  const keys = () => run('keys.length === 8 && keys')
+  await press('Delete', control)
+  await press('Delete', control + shift)
+  const keys = () => run('keys.length === 10 && keys')
   expect(await waitFor('the keys', keys)).toEqual([
     ...['n', 'w', 't', 'p', 'u'].map(key => `${key} false true`),
     'c false false',
     'F5 false true',
     'u false false',
+    'Delete false false',
+    'Delete false true',
   ])
   await window.close()
 })

@@ -22,7 +22,7 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
     }>
   const frame = globalThis as unknown as Frame
   const isMac = frame.navigator.platform.startsWith('Mac')
-  const commands = isMac ? /^[dfgjklnoprstwy0-9+=_-]$/i : /^([defghjklnoprstw0-9+=_-]|F4|Delete)$/i
+  const commands = isMac ? /^[dfgjklnoprstwy0-9+=_-]$/i : /^([defghjklnoprstw0-9+=_-]|F4)$/i
 
   /** As the browser reads a key: one that types a letter of another script counts by its place on the keyboard. */
   const nameKey = ({ key, keyCode }: Key): string => {
@@ -42,6 +42,8 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
     if (shiftKey && key === 'Escape') return true
     if (altKey) return !isMac && /^(ArrowLeft|ArrowRight|Home)$/.test(key)
     if (!(isMac ? metaKey : ctrlKey)) return false
+    // With Shift it clears the browser's data. Alone it deletes a word.
+    if (key === 'Delete') return shiftKey
     // In a text field this key underlines; elsewhere it shows the page's source.
     if (/^u$/i.test(key)) return !(target as Target).isContentEditable
     return commands.test(key)
