@@ -7,6 +7,7 @@ import { type Browser, startBrowser } from '../browser/start-browser.ts'
 import { type LoopbackServer, startLoopbackServer } from '../content/loopback-server.ts'
 import type { MenuRequest, WindowEvents } from '../window-types.ts'
 import { openApplicationWindow } from './application-window.ts'
+import { createMessageBox } from './message-box.ts'
 import { openPages, type Pages } from './pages.ts'
 
 const ADDRESS = 'https://ui.test/'
@@ -303,6 +304,20 @@ test('the page sees every key first, and the browser acts on none of its own', a
     'Delete false false',
     'Delete false true',
   ])
+  await window.close()
+})
+
+test('a question over the page gets the keys that the page would take', async () => {
+  const { window, page, run } = await openWindow()
+  await run('void addEventListener("keydown", event => event.preventDefault(), { capture: true })')
+  const ask = createMessageBox(() => page)
+  const answer = ask({ kind: 'question', title: 'Try again?', buttons: ['Yes', 'No'] })
+  await waitFor('the question', () =>
+    run('Boolean(document.documentElement.lastElementChild.shadowRoot?.activeElement)'),
+  )
+  const enter = { key: 'Enter', text: '\r', windowsVirtualKeyCode: 13 }
+  await page.session.send('Input.dispatchKeyEvent', { type: 'keyDown', ...enter })
+  expect(await answer).toEqual({ button: 0, checked: false })
   await window.close()
 })
 

@@ -18,9 +18,11 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
   type Frame = EventTarget &
     Readonly<{
       navigator: Readonly<{ platform: string }>
+      document: Readonly<{ querySelector(selector: string): object | null }>
       top: Readonly<{ postMessage(message: unknown, origin: string): void }>
     }>
   const frame = globalThis as unknown as Frame
+  const isTop = Object.is(frame, frame.top)
   const isMac = frame.navigator.platform.startsWith('Mac')
   const commands = isMac ? /^[dfgjklnoprstwy0-9+=_-]$/i : /^([defghjklnoprstw0-9+=_-]|F4)$/i
 
@@ -51,10 +53,15 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
   const refuseCommand = (event: Event) => {
     if (isBrowserCommand(event as Key)) event.preventDefault()
   }
+  const isQuestionOpen = () => isTop && frame.document.querySelector('html > [data-message-box]') !== null
   // Always the last to be asked, so that the page's own listeners find the key untouched.
-  const askLast = () => {
+  const askLast = (event: Event) => {
     frame.removeEventListener('keydown', refuseCommand)
     frame.addEventListener('keydown', refuseCommand)
+    if (!isQuestionOpen()) return
+    // The page below would take the key for a shortcut.
+    event.stopImmediatePropagation()
+    refuseCommand(event)
   }
   const refuseZoom = (event: Event) => {
     if ((event as Key).ctrlKey) event.preventDefault()
@@ -65,7 +72,7 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
     if (key === 'Escape' || ctrlKey || metaKey)
       frame.top.postMessage({ type: 'vedovud-embedded-key', key, ctrlKey, metaKey }, uiOrigin)
   }
-  if (!Object.is(frame, frame.top)) {
+  if (!isTop) {
     frame.addEventListener('keydown', tellPage, { capture: true })
     // A frame that objects to its own end would look like a press on the window's close button.
     frame.addEventListener('beforeunload', event => event.stopImmediatePropagation(), { capture: true })

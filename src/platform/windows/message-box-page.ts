@@ -1,7 +1,5 @@
 import type { MessageBoxAnswer, MessageBoxOptions } from './message-box-types.ts'
 
-type Key = Event & Readonly<{ key: string; ctrlKey: boolean; metaKey: boolean; altKey: boolean }>
-
 type Element = EventTarget & {
   textContent: string
   className: string
@@ -12,6 +10,7 @@ type Element = EventTarget & {
   setAttribute(name: string, value: string): void
   attachShadow(options: Readonly<{ mode: 'open' }>): Element & { adoptedStyleSheets: readonly object[] }
   showModal(): void
+  close(): void
   focus(): void
   remove(): void
 }
@@ -63,6 +62,8 @@ export const drawMessageBox = (options: MessageBoxOptions): Promise<MessageBoxAn
     }`)
 
   const host = create('div', '')
+  // Keeps the keys from the page: see `frame-guard.ts`.
+  host.setAttribute('data-message-box', '')
   const root = host.attachShadow({ mode: 'open' })
   root.adoptedStyleSheets = [styles]
   const checkBox = create('input', '')
@@ -86,16 +87,13 @@ export const drawMessageBox = (options: MessageBoxOptions): Promise<MessageBoxAn
 
   return new Promise(resolve => {
     const answer = (button: number) => {
+      // Gives the focus back, which the removal alone does not.
+      dialog.close()
       host.remove()
       resolve({ button, checked: checkBox.checked })
     }
     for (const [place, choice] of choices.entries()) choice.addEventListener('click', () => answer(place))
     dialog.addEventListener('cancel', () => answer(cancelButton))
-    // The page below would take them for its shortcuts.
-    dialog.addEventListener('keydown', event => {
-      const { key, ctrlKey, metaKey, altKey } = event as Key
-      if (!ctrlKey && !metaKey && !altKey && !/^F\d/.test(key)) event.stopPropagation()
-    })
     dialog.showModal()
     choices[defaultButton]?.focus()
   })

@@ -45,7 +45,7 @@ const boxIsThere = () =>
     && document.querySelectorAll('html > div').length === 1`),
   )
 
-test('asks over the page, again when the page is another one, and takes the keys of a dialog', async () => {
+test('asks over the page, again when the page is another one, and takes the keys and the focus like a dialog', async () => {
   const ask = createMessageBox(() => page)
   const first = ask(QUESTION)
   await boxIsThere()
@@ -58,12 +58,14 @@ test('asks over the page, again when the page is another one, and takes the keys
   await press('Enter', '\r')
   expect(await first).toEqual({ button: 1, checked: false })
 
+  await read(`document.body.appendChild(document.createElement('input')).focus()`)
   const second = ask(QUESTION)
   await boxIsThere()
   await read(`document.querySelector('html > div').shadowRoot.querySelector('input').click()`)
   await press('Escape')
   expect(await second).toEqual({ button: 2, checked: true })
   expect(await read(`document.querySelectorAll('html > div').length`)).toBe(0)
+  expect(await read('document.activeElement.localName')).toBe('input')
 })
 
 test('without a window a program of the desktop asks, and without one the answer is no', async () => {
