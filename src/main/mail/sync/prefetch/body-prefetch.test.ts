@@ -262,10 +262,10 @@ test.each([
   expect(clock.armedDelays()).toEqual([30 * SECOND])
 })
 
-test('a mailbox whose own server is down keeps no body of the others away', async () => {
+test('two mailboxes whose own server is down keep no body of the others away', async () => {
   const { add, serve, run, clock, bodiless } = openPrefetch()
   const unreachable = ['i1', 'i2', 'i3', 'i4']
-  for (const thread of unreachable) add('imap-cy', thread)
+  for (const [place, thread] of unreachable.entries()) add(place % 2 ? 'imap-dee' : 'imap-cy', thread)
   for (const thread of ['a', 'b']) add(ADA, thread)
   serve(({ accountId }, members) =>
     accountId === ADA ? members : Promise.reject(refusal({ code: 'provider_unavailable' })),

@@ -113,9 +113,9 @@ const fetchAndSettle = async (
       progress.failureStreak = [...progress.failureStreak, candidate]
       if (progress.failureStreak.length < OUTAGE_CONSECUTIVE_NETWORK_FAILURES) return null
       refundStreak(prefetch, progress)
-      if (!isOfOneImapAccount(progress.failureStreak))
+      if (!progress.failureStreak.every(({ accountId }) => isImapAccountId(accountId)))
         return { reason: 'network-streak', streak: progress.failureStreak.length }
-      progress.unreachableAccounts.add(candidate.accountId)
+      for (const { accountId } of progress.failureStreak) progress.unreachableAccounts.add(accountId)
       progress.failureStreak = []
       return null
     case 'network-offline':
@@ -136,9 +136,6 @@ const noteServerAnswer = (progress: Progress): void => {
   progress.hasReachedServer = true
   progress.failureStreak = []
 }
-
-const isOfOneImapAccount = (failures: readonly PrefetchCandidate[]): boolean =>
-  failures.every(({ accountId }) => isImapAccountId(accountId) && accountId === failures[0]?.accountId)
 
 /** An outage is not the fault of the conversations that met it. */
 const refundStreak = ({ networkStrikes }: PrefetchContext, { failureStreak }: Progress): void => {
