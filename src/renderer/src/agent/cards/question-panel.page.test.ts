@@ -83,6 +83,12 @@ test('a double click answers only the question on which it fell', async () => {
   expect(events).toEqual([['r1', [['Friday'], []]], 'c1'])
 })
 
+test('a double click on an arrow leads two questions further', async () => {
+  showPanel(DAY, DAY, DAY)
+  await button('Next question').dblClick()
+  await expect.element(panel.getByText('3 of 3')).toBeVisible()
+})
+
 test('a held Enter answers one question', async () => {
   const { events } = showPanel(DAY, DAY)
   radio('Friday').element().focus()
