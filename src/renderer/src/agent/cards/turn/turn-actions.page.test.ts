@@ -119,6 +119,7 @@ test('who is pleased and can invite others gets an offer, until another rating o
   await expect.element(offer).not.toBeInTheDocument()
   await rate('Good answer')
   await offer.getByRole('button', { name: 'Close' }).click()
+  await expect.element(button('Good answer')).toHaveFocus()
   await rate('Good answer')
   await rate('Good answer')
   await offer.getByRole('button', { name: 'Invite' }).click()
