@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { computed, shallowReactive, shallowRef } from 'vue'
+import { computed, nextTick, shallowReactive, shallowRef } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import { describeDeliveredFile } from '../cards/delivered-file.ts'
-import type { TurnFile } from '../session/types.ts'
+import type { TranscriptBlock, TurnFile } from '../session/types.ts'
 import type { ChatViewProps } from './chat-context.ts'
 import { createSkillActions } from './install-skill.ts'
 import { createFileActions } from './open-produced-file.ts'
@@ -67,7 +67,7 @@ test('what cannot be shown goes to the browser, and without an address the user 
   expect(window.toastTexts()).toHaveLength(3)
 })
 
-test('a delivered skill is added once, from the place where this conversation has it', async () => {
+test('a delivered skill is added once, from the place where this conversation has it, until it comes again', async () => {
   const { open, main, window, backend } = await openConversations({ isLifelike: true })
   const conversation = open()
   conversation.startNew('skill')
@@ -79,11 +79,14 @@ test('a delivered skill is added once, from the place where this conversation ha
     { name: 'bridge-watch.skill', path: 'old/bridge-watch.skill' } as (typeof shell.chatFiles)[0],
   ]
   const rule = shallowReactive({ isEdited: true })
+  const delivered = { name: 'bridge-watch.skill', path: 'bridge-watch.skill' }
+  const delivery = (key: string) => ({ type: 'turn-files', key, files: [delivered] }) as const
+  const blocks = shallowRef<readonly TranscriptBlock[]>([delivery('first')])
   const skills = createSkillActions(
-    { projectId: computed(() => conversation.projectId.value), inputs: { active: true } },
+    { projectId: computed(() => conversation.projectId.value), inputs: { active: true }, blocks },
     () => rule.isEdited,
   )
-  const { file } = describeDeliveredFile({ name: 'bridge-watch.skill', path: 'bridge-watch.skill' })
+  const { file } = describeDeliveredFile(delivered)
   const state = () => skills.skillInstallStates.get(file.name)
   const { commands, loadSlashSkills } = useSlashCommands()
   await loadSlashSkills()
@@ -103,4 +106,21 @@ test('a delivered skill is added once, from the place where this conversation ha
   expect(main.callsOf('skillInstallFromProject')).toHaveLength(2)
   await expect.poll(() => commands.value.map(({ name }) => name)).toContain('bridge-watch')
   expect([shell.view, shell.pendingSkillsManager]).toEqual(['home', 'sandbox:bridge-watch'])
+
+  blocks.value = [...blocks.value, { type: 'turn-actions', key: 'end', text: '', msgId: '' }]
+  await nextTick()
+  expect(state()).toBe('installed')
+  blocks.value = [...blocks.value, delivery('second')]
+  await nextTick()
+  expect(state()).toBeUndefined()
+
+  backend.faults.plan('POST /api/v1/skills/me/install-from-project', { answer: refusal })
+  const held = main.holdNext('skillInstallFromProject')
+  const adding = skills.installSkill(file)
+  await held.answered
+  window.signOut()
+  const toasts = window.toastTexts()
+  held.release()
+  await adding
+  expect(window.toastTexts()).toEqual(toasts)
 })

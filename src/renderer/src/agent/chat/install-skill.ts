@@ -1,11 +1,11 @@
 // Adds a skill that the agent has delivered to the user's own, or saves its file.
 
 import { tryOnScopeDispose } from '@vueuse/core'
-import { computed, shallowReactive } from 'vue'
+import { computed, shallowReactive, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import { showToast, type ToastTone } from '#renderer/core/toasts.ts'
+import type { ToastTone } from '#renderer/core/toasts.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { ProducedFile } from '../cards/delivered-file.ts'
@@ -15,16 +15,32 @@ import { bumpSkillsWriteEpoch, useVelmoraSkills } from '../skills-store.ts'
 import type { ChatContext, SkillActions } from './chat-context.ts'
 
 export const createSkillActions = (
-  { projectId, inputs }: Pick<ChatContext, 'projectId' | 'inputs'>,
+  { projectId, inputs, blocks }: Pick<ChatContext, 'projectId' | 'inputs' | 'blocks'>,
   /** A rule that is being changed would lose its place to the skill. */
   isEditingRule: () => boolean,
 ): SkillActions => {
   const shell = useNativeAgentShellStore()
   const skillInstallStates = shallowReactive(new Map<string, 'installing' | 'installed'>())
   const canInstallSkills = computed(() => !isEditingRule())
+  const isSameUser = shell.fence()
+  const tell = (tone: ToastTone, text: string, logKey: string): void => {
+    if (isSameUser()) shell.showToast({ tone, text, logKey })
+  }
   let isOpen = true
   tryOnScopeDispose(() => {
     isOpen = false
+  })
+
+  /** How often the agent had delivered each skill when the user added it. */
+  const addedDeliveries = new Map<string, number>()
+  const countDeliveries = (name: string): number =>
+    blocks.value.filter(block => block.type === 'turn-files' && block.files.some(file => file.name === name))
+      .length
+  // What the agent delivers again has changed, and is not among the user's skills yet.
+  watch(blocks, () => {
+    for (const [name, count] of addedDeliveries)
+      if (skillInstallStates.get(name) === 'installed' && countDeliveries(name) > count)
+        skillInstallStates.delete(name)
   })
 
   /** The list of the shell belongs to the conversation on the agent's own screen, which need not be this one. */
@@ -48,6 +64,7 @@ export const createSkillActions = (
       const { path } = targetOf(file)
       if (!canInstallSkills.value || !path || skillInstallStates.get(name) === 'installing') return
       skillInstallStates.set(name, 'installing')
+      addedDeliveries.set(name, countDeliveries(name))
       const bundle = { projectId: projectId.value ?? '', path }
       const answer = await callMain(main => main.nativeAgent?.skillInstallFromProject(bundle))
       if (!answer.success) {
@@ -78,5 +95,3 @@ export const createSkillActions = (
 const ADD_FAILED = 'agent.skills.addSkillFailed'
 const SWITCHED_OFF = 'agent.skills.installedDisabledCap'
 const DOWNLOAD_FAILED = 'agent.qev.downloadFailed'
-
-const tell = (tone: ToastTone, text: string, logKey: string): void => void showToast({ tone, text, logKey })

@@ -30,6 +30,7 @@ export const createFileActions = (
   const shell = useNativeAgentShellStore()
   const modal = useAgentFileModalStore()
   const openingFiles = shallowReactive(new Set<string>())
+  const isSameUser = shell.fence()
 
   /** The calendar shows a draft itself that belongs to its open event. */
   const isInCalendar = (): boolean => inputs.active !== false && Boolean(inputs.attachCalendar)
@@ -71,7 +72,7 @@ export const createFileActions = (
       openingFiles.add(file.name)
       const failure = await open(file)
       openingFiles.delete(file.name)
-      if (failure) reportFailure(file, failure)
+      if (failure && isSameUser()) reportFailure(file, failure)
     },
 
     openRuleSample({ id, subject }) {
