@@ -84,6 +84,12 @@ test('loading and a failure hide the message that the host still holds', async (
   await button('Try again').click()
   expect(onRetry).toHaveBeenCalledOnce()
   expect(frameDocument()).toBeUndefined()
+
+  Object.assign(props, { loading: true, error: null })
+  await expect.element(page.getByRole('status', { name: 'Loading the message' })).toBeVisible()
+  props.loading = false
+  // The keyboard goes on in the text.
+  await expect.poll(() => document.activeElement?.matches('.body-frame')).toBe(true)
 })
 
 test.each(['en-US', 'ar-EG'] as const)('a crowded message fits the narrowest pane in %s', async locale => {
@@ -236,7 +242,7 @@ test('offers the actions that its host answers, and hands it the links to people
   const { links } = openBridge()
   const [onReplyAll, onSummarize, onComposeTo, onForwardToDezarud] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()]
   const htmlBody =
-    '<a id="web" href="https://example.com/">Web</a> <a id="me" href="mailto:ada@example.com">@Ada</a>'
+    '<a id="web" href="https://example.com/">Web</a> <a id="me" href="mailto:ada@example.com?Subject=a%2Bb+c&amp;body=%3Cb%3E">@Ada</a>'
   const props = showPanel({
     detail: email({ htmlBody }),
     onReplyAll,
@@ -260,7 +266,7 @@ test('offers the actions that its host answers, and hands it the links to people
   clickInBody('#web')
   clickInBody('#me[data-vdv-mention-me]')
   expect(links).toEqual([['https://example.com/']])
-  expect(onComposeTo.mock.calls).toEqual([['ada@example.com']])
+  expect(onComposeTo.mock.calls).toEqual([['ada@example.com', { subject: 'a+b+c', body: '<b>' }]])
 })
 
 test('the rest of the conversation stands around the open message, without drafts and strangers', async () => {
