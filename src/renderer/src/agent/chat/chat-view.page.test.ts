@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref } from 'vue'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { buildEmailRuleEditSeed } from '../rules/rule-seeds.ts'
 import ChatView from './chat-view.vue'
 
 const success = <Data>(data: Data) => ({ success: true, data }) as const
@@ -64,6 +66,57 @@ test('a result that the agent has not finished is said to be on its way only whi
   await expect.element(drawing).toBeVisible()
   push('nativeAgent', 'onEvent', { reqId, kind: 'ask-ended', reason: 'aborted' })
   await expect.element(drawing).not.toBeInTheDocument()
+})
+
+test('the keyboard goes on in the box when the last message that waits is removed', async () => {
+  const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
+  const { push } = openPageBridge({
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({ messages: [], history: [], currentSessionId: null, compactSessionId: null }),
+      resume: resumed.answer,
+    },
+  })
+  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
+  await expect.poll(() => resumed.calls).toHaveLength(1)
+  const { reqId } = resumed.calls[0]?.[0] ?? { reqId: '' }
+  push('nativeAgent', 'onEvent', { reqId, kind: 'status', state: 'ready' })
+  push('nativeAgent', 'onEvent', { reqId, kind: 'project', projectId: 'past' })
+  push('nativeAgent', 'onEvent', { reqId, kind: 'ack', accepted: true, askId: 'a' })
+  await expect.element(page.getByRole('button', { name: 'Stop' })).toBeVisible()
+  const box = page.getByRole('textbox')
+  await box.fill('And the date?')
+  await userEvent.keyboard('{Enter}')
+  const remove = page.getByRole('button', { name: 'Remove' })
+  await expect.element(remove).toBeVisible()
+  remove.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(box).toHaveFocus()
+})
+
+test('the keyboard stays on the card of a rule that is read again', async () => {
+  const rule = { slug: 'tides', source: 'sandbox', name: 'Tides', mode: 'on_demand', when: '' } as const
+  const seed = buildEmailRuleEditSeed({ ...rule, actions: [], body: 'Read them.' })
+  const proposal = JSON.stringify({ ...rule, actions: [], body: 'Read them aloud.' })
+  const messages = [
+    { id: 'u', role: 'user', content: seed },
+    { id: 'a', role: 'assistant', content: `\`\`\`email_rule\n${proposal}\n\`\`\`` },
+  ]
+  openPageBridge({
+    userCenter: { getInfo: () => ({ isDogfood: true }) as UserCenterInfo },
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({ messages, history: [], currentSessionId: null, compactSessionId: null }),
+      homeSkillBody: () => ({ success: false, error: { message: 'No network' } }),
+    },
+  })
+  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
+  const card = page.getByRole('region', { name: 'Rule for your mail' })
+  const retry = card.getByRole('button', { name: 'Try again' })
+  await expect.element(retry).toBeVisible()
+  retry.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(card).toHaveFocus()
 })
 
 test('older messages leave the view where the user has scrolled to meanwhile', async () => {
