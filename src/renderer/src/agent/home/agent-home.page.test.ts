@@ -167,9 +167,13 @@ test('a skill that another screen shows takes the place of unsaved categories on
   await expect.element(page.getByRole('dialog', { name: 'Skills and automations' })).toBeVisible()
 })
 
-test('the screen says that the page of the campaign has not opened', async () => {
+test('the banner of the campaign says that its page has not opened, and leaves the keyboard on the screen', async () => {
   await openHome()
   await useAugustCampaignStore().refresh()
   await page.getByRole('button', { name: 'See the plans' }).click()
   await expect.element(page.getByText(/^The page could not be opened/)).toBeVisible()
+
+  page.getByRole('button', { name: 'Dismiss' }).element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('heading', { level: 1 })).toHaveFocus()
 })
