@@ -2,7 +2,6 @@
 // column also gives way to the folders, or to a summary. The next view of the same conversation has it again, also after
 // the application has ended.
 
-import { useThrottleFn } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, nextTick, onBeforeUnmount, onMounted, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -11,9 +10,6 @@ import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
 import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
 import type { UnsentPrompt } from '../session/types.ts'
 import type { ChatContext, ChatViewProps } from './chat-context.ts'
-
-/** A picture has megabytes, and would go along with each key press. */
-const KEEP_PICTURES_MS = 500
 
 const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
   const user = useUserScope()
@@ -33,11 +29,7 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
     await nextTick()
     if (state.isKept) void callMain(main => main.nativeAgent?.keepUnsent(unsent.value))
   }
-  const keepSoon = useThrottleFn(keep, KEEP_PICTURES_MS, true)
-  watch(unsent, prompts => {
-    if (prompts.some(({ images }) => images.length > 0)) void keepSoon()
-    else void keep()
-  })
+  watch(unsent, keep)
 
   return {
     state,
