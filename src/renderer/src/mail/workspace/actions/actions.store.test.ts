@@ -246,7 +246,9 @@ test.each([
 })
 
 test('a removal opens nothing when it fails, or when the user has moved on meanwhile', async () => {
-  const { workspace, store, main, gmail, open, settle } = await openFolder()
+  const { workspace, store, main, gmail, deliver, sync, open, settle } = await openFolder()
+  deliver('D', 0)
+  await sync(gmail, 'INBOX')
   await open('A')
   const stop = main.intercept('archive', () => failureOf('refused'))
   await workspace.onPrimaryArchive()
@@ -261,6 +263,7 @@ test('a removal opens nothing when it fails, or when the user has moved on meanw
   expect(store.selection?.subject).toBe('C')
 
   const moves = [
+    ['D', () => void workspace.openComposer('new')],
     ['C', () => workspace.onFilterChange('unread')],
     ['B', () => workspace.navigateToView(gmail.accountId, 'SENT')],
   ] as const

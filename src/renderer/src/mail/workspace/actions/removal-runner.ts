@@ -38,6 +38,7 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
 
   const prepareSuccessor = (removedIds: readonly string[]): (() => void) => {
     const openId = store.selectedEmailId
+    const composerId = state.composer?.id
     const isSameList = actions.fenceList()
     const noteRemoved = (): void => {
       if (isSameList()) noteLeaving(removedIds)
@@ -57,8 +58,9 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     const askedAt = performance.now()
     return () => {
       noteRemoved()
-      const hasUserMovedOn = !isSameList() || (store.selectedEmailId ?? openId) !== openId
-      if (hasUserMovedOn) return
+      // A new composer leaves no message selected.
+      const isWriting = state.composer !== null && state.composer.id !== composerId
+      if (isWriting || !isSameList() || (store.selectedEmailId ?? openId) !== openId) return
       const isFresh = performance.now() - askedAt < READ_AHEAD_MAX_AGE_MS
       if (successor)
         return void actions.selectEmail(successor, {
