@@ -2,10 +2,20 @@
 
 import { parseCanonicalTemplate } from '#renderer/core/html/editor-html.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
-import { AI_WRITE_LINE_CONTENT_SELECTOR } from '../marks.ts'
+import { AI_WRITE_BLOCK_CONTENT_SELECTOR, AI_WRITE_LINE_CONTENT_SELECTOR } from '../marks.ts'
 
 export const flattenBlocksForInline = (html: string): string => {
-  const lines = [...parseCanonicalTemplate(html, document).content.childNodes].flatMap(toLine)
+  const lines: string[] = []
+  let isInLine = false
+  for (const node of parseCanonicalTemplate(html, document).content.childNodes) {
+    const isBlock = node instanceof Element && node.matches(AI_WRITE_BLOCK_CONTENT_SELECTOR)
+    if (isBlock) isInLine = false
+    for (const line of toLine(node)) {
+      // Words, links and breaks side by side are one line already.
+      lines.push(isInLine ? (lines.pop() ?? '') + line : line)
+      isInLine = !isBlock
+    }
+  }
   const isFilled = (line: string) => line.trim() !== ''
   const start = lines.findIndex(isFilled)
   return start < 0 ? '' : lines.slice(start, lines.findLastIndex(isFilled) + 1).join('<br>')

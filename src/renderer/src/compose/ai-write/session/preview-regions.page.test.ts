@@ -9,6 +9,8 @@ test.for([
   ['<p><br></p> <div>a<br>b</div>\n', 'a<br>b'],
   ['<p>a</p> <p>b</p>', 'a<br> <br>b'],
   ['1 &lt; 2<ul><li>a</li></ul><!-- -->', '1 &lt; 2<br><ul><li>a</li></ul>'],
+  ['see <b>it</b> now<p>b</p>', 'see <b>it</b> now<br>b'],
+  ['a<br>b', 'a<br>b'],
   ['<p> </p>', ''],
 ] as const)('paragraphs become lines: %s', ([html, expected]) => {
   expect(flattenBlocksForInline(html)).toBe(expected)
