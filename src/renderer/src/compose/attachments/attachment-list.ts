@@ -2,6 +2,7 @@
 
 import { computed } from 'vue'
 import { showToast } from '#renderer/core/toasts.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 import { newClientId } from '../client-id.ts'
@@ -9,44 +10,52 @@ import type { AgentDraftFile, ComposerContext } from '../composer-context.ts'
 
 export const UNKNOWN_TYPE = 'application/octet-stream'
 
-export const createAttachmentList = ({ state, actions }: ComposerContext<'plainAttachments'>) => ({
-  /** The pictures of the body are in the list too, but show as no chips. */
-  visibleAttachments: computed(() => state.attachments.filter(({ isInline }) => !isInline)),
-  isUploading: computed(
-    () => state.filesOnTheirWay > 0 || state.attachments.some(({ status }) => status === 'uploading'),
-  ),
+export const createAttachmentList = ({ state, actions }: ComposerContext<'plainAttachments'>) => {
+  const roster = useAccountsStore()
+  const { userId } = roster
+  /** Not yet known right after the start. */
+  const isSameUser = () => !userId || roster.userId === userId
 
-  plainAttachments: (): readonly ComposeAttachmentRef[] => state.attachments.map(toWireCopy),
+  return {
+    /** The pictures of the body are in the list too, but show as no chips. */
+    visibleAttachments: computed(() => state.attachments.filter(({ isInline }) => !isInline)),
+    isUploading: computed(
+      () => state.filesOnTheirWay > 0 || state.attachments.some(({ status }) => status === 'uploading'),
+    ),
 
-  /**
-   * Absent leaves the list of the server's draft alone. Only an empty list that nobody has touched is absent: an IMAP
-   * server takes over no files by itself, so it sends just what the list names.
-   */
-  attachmentsForPayload: (): readonly ComposeAttachmentRef[] | undefined =>
-    state.attachments.length > 0 || state.userTouchedAttachments ? actions.plainAttachments() : undefined,
+    plainAttachments: (): readonly ComposeAttachmentRef[] => state.attachments.map(toWireCopy),
 
-  /** Null when the user has removed it meanwhile. Answers the entry as it was. */
-  changeAttachment(
-    clientId: string | undefined,
-    change: Partial<ComposeAttachmentRef>,
-  ): ComposeAttachmentRef | null {
-    const former = state.attachments.find(entry => entry.clientId === clientId)
-    if (!former) return null
-    state.attachments = state.attachments.map(entry => (entry === former ? { ...entry, ...change } : entry))
-    return former
-  },
+    /**
+     * Absent leaves the list of the server's draft alone. Only an empty list that nobody has touched is absent: an IMAP
+     * server takes over no files by itself, so it sends just what the list names.
+     */
+    attachmentsForPayload: (): readonly ComposeAttachmentRef[] | undefined =>
+      state.attachments.length > 0 || state.userTouchedAttachments ? actions.plainAttachments() : undefined,
 
-  /** Each on a line of its own below those that show already. Nobody sees the lines of a composer that has left. */
-  reportAttachmentErrors(...messages: readonly string[]): void {
-    if (state.composerUnmounted) for (const text of messages) showToast({ tone: 'error', text })
-    state.attachmentError = [state.attachmentError, ...messages].filter(Boolean).join('\n') || null
-  },
+    /** Null when the user has removed it meanwhile. Answers the entry as it was. */
+    changeAttachment(
+      clientId: string | undefined,
+      change: Partial<ComposeAttachmentRef>,
+    ): ComposeAttachmentRef | null {
+      const former = state.attachments.find(entry => entry.clientId === clientId)
+      if (!former) return null
+      state.attachments = state.attachments.map(entry => (entry === former ? { ...entry, ...change } : entry))
+      return former
+    },
 
-  removeAttachment(clientId: string | undefined): void {
-    state.userTouchedAttachments = true
-    state.attachments = state.attachments.filter(entry => entry.clientId !== clientId)
-  },
-})
+    /** Each on a line of its own below those that show already. Nobody sees the lines of a composer that has left. */
+    reportAttachmentErrors(...messages: readonly string[]): void {
+      if (state.composerUnmounted && isSameUser())
+        for (const text of messages) showToast({ tone: 'error', text })
+      state.attachmentError = [state.attachmentError, ...messages].filter(Boolean).join('\n') || null
+    },
+
+    removeAttachment(clientId: string | undefined): void {
+      state.userTouchedAttachments = true
+      state.attachments = state.attachments.filter(entry => entry.clientId !== clientId)
+    },
+  }
+}
 
 /** A file of a draft that was saved before. */
 export const entryOfStoredFile = (file: EmailAttachment): ComposeAttachmentRef => ({
