@@ -102,11 +102,14 @@ export const insertHtmlAtCaret = (editor: HTMLElement, html: string): void => {
     return
   }
   const { lastChild } = fragment
-  range.deleteContents()
-  range.insertNode(fragment)
+  // Undo brings back only what an editing command has taken out.
+  if (!range.collapsed) editor.ownerDocument.execCommand('delete')
+  const place = selection?.getRangeAt(0) ?? range
+  place.deleteContents()
+  place.insertNode(fragment)
   if (!lastChild) return
-  range.setStartAfter(lastChild)
-  selection?.collapse(range.startContainer, range.startOffset)
+  place.setStartAfter(lastChild)
+  selection?.collapse(place.startContainer, place.startOffset)
 }
 
 export const adoptionPlanForImg = (image: HTMLImageElement): AdoptionPlan => {
