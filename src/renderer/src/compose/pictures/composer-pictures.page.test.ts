@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { buildInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
 import type { ComposeDraftSnapshot, FileUpload } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
@@ -60,13 +61,17 @@ const showComposer = async (
   })
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
   const isOpen = shallowRef(true)
-  showComponent(() =>
-    isOpen.value
-      ? h('div', { style: 'display: flex; block-size: 560px; inline-size: 700px' }, [
-          h(InlineComposer, { mode: 'new', accounts: [GMAIL], ...given, ref: composer }),
-        ])
-      : null,
-  )
+  showComponent({
+    setup() {
+      useAccountsStore().userId = 'ada'
+      return () =>
+        isOpen.value
+          ? h('div', { style: 'display: flex; block-size: 560px; inline-size: 700px' }, [
+              h(InlineComposer, { mode: 'new', accounts: [GMAIL], ...given, ref: composer }),
+            ])
+          : null
+    },
+  })
   await nextTick()
   await nextTick()
   return {
@@ -87,14 +92,17 @@ const showComposer = async (
   }
 }
 
-const paste = (fill: (data: DataTransfer) => void): void => {
+const pasteOverSelection = (fill: (data: DataTransfer) => void): void => {
   const clipboardData = new DataTransfer()
   fill(clipboardData)
-  getSelection()?.selectAllChildren(body.element())
-  getSelection()?.collapseToEnd()
   body
     .element()
     .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+}
+const paste = (fill: (data: DataTransfer) => void): void => {
+  getSelection()?.selectAllChildren(body.element())
+  getSelection()?.collapseToEnd()
+  pasteOverSelection(fill)
 }
 const pasteFile = (picture: Blob, name = 'shot.png') =>
   paste(data => data.items.add(new File([picture], name, { type: 'image/png' })))
@@ -154,6 +162,17 @@ test('a composer that leaves during an upload still puts the picture into its te
   second.uploads[0]?.answer({ success: false, error: { message: 'No' } })
   const notices = () => useAppToast().toasts.value.map(({ text }) => text)
   await expect.poll(notices).toEqual(['lost.png could not be uploaded.'])
+
+  const third = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteFile(await drawPicture(30, 20), 'private.png')
+  await expect.poll(() => third.uploads.length).toBe(1)
+  const end = third.getComposer()?.untilUploadsEnd()
+  await third.close()
+  // Nobody is told of a file of the user who has signed out.
+  useAccountsStore().userId = null
+  third.uploads[0]?.answer({ success: false, error: { message: 'No' } })
+  await end
+  expect(notices()).toEqual(['lost.png could not be uploaded.'])
 })
 
 test('a draft that is open again shows what its earlier composer still uploads, and waits for it to be sent', async () => {
@@ -211,7 +230,11 @@ test('a message waits for the user when a file could not be uploaded: it would l
   paste(data => data.items.add(new File(['plan'], 'Plan.txt', { type: 'text/plain' })))
   await expect.element(page.getByText('Upload failed')).toBeVisible()
   expect(sendable.at(-1)).toBe(false)
-  await page.getByRole('button', { name: 'Remove attachment: Plan.txt' }).click()
+  await userEvent.click(body)
+  await userEvent.tab()
+  await expect.element(page.getByRole('button', { name: 'Remove attachment: Plan.txt' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(body).toHaveFocus()
   expect(sendable.at(-1)).toBe(true)
 })
 
@@ -227,6 +250,18 @@ test('the translated draft stays on show while its pictures are uploaded', async
   await expect.poll(() => snapshot().attachments?.[0]?.status).toBe('uploaded')
   await nextTick()
   expect(preview.query()).not.toBeNull()
+})
+
+test('undo brings back the text that a pasted picture has replaced', async () => {
+  await showComposer({ prefillBody: '<p>See <b>the plan</b></p>' })
+  await userEvent.click(body)
+  getSelection()?.selectAllChildren(body.element().querySelector('b') ?? body.element())
+  const picture = new File([await drawPicture(30, 20)], 'shot.png', { type: 'image/png' })
+  pasteOverSelection(data => data.items.add(picture))
+  await expect.poll(() => pictures().length).toBe(1)
+  expect(body.element().textContent.trim()).toBe('See')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.element(body).toHaveTextContent('See the plan')
 })
 
 test('a picture that does not decode is sent all the same, and shows its name', async () => {
