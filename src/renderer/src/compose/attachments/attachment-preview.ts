@@ -44,7 +44,7 @@ export const createAttachmentPreview = (
       const files = previewableFiles()
       const initialIndex = files.findIndex(isWanted)
       const accountId = state.fromAccountId
-      if (initialIndex < 0 || !accountId) return
+      if (initialIndex < 0 || !accountId || state.composerUnmounted) return
 
       const originId = inputs.originMail?.id
       const attachments = buildComposerPreviewEntries(files, originId)
