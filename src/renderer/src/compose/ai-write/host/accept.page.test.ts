@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
@@ -100,6 +100,18 @@ test('a name that can mean two people waits in its row, and the user is told', a
   accept({ metadata: { cc: 'Ben' } })
   await expect.element(page.getByRole('combobox', { name: 'Cc' })).toHaveValue('Ben')
   expect(useAppToast().toasts.value[0]?.text).toContain('Ben')
+})
+
+test('whoever writes on while a name is looked up keeps the focus and what they type', async () => {
+  const { accept, holdSearch } = await openComposer()
+  const answer = holdSearch()
+  accept({ metadata: { to: 'Ben' } })
+  const to = page.getByRole('combobox', { name: 'To', exact: true })
+  await userEvent.click(to)
+  await userEvent.keyboard('eve@ma')
+  answer()
+  await expect.poll(() => useAppToast().toasts.value[0]?.text).toContain('Ben')
+  await expect.element(to).toHaveValue('eve@ma')
 })
 
 test('nobody is added to a message that leaves while a name is looked up', async () => {

@@ -18,6 +18,16 @@ import { resolveAiRecipientName } from './recipient-lookup.ts'
 /** "[Subject]", "<subject>" and "Re:" say nothing. */
 const PLACEHOLDER_SUBJECT = /^(?:\[.+\]|<.+>|re:|fwd?:)$/is
 
+/** Take it before a wait. Afterwards it tells whether the user has gone on writing. */
+const watchTyping = (): (() => boolean) => {
+  let hasTyped = false
+  const note = () => {
+    hasTyped = true
+  }
+  document.addEventListener('beforeinput', note, { capture: true, once: true })
+  return () => hasTyped
+}
+
 export const createAiWriteAccept = (
   composer: ComposerContext<'noteAcceptedAiText' | 'showChangedBody' | 'wireBody'>,
 ) => {
@@ -43,6 +53,7 @@ export const createAiWriteAccept = (
     const { fromAccountId } = state
     const accountIds = fromAccountId ? [fromAccountId] : inputs.accounts.map(({ id }) => id)
     const unresolved: string[] = []
+    const hasTyped = watchTyping()
     for (const name of names) {
       const address = await resolveAiRecipientName(name, accountIds)
       if (!isWanted()) return
@@ -61,7 +72,8 @@ export const createAiWriteAccept = (
     showRow(field)
     await nextTick()
     if (!isWanted()) return
-    recipientRows[field].value?.prefill(first)
+    // It takes the focus, and the place of what stands in the row.
+    if (!hasTyped()) recipientRows[field].value?.prefill(first)
     reportUnresolved(unresolved, field)
   }
 
