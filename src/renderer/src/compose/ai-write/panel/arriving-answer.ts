@@ -54,7 +54,8 @@ export const createArrivingAnswer = (
   const write = (isWhole: boolean): string | null => {
     const { question, metadata, html } = readAnswer(text, isWhole)
     if (!stream && html.trim()) begin()
-    if (stream || metadata) fields.generatedMetadata = metadata
+    // What this answer leaves out of subject and recipients stays as it was proposed before.
+    fields.generatedMetadata = metadata ? { ...earlierMetadata, ...metadata } : earlierMetadata
     if (stream && !stream.container.isConnected) {
       log.warn(`container detached mid-stream, aborting reqId:${currentReqId ?? '-'}`)
       abortController.abort()
