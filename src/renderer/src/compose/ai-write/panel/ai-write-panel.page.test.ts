@@ -44,7 +44,8 @@ test('a wish becomes text in the message, which is kept only when the user accep
   })
   answer({ type: 'chunk', data: '<p>I am so sorry</p>' }, { type: 'done' })
   await button('Accept').click()
-  expect(accepted).toEqual([{ content: null, metadata: null, aiHtml: '<p>I am so sorry</p>' }])
+  // The subject of the first answer was not taken back.
+  expect(accepted).toEqual([{ content: null, metadata: { subject: 'No' }, aiHtml: '<p>I am so sorry</p>' }])
   expect(editor.innerHTML).toBe(`<p>I am so sorry</p>${BODY}`)
   await expect.element(prompt).not.toBeInTheDocument()
 })
@@ -108,6 +109,7 @@ test('a stop keeps what has arrived, or else the wish', async () => {
   answer({ type: 'chunk', data: 'late' })
   await expect.element(button('Accept')).toBeVisible()
   await expect.element(prompt).toHaveValue('')
+  await expect.element(prompt).toHaveFocus()
 
   await ask('Go on')
   panel.handleStop()
