@@ -15,6 +15,11 @@ export const bareAddresses = (text: string): readonly string[] =>
   withoutQuotedNames(text)
     .split(/[\s<>,;]+/)
     .filter(word => word.slice(1, -1).includes('@'))
+    .filter((word, index, words) => !isNameOf(word, words[index + 1]))
+
+/** Many programs write an address without a name as its own: "'ann@x.test' <ann@x.test>". */
+const isNameOf = (word: string, address: string | undefined): boolean =>
+  word.replace(/^'(.*)'$/, '$1').toLowerCase() === address?.toLowerCase()
 
 /** What a paste leaves of a field's text: it takes the place of the selection. */
 export const textLeftByPaste = ({ value, selectionStart, selectionEnd }: HTMLInputElement): string =>

@@ -28,6 +28,7 @@ test.each([
   ['Ode, Ben <b@x.test>; Cy <c@x.test>', ['"Ode, Ben" <b@x.test>', 'Cy <c@x.test>']],
   ['Heading\tBen <b@x.test>', ['Ben <b@x.test>']],
   ['"Boss <a@x.test>" <b@y.test>, "c@x.test" <c@x.test>', ['b@y.test', 'c@x.test']],
+  ["'a@x.test' <a@x.test>; b@x.test <B@x.test>", ['a@x.test', 'B@x.test']],
 ])('pasting %j gives %j', (text, entries) => expect(pastedRecipients(text)).toEqual(entries))
 
 test.each([
