@@ -236,6 +236,26 @@ test.each([
   expect(host.html).toBe(`${line}<b>at</b> Falk</p>`)
 })
 
+test('after a move within the editor, what is dropped still comes without its own look', async () => {
+  const host = await showEditor('<p>Ada</p><p>Falk</p>')
+  const { left: clientX, top: clientY } = await boxAtRest(() => page.getByText('Ada').element())
+  const dispatch = (target: Element, type: string, dataTransfer = new DataTransfer()) =>
+    target.dispatchEvent(
+      new DragEvent(type, { bubbles: true, cancelable: true, clientX, clientY, dataTransfer }),
+    )
+  // What is moved leaves the page, and hears of no "dragend".
+  const moved = page.getByText('Falk').element()
+  dispatch(moved, 'dragstart')
+  moved.remove()
+  expect(dispatch(editorElement(), 'drop')).toBe(true)
+
+  const foreign = new DataTransfer()
+  foreign.setData('text/html', '<p style="color: red">One</p>')
+  expect(dispatch(editorElement(), 'drop', foreign)).toBe(false)
+  expect(host.html).toContain('One')
+  expect(host.html).not.toContain('red')
+})
+
 test('a selected picture is resized by its corner or to a share of its size, and Escape only deselects it', async () => {
   const source = `data:image/png;base64,${new Uint8Array(await (await drawNoise(200, 100, 'image/png')).arrayBuffer()).toBase64()}`
   const host = await showEditor(`<p>Ada</p><p><img src="${source}" alt="logo"></p>`)
@@ -276,6 +296,18 @@ test('a format shows as chosen before anything is typed in it', async () => {
   await expect.element(bold).toHaveAttribute('aria-pressed', 'true')
   await userEvent.keyboard('{ControlOrMeta>}b{/ControlOrMeta}')
   await expect.element(bold).toHaveAttribute('aria-pressed', 'false')
+})
+
+test('a color that was picked with the keys leaves the keys in the text', async () => {
+  await showEditor('Ada')
+  await editor.click()
+  page.getByRole('button', { name: 'Text color' }).element().focus()
+  await userEvent.keyboard('{Enter}')
+  const red = page.getByRole('button', { name: 'Red' })
+  await expect.element(red).toBeVisible()
+  red.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(editor).toHaveFocus()
 })
 
 test('formatting and links change the selected text', async () => {
