@@ -99,6 +99,13 @@ test('typed text becomes chips at a separator, Enter, a flush and the loss of fo
   input.element().blur()
   await expect.poll(() => rows.to.at(-1)).toBe('d@x.test')
   await expect.element(input).toHaveValue('')
+
+  // A key that is held to clear the text takes no recipient along.
+  await input.click()
+  await userEvent.keyboard('ab{Backspace>4/}')
+  expect(rows.to).toHaveLength(4)
+  await userEvent.keyboard('{Backspace}')
+  expect(rows.to).toHaveLength(3)
 })
 
 test('a paste makes chips of several recipients, and of one whose name typing would cut', async () => {

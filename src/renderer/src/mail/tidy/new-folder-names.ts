@@ -31,7 +31,8 @@ export const useNewFolderNames = () => {
       if (ENDS_A_NAME.has(event.key)) {
         event.preventDefault()
         addFolderName()
-      } else if (event.key === 'Backspace' && !state.typed) state.names = state.names.slice(0, -1)
+      } else if (event.key === 'Backspace' && !state.typed && !event.repeat)
+        state.names = state.names.slice(0, -1)
     },
   }
 }
