@@ -32,7 +32,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     fontFamily: FONT_FAMILIES[0].value,
     fontSize: NORMAL_SIZE,
   })
-  /** On an answer the assistant opens by itself, above the text that the user begins to write. */
+  /** Not while the assistant is only open: on an answer it opens by itself, and the user writes below it. */
   const formatBarDisabled = computed(() => state.isSending || aiWrite.isWorking())
 
   let bodyRange: Range | null = null

@@ -25,7 +25,7 @@ export const sendCheckBody = (html: string): SendCheckBodyText => {
   return { body: linesOf('body'), quotedBody: linesOf('quoted'), signature }
 }
 
-/** Only what its own sender has written, as far as the cache has the message. */
+/** As far as the cache has it. Of HTML only what its own sender has written; plain text comes with its quotes. */
 export const describeMessage = (email: EmailRow): SendCheckPreviewMessage => ({
   from: email.from ?? '',
   to: [...(email.to ?? [])],
