@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
+import { returnFocusToEnabled } from '#renderer/core/returned-focus.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import SettingRow from './setting-row.vue'
 import SettingSelect from './setting-select.vue'
@@ -67,6 +68,7 @@ test('a pill keeps showing what is stored', async () => {
 })
 
 test('a list that is disabled while its choice is stored keeps the focus', async () => {
+  returnFocusToEnabled()
   const isSaving = ref(false)
   showComponent(() =>
     h(SettingSelect, {

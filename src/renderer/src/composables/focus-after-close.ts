@@ -1,4 +1,5 @@
-import { nextTick, type Ref, watch } from 'vue'
+import { type Ref, watch } from 'vue'
+import { keepFocus } from './kept-focus.ts'
 
 /** A column that was open from the start has nobody to give the focus back to. The button that opens it gets it then. */
 export const useFocusAfterClose = (
@@ -7,10 +8,8 @@ export const useFocusAfterClose = (
 ): void => {
   watch(
     isOpen,
-    async open => {
-      if (open) return
-      await nextTick()
-      if (document.activeElement === document.body) opener.value?.focus()
+    open => {
+      if (!open) void keepFocus(() => opener.value)
     },
     { flush: 'post' },
   )
