@@ -9,7 +9,9 @@ import {
 import type { FoundContact } from '#shared/types/contacts.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MailSearch } from '#shared/types/mail-search.ts'
+import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { EXAMPLE_ACCOUNT_ID, exampleEmail } from '#tests/support/page/example-emails.ts'
+import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
@@ -169,14 +171,24 @@ test('Enter filters the inbox, presses a button that has the focus, and Escape o
   ])
 
   emailStore.listSearchTerm = ''
+  const pressBeside = async () => {
+    await mouse('press', 2, 300)
+    await mouse('release', 2, 300)
+  }
   const closings = [
     () => userEvent.keyboard('{Tab}{Enter}'),
     () => userEvent.keyboard('{Escape}'),
-    () => page.getByRole('dialog').element().parentElement?.click(),
+    pressBeside,
   ]
   for (const close of closings) {
     store.openOverlay()
     await expect.element(field).toHaveFocus()
+    // What is typed can be marked beyond the edge of the panel.
+    const { left, top } = await boxAtRest(() => field.element())
+    await mouse('press', left + 20, top + 10)
+    await mouse('move', 2, 300)
+    await mouse('release', 2, 300)
+    expect(store.overlayOpen).toBe(true)
     await close()
     await expect.element(field).not.toBeInTheDocument()
   }
