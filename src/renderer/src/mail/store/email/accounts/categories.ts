@@ -22,6 +22,15 @@ export const categories = (store: EmailContext<'activeViewListTarget'>) => {
     { immediate: true, flush: 'sync' },
   )
 
+  // It would show on the next tab until that one has been counted.
+  watch(
+    [categoryScope, category],
+    () => {
+      state.categoryUnread = null
+    },
+    { flush: 'sync' },
+  )
+
   const chooseCategory = (chosen: InboxCategory): void => {
     if (!categoryScope.value || !store.isCategoryAvailable(chosen)) return
     internal.inboxCategories = new Map(internal.inboxCategories).set(categoryScope.value, chosen)
@@ -46,10 +55,7 @@ export const categories = (store: EmailContext<'activeViewListTarget'>) => {
   const refreshCategoryUnread = async (): Promise<void> => {
     const isLatest = user.fenceLatest('categoryUnread')
     const [scope, tab] = [categoryScope.value, category.value]
-    if (tab === 'all') {
-      state.categoryUnread = null
-      return
-    }
+    if (tab === 'all') return
     const target = actions.activeViewListTarget()
     if (!target) return
     const unread = await (target.kind === 'single'

@@ -26,6 +26,7 @@ test('the latest count of an inbox wins and shows above the list; an answer with
   expect(store.categoryUnread).toBeGreaterThanOrEqual(2)
   store.setAccountScope(null)
   store.activeCategory = 'social'
+  expect(store.categoryUnread).toBeNull()
   await store.refreshCategoryUnread()
   expect(store.categoryUnread).toBe(0)
 })
