@@ -156,6 +156,7 @@ test('a preparation that fails can be repeated, and a PDF that cannot be read sa
   await userEvent.keyboard('{Enter}')
   expect(onPrint).not.toHaveBeenCalled()
   await button('Try again').click()
+  expect(dialog.element().contains(document.activeElement)).toBe(true)
   preparations[1]?.answer(btoa('No PDF'))
   await expect.poll(statusOfPages, LONG).toMatch(/^error:/)
   await expect
