@@ -1,6 +1,7 @@
 // How far the server has come with a new user's assistant: it learns from their mail, then writes the first to-dos.
 
 import { filledText, finiteNumber, recordOf, type WireRecord, wireList, wordOf } from '#shared/read-fields.ts'
+import { sumOf } from '#shared/sum-of.ts'
 import type { ColdStartPersonaState, ColdStartSnapshot, ColdStartStep } from '#shared/types/agent-todo.ts'
 import type { HomeContext } from '../home/home-context.ts'
 
@@ -38,7 +39,7 @@ export const _normalizeColdStart = (raw: WireRecord): ColdStartSnapshot => {
     status: filledText(raw.status) ?? 'unknown',
     personaState: _coldStartPhase(persona.state),
     backfillAllReady: backfill.all_ready === true,
-    percent: percents.length > 0 ? Math.round(sum(percents) / percents.length) : 0,
+    percent: percents.length > 0 ? Math.round(sumOf(percents) / percents.length) : 0,
   }
   const messageCounts = numbersIn(Object.values(recordOf(persona.message_counts)))
   return {
@@ -48,8 +49,8 @@ export const _normalizeColdStart = (raw: WireRecord): ColdStartSnapshot => {
     stageLabel: progress.map(({ stage_label: label }) => filledText(label)).find(Boolean) ?? null,
     accounts: wireList(raw.accounts).flatMap(account => filledText(account) ?? []),
     step: _coldStartStep(state),
-    messagesWritten: sum(numbersIn(progress.map(({ written }) => written)).filter(isPositive)),
-    messagesTotal: sum(numbersIn(progress.map(({ total }) => total)).filter(isPositive)),
+    messagesWritten: sumOf(numbersIn(progress.map(({ written }) => written)).filter(isPositive)),
+    messagesTotal: sumOf(numbersIn(progress.map(({ total }) => total)).filter(isPositive)),
   }
 }
 
@@ -72,5 +73,3 @@ const numbersIn = (values: readonly unknown[]): readonly number[] =>
   values.flatMap(value => finiteNumber(value) ?? [])
 
 const isPositive = (number: number): boolean => number > 0
-
-const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)

@@ -5,6 +5,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { messageOf, recordOf } from '#shared/outside-values.ts'
 import { textOrNull, wireNumber } from '#shared/read-fields.ts'
+import { sumOf } from '#shared/sum-of.ts'
 import type { CorpusRow } from '#shared/types/mail-search.ts'
 import type { SweepFindings, SweepHit, SweepReport } from '#shared/types/semantic-search.ts'
 import { AnswerCache } from './answer-cache.ts'
@@ -179,8 +180,6 @@ const summarize = (
   model: answers.find(({ model }) => model !== null)?.model ?? null,
   inputTokens: sumOf(answers.map(({ inputTokens }) => inputTokens)),
 })
-
-const sumOf = (numbers: readonly number[]): number => numbers.reduce((sum, number) => sum + number, 0)
 
 const outlineOf = ({ shards, shardsFailed, judged, hits, elapsedMs, inputTokens }: SweepReport): string =>
   `shards:${shards} failed:${shardsFailed} judged:${judged} hits:${hits} elapsed_ms:${elapsedMs} input_tokens:${inputTokens}`

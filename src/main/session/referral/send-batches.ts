@@ -2,6 +2,7 @@
 
 import { textOf } from '#shared/outside-values.ts'
 import { recordOf, wireList } from '#shared/read-fields.ts'
+import { sumOf } from '#shared/sum-of.ts'
 import {
   REFERRAL_MAX_RECIPIENTS_PER_BATCH,
   type ReferralReward,
@@ -23,8 +24,6 @@ type SendPlan = Readonly<{ clientBatchId: string; batches: readonly SendBatch[] 
 const MAX_CLIENT_BATCH_ID_LENGTH = 128
 
 const trimmed = (value: unknown): string => textOf(value).trim()
-
-const sumOf = (numbers: readonly number[]): number => numbers.reduce((sum, number) => sum + number, 0)
 
 /** The same request always gives the same batches under the same ids, so a repeat invites nobody twice. */
 export const planSend = (request: unknown): SendPlan => {

@@ -3,6 +3,7 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { senderLabel } from '#shared/mail/recipients.ts'
 import type { TidyApplyResult, TidyPlan } from '#shared/mail/tidy.ts'
+import { sumOf } from '#shared/sum-of.ts'
 import type { TidyRecap } from '../list/list-types.ts'
 
 export type AppliedPlan = Readonly<{ plan: TidyPlan; result: TidyApplyResult }>
@@ -33,10 +34,10 @@ export const composeResult = (applied: readonly AppliedPlan[], hardFailures: num
   const results = applied.map(({ result }) => result)
   const failedIds = results.flatMap(({ failed }) => failed.map(({ emailId }) => emailId))
   const counts = {
-    moved: sum(results.map(({ moved }) => moved)),
-    pending: sum(results.map(({ pending }) => pending)),
+    moved: sumOf(results.map(({ moved }) => moved)),
+    pending: sumOf(results.map(({ pending }) => pending)),
     failed: failedIds.length,
-    created: sum(results.map(({ createdFolders }) => createdFolders)),
+    created: sumOf(results.map(({ createdFolders }) => createdFolders)),
     hardFailures,
   }
   const partial = counts.failed > 0 || hardFailures > 0
@@ -63,7 +64,7 @@ export const mergeDestinations = (applied: readonly AppliedPlan[]): Destinations
   )
   const merged = [...byName].map(([folderName, parts]) => {
     const folderId = parts.find(part => part.folderId)?.folderId
-    return { folderName, count: sum(parts.map(({ count }) => count)), ...(folderId && { folderId }) }
+    return { folderName, count: sumOf(parts.map(({ count }) => count)), ...(folderId && { folderId }) }
   })
   return merged.toSorted((one, other) => other.count - one.count)
 }
@@ -119,5 +120,3 @@ const nameEmails = (applied: readonly AppliedPlan[], emailIds: readonly string[]
 
 const translateCount = (key: string, count: number, values: Readonly<Record<string, unknown>> = {}): string =>
   i18n.global.t(key, { n: count, ...values }, count)
-
-const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)
