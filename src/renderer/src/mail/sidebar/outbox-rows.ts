@@ -89,7 +89,7 @@ const selectSecondTry = ({ lastErrorCode }: OutboxEntry): readonly OutboxAction[
   return MAY_HAVE_LEFT.has(lastErrorCode) ? [] : ['retry']
 }
 
-/** Only neighbours in time share a row, so that the rows keep the order in which the changes were made. */
+/** Only neighbours in time share a row. What is tried next stands first. */
 const foldGroupedSection = (entries: readonly OutboxEntry[]): readonly OutboxRow[] => {
   const runs: [OutboxEntry, ...OutboxEntry[]][] = []
   for (const entry of entries.toSorted((one, other) => one.createdAt - other.createdAt)) {

@@ -37,7 +37,7 @@ export const usePlanProgress = () => {
     total,
     shown: computed(() => Math.floor(state.shown)),
 
-    /** `expected` holds until the main process has read the mail. */
+    /** The total is at least `expected`: the main process tells its own once it has read the mail. */
     start(requestIds: readonly string[], expected: number): void {
       Object.assign(state, { shown: 0, expected })
       progressByRequest.clear()
