@@ -393,6 +393,12 @@ test('who writes before the mailboxes are known gets a sender and a signature wi
   expect(events).not.toContain(`sender-change ${OUTLOOK.id}`)
 })
 
+test('a draft whose HTML body is plain text opens with its links and lines', async () => {
+  const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody: 'See\n<https://x.example/a>' })
+  await showComposer({ mode: 'draft', originMail })
+  await expect.poll(() => editor.element().innerHTML).toContain('See<br>&lt;https://x.example/a&gt;')
+})
+
 test("a draft's files keep the message that holds them, and removing the last one empties the server's list", async () => {
   const file = { id: '', filename: 'Plan.pdf', mimeType: 'application/pdf', size: 2048, contentId: null }
   const origin = { originMessageId: 'imap:1', originAttachmentId: '2' }

@@ -96,6 +96,10 @@ test.for<[QuotedMessage, string, string?]>([
   [{ textBody: 'a < b\r\nc', snippet: 'No' }, 'a &lt; b<br>c'],
   [{ snippet: '<i>' }, '&lt;i&gt;'],
   [
+    { htmlBody: 'Ann <ann@x.example>\n<https://x.example/a>' },
+    'Ann &lt;ann@x.example&gt;<br>&lt;https://x.example/a&gt;',
+  ],
+  [
     { htmlBody: '<br><p class="a"></p><div><br></div>Hi<br>' },
     '<br><p class="a"></p><div><br></div>Hi<br>',
     'Hi<br>',

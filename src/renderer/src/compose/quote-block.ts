@@ -8,7 +8,7 @@ import { sanitizeQuotedContent } from '#renderer/core/html/quoted-html.ts'
 import { REFERENCE_MESSAGE_CLASS } from '#renderer/core/html/scoped-styles.ts'
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
-import { escapeHtml, plainToHtml } from '#shared/mail/plain-html.ts'
+import { escapeHtml, isPlainTextContent, plainToHtml } from '#shared/mail/plain-html.ts'
 import { OWN_QUOTE_ID } from '#shared/mail/quote-markers.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { EMPTY_LINE } from './empty-lines.ts'
@@ -76,9 +76,9 @@ export const containsReferenceQuote = (body: string): boolean => {
 
 /** Not yet fit for a page: see `sanitizeQuotedContent`. */
 export const originalBodyHtml = ({ htmlBody, textBody, snippet }: QuotedMessage): string =>
-  htmlBody
+  htmlBody && !isPlainTextContent(htmlBody)
     ? materializeLooseNewlines(sanitizeQuotedContent(htmlBody))
-    : plainToHtml(textBody || snippet || '')
+    : plainToHtml(htmlBody || textBody || snippet || '')
 
 export const stripLeadingBreaks = (html: string): string => html.replace(LEADING_BREAKS, '')
 

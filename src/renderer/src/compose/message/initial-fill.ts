@@ -2,7 +2,7 @@
 
 import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { plainToHtml } from '#shared/mail/plain-html.ts'
+import { isPlainTextContent, plainToHtml } from '#shared/mail/plain-html.ts'
 import { buildForwardSubject, buildReplySubject } from '#shared/mail/reply-subject.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -86,7 +86,11 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
   const fillFromStoredDraft = (draft: EmailRow): void => {
     setRecipients(draft)
     state.subject = draft.subject ?? ''
-    state.body = draft.htmlBody ? unwrapBodyFontFamily(draft.htmlBody) : plainToHtml(draft.textBody ?? '')
+    const { htmlBody, textBody } = draft
+    state.body =
+      htmlBody && !isPlainTextContent(htmlBody)
+        ? unwrapBodyFontFamily(htmlBody)
+        : plainToHtml(htmlBody || textBody || '')
     state.attachments = (draft.attachments ?? []).map(entryOfStoredFile)
   }
 
