@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { useCalendarZone } from '#renderer/calendar/calendar-zone.ts'
+import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import type { CalendarMutationResult, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import type {
   CalendarInvitation,
@@ -11,6 +12,7 @@ import type {
   InviteResponse,
 } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import MailDetailPanel from '../../mail-detail-panel.vue'
@@ -226,10 +228,15 @@ test('an own meeting moves to the time that a guest proposes', async () => {
   next.move = { success: false, error: { message: 'Changed meanwhile', code: 'etag_conflict' } }
   await button('Accept this time').click()
   await expect.element(card.getByText('The meeting was not moved. Try again.')).toBeVisible()
-  next.move = { success: true, data: { eventId: 'AAMk1', htmlLink: '' } }
+  const event = exampleEvent({ id: 'AAMk1', source: 'outlook' })
+  const moved = { ...event, startTime: `${day}T09:00:00.000Z` }
+  const calendar = useCalendar()
+  calendar.events = [event]
+  next.move = { success: true, data: { eventId: 'AAMk1', htmlLink: '', event: moved } }
   await button('Accept this time').click()
   await expect.element(card.getByText('The meeting now takes place at this time.')).toBeVisible()
   expect(button('Accept this time').query()).toBeNull()
+  await expect.poll(() => calendar.events[0]?.startTime).toBe(moved.startTime)
   expect(moves).toHaveLength(2)
   expect(moves[1]).toEqual({
     eventId: 'AAMk1',
