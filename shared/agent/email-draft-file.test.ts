@@ -142,6 +142,12 @@ test('in a run with the local backend, its files may be attached', () => {
   expect(isAllowedAttachmentUrl('http://localhost:4000/api/files/1', ['http://localhost:4000'])).toBe(true)
 })
 
+test('files of a storage that the settings name may be attached', () => {
+  const url = 'https://files.firm.example/a?sig=1'
+  expect(isAllowedAttachmentUrl(url)).toBe(false)
+  expect(isAllowedAttachmentUrl(url, [], ['files.firm.example'])).toBe(true)
+})
+
 test('writes what has become of a draft', () => {
   const parsed = { ...EMPTY, replyToMessageId: 'm1', replyAll: true, forwardFromMessageId: 'm2' }
   const edits: VedovudEdits = {

@@ -59,8 +59,15 @@ const readValues = (text: string, prefix: string): Values => {
   return name => values.get(`${prefix}${name}`)?.trim() || null
 }
 
-/** Null for a text that is no draft. `localOrigins` are those of the local backend, in a run that uses it. */
-export const parseVedovudFile = (text: string, localOrigins: readonly string[] = []): VedovudDraft | null => {
+/**
+ * Null for a text that is no draft. `localOrigins` are those of the local backend, in a run that uses it, and
+ * `storageHosts` those of `isStorageUrl`.
+ */
+export const parseVedovudFile = (
+  text: string,
+  localOrigins: readonly string[] = [],
+  storageHosts?: readonly string[],
+): VedovudDraft | null => {
   const raw = readValues(text, PREFIX)
   const decoded: Values = name => decodeCharacters(raw(name) ?? '').trim() || null
   const [html, mirror] = [raw('html'), raw('text')]
@@ -83,7 +90,7 @@ export const parseVedovudFile = (text: string, localOrigins: readonly string[] =
     replyToMessageId,
     forwardFromMessageId,
     replyAll: ['true', '1'].includes(raw('reply-all')?.toLowerCase() ?? ''),
-    attachments: readAttachments(text, localOrigins),
+    attachments: readAttachments(text, url => isAllowedAttachmentUrl(url, localOrigins, storageHosts)),
     sentAt: raw('sent-at'),
     sentMessageId: raw('sent-message-id'),
     fromAddress: decoded('from-address') ?? undefined,
@@ -94,14 +101,17 @@ export const parseVedovudFile = (text: string, localOrigins: readonly string[] =
   })
 }
 
-const readAttachments = (text: string, localOrigins: readonly string[]): readonly VedovudAttachment[] =>
+const readAttachments = (
+  text: string,
+  isAllowedUrl: (url: string) => boolean,
+): readonly VedovudAttachment[] =>
   readElements(text, PREFIX).flatMap(([element, block]) => {
     if (element !== ATTACHMENT) return []
     const read = readValues(block, `${ATTACHMENT}-`)
     const [name, url] = [read('name'), read('url')]
     const [messageId, attachmentId] = [read('origin-message-id'), read('origin-attachment-id')]
     const hasOrigin = messageId !== null && attachmentId !== null
-    if (!name || !(url ? isAllowedAttachmentUrl(url, localOrigins) : hasOrigin)) return []
+    if (!name || !(url ? isAllowedUrl(url) : hasOrigin)) return []
     return {
       name,
       url: url ?? '',
@@ -120,12 +130,16 @@ const readSize = (digits: string | null): number | null =>
   digits && /^\d+$/.test(digits) && Number.isSafeInteger(Number(digits)) ? Number(digits) || null : null
 
 /** Whether the server may attach what lies there: a file of the user's own, or one of the backend's. */
-export const isAllowedAttachmentUrl = (address: string, localOrigins: readonly string[] = []): boolean => {
+export const isAllowedAttachmentUrl = (
+  address: string,
+  localOrigins: readonly string[] = [],
+  storageHosts?: readonly string[],
+): boolean => {
   const url = address.trim()
   if (url.startsWith('private://') || url.startsWith('orvisto://')) return true
   // As a browser reads a path, so that no ".." leads out of the folder of files and no "//" to another host.
   const absolute = url.startsWith('/') ? URL.parse(url, `https://${PLATFORM_DOMAINS[0]}`)?.href : url
-  return isStorageUrl(url) || isTrustedFileWrapperUrl(absolute, localOrigins)
+  return isStorageUrl(url, storageHosts) || isTrustedFileWrapperUrl(absolute, localOrigins)
 }
 
 /** What the user has made of the draft. */

@@ -5,6 +5,7 @@ import { computed, shallowReactive, shallowRef } from 'vue'
 import type { AcceptedAiDraft } from '#renderer/compose/composer-context.ts'
 import type { QuoteMode } from '#renderer/compose/quote-block.ts'
 import type { SendCheckDraftReference } from '#renderer/compose/saved-draft-reference.ts'
+import { readFromMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { getLocalFileOrigins } from '#renderer/core/uploaded-files.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
@@ -117,7 +118,11 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
   const scope: VedovudFileScope = { projectId: inputs.projectId ?? '', path: inputs.path ?? '' }
   // The project can lag behind what this window has written.
   const text = readVedovudTerminalContent(scope, inputs.content) ?? inputs.content
-  const parsed = parseVedovudFile(text, getLocalFileOrigins())
+  const parsed = parseVedovudFile(
+    text,
+    getLocalFileOrigins(),
+    readFromMain(main => main.app?.getStorageHosts()),
+  )
   const state = shallowReactive(createCardState())
   const openDrafts = useOpenDrafts()
   const earlierEnd = openDrafts.endOf(scope)
