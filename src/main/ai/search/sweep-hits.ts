@@ -1,6 +1,7 @@
 // One sweep's mail, cut into shards, and what their answers find.
 
 import { isRecord, recordOf } from '#shared/outside-values.ts'
+import { compareTexts } from '#shared/text/compare.ts'
 import type { CorpusRow } from '#shared/types/mail-search.ts'
 import type { SweepHit } from '#shared/types/semantic-search.ts'
 import { parseRelevanceAnswer } from './judge-answer.ts'
@@ -80,9 +81,4 @@ export const mergeSweepHits = (
         second.keepProbability - first.keepProbability || compareTexts(first.date, second.date),
     )
     .slice(0, Math.max(0, maximumHits))
-}
-
-const compareTexts = (first: string, second: string): number => {
-  if (first === second) return 0
-  return first < second ? -1 : 1
 }

@@ -1,3 +1,4 @@
+import { compareTexts } from '#shared/text/compare.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { CalendarMeetingNote, MeetingNotesEventRef } from '#shared/types/meeting-notes.ts'
 
@@ -18,8 +19,6 @@ export const meetingNoteRows = (notes: readonly CalendarMeetingNote[]): readonly
       return kind ? [{ kind, note }] : []
     })
     .sort((one, other) => compareTexts(other.note.createdAt ?? '', one.note.createdAt ?? ''))
-
-const compareTexts = (one: string, other: string): number => Number(one > other) - Number(one < other)
 
 /** As which the server knows the event; null when it can have no notes. */
 export const meetingNotesRefOf = (event: CalendarEvent | null | undefined): MeetingNotesEventRef | null => {

@@ -2,6 +2,7 @@
 
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { compareTexts } from '#shared/text/compare.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import type { CancelScheduledOutcome, ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import type { EmailContext } from './context.ts'
@@ -190,8 +191,6 @@ const recountTimeOf = ({ scheduledAt, hasError, needsReauth }: ScheduledEmail): 
   if (hasError || needsReauth || Number.isNaN(dueAt)) return Number.POSITIVE_INFINITY
   return dueAt > Date.now() ? dueAt + LEAVING_MS : Date.now() + MINUTE_MS
 }
-
-const compareTexts = (one: string, other: string): number => Number(one > other) - Number(one < other)
 
 const toRow = (email: ScheduledEmail): EmailRow => {
   const { status, hasError, needsReauth, errorReason } = email

@@ -3,6 +3,7 @@
 import { firstOfEach } from '#shared/first-of-each.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { hasCjkCharacters, indexedWords, isGrowingPiece, splitQuery } from '#shared/mail/index-words.ts'
+import { compareTexts } from '#shared/text/compare.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
 const LIST_SEARCH_TOP_RESULTS_MAX = 3
@@ -68,8 +69,6 @@ const scoreEmail = ({ from, subject }: EmailRow, words: readonly QueryWord[]): n
 }
 
 const toField = (text: string): Field => ({ text: text.toLowerCase(), tokens: indexedWords(text) })
-
-const compareTexts = (one: string, other: string): number => Number(one > other) - Number(one < other)
 
 const conversationKeyOf = ({ conversationId, threadId, id }: EmailRow): string =>
   conversationId || threadId || id
