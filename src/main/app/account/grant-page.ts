@@ -2,6 +2,7 @@ import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { holdSession } from '#main/session/hold-session.ts'
 import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import type { Shell } from '#platform/system/shell.ts'
 import { launchIncrementalOauth, oauthReturnAddress } from './incremental-oauth.ts'
@@ -30,10 +31,10 @@ export const openGrantPage = async (
   { auth, emailApi, environment, shell }: GrantServices,
   { provider, scopes, logTag, action, logContext }: Grant,
 ): Promise<void> => {
-  const sessionId = auth.getSessionId()
+  const requireSameSession = holdSession(auth)
   // The address holds the token of the user who has asked.
   const openExternal = async (address: string): Promise<void> => {
-    if (auth.getSessionId() !== sessionId) throw new Error('The user has signed out')
+    requireSameSession()
     await shell.openAddress(address)
   }
   try {

@@ -1,8 +1,8 @@
 import type { AuthService } from '#main/session/auth-service.ts'
+import { holdSession } from '#main/session/hold-session.ts'
 import type { VedovudAugustPromotionService } from '#main/session/promotion.ts'
 import type { ReferralService } from '#main/session/referral/referral-service.ts'
 import { ok } from './envelope.ts'
-import { holdSession } from './hold-session.ts'
 import type { HandlersOf } from './registrar.ts'
 import { promotionFail, referralFail } from './service-failures.ts'
 

@@ -13,6 +13,7 @@ import type {
   ReferralSendRequest,
 } from '#shared/types/referral.ts'
 import { askBackend, type BackendAccess } from '../backend-request.ts'
+import { holdSession } from '../hold-session.ts'
 import { isHistoryCursor, isHistoryPage, isOverview, isSendAnswer } from './answer-checks.ts'
 import { invalidRequest, invalidResponse, ReferralApiError } from './referral-error.ts'
 import { aggregateSendResponses, planSend, type SendBatch } from './send-batches.ts'
@@ -46,13 +47,12 @@ export class ReferralService {
   /** After a final refusal of a later batch it answers what went through. Any other failure asks for a repeat. */
   async send(request: ReferralSendRequest): Promise<ReferralSendAnswer> {
     const plan = planSend(request)
-    const { auth } = this.#backend
-    const sessionId = auth.getSessionId()
+    const requireSameSession = holdSession(this.#backend.auth)
     const answers: ReferralSendAnswer[] = []
     try {
       for (const batch of plan.batches) {
         // Nobody is invited in the name of whoever has signed in meanwhile.
-        if (auth.getSessionId() !== sessionId) throw new Error('session_ended')
+        requireSameSession()
         const answer = await this.#sendBatch(batch)
         answers.push(answer)
         if (answer.state === 'processing') break
