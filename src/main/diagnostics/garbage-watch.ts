@@ -1,5 +1,6 @@
 import { constants, type PerformanceNodeEntry, PerformanceObserver } from 'node:perf_hooks'
 import { getLogger } from '#main/foundation/logger.ts'
+import { toMib } from '#main/foundation/to-mib.ts'
 import { messageOf } from '#shared/outside-values.ts'
 
 const MIN_LOGGED_MS = 50
@@ -11,7 +12,7 @@ export const followGarbageCollection = (): void => {
   const observer = new PerformanceObserver(list => {
     for (const { detail, duration } of list.getEntries() as PerformanceNodeEntry[]) {
       if (detail.kind !== constants.NODE_PERFORMANCE_GC_MAJOR || duration < MIN_LOGGED_MS) continue
-      const heapMb = Math.round(process.memoryUsage().heapUsed / 2 ** 20)
+      const heapMb = toMib(process.memoryUsage().heapUsed)
       log.warn(`[PerfWatch] gc_major duration_ms:${Math.round(duration)} heap_after_mb:${heapMb}`)
     }
   })

@@ -13,6 +13,7 @@ import {
   notePressureRusageSample,
   pressureClassification,
 } from '#main/foundation/pressure-monitor.ts'
+import { toMib } from '#main/foundation/to-mib.ts'
 import type { Tracker } from '#main/foundation/tracking/facade.ts'
 import type { Power } from '#platform/system/power.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -49,12 +50,10 @@ export type PerfWatchNeeds = Readonly<{
 type StallRecord = Readonly<{ atMs: number; durationMs: number }>
 
 const LOOP_DELAY_RESOLUTION_MS = 20
-const BYTES_PER_MIB = 2 ** 20
 const NEVER = Number.MAX_SAFE_INTEGER
 const STALL_FIGURES = ['stalls_short', 'stalls_medium', 'stalls_long'] as const
 
 const log = getLogger('main')
-const toMib = (bytes: number): number => Math.round(bytes / BYTES_PER_MIB)
 const toMs = (nanoseconds: number): number => Math.round(nanoseconds / 1e6)
 
 export class PerfWatch {

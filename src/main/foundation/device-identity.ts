@@ -9,6 +9,7 @@ import type { Log } from '#shared/types/log.ts'
 import { toJsonText, writeJsonTextSync } from './deferred-json.ts'
 import { envProvider } from './env-provider.ts'
 import { getLogger } from './logger.ts'
+import { toMib } from './to-mib.ts'
 
 export type SystemInfo = Readonly<{
   osType: string
@@ -27,7 +28,7 @@ const gatherSystemInfo = (): SystemInfo => ({
   platform: process.platform,
   hostname: hostname(),
   cpuCount: cpus().length,
-  totalMemoryMB: Math.round(totalmem() / 2 ** 20),
+  totalMemoryMB: toMib(totalmem()),
 })
 
 export class DeviceConfigService {

@@ -1,6 +1,5 @@
+import { toMib } from '#main/foundation/to-mib.ts'
 import { openProcessMeter, type ProcessUse } from '#platform/browser/child-processes.ts'
-
-const megabytes = (bytes: number): number => Math.round(bytes / 2 ** 20)
 
 /** What the application uses, memory in megabytes and processors in percent of one core. */
 export const createHeartbeatSnapshot =
@@ -10,21 +9,21 @@ export const createHeartbeatSnapshot =
     const processes = readUse()
     const ofType = (type: ProcessUse['type']) => processes.filter(use => use.type === type)
     const memoryOf = (type: ProcessUse['type']) =>
-      ofType(type).reduce((sum, { memoryBytes }) => sum + megabytes(memoryBytes), 0)
+      ofType(type).reduce((sum, { memoryBytes }) => sum + toMib(memoryBytes), 0)
     const processorOf = (type: ProcessUse['type']) =>
       Math.round(ofType(type).reduce((sum, { processorPercent }) => sum + processorPercent, 0))
     const [renderer, gpu, utility] = [memoryOf('renderer'), memoryOf('gpu'), memoryOf('utility')]
     return {
-      main_rss_mb: megabytes(rss),
-      main_heap_used_mb: megabytes(heapUsed),
-      main_heap_total_mb: megabytes(heapTotal),
-      main_external_mb: megabytes(external),
-      main_array_buffers_mb: megabytes(arrayBuffers),
+      main_rss_mb: toMib(rss),
+      main_heap_used_mb: toMib(heapUsed),
+      main_heap_total_mb: toMib(heapTotal),
+      main_external_mb: toMib(external),
+      main_array_buffers_mb: toMib(arrayBuffers),
       renderer_rss_mb: renderer,
       renderer_count: ofType('renderer').length,
       gpu_rss_mb: gpu,
       utility_rss_mb: utility,
-      total_rss_mb: megabytes(rss) + renderer + gpu + utility,
+      total_rss_mb: toMib(rss) + renderer + gpu + utility,
       cpu_main_pct: processorOf('main'),
       cpu_renderer_pct: processorOf('renderer'),
     }

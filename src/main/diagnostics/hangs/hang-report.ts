@@ -4,6 +4,7 @@ import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { freemem, totalmem } from 'node:os'
 import { join } from 'node:path'
 import { envProvider } from '#main/foundation/env-provider.ts'
+import { toMib } from '#main/foundation/to-mib.ts'
 import type { StackFrame, ThreadStacks } from '#platform/thread-stacks.ts'
 import { ANR_REPORT_KEEP, ANR_REPORT_PREFIX, capFrames, getDiagnosticsDir } from '../watch-rules.ts'
 
@@ -91,4 +92,3 @@ const removeOldReports = async (folder: string): Promise<void> => {
 }
 
 const toWholeMs = (ms: number | undefined): number | null => (ms === undefined ? null : Math.round(ms))
-const toMib = (bytes: number): number => Math.round(bytes / 2 ** 20)

@@ -2,6 +2,7 @@
 
 import { cpus, freemem, release, totalmem } from 'node:os'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
+import { toMib } from '#main/foundation/to-mib.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import type { BundleOptions, SizeCapRecord } from './bundle-records.ts'
 
@@ -71,5 +72,3 @@ const describeSystem = () => {
     cpuSpeedMHz: cores[0]?.speed ?? 0,
   }
 }
-
-const toMib = (bytes: number): number => Math.round(bytes / 2 ** 20)

@@ -10,6 +10,7 @@ import { envProvider } from '../env-provider.ts'
 import { VURaziClient } from '../http/client.ts'
 import { setVURaziTrackingDelegate } from '../http/observers.ts'
 import { getLogger } from '../logger.ts'
+import { toMib } from '../to-mib.ts'
 import { getUserConfig } from '../user-config/store.ts'
 import { EventBuffer, type TrackingEvent } from './event-buffer.ts'
 import { readSpool, writeSpool } from './spool.ts'
@@ -280,7 +281,7 @@ const describeDevice = (): Readonly<Record<string, unknown>> => ({
   app_platform: envProvider.platform,
   os_version: release(),
   arch: arch(),
-  total_mem_mb: Math.round(totalmem() / 2 ** 20),
+  total_mem_mb: toMib(totalmem()),
   cpu_count: cpus().length,
   cuid: deviceConfigService.getCUID() || undefined,
   client_id: getUserConfig().clientId,

@@ -1,0 +1,1 @@
+export const toMib = (bytes: number): number => Math.round(bytes / 2 ** 20)
