@@ -1,3 +1,4 @@
+import { textOf } from '#shared/outside-values.ts'
 import type { LongFrameSymptom } from '#shared/types/page-performance.ts'
 import { hourlyBudget } from '../rate-limiter.ts'
 import {
@@ -83,5 +84,3 @@ export const createLongFrameHandler = (evidence: PageHangEvidence) => {
   }
   return handleRendererLongFrame
 }
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')

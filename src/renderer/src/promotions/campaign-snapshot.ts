@@ -1,5 +1,6 @@
 // What was last known of the campaign, so that its entries show at once after a start, also without a network.
 
+import { parseJson } from '#shared/outside-values.ts'
 import { finiteNumber, omitUndefined, recordOf, wireBoolean, wordOf } from '#shared/read-fields.ts'
 import { readStored, removeStored, storageKey, writeStored } from './campaign-storage.ts'
 
@@ -24,8 +25,9 @@ const keyOf = (dorovId: string): string => storageKey('snapshot', dorovId)
 /** Null when there is none, or none that still holds. */
 export const readSnapshot = (dorovId: string): CampaignSnapshot | null => {
   const text = readStored(keyOf(dorovId))
-  const stored = text === null ? undefined : parseJson(text)
-  if (stored === undefined) return null
+  const stored = text === null ? null : parseJson(text)
+  // The next answer of the backend replaces what is no JSON.
+  if (stored === null) return null
   const snapshot = toSnapshot(stored)
   if (snapshot && Date.parse(snapshot.endsAt) > Date.now()) return snapshot
   removeSnapshot(dorovId)
@@ -36,15 +38,6 @@ export const writeSnapshot = (dorovId: string, snapshot: CampaignSnapshot): void
   void writeStored(keyOf(dorovId), JSON.stringify(snapshot))
 
 export const removeSnapshot = (dorovId: string): void => removeStored(keyOf(dorovId))
-
-const parseJson = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    // The next answer of the backend replaces it.
-    return undefined
-  }
-}
 
 const toSnapshot = (stored: unknown): CampaignSnapshot | null => {
   const { campaignId, endsAt, ...fields } = recordOf(stored)
