@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { type AppFacts, appFacts } from '#platform/process/app-facts.ts'
+import { filledText } from '#shared/read-fields.ts'
 import type { LoginEndpointDescription } from '#shared/types/session.ts'
 import { buildUrlConfig, type UrlConfig } from './backend-urls.ts'
 import { getLogger } from './logger.ts'
@@ -56,8 +57,8 @@ export class EnvProvider {
 
   constructor(endpoints: readonly LoginEndpoint[], launch: Launch = thisLaunch) {
     const manifest = readPackageJson()
-    this.appName = textOf(manifest.productName) ?? textOf(manifest.name) ?? 'Vedovud'
-    this.appVersion = textOf(manifest.version) ?? '0.0.0'
+    this.appName = filledText(manifest.productName) ?? filledText(manifest.name) ?? 'Vedovud'
+    this.appVersion = filledText(manifest.version) ?? '0.0.0'
     this.buildTime = buildTimeOf(manifest.config)
     this.environmentType = resolveEnvironmentType(launch)
     this.#endpoints = endpoints
@@ -312,9 +313,6 @@ export const readPackageJson = (): Manifest => {
     return {}
   }
 }
-
-const textOf = (value: unknown): string | undefined =>
-  typeof value === 'string' && value !== '' ? value : undefined
 
 const buildTimeOf = (config: unknown): number => {
   const time =
