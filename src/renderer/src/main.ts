@@ -30,7 +30,6 @@ import { initTheme } from './core/preferences/theme.ts'
 import { initRendererCrashReporter } from './core/reporting/crash-reports.ts'
 import { installErrorHandlers, installRendererErrorListeners } from './core/reporting/error-capture.ts'
 import { returnFocusToEnabled } from './core/returned-focus.ts'
-import { refuseStrayFileDrops } from './core/stray-file-drops.ts'
 import { type WindowKind, windowKindOf } from './core/window-kind.ts'
 import { markWindow } from './core/window-marks.ts'
 import { askFirstReads } from './mail/first-reads.ts'
@@ -91,7 +90,6 @@ installRendererErrorListeners()
 installRendererPerf()
 startRendererSpanFlush()
 reportNetworkStatus()
-refuseStrayFileDrops()
 endPressesInFrames()
 returnFocusToEnabled()
 void initTheme()

@@ -1,6 +1,7 @@
 // What comes into the message from outside: text and files that are pasted, and files that are dropped on the composer.
 
 import { shallowRef } from 'vue'
+import { carriesFiles } from '#renderer/core/carries-files.ts'
 import {
   getInlineStyle,
   getLocalName,
@@ -9,11 +10,10 @@ import {
   selectAll,
 } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml, parseCanonicalHtml } from '#renderer/core/html/editor-html.ts'
-import { convertPastedNewlines } from '#renderer/core/html/html-newlines.ts'
+import { convertForeignNewlines } from '#renderer/core/html/html-newlines.ts'
 import { linkifyContainer, linkifyForPaste, singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { textFlavorShouldWin } from '#renderer/core/paste-flavour.ts'
-import { carriesFiles } from '#renderer/core/stray-file-drops.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
@@ -61,7 +61,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     unwrapParagraphs(content)
     const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
-    convertPastedNewlines(content, html)
+    convertForeignNewlines(content, html)
     linkifyContainer(content)
     addLineAfterTable(content)
     return content

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { type Ref, ref } from 'vue'
-import { carriesFiles } from '#renderer/core/stray-file-drops.ts'
+import { carriesFiles } from '#renderer/core/carries-files.ts'
 
 /** Takes the files that are dropped on an element. Answers whether some are held over it. */
 export const useFileDrop = (
