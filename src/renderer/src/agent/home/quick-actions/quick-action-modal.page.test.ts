@@ -148,6 +148,21 @@ test('an event whose answer was lost stays the same one in the card and in the n
   expect(other).not.toBe(lost)
 })
 
+test('an event that the card has created is no longer said to have failed', async () => {
+  useAppToast().dismissAll()
+  const answers = [refused]
+  const { raised } = openModal(
+    {},
+    { confirm: () => answers.shift() ?? done({ eventId: 'new', htmlLink: '' }) },
+  )
+  await button('Add to calendar').click()
+  await expect.poll(toasts).toEqual(['The event could not be added to your calendar.'])
+  await button('Edit details').click()
+  await button('Create event').click()
+  await expect.poll(() => raised).toContain('success')
+  expect(toasts()).toEqual([])
+})
+
 test('only calendars that take such an event are offered, the one of the mailbox first', async () => {
   const { confirmed } = openModal({}, { accounts: [...OTHERS, OUTLOOK, GMAIL] })
   const calendars = page.getByRole('combobox', { name: 'Calendar' })

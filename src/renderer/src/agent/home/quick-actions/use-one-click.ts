@@ -120,6 +120,8 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
     hasPicker,
     target,
     create,
+    /** For whoever goes on elsewhere, and tells there how that has ended. */
+    withdrawFailure: () => dismissToast(failureToastId),
     toggleOnlineMeeting(): void {
       state.addOnlineMeeting = !state.addOnlineMeeting
       track('calendar_online_meeting_toggled', { on: state.addOnlineMeeting, surface: 'oneclick' })

@@ -92,8 +92,9 @@ export const useQuickAction = (
     /** What proposes a new event. */
     suggestion: action === 'schedule' ? suggestion : undefined,
     /** Of the event that one click would create. */
-    editDetails({ state, target }: OneClick): void {
+    editDetails({ state, target, withdrawFailure }: OneClick): void {
       if (!todo) return
+      withdrawFailure()
       const { addOnlineMeeting, phase } = state
       track('mail_action_calendar_oneclick_editor_fallback', {
         platform: target.value.platform,
