@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { effectScope, nextTick } from 'vue'
+import { effectScope, nextTick, ref } from 'vue'
 import { useSettingsNavigation } from '#renderer/core/shell-requests.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
@@ -21,17 +21,22 @@ const openNudges = async () => {
   await roster.load()
   afterUse(roster.attach())
   let starts = 0
+  const isSettingsOpen = ref(false)
+  const wait = (days: number): void => {
+    world.clock.advance(days * DAY_MS)
+    vi.setSystemTime(world.mailbox.now())
+  }
   vi.useFakeTimers({ toFake: ['Date'] })
   afterUse(() => vi.useRealTimers())
   return {
     main,
     roster,
+    wait,
     entry: () => world.config.getImapAwarenessEntry(USER, 'icloud'),
 
     /** As the application does when it starts some days later. */
     async startAfter(days: number) {
-      world.clock.advance(days * DAY_MS)
-      vi.setSystemTime(world.mailbox.now())
+      wait(days)
       const scope = effectScope()
       afterUse(() => scope.stop())
       const nudge = scope.run(() =>
@@ -39,12 +44,19 @@ const openNudges = async () => {
           accounts: () => roster.accounts,
           isLoaded: () => roster.accountsInitialized,
           isServerConfirmed: () => roster.accountsServerConfirmed,
+          isToastSuppressed: () => isSettingsOpen.value,
         }),
       ) as ReturnType<typeof useImapAwarenessNudge>
       await expect.poll(() => main.callsOf('getImapAwarenessEntry')).toHaveLength(++starts * 2 - 1)
       // Answered after the same questions of the nudge.
       await Promise.allSettled([useMail().listImapSmtpPresets(), useMail().getImapAwarenessEntry('icloud')])
       return nudge
+    },
+    async openAndCloseSettings() {
+      for (const isOpen of [true, false]) {
+        isSettingsOpen.value = isOpen
+        await nextTick()
+      }
     },
   }
 }
@@ -79,6 +91,25 @@ test('a mailbox is offered three times, a week apart', async () => {
     await expect.poll(() => entry()?.verdict).toBe('dismissed')
   }
   expect([offers, entry()?.shownCount]).toEqual([[true, false, true, true, false], 3])
+})
+
+test('without a restart, each offer counts too and a refused one stays away for a week', async () => {
+  const { startAfter, entry, wait, openAndCloseSettings } = await openNudges()
+  const nudge = await startAfter(0)
+  const offers: boolean[] = []
+  for (const days of [0, 7, 0, 7, 7]) {
+    wait(days)
+    await openAndCloseSettings()
+    offers.push(nudge.toastTarget !== null)
+    if (!nudge.toastTarget) continue
+    nudge.onToastShown()
+    nudge.onToastDismiss()
+    const shownCount = offers.filter(Boolean).length
+    await expect.poll(entry).toMatchObject({ shownCount, verdict: 'dismissed' })
+    // Answered after what the nudge has recorded.
+    await useMail().getImapAwarenessEntry('icloud')
+  }
+  expect([offers, entry()?.shownCount]).toEqual([[true, true, false, true, false], 3])
 })
 
 test('the offer leads to the form of that mailbox, and ends for good when the mailbox is connected', async () => {

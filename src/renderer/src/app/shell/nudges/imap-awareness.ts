@@ -104,7 +104,9 @@ export const useImapAwarenessNudge = ({
       !isToastSuppressed() &&
       isImapAwarenessToastDue(entry.value ?? undefined, Date.now()),
     isDue => {
-      if (isDue) isToastOpen.value = true
+      if (!isDue) return
+      hasRecordedShowing = false
+      isToastOpen.value = true
     },
   )
 
