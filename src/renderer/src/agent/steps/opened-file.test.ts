@@ -13,6 +13,7 @@ const path = { filePath: '', file_path: 'notes/plan.md' }
 
 test.for([
   ['<file>\n   1: # Plan\n   2:\n   3:   12: beans\n</file>\n(End)', '# Plan\n\n  12: beans'],
+  ['<file>\n1: <files>\n2: </files>\n3: </file>\n</file>\n(End)', '<files>\n</files>\n</file>'],
   ['1: # Plan', '1: # Plan'],
   ['<file> without an end', '<file> without an end'],
   ['', ''],

@@ -35,8 +35,9 @@ const contentOf = (toolCall: WebToolCall, message?: AgentMessage | null): string
 const readText = (result: string): string => {
   const opening = result.indexOf('<file')
   const start = opening < 0 ? 0 : result.indexOf('>', opening) + 1
-  const end = start > 0 ? result.indexOf('</file', start) : -1
-  if (end < 0) return result
+  // The file itself can hold such a tag.
+  const end = result.lastIndexOf('</file')
+  if (start === 0 || end < start) return result
   return result
     .slice(start, end)
     .split('\n')
