@@ -199,8 +199,10 @@ test('a list that could not be loaded cannot be saved either', async () => {
   expect([rows.elements(), button('Save').elements()]).toEqual([[], []])
   expect([await editor().save(), editor().addCategory('X', '', false)]).toEqual([false, -1])
   server.isRefusing = false
-  await button('Try again').click()
+  button('Try again').element().focus()
+  await userEvent.keyboard('{Enter}')
   await expect.poll(shownNames).toEqual(['A', 'B', 'C', 'D'])
+  expect(document.activeElement).not.toBe(document.body)
   expect(server.saves).toEqual([])
 })
 
