@@ -239,6 +239,21 @@ test.for(['delete', 'respond'])(
   },
 )
 
+test.for([
+  ['modify', save],
+  ['delete', page.getByRole('button', { name: 'Delete event' })],
+] as const)('a file to %s an event does nothing while that cannot be read', async ([action, confirm]) => {
+  const values = { action, provider: 'google', 'event-id': 'event', summary: 'Spam' }
+  const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  const { server, reopen } = await openCard({ content: tags.join('\n') }, { isOut: true })
+  await expect.element(failure).toMatchTextContent(/cannot be found/)
+  await expect.element(confirm).toBeDisabled()
+  server.isOut = false
+  await reopen()
+  await expect.element(confirm).toBeEnabled()
+  expect(failure.elements()).toEqual([])
+})
+
 test.each<[stated: string, times: readonly (string | null)[]]>([
   ['', [null, null]],
   ['<qorcal-start-time>2024-05-06T15:00</qorcal-start-time>', ['2024-05-06T15:00', '2024-05-06T16:30']],

@@ -14,7 +14,7 @@ import { calendarEditIntent, hasCalendarChanges } from '../edit-intent.ts'
 import { type Card, isCreate, isModify, platformOf, verbOf } from '../rules/card-mode.ts'
 import { confirmRulesOf } from '../rules/confirm-rules.ts'
 import { isTargetAvailable } from '../rules/create-targets.ts'
-import { needsAgentScopeDetail } from '../rules/event-details.ts'
+import { lacksNamedEvent, needsAgentScopeDetail } from '../rules/event-details.ts'
 import { hasUnreachableGuest, newGuestsOf, recipientsOf } from '../rules/guest-rules.ts'
 import { isOutOfOffice } from '../rules/out-of-office.ts'
 import { recurrenceProblem } from '../rules/recurrence-rules.ts'
@@ -47,7 +47,7 @@ export const canConfirm = (card: Card, guestInput: GuestInput | null): boolean =
   const { action, edited, response, account, targetCalendarId } = state
   const verb = verbOf(card)
   if (!action || !verb || platformOf(card) === 'ics' || state.pendingDraft) return false
-  if (state.isNamedEventLoading) return false
+  if (state.isNamedEventLoading || lacksNamedEvent(card)) return false
   if (!isTargetAvailable(card) || !isScopeSettled(card)) return false
   if (verb === 'respond') return response !== null
   if (verb === 'delete') return true

@@ -27,8 +27,10 @@ export const detailFingerprint = (event: CalendarEvent): string => {
 export const contentFingerprint = ({ etag: _, attachments: __, ...event }: CalendarEvent): string =>
   detailFingerprint(event)
 
+type Described = Readonly<{ description?: string | null | undefined }>
+
 /** Lists and details break the same text into lines differently. */
-export const hasSameDescription = (one: CalendarEvent, other: CalendarEvent): boolean =>
+export const hasSameDescription = (one: Described, other: Described): boolean =>
   plainForm(one.description) === plainForm(other.description)
 
-const plainForm = (text = ''): string => text.replace(/\s+/g, ' ').trim()
+const plainForm = (text: string | null | undefined): string => (text ?? '').replace(/\s+/g, ' ').trim()

@@ -18,6 +18,7 @@ import { reminderToChoice } from '../../reminder-choice.ts'
 import { showsReminder } from '../confirm/reminder-save.ts'
 import { isEditForm } from '../confirm-request.ts'
 import { calendarDescriptionEditorHtml } from '../description-html.ts'
+import { hasSameDescription } from '../host/event-fingerprints.ts'
 import { hostsProviderMeeting } from '../seeds.ts'
 import { actionOf, type Card, isCreate, platformOf } from './card-mode.ts'
 import { refreshCreationTargets } from './create-targets.ts'
@@ -131,8 +132,8 @@ const readDescription = async (card: Card): Promise<void> => {
     ...(action.calendarId && { calendarId: action.calendarId }),
   })
   state.isDescriptionLoading = false
-  const isSameText = plainForm(detail?.description) === plainForm(action.description)
-  if (!detail || !isSameText || state.edited.description !== baseline.description) return
+  if (!detail || !hasSameDescription(detail, action)) return
+  if (state.edited.description !== baseline.description) return
   state.etag ??= detail.etag ?? null
   const description =
     action.descriptionFormat === 'text'
@@ -145,8 +146,6 @@ const readDescription = async (card: Card): Promise<void> => {
   state.baseline = { ...state.baseline, description }
   state.edited.description = description
 }
-
-const plainForm = (text: string | null | undefined): string => (text ?? '').replace(/\s+/g, ' ').trim()
 
 const readRecurrence = async (card: Card, accountLookup: Promise<void>): Promise<void> => {
   const { state } = card
@@ -193,17 +192,27 @@ const readReminderDefault = async (card: Card): Promise<void> => {
   if (isCreate(card) && !reminder.isTouched) reminder.choice = reminder.serverDefault
 }
 
-/** Nothing is confirmed before the user can see which event it concerns. Afterwards it says when that is. */
+/** A file can call its event by another name, and leave out one of its times. So no change goes out before it was read. */
+export const lacksNamedEvent = ({ state }: Card): boolean => {
+  const { action, eventId, confirmedAt } = state.action ?? {}
+  const isChange = action === 'modify' || action === 'forward' || action === 'delete'
+  return isChange && !state.isForm && Boolean(eventId) && !confirmedAt && !state.namedEvent
+}
+
+/** The card shows which event it concerns. Afterwards it says when that is. */
 const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise<void> => {
   const { state } = card
   const { eventId, calendarId, confirmedAt, startTime } = state.action ?? {}
   if (state.isForm || isCreate(card) || !eventId || (confirmedAt && startTime)) return
+  if (lacksNamedEvent(card)) state.errorText = ''
   state.isNamedEventLoading = true
   await accountLookup
   const event = await readEvent(card, { eventId, ...(calendarId && { calendarId }) })
   if (event) {
     state.namedEvent = event
     completeTimes(card, event)
+  } else if (lacksNamedEvent(card)) {
+    state.errorText = i18n.global.t('agent.qorcal.confirmError.eventUnavailable')
   }
   state.isNamedEventLoading = false
 }
