@@ -1,5 +1,5 @@
 import { onScopeDispose, type ShallowReactive, shallowReactive } from 'vue'
-import { useKeptPrompts } from './kept-prompts.ts'
+import { type SentPrompt, useKeptPrompts } from './kept-prompts.ts'
 
 export type PromptState = Readonly<{
   /** "confirm" is only for what asks before it begins. */
@@ -20,7 +20,7 @@ export const usePrompt = (subject?: string) => {
     shallowReactive({ ...IDLE })
   /** Counts the changes of mode, so that a late answer finds out that nobody waits for it. */
   let step = 0
-  const { texts, fence } = useKeptPrompts()
+  const { texts, requests, fence } = useKeptPrompts()
   // The page of the last user closes after their sign-out.
   const isSameUser = fence()
   onScopeDispose(() => {
@@ -32,11 +32,26 @@ export const usePrompt = (subject?: string) => {
     step += 1
     return step
   }
+  const startLoading = () => {
+    const started = go({ mode: 'loading', error: '' })
+    return () => step === started
+  }
+  const follow = async ({ answer, explain }: SentPrompt, isAwaited: () => boolean): Promise<void> => {
+    try {
+      await answer
+      if (isAwaited()) go(IDLE)
+    } catch (error) {
+      if (isAwaited()) go({ mode: 'error', error: explain(error) })
+    }
+  }
 
   const kept = subject && texts.get(subject)
   if (kept) {
     texts.delete(subject)
     go({ mode: 'prompt', text: kept })
+    // Whoever comes back before the answer would send it twice.
+    const request = requests.get(subject)
+    if (request) void follow(request, startLoading())
   }
 
   return {
@@ -51,19 +66,18 @@ export const usePrompt = (subject?: string) => {
      */
     async run(
       request: (isAwaited: () => boolean) => Promise<void>,
-      explain: (error: unknown) => string,
+      explain: SentPrompt['explain'],
     ): Promise<void> {
       if (state.mode === 'loading') return
       const { text } = state
-      const started = go({ mode: 'loading', error: '' })
-      const isAwaited = () => step === started
-      try {
-        await request(isAwaited)
-        if (isAwaited()) go(IDLE)
-        else if (subject && texts.get(subject) === text) texts.delete(subject)
-      } catch (error) {
-        if (isAwaited()) go({ mode: 'error', error: explain(error) })
-      }
+      const isAwaited = startLoading()
+      const answer = request(isAwaited).then(() => {
+        if (subject && texts.get(subject) === text) texts.delete(subject)
+      })
+      const sent = { answer, explain }
+      if (subject) requests.set(subject, sent)
+      await follow(sent, isAwaited)
+      if (subject && requests.get(subject) === sent) requests.delete(subject)
     },
   }
 }

@@ -15,7 +15,9 @@ const refused = { success: false, error: { message: 'HTTP 500' } } as const
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = page.getByRole('textbox')
 
-const showRules = (rows = RULES, answers: (typeof ok | typeof refused)[] = []) => {
+type Answer = typeof ok | typeof refused
+
+const showRules = (rows = RULES, answers: (Answer | Promise<Answer>)[] = []) => {
   const added: string[] = []
   const deleted: string[] = []
   const shown = shallowReactive({ isShown: true, rows })
@@ -35,7 +37,18 @@ const showRules = (rows = RULES, answers: (typeof ok | typeof refused)[] = []) =
     log: { forward: () => ok },
   })
   showComponent(() => (shown.isShown ? h(WritingRulesSection, { rows: shown.rows }) : null))
-  return { added, deleted, shown, signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }) }
+  return {
+    added,
+    deleted,
+    signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
+    /** As when the user looks something up in another mode. */
+    async reopen(): Promise<void> {
+      for (const isShown of [false, true]) {
+        shown.isShown = isShown
+        await nextTick()
+      }
+    },
+  }
 }
 
 test('Enter sends a rule, unless it picks characters, begins a line or there is nothing to send', async () => {
@@ -60,13 +73,7 @@ test('Enter sends a rule, unless it picks characters, begins a line or there is 
 })
 
 test('a half-written rule outlives the page, but not its user', async () => {
-  const { shown, signOut } = showRules()
-  const reopen = async () => {
-    shown.isShown = false
-    await nextTick()
-    shown.isShown = true
-    await nextTick()
-  }
+  const { reopen, signOut } = showRules()
   await button('Add a rule').click()
   await userEvent.keyboard('Never write')
   await reopen()
@@ -82,6 +89,25 @@ test('a half-written rule outlives the page, but not its user', async () => {
   await reopen()
   await expect.element(field).not.toBeInTheDocument()
 })
+
+test.for([
+  ['ends with the answer', ok, button('Add a rule')],
+  ['tells a failure', refused, page.getByRole('alert')],
+] as const)(
+  'a rule that is being sent is not offered again when its page reopens, and %s',
+  async ([, outcome, shown]) => {
+    const answer = Promise.withResolvers<Answer>()
+    const { added, reopen } = showRules(RULES, [answer.promise])
+    await button('Add a rule').click()
+    await userEvent.keyboard('Be brief{Enter}')
+    await expect.poll(() => added).toEqual(['Be brief'])
+    await reopen()
+    await expect.element(page.getByRole('status')).toBeVisible()
+    expect(field.elements()).toEqual([])
+    answer.resolve(outcome)
+    await expect.element(shown).toBeVisible()
+  },
+)
 
 test('a refused rule is still there to try again', async () => {
   const { added } = showRules(RULES, [refused])
