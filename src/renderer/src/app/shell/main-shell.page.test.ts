@@ -80,23 +80,37 @@ test('the search takes every letter from its first opening on', async () => {
   await expect.element(page.getByRole('textbox', { name: 'Search mail and people' })).toHaveValue('lantern')
 })
 
-test('the event of a clicked notice shows also from below the settings and the search', async () => {
-  const { push } = openPageBridge({})
-  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
-  const openSettings = defineComponent({
-    props: { open: Boolean },
-    setup: props => () => (props.open ? h('p', 'Your mailboxes') : null),
-  })
-  showComponent(MainShell, { screens: { settings: async () => ({ default: openSettings }) } })
-  await entry('Search mail, people and events').click()
-  requestSettings('general')
-  const searchField = page.getByRole('textbox', { name: 'Search mail and people' })
-  const covers = [page.getByText('Your mailboxes'), searchField]
-  for (const cover of covers) await expect.element(cover).toBeVisible()
-  push('inbox', 'onAction', { kind: 'openCalendarEvent', eventId: 'standup' })
-  for (const cover of covers) await expect.element(cover).not.toBeInTheDocument()
-  await expect.element(page.getByRole('heading', { name: 'Calendar' })).toBeVisible()
-})
+type Push = ReturnType<typeof openPageBridge>['push']
+
+test.for([
+  [
+    'the event of a clicked notice',
+    'Calendar',
+    (push: Push) => push('inbox', 'onAction', { kind: 'openCalendarEvent', eventId: 'standup' }),
+  ],
+  ['the screen that a toast leads to', 'Doduz Adevu', () => requestWorkspace('brain')],
+] as const)(
+  '%s shows also from below the settings, the search and an open message',
+  async ([, screen, ask]) => {
+    const { push } = openPageBridge({})
+    onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+    const openSettings = defineComponent({
+      props: { open: Boolean },
+      setup: props => () => (props.open ? h('p', 'Your mailboxes') : null),
+    })
+    showComponent(MainShell, { screens: { settings: async () => ({ default: openSettings }) } })
+    await entry('Search mail, people and events').click()
+    requestSettings('general')
+    const searchField = page.getByRole('textbox', { name: 'Search mail and people' })
+    push('app', 'onOpenEmailModal', { emailId: 'letter', accountId: 'gmail-a' })
+    const message = page.getByTestId('email-reader-modal-surface')
+    const covers = [page.getByText('Your mailboxes'), searchField, message]
+    for (const cover of covers) await expect.element(cover).toBeVisible()
+    ask(push)
+    for (const cover of covers) await expect.element(cover).not.toBeInTheDocument()
+    await expect.element(page.getByRole('heading', { name: screen })).toBeVisible()
+  },
+)
 
 test('what has waited for the mail screen comes once, when that screen listens', async () => {
   const steps: string[] = []
