@@ -14,8 +14,12 @@ export const keepFocus = async (fallback: () => Readonly<{ focus: () => void }> 
 export const useKeptFocus = (place: Place, change: WatchSource, next = place): void => {
   watch(change, async () => {
     const hadFocus = place.value?.contains(document.activeElement)
+    const dialog = place.value?.closest<HTMLElement>('[role="dialog"]')
     await nextTick()
     // The host may have given it to the place where the user goes on.
-    if (hadFocus && document.activeElement === document.body) next.value?.focus({ preventScroll: true })
+    if (!hadFocus || document.activeElement !== document.body) return
+    // The place itself can go, such as a list with its last row.
+    const target = next.value ?? dialog
+    target?.focus({ preventScroll: true })
   })
 }

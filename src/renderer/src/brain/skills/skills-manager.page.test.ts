@@ -144,6 +144,9 @@ test('the keyboard adds one recommended skill after the other', async () => {
     await userEvent.keyboard('{Enter}')
     await expect.element(button(next)).toHaveFocus()
   }
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button('Add: Digest')).not.toBeInTheDocument()
+  expect(document.activeElement).not.toBe(document.body)
 })
 
 test('an unsaved schedule is only dropped when the user agrees', async () => {

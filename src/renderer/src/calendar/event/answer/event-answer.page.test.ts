@@ -175,6 +175,7 @@ test('one answer an event is on its way at a time, and none reaches the next use
 test("another time is proposed on the calendar's clock, whatever the computer's is", async () => {
   const { server, host } = showInvitation()
   await choose('Propose another time')
+  await expect.element(page.getByRole('button', { name: /^Start date/ })).toHaveFocus()
   const start = page.getByRole('combobox', { name: 'Start time' })
   await expect.element(start).toHaveValue('6:00 AM')
   await expect.element(button('Send proposal')).toBeDisabled()
@@ -192,6 +193,7 @@ test("another time is proposed on the calendar's clock, whatever the computer's 
   await expect.element(page.getByText(/^Instead of Mon, May 6 · 6:00/)).toBeVisible()
   await expect.element(page.getByText('You might come')).toBeVisible()
   await expect.element(start).not.toBeInTheDocument()
+  expect(document.activeElement).not.toBe(document.body)
   const sent = { proposedStart: '2024-05-07T13:30:00.000Z', proposedEnd: '2024-05-07T14:30:00.000Z' }
   expect(server.proposals).toEqual([1, 2].map(() => ({ ...ANSWER, ...sent, message: null })))
 

@@ -176,6 +176,19 @@ test('the keyboard stays in the place of an event that goes, also while its card
   await expect.element(chip('Earlier')).toHaveFocus()
 })
 
+test('the keyboard stays in the details when the last proposed time is accepted there', async () => {
+  const proposed = { proposedStart: '2024-05-07T10:00:00Z', proposedEnd: '2024-05-07T11:00:00Z' }
+  await openWeek({ ...OWN, attendees: [{ email: 'cleo@example.com', optional: false, ...proposed }] })
+  ;(chip('Own').element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  const accept = page.getByRole('button', { name: 'Accept this time' })
+  await expect.element(accept).toBeVisible()
+  ;(accept.element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(accept).not.toBeInTheDocument()
+  await expect.poll(() => document.activeElement?.closest('[role="dialog"]')).not.toBeNull()
+})
+
 test('by keyboard, an event opens and grows, and each Escape takes one step back to it', async () => {
   const { calendar } = await openWeek(INVITATION)
   const opener = chip('Invitation').element() as HTMLElement
