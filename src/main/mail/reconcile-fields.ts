@@ -1,3 +1,4 @@
+import { filledText } from '#shared/read-fields.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
 /** The fields by which the cached and the server's copy of a message are compared. */
@@ -10,14 +11,11 @@ export type ReconcilableFields = Readonly<{
 
 const toBit = (value: unknown): 0 | 1 => (value ? 1 : 0)
 
-const toProviderCategory = (value: unknown): string | null =>
-  typeof value === 'string' && value ? value : null
-
 export const extractReconcilableFields = (
   message: Readonly<Partial<Pick<EmailRow, 'unread' | 'isStarred' | 'providerCategory' | 'unifiedCategory'>>>,
 ): ReconcilableFields => ({
   unread: toBit(message.unread),
   is_starred: toBit(message.isStarred),
-  provider_category: toProviderCategory(message.providerCategory),
-  unified_category: toProviderCategory(message.unifiedCategory),
+  provider_category: filledText(message.providerCategory) ?? null,
+  unified_category: filledText(message.unifiedCategory) ?? null,
 })

@@ -73,7 +73,8 @@ export const parseAttachment = (value: unknown): EmailAttachment | null => {
   }
 }
 
-const stringsIn = (value: unknown): readonly string[] | undefined =>
+/** Absent when no list was sent. */
+const sentStrings = (value: unknown): readonly string[] | undefined =>
   Array.isArray(value) ? value.filter(entry => typeof entry === 'string') : undefined
 
 /** Of a list or a change feed. Null for a value that is no message: it would be stored under no id. */
@@ -101,8 +102,8 @@ export const parseEmail = (value: unknown, accountId?: string): EmailRow | null 
     isDraft: readDraft(value),
     hasAttachments: wireBoolean(read('has_attachments', 'hasAttachments')),
     attachments,
-    labelIds: stringsIn(read('labelIds', 'label_ids')),
-    labels: stringsIn(value.labels),
+    labelIds: sentStrings(read('labelIds', 'label_ids')),
+    labels: sentStrings(value.labels),
     references: references && shortenReferences(references),
     providerCategory: filledText(read('provider_category', 'providerCategory')),
     unifiedCategory: filledText(read('unified_category', 'unifiedCategory')),

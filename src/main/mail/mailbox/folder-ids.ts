@@ -3,6 +3,7 @@
 
 import { liftForRefreshedTree } from '#main/mail-api/gates/folder-id-gate.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { findFolderById, flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Folder } from '#shared/types/account.ts'
@@ -19,7 +20,7 @@ export const _resolveCanonicalFolderId = (
   accountId: string,
   folderId: string,
 ): string | null => {
-  if (accountId.startsWith('outlook-')) {
+  if (isOutlookAccountId(accountId)) {
     // The sync manager does not know a nested folder, and could name one whose id differs only in case.
     if (findFolderById(mailbox.accounts.get(accountId), folderId)) return folderId
     return (

@@ -1,5 +1,6 @@
 // Finds an account's special folders in the registry. They stand at the top level; a nested folder is the user's own.
 
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { findFolderByKey } from '#shared/mail/folder-tree.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { Folder } from '#shared/types/account.ts'
@@ -51,7 +52,7 @@ export const _isOutboxFolder = (
   folderId: string | null | undefined,
 ): boolean =>
   Boolean(folderId) &&
-  accountId.startsWith('outlook-') &&
+  isOutlookAccountId(accountId) &&
   _resolveOutboxFolderId(mailbox, accountId) === folderId
 
 export const _findFolderIdByWellKnownName = (

@@ -3,6 +3,7 @@
 
 import { systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
@@ -35,7 +36,6 @@ import {
 import type { NetworkSignal } from './network/network-gate.ts'
 import type { OpSettledListener, OpsContext, OpsStartOptions, UnansweredDraft } from './ops-context.ts'
 import { _assertStarted, _wakeAccount } from './queue-access.ts'
-import { withLogTag } from './queue-log.ts'
 import { QueueSummary } from './queue-summary.ts'
 import { recoverAfterRestart } from './recovery.ts'
 import {
@@ -66,7 +66,7 @@ export class OpsService {
     delays = RETRY_DELAYS,
     telemetry = MailTelemetry,
   }: Surroundings = {}) {
-    const log = withLogTag(logger, 'OpsService')
+    const log = taggedLog('[OpsService]', logger)
     this.#context = {
       logger,
       log,

@@ -1,11 +1,6 @@
 import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 
-export const withLogTag = (log: Log, tag: string): Log => {
-  const writer = (level: keyof Log) => (line: string) => log[level](`[${tag}] ${line}`)
-  return { debug: writer('debug'), info: writer('info'), warn: writer('warn'), error: writer('error') }
-}
-
 /** What a listener throws never reaches the queue. */
 export const callListener = (log: Log, name: string, call: () => void): void => {
   try {

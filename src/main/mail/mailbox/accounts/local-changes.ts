@@ -2,6 +2,7 @@
 // nothing while no mailbox is open.
 
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
+import { assertLease } from '../../sync/write-guards.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitAccountEmails } from '../window-events.ts'
@@ -76,8 +77,7 @@ export const restoreLocalArchiveSnapshot = async (
   snapshot: ArchiveSnapshot,
 ): Promise<void> => {
   if (!mailbox.cache) return
-  const isCurrent = captureAccountCacheLease(mailbox, snapshot.accountId)
-  if (!isCurrent()) throw new Error('Account cache lease expired')
+  assertLease(captureAccountCacheLease(mailbox, snapshot.accountId))
   await mailbox.cache.restoreEmailFolderRow(snapshot)
   _emitAccountEmails(mailbox, snapshot.accountId, snapshot.folderId)
 }

@@ -1,6 +1,7 @@
 // One page of a folder from its server: stored with the cursor of its list, then corrected by what only this device knows.
 
 import type { EmailListPage } from '#main/mail-api/lists/email-list-page.ts'
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -118,7 +119,7 @@ const resolveOutlookFolderId = (
   mailbox: MailboxContext,
   { accountId, folderId }: RemoteListRequest,
 ): string | null => {
-  if (!accountId.startsWith('outlook-') || isGroupFolderId(folderId)) return null
+  if (!isOutlookAccountId(accountId) || isGroupFolderId(folderId)) return null
   const requestedId = folderId ?? 'INBOX'
   const canonicalId = _resolveCanonicalFolderId(mailbox, accountId, requestedId)
   if (canonicalId) return canonicalId

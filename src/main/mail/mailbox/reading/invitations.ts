@@ -11,6 +11,7 @@ import type {
   InviteResponse,
   InviteTarget,
 } from '#shared/types/email.ts'
+import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountEmail } from '../accounts/lookups.ts'
 import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -107,10 +108,10 @@ const recordAnswer = async (
   isCurrent: MailboxLease,
 ): Promise<void> => {
   if (!storage) return
-  requireCurrent(isCurrent)
+  assertLease(isCurrent)
   const invitation = (await storage.getEmail(emailId))?.calendarInvitation
   if (!invitation) return
-  requireCurrent(isCurrent)
+  assertLease(isCurrent)
   const viewer = accounts.get(accountId)?.email || accountEmailFromAccountId(accountId)
   const calendarInvitation: CalendarInvitation =
     appliedScope === 'single'
@@ -125,8 +126,4 @@ const recordAnswer = async (
         }
   invitationAnswers.set(emailId, { at: Date.now(), calendarInvitation })
   await storage.patchEmail(emailId, { calendarInvitation })
-}
-
-const requireCurrent = (isCurrent: MailboxLease): void => {
-  if (!isCurrent()) throw new Error('The mailbox was closed or the account removed')
 }

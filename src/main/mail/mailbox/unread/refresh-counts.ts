@@ -1,6 +1,7 @@
 // Brings the server's unread counts into the registry, as far as the ledger lets them in.
 
 import { computedAtOf } from '#main/mail-api/accounts/unread-counts.ts'
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
@@ -142,7 +143,7 @@ const installCounts = (
   mailbox.accounts.set(accountId, patched)
 
   const inboxUnread = inbox && byFolder[inbox.id]
-  if (inbox && inboxUnread !== undefined && accountId.startsWith('outlook-'))
+  if (inbox && inboxUnread !== undefined && isOutlookAccountId(accountId))
     void _checkOutlookUnreadDrift(mailbox, accountId, inbox.id, inboxUnread, generation)
   const trusted = Object.entries(byFolder).filter(([id]) => install.has(id) || !topLevelIds.includes(id))
   const hasChanged = retired > 0 || unreadCountsChanged(account, patched)

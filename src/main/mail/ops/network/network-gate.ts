@@ -2,11 +2,11 @@
 // longer pauses while the backend is failing. It learns from real traffic, from the windows, and from probes of its own.
 
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
-import { getLogger } from '#main/foundation/logger.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { NetworkState } from '#shared/types/op-queue.ts'
-import { callListener, withLogTag } from '../queue-log.ts'
+import { callListener } from '../queue-log.ts'
 
 export type NetworkSignal =
   /** `responseComplete` is false for a stream of which only the headers have arrived. */
@@ -58,8 +58,8 @@ export class NetworkStateMonitor {
   #hasAbsorbedFailure = false
   #isDisposed = false
 
-  constructor({ logger = getLogger('main'), clock = systemClock, onBootTransportStall }: Options = {}) {
-    this.#log = withLogTag(logger, 'NetworkGate')
+  constructor({ logger, clock = systemClock, onBootTransportStall }: Options = {}) {
+    this.#log = taggedLog('[NetworkGate]', logger)
     this.#clock = clock
     this.#onBootTransportStall = onBootTransportStall
     this.#bootAt = clock.elapsedMs()

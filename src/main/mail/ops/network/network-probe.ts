@@ -1,10 +1,9 @@
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { describeFailure } from '#main/foundation/http/transport-failures.ts'
-import { getLogger } from '#main/foundation/logger.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
-import { withLogTag } from '../queue-log.ts'
 import type { NetworkProbe } from './network-gate.ts'
 
 /** Shorter than the gate's watchdog. */
@@ -18,10 +17,10 @@ let probeCount = 0
  */
 export const createNetFetchProbe = (
   getBaseUrl: () => string,
-  logger: Log = getLogger('main'),
+  logger?: Log,
   clock: Clock = systemClock,
 ): NetworkProbe => {
-  const log = withLogTag(logger, 'NetProbe')
+  const log = taggedLog('[NetProbe]', logger)
   return async signal => {
     let url: string
     try {

@@ -2,9 +2,8 @@
 // somebody wakes the worker, or when the earliest time stored in the queue has come.
 
 import { SingleTimer, systemClock } from '#main/foundation/clock.ts'
-import { getLogger } from '#main/foundation/logger.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { withLogTag } from '../queue-log.ts'
 import { headRun, isBatchable } from './batch-key.ts'
 import { DrainReport } from './drain-summary.ts'
 import { processBatch, processSingle } from './process-ops.ts'
@@ -29,8 +28,8 @@ export class AccountWorkerFiber {
   #unsubscribe: (() => void) | undefined
 
   constructor(deps: FiberDeps) {
-    const { logger = getLogger('main'), clock = systemClock, delays = RETRY_DELAYS } = deps
-    const log = withLogTag(logger, 'OpsWorker')
+    const { logger, clock = systemClock, delays = RETRY_DELAYS } = deps
+    const log = taggedLog('[OpsWorker]', logger)
     this.#timer = new SingleTimer(clock)
     this.#state = {
       deps,
