@@ -33,6 +33,7 @@ const openScheduled = async () => {
   await settle()
   return {
     ...opened,
+    schedule,
     subjects: () => store.emails.map(({ subject }) => subject),
     countOf: ({ accountId }: typeof gmail) => store.scheduledCountByAccount.get(accountId),
   }
@@ -54,6 +55,35 @@ test('after a start without a network the scheduled mail comes with the first an
   await expect.poll(() => countOf(gmail)).toBe(2)
   await settle()
   expect(subjects()).toEqual(['first', 'second', 'third'])
+})
+
+test('what is scheduled while the list is open appears in its place, and a cancel brings its text to Drafts', async () => {
+  const { main, store, gmail, schedule, subjects } = await openScheduled()
+  await schedule(gmail.accountId, 'between', 2.5)
+  await store.probeScheduledVisibility()
+  expect(subjects()).toEqual(['first', 'second', 'between', 'third'])
+  await store.cancelScheduledEmail(store.emails[2]?.id ?? '')
+  expect(main.callsOf('cancelScheduled')).toMatchObject([{ email: { subject: 'between' } }])
+})
+
+test('a scheduled message shows the pictures in its text, which count as no files', async () => {
+  const { main, store } = await openScheduled()
+  const picture = { filename: 'logo.png', mimeType: 'image/png', size: 3, status: 'uploaded', isInline: true }
+  const attachments = [{ ...picture, contentId: 'Logo@x', storageUrl: 'https://files.test/logo' }]
+  const withLogo = { body: '<p>Ada <img alt="" src="cid:Logo@x"></p>', attachments, hasAttachments: true }
+  main.intercept('listScheduled', async answer => {
+    const { data } = (await answer()) as { data: readonly object[] }
+    return { success: true, data: data.map(email => ({ ...email, ...withLogo })) }
+  })
+  const bytes = new Uint8Array([1, 2, 3])
+  main.intercept('fetchAttachmentBytesFromStorageUrl', () => ({ success: true, data: { bytes } }))
+  await store.refreshList()
+  const [row] = store.emails
+  if (!row) throw new Error('Nothing is listed')
+  expect(row.hasAttachments).toBe(false)
+  store.markSelected(row)
+  await store.openReadingEmail(row)
+  expect(store.detail?.htmlBody).toContain('src="data:image/png;base64,AQID"')
 })
 
 test('a cancelled message never shows again, although the server still lists it', async () => {

@@ -7,6 +7,7 @@ import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import type { CancelScheduledOutcome, ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import type { EmailContext } from './context.ts'
 import { listHostedAccounts, listViewedHostedAccounts, loadHostedList } from './list/hosted-list.ts'
+import { embedPictures } from './scheduled-pictures.ts'
 
 type Cancellation = Readonly<{
   outcome: CancelScheduledOutcome
@@ -69,12 +70,21 @@ export const scheduled = (
     return waiting
   }
 
-  /** The open message stays open. */
-  const removeDeparted = (accountId: string, waiting: readonly ScheduledEmail[]): void => {
+  /** Takes off what has left, and adds what is new. The open message stays open. */
+  const updateRows = (accountId: string, waiting: readonly ScheduledEmail[]): void => {
     const waitingIds = new Set(waiting.map(({ scheduledActionId }) => scheduledActionId))
     const hasLeft = (row: EmailRow): boolean =>
       row.accountId === accountId && !waitingIds.has(row.id) && Date.parse(row.date) <= Date.now()
-    if (state.emails.some(hasLeft)) state.emails = state.emails.filter(row => !hasLeft(row))
+    const knownIds = new Set([...memory.cancelledIds, ...state.emails.map(({ id }) => id)])
+    const added = waiting.filter(({ scheduledActionId }) => !knownIds.has(scheduledActionId))
+    if (added.length === 0 && !state.emails.some(hasLeft)) return
+    memory.listed = new Map([
+      ...memory.listed,
+      ...added.map(email => [email.scheduledActionId, email] as const),
+    ])
+    state.emails = [...state.emails.filter(row => !hasLeft(row)), ...added.map(toRow)].toSorted(
+      (one, other) => compareTexts(one.date, other.date),
+    )
   }
 
   const listOfView = async (): Promise<readonly ScheduledEmail[]> => {
@@ -130,8 +140,11 @@ export const scheduled = (
       )
       if (!isLatest()) return
       memory.lacksAnswers = answers.some(({ waiting }) => !waiting)
+      const viewedIds = new Set(listViewedHostedAccounts(store).map(({ id }) => id))
+      // A load that still runs brings the whole list.
+      const isListShown = store.isScheduledView.value && !state.listLoading
       for (const { id, waiting } of answers) {
-        if (waiting && store.isScheduledView.value) removeDeparted(id, waiting)
+        if (waiting && isListShown && viewedIds.has(id)) updateRows(id, waiting)
         if (!waiting && state.scheduledCountByAccount.get(id)) planRecount(Date.now() + MINUTE_MS)
       }
       const counts = answers.flatMap(({ id, waiting }): [string, number][] => {
@@ -141,6 +154,13 @@ export const scheduled = (
         return count === undefined ? [] : [[id, count]]
       })
       state.scheduledCountByAccount = new Map(counts)
+    },
+
+    /** The open message shows without them until they have come. */
+    async showScheduledPictures(scheduledActionId: string): Promise<void> {
+      const email = memory.listed.get(scheduledActionId)
+      const hasPictures = email?.contentType === 'html' && email.attachments.some(({ isInline }) => isInline)
+      if (hasPictures) store.patchEmailRow(scheduledActionId, { htmlBody: await embedPictures(email) })
     },
 
     /** After a time without the servers. */
@@ -214,7 +234,8 @@ const toRow = (email: ScheduledEmail): EmailRow => {
     isStarred: false,
     isDraft: false,
     attachments,
-    hasAttachments: attachments.length > 0 || email.hasAttachments,
+    // A record without a list of files may still tell that there are some.
+    hasAttachments: attachments.length > 0 || (email.attachments.length === 0 && email.hasAttachments),
     scheduledMeta: { status, hasError, needsReauth, errorReason },
     [email.contentType === 'html' ? 'htmlBody' : 'textBody']: email.body,
   }

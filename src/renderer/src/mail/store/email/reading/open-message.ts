@@ -12,7 +12,9 @@ import { type Opening, type Prefetched, runSlowOpen, type SlowOpenContext } from
 /** Who walks through a conversation by key should not fetch the files of every message on the way. */
 const INLINE_ATTACHMENT_TOP_UP_SETTLE_MS = 250
 
-export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThreadMembers'>) => {
+export const openMessage = (
+  store: SlowOpenContext & EmailContext<'loadLocalThreadMembers' | 'showScheduledPictures'>,
+) => {
   const { state, user, log, actions } = store
   const work = user.state(() => ({
     lastSlowOpen: null as Promise<void> | null,
@@ -22,7 +24,10 @@ export const openMessage = (store: SlowOpenContext & EmailContext<'loadLocalThre
 
   /** Select the row first: only the selected message is shown. `prefetched` spares the read. Never rejects. */
   const openReadingEmail = async (row: EmailRow, prefetched?: Prefetched | null): Promise<void> => {
-    if (store.isScheduledView.value) return showAsListed(row)
+    if (store.isScheduledView.value) {
+      showAsListed(row)
+      return actions.showScheduledPictures(row.id)
+    }
     if (!canOpen(row)) {
       state.detailLoading = false
       return
