@@ -106,9 +106,11 @@ test('the text changes in its place, as text, and the original comes back to the
   expect(listElements()).toEqual(before.elements)
   expect(bodyOf()?.querySelector('img')).toBeNull()
 
-  await button('Show original').first().click()
+  await button('Show original').last().click()
   expect(bodyOf()?.innerHTML).toBe(before.markup)
   await expect.element(button('Translate')).toBeVisible()
+  // The pressed button has gone.
+  await expect.poll(() => document.activeElement).not.toBe(document.body)
 })
 
 test('another language begins with the original, nothing of the first one follows, and it is printed', async () => {
