@@ -223,8 +223,11 @@ test('activity counts once an hour, over restarts too', () => {
   expect(pingsAfterStart()).toEqual([])
   vi.advanceTimersByTime(3_600_000)
   expect(pingsAfterStart()).toEqual(['app_active_ping'])
-  lastActiveAt = 'odd'
-  expect(pingsAfterStart()).toEqual(['app_active_ping'])
+  // The second was noted before the system's clock was set back.
+  for (const stored of ['odd', new Date(Date.now() + 12 * 3_600_000).toISOString()]) {
+    lastActiveAt = stored
+    expect(pingsAfterStart()).toEqual(['app_active_ping'])
+  }
 })
 
 test('a damaged spool starts anew', () => {

@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { arch, cpus, release, totalmem } from 'node:os'
 import { join } from 'node:path'
 import type { Log } from '#shared/types/log.ts'
+import { isRecent } from '../clock.ts'
 import { deviceConfigService } from '../device-identity.ts'
 import { envProvider } from '../env-provider.ts'
 import { VURaziClient } from '../http/client.ts'
@@ -102,7 +103,7 @@ export class TrackingService {
     const { lastActive } = this.#surroundings
     const now = this.#now()
     this.#lastActiveAtMs ??= Date.parse(lastActive.get() ?? '') || 0
-    if (now - this.#lastActiveAtMs < ACTIVE_PING_COOLDOWN_MS) return
+    if (isRecent(this.#lastActiveAtMs, now, ACTIVE_PING_COOLDOWN_MS)) return
     this.#lastActiveAtMs = now
     try {
       lastActive.set(new Date(now).toISOString())
