@@ -107,7 +107,6 @@ const RESPONDER_KEYS: Readonly<Partial<Record<string, Partial<Record<AttendeeSta
   COUNTER: {
     ACCEPTED: PROPOSED,
     'NEEDS-ACTION': PROPOSED,
-    DELEGATED: PROPOSED,
     TENTATIVE: 'mail.invite.responderProposedTentative',
     DECLINED: 'mail.invite.responderProposedDeclined',
   },
