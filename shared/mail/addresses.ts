@@ -35,6 +35,9 @@ export const bareAddressOf = (text: string | null | undefined): string => {
   return hasAddressForm(address) ? address.toLowerCase() : ''
 }
 
+/** For keys and comparisons of what is known to be an address alone, such as that of an account or of a colleague. */
+export const foldAddress = (address: string): string => address.trim().toLowerCase()
+
 export const sameEmail = (one: string | null | undefined, other: string | null | undefined): boolean => {
   const address = bareAddressOf(one)
   return address !== '' && address === bareAddressOf(other)

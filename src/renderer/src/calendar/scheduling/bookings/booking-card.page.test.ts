@@ -9,13 +9,23 @@ test('the keyboard goes into the reason for a cancellation, and back when the bo
   openPageBridge({})
   const [startTime, endTime] = ['2027-03-01T09:00:00Z', '2027-03-01T09:30:00Z']
   const booking = { id: 'tea', eventTypeName: 'Tea', inviteeEmail: 'ada@guest.example', status: 'confirmed' }
+  const state = reactive({
+    eventTypes: [],
+    cancelTargetId: null,
+    cancelReason: '',
+    cancellingId: 'other' as string | null,
+  })
   showComponent(BookingCard, {
     booking: { ...booking, startTime, endTime, answers: {} },
-    panel: { state: reactive({ eventTypes: [], cancelTargetId: null, cancelReason: '' }) },
+    panel: { state },
   })
   const cancel = page.getByRole('button', { name: 'Cancel the booking' })
   await cancel.click()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
+  // One after the other: it would be dropped.
+  await expect.element(cancel).toBeDisabled()
+  state.cancellingId = null
+  await expect.element(cancel).toBeEnabled()
   await userEvent.keyboard('{Tab}{Enter}')
   await expect.element(page.getByRole('textbox')).not.toBeInTheDocument()
   await expect.element(cancel).toHaveFocus()

@@ -11,7 +11,7 @@ import { type AddedHost, draftRowKey, type HostRow, isRemoved, type RosterDraft 
 
 const STATUS_KEYS = 'calendar.scheduling.cohost.row'
 
-/** As many bookings of a host are asked for at once. */
+/** As many bookings of a link are asked for at once. */
 export const HOST_BOOKINGS_PAGE_LIMIT = 100
 
 export const buildHostRows = (
