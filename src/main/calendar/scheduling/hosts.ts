@@ -1,6 +1,7 @@
 // Who takes part in a booking link, and who has agreed to lend their calendar to it. None of that may be guessed: where
 // one part of an answer cannot be read, the whole answer cannot.
 
+import { foldAddress } from '#shared/mail/addresses.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, omitUndefined, type WireRecord, wordOf } from '#shared/read-fields.ts'
 import type {
@@ -36,7 +37,6 @@ const isFlag = (value: unknown): value is boolean => typeof value === 'boolean'
 const isAbsent = (value: unknown): value is null | undefined => value === null || value === undefined
 const isDateTime = (value: unknown): value is string => isText(value) && !Number.isNaN(Date.parse(value))
 const isProjected = (row: WireRecord): boolean => COHOST_FIELDS.some(field => field in row)
-const normalizeAddress = (address: string): string => address.trim().toLowerCase()
 
 /** Only the owner, who comes first, can be without a calendar. */
 const legacyHostFromApi = (row: WireRecord, isFirst: boolean): SchedulingHost | undefined => {
@@ -119,7 +119,7 @@ const areAllDifferent = (values: readonly string[]): boolean => new Set(values).
 const identitiesOf = ({ dorov_id, cohost }: SchedulingHost): readonly string[] => {
   const identities = new Set([dorov_id])
   if (cohost) identities.add(`key:${cohost.host_key}`)
-  if (cohost?.invited_email.trim()) identities.add(`email:${normalizeAddress(cohost.invited_email)}`)
+  if (cohost?.invited_email.trim()) identities.add(`email:${foldAddress(cohost.invited_email)}`)
   return [...identities]
 }
 
@@ -183,7 +183,7 @@ const cohostingItemFromApi = (value: unknown): SchedulingCohostingItem | undefin
 
 export const schedulingCohostLookupFromApi = (value: unknown): SchedulingCohostLookup | undefined => {
   if (!isRecord(value)) return undefined
-  const address = normalizeAddress(filledText(value.address) ?? '')
+  const address = foldAddress(filledText(value.address) ?? '')
   const result = wordOf(LOOKUP_RESULTS, value.result)
   if (!address || !result) return undefined
   if (result === 'self' || result === 'other') return { address, result, displayName: null }

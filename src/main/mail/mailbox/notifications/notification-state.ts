@@ -1,6 +1,7 @@
 // What the server has last said about notifications: the user's settings, and its verdict on each recent message.
 
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { foldAddress } from '#shared/mail/addresses.ts'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -134,16 +135,14 @@ export class NotificationSyncState {
   }
 }
 
-const normalize = (address: string): string => address.trim().toLowerCase()
-
 const keyOf = ({ platform, account, message_id: messageId }: NotificationAnchor): string =>
-  JSON.stringify([canonicalPlatform(platform), normalize(account), messageId])
+  JSON.stringify([canonicalPlatform(platform), foldAddress(account), messageId])
 
 const isAnchorOf = (anchor: NotificationAnchor, account: Pick<Account, 'email' | 'platform'>): boolean => {
   const provider = canonicalPlatform(anchor.platform)
   return (
     provider !== null &&
     provider === canonicalPlatform(account.platform) &&
-    normalize(anchor.account) === normalize(account.email)
+    foldAddress(anchor.account) === foldAddress(account.email)
   )
 }

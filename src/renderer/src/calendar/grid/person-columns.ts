@@ -2,6 +2,7 @@
 
 import { addressDisplayName } from '#renderer/core/html/mentions.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { foldAddress } from '#shared/mail/addresses.ts'
 import { initialOfName } from '#shared/mail/contact-marks.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { ColleagueOverlay } from '../store/state.ts'
@@ -24,7 +25,7 @@ export type PersonIndex = ReadonlyMap<string, string>
 const OWN_PERSON_COLUMN_ID = 'own'
 const OWN_COLUMN: PersonColumn = { id: OWN_PERSON_COLUMN_ID, name: '', readOnly: false, freeBusy: false }
 
-const normalEmail = ({ email }: ColleagueOverlay): string => email.trim().toLowerCase()
+const normalEmail = ({ email }: ColleagueOverlay): string => foldAddress(email)
 
 const columnIdOf = (overlay: ColleagueOverlay): string => `colleague:${normalEmail(overlay)}`
 

@@ -4,6 +4,7 @@
 import { promiseTimeout } from '@vueuse/core'
 import { callMain } from '#renderer/core/bridge.ts'
 import { isValidHexColor } from '#shared/calendar/constants.ts'
+import { foldAddress } from '#shared/mail/addresses.ts'
 import { isRecord, listOf, textOf } from '#shared/outside-values.ts'
 import { Semaphore } from '#shared/semaphore.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -31,7 +32,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
   state.colleagueOverlays = readColleagues()
 
   const find = (address: string): ColleagueOverlay | undefined => {
-    const wanted = normalAddress(address)
+    const wanted = foldAddress(address)
     return state.colleagueOverlays.find(({ email }) => email === wanted)
   }
 
@@ -104,7 +105,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
     address: string,
     { preview = false, name, avoidColors = [] }: NewColleague = {},
   ): ColleagueOverlay | undefined => {
-    const email = normalAddress(address)
+    const email = foldAddress(address)
     if (!email.includes('@')) return undefined
     const givenName = name?.trim() || null
     const known = find(email)
@@ -164,13 +165,13 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
     },
 
     removeColleague(address: string): void {
-      remove(({ email }) => email === normalAddress(address))
+      remove(({ email }) => email === foldAddress(address))
       persist()
     },
 
     /** Leaves a colleague alone whom the user has decided to keep. */
     removeColleaguePreview(address: string): void {
-      remove(({ email, preview }) => preview && email === normalAddress(address))
+      remove(({ email, preview }) => preview && email === foldAddress(address))
     },
 
     /** One who is hidden keeps the events of the last answer. */
@@ -194,8 +195,6 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
 
 const EMPTY = { viewType: null, events: [], isLoading: false, errorCode: null } as const
 
-const normalAddress = (address: string): string => address.trim().toLowerCase()
-
 /** Who shares only when they are busy has no colours of their own to show. */
 export const mapColleagueOverlayEvents = (
   events: readonly CalendarEvent[],
@@ -215,7 +214,7 @@ const readColleagues = (): readonly ColleagueOverlay[] => {
     .filter(({ email }) => textOf(email) !== '')
     .map(({ email, visible, color, name }, index) => ({
       ...EMPTY,
-      email: normalAddress(textOf(email)),
+      email: foldAddress(textOf(email)),
       visible: visible !== false,
       color: isValidHexColor(textOf(color)) ? textOf(color) : overlayColourAt(index),
       preview: false,

@@ -1,7 +1,7 @@
 // Who may see the calendar of one account. The list is that of the account for which it was loaded last.
 
 import { callMain, type MainCall } from '#renderer/core/bridge.ts'
-import { sameEmail } from '#shared/mail/addresses.ts'
+import { foldAddress, sameEmail } from '#shared/mail/addresses.ts'
 import type {
   SharingAccount,
   SharingMutationResult,
@@ -72,7 +72,7 @@ export const sharing = ({ user, accounts, state }: CalendarContext) => {
     },
 
     async shareCalendarWith(address: string, role: SharingRole): Promise<string | null> {
-      const email = address.trim().toLowerCase()
+      const email = foldAddress(address)
       if (!email.includes('@')) return 'invalid_email'
       return changeList(
         account => main => main.calendar?.shareCalendar({ email, role, ...account }),

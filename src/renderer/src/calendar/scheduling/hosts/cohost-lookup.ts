@@ -4,9 +4,9 @@
 import { tryOnScopeDispose, useTimeoutFn } from '@vueuse/core'
 import { reactive, shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
-import { looksLikeEmail } from '#shared/mail/addresses.ts'
+import { foldAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 import type { SchedulingCohostLookup, SchedulingHost } from '#shared/types/scheduling.ts'
-import { findHostByAddress, normalizeHostEmail } from './host-identity.ts'
+import { findHostByAddress } from './host-identity.ts'
 import { isRemoved, type KnownPerson, type RosterDraft } from './roster-draft.ts'
 
 export type HostLookup =
@@ -29,9 +29,9 @@ export const lookupHostInput = (
   draft: RosterDraft,
   ownAddresses: readonly string[],
 ): HostLookup => {
-  const email = normalizeHostEmail(typed)
+  const email = foldAddress(typed)
   if (!looksLikeEmail(email)) return { kind: 'none' }
-  const isOwn = ownAddresses.some(address => normalizeHostEmail(address) === email)
+  const isOwn = ownAddresses.some(address => foldAddress(address) === email)
   if (isOwn || findHostByAddress(hosts.slice(0, 1), email)) return { kind: 'self' }
   const present = hosts.filter(host => !isRemoved(draft, host))
   const isPresent = findHostByAddress(present, email) || draft.added.some(entry => entry.email === email)

@@ -1,22 +1,20 @@
 // How the hosts of a booking link are told apart. One person can be named by a user id, a host key and an address.
 
+import { foldAddress } from '#shared/mail/addresses.ts'
 import type { SchedulingCohost, SchedulingHost } from '#shared/types/scheduling.ts'
 
 /** Begins the user id of somebody without an account. */
 const ADDRESS_ID = 'email:'
 
-export const normalizeHostEmail = (address: string): string => address.trim().toLowerCase()
-
 /** What requests name the host by. A server without co-hosts knows only user ids. */
 export const hostKeyOf = ({ cohost, dorov_id }: SchedulingHost): string => cohost?.host_key ?? dorov_id
 
 /** Empty where only the user id is known. */
-export const hostEmailOf = ({ cohost }: SchedulingHost): string =>
-  normalizeHostEmail(cohost?.invited_email ?? '')
+export const hostEmailOf = ({ cohost }: SchedulingHost): string => foldAddress(cohost?.invited_email ?? '')
 
 /** The address that stands in place of a user id; empty for somebody with an account. */
 export const addressInUserId = ({ dorov_id }: SchedulingHost): string =>
-  dorov_id.startsWith(ADDRESS_ID) ? normalizeHostEmail(dorov_id.slice(ADDRESS_ID.length)) : ''
+  dorov_id.startsWith(ADDRESS_ID) ? foldAddress(dorov_id.slice(ADDRESS_ID.length)) : ''
 
 /** "key:" and an id, or "email:" and an address. */
 export const hostIdentities = (host: SchedulingHost): readonly string[] => [

@@ -1,11 +1,12 @@
 // What the owner of a booking link has changed about its hosts without saving it yet, and the lines that show it.
 
+import { foldAddress } from '#shared/mail/addresses.ts'
 import type {
   SchedulingCohostStatus,
   SchedulingHost,
   SchedulingRelationship,
 } from '#shared/types/scheduling.ts'
-import { findCheckableCohost, findHostByAddress, hostKeyOf, normalizeHostEmail } from './host-identity.ts'
+import { findCheckableCohost, findHostByAddress, hostKeyOf } from './host-identity.ts'
 
 export type CohostRelationship = Exclude<SchedulingRelationship, 'owner'>
 
@@ -80,7 +81,7 @@ export const addDraftHost = (
   typed: string,
   known?: KnownPerson,
 ): RosterDraft => {
-  const email = normalizeHostEmail(typed)
+  const email = foldAddress(typed)
   const returning = hosts
     .filter(host => isRemoved(draft, host) && findHostByAddress([host], email))
     .map(hostKeyOf)

@@ -2,7 +2,7 @@
 
 import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
 import { extractEmail as extractEmailToken } from '#renderer/compose/typed-addresses.ts'
-import { looksLikeEmail } from '#shared/mail/addresses.ts'
+import { foldAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 
 /** What a list of suggestions says of a person. */
 export type SuggestedPerson = Readonly<{ email: string; displayName: string; derivedName?: boolean }>
@@ -20,11 +20,9 @@ export const splitTokenTail = (text: string): Readonly<{ tokens: readonly string
   return { tokens, tail }
 }
 
-export const normalizeEmail = (address: string): string => address.trim().toLowerCase()
-
 /** One entry an address, where it came first. */
 export const queueEmails = (queued: readonly string[], additions: readonly string[]): readonly string[] => [
-  ...new Set([...queued, ...additions.map(normalizeEmail).filter(Boolean)]),
+  ...new Set([...queued, ...additions.map(foldAddress).filter(Boolean)]),
 ]
 
 /** Nothing for a name that was made from the address. */
