@@ -17,14 +17,17 @@ const EXPLAINED_CODES: ReadonlySet<string> = new Set([
   'scheduling_invalid_response',
 ])
 
-/** For whoever has nothing better to say about a code that no message explains. */
-export const REQUEST_FAILED_KEY = 'calendar.scheduling.hostErrors.scheduling_request_failed'
+const REQUEST_FAILED_KEY = 'calendar.scheduling.hostErrors.scheduling_request_failed'
 
 export const schedulingErrorKey = <Fallback extends string | null>(
   code: string | null | undefined,
   fallback: Fallback,
 ): string | Fallback =>
   code && EXPLAINED_CODES.has(code) ? `calendar.scheduling.hostErrors.${code}` : fallback
+
+/** For whoever has nothing better to say about a code that no message explains. */
+export const hostErrorKey = (code: string | null | undefined): string =>
+  schedulingErrorKey(code, REQUEST_FAILED_KEY)
 
 /** A failure on the way to the server has no code that says anything about booking links. */
 export const schedulingCodeOf = ({ code = '' }: IpcError): string =>

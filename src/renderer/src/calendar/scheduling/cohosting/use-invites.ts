@@ -5,7 +5,7 @@ import { reactive, ref, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import type { SchedulingHostInvite, SchedulingHostInviteAnswer } from '#shared/types/scheduling.ts'
-import { REQUEST_FAILED_KEY, schedulingErrorKey } from '../error-keys.ts'
+import { hostErrorKey } from '../error-keys.ts'
 import { schedulingTelemetry } from '../scheduling-telemetry.ts'
 
 type Host = Readonly<{ disabled: () => boolean; onBusy: (isBusy: boolean) => void }>
@@ -14,8 +14,6 @@ type Host = Readonly<{ disabled: () => boolean; onBusy: (isBusy: boolean) => voi
 export const INVITE_ANSWERS: Readonly<
   Record<SchedulingHostInvite['status'], readonly SchedulingHostInviteAnswer[]>
 > = { pending: ['accepted', 'declined'], accepted: ['revoked'], declined: [], revoked: [] }
-
-const errorKey = (code: string | undefined): string => schedulingErrorKey(code, REQUEST_FAILED_KEY)
 
 export const useInvites = ({ disabled, onBusy }: Host) => {
   const invites = shallowRef<readonly SchedulingHostInvite[]>([])
@@ -33,7 +31,7 @@ export const useInvites = ({ disabled, onBusy }: Host) => {
     const answer = await callMain(main => main.calendar?.listSchedulingHostInvites())
     if (!isAlive) return
     loading.value = false
-    loadError.value = answer.success ? '' : errorKey(answer.error.code)
+    loadError.value = answer.success ? '' : hostErrorKey(answer.error.code)
     if (!answer.success) return
     invites.value = answer.data
     loaded.value = true
@@ -68,7 +66,7 @@ export const useInvites = ({ disabled, onBusy }: Host) => {
     const code = answer.success ? 'scheduling_invalid_response' : answer.error.code
     // The list is old then. What went wrong stays beside the row.
     if (answer.success || code === 'scheduling_invite_not_pending') await refreshInvites()
-    rowErrors.value.set(id, errorKey(code))
+    rowErrors.value.set(id, hostErrorKey(code))
   }
 
   void refreshInvites()

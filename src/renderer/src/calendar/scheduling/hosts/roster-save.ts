@@ -2,7 +2,7 @@
 // what is done: a write that failed can have reached the server, and one that succeeded can leave a switch to turn.
 
 import type { SchedulingHost } from '#shared/types/scheduling.ts'
-import { REQUEST_FAILED_KEY, schedulingErrorKey } from '../error-keys.ts'
+import { hostErrorKey } from '../error-keys.ts'
 import { findCheckableCohost, findHostByAddress, hostIdentities, hostKeyOf } from './host-identity.ts'
 import { draftRowKey, isRosterDraftEmpty, type RosterDraft } from './roster-draft.ts'
 
@@ -145,6 +145,4 @@ export const isRosterOpPending = ({ added, removed, checkEdits }: RosterDraft, o
 const opRowKey = (op: RosterOp): string => (op.kind === 'add' ? draftRowKey(op.email) : op.hostKey)
 
 const opErrorKey = (code: string): string =>
-  code === 'scheduling_invite_cap_exceeded'
-    ? `${ROSTER_ERROR_KEYS}.inviteCapExceeded`
-    : schedulingErrorKey(code, REQUEST_FAILED_KEY)
+  code === 'scheduling_invite_cap_exceeded' ? `${ROSTER_ERROR_KEYS}.inviteCapExceeded` : hostErrorKey(code)

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
+import { effectScope } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
 import type { Endpoint } from '#local-backend/router.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { openBookingLinks } from '#tests/support/store/open-booking-links.ts'
 import { useInvites } from '../cohosting/use-invites.ts'
 import { useHostsEditor } from './use-hosts-editor.ts'
@@ -86,6 +89,29 @@ test('people can go on booking a live link when nobody could be invited to it', 
     'active',
   ])
   expect((await api.getSchedulingEventType(link.id)).status).toBe('active')
+})
+
+test.for([
+  ['paused for a new host', 'inactive', ''],
+  ['live again when the host is refused', 'active', 'scheduling_invite_ineligible'],
+] as const)('a link is %s, also when the editor closes meanwhile', async ([, status, refusal]) => {
+  const { createLink, setUp, refuse, api, backend } = await openOlderFlow()
+  const { id } = await createLink({ assignmentMode: 'collective' })
+  const link = await api.getSchedulingEventType(id)
+  const pages = setUp(effectScope)
+  const host = { eventType: () => link, disabled: () => false, onUpdated() {}, onBusy() {} }
+  const editor = pages.run(() => useHostsEditor(host))
+  await expect.poll(() => editor?.refreshing).toBe(false)
+  if (editor) editor.email = 'ada@guest.example'
+  if (refusal) refuse(INVITE, refusal)
+  const inviting = editor?.inviteHost(true)
+  await backend.requests.waitFor(CHANGE_LINK)
+  pages.stop()
+  await inviting
+  expect(backend.requests.to(INVITE)).toHaveLength(1)
+  expect((await api.getSchedulingEventType(id)).status).toBe(status)
+  const told = useAppToast().toasts.value.map(({ text }) => text)
+  expect(told).toEqual(refusal ? [i18n.global.t(`${ERRORS}.${refusal}`)] : [])
 })
 
 test('an invitation is answered once, and one that is over says so beside its row', async () => {

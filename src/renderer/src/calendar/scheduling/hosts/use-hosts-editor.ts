@@ -5,6 +5,7 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type {
   SchedulingEventType,
@@ -13,7 +14,8 @@ import type {
   SchedulingHostInvite,
   SchedulingHostRole,
 } from '#shared/types/scheduling.ts'
-import { REQUEST_FAILED_KEY, schedulingErrorKey } from '../error-keys.ts'
+import { useEventNotices } from '../../event/event-notices.ts'
+import { hostErrorKey } from '../error-keys.ts'
 import { collectiveConsentError } from '../links/link-states.ts'
 import { schedulingTelemetry } from '../scheduling-telemetry.ts'
 
@@ -27,8 +29,6 @@ type Host = Readonly<{
 
 const INVALID = 'scheduling_invalid_response'
 
-const errorKey = (code: string | undefined): string => schedulingErrorKey(code, REQUEST_FAILED_KEY)
-
 /** The answer when it is about what was asked, otherwise the code of what is wrong with it. */
 const check = <Data>(
   answer: IpcResult<Data>,
@@ -39,6 +39,7 @@ const check = <Data>(
 }
 
 export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host) => {
+  const notices = useEventNotices()
   const current = shallowRef<SchedulingEventType>()
   const email = ref('')
   const role = ref<SchedulingHostRole>('required')
@@ -73,10 +74,9 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
 
   const reread = async (id: string, isCurrent: () => boolean): Promise<SchedulingEventType | null> => {
     const answer = await callMain(main => main.calendar?.getSchedulingEventType(id))
-    if (!isCurrent()) return null
     const { data, code } = check(answer, link => link.id === id)
-    if (data) adopt(data)
-    else rosterError.value = errorKey(code)
+    if (data && isCurrent()) adopt(data)
+    else if (isCurrent()) rosterError.value = hostErrorKey(code)
     return data ?? null
   }
 
@@ -96,13 +96,19 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     const link = current.value
     if (!link || locked.value) return
     const isCurrent = begin()
+    const isSameUser = notices.fence()
     refreshing.value = false
     mutating.value = true
     actionError.value = ''
     onBusy(true)
     const code = await act(link, isCurrent)
-    if (!isAlive) return
-    if (code !== null && isCurrent()) actionError.value = errorKey(code)
+    const errorKey = code === null ? '' : hostErrorKey(code)
+    if (!isAlive) {
+      if (errorKey && isSameUser())
+        notices.showToast({ tone: 'error', text: i18n.global.t(errorKey), logKey: errorKey })
+      return
+    }
+    if (isCurrent()) actionError.value = errorKey
     mutating.value = false
     onBusy(false)
   }
@@ -138,15 +144,16 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
       const isLive = link.status === 'active'
       // A live link would go on offering times of people who have not agreed.
       const failure = isLive ? await changeStatus(id, 'inactive', isCurrent) : null
-      if (failure !== null || !isCurrent()) return failure
+      if (failure !== null) return failure
+      // Nobody can book the link now: the invitation follows, or the link comes back, also when the editor has gone.
       const invitation = { email: address, role: role.value }
       const answer = await callMain(main => main.calendar?.inviteSchedulingHost(id, invitation))
-      if (!isCurrent()) return null
       const { data, code } = check(answer, invite => invite.event_type_id === id)
       if (!data) {
         if (isLive) await publishAgain(id, isCurrent)
         return code
       }
+      if (!isCurrent()) return null
       inviteResult.value = data
       role.value = data.role
       email.value = ''
@@ -163,12 +170,12 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
       const answer = await callMain(main =>
         main.calendar?.updateSchedulingHostRole(id, host.dorov_id, { role: wanted }),
       )
-      if (!isCurrent()) return null
       const { code = null } = check(
         answer,
         ({ event_type_id, dorov_id, role: stored }) =>
           event_type_id === id && dorov_id === host.dorov_id && stored === wanted,
       )
+      if (!isCurrent()) return code
       if (code === null) schedulingTelemetry.cohostRoleUpdated(wanted)
       if (code === null || code === 'scheduling_conflict') await reread(id, isCurrent)
       return code
@@ -180,11 +187,11 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     if (pendingRemoval.value !== host.dorov_id) return
     await mutate(async ({ id }, isCurrent) => {
       const answer = await callMain(main => main.calendar?.removeSchedulingHost(id, host.dorov_id))
-      if (!isCurrent()) return null
       const { code = null } = check(
         answer,
         ({ event_type_id, host_dorov_id }) => event_type_id === id && host_dorov_id === host.dorov_id,
       )
+      if (!isCurrent()) return code
       if (code === null) {
         pendingRemoval.value = null
         schedulingTelemetry.cohostRemoved()
