@@ -86,6 +86,8 @@ export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | n
 
     tellUserInfo: () => push(channelOf('userCenter', 'onInfoArrived'), undefined),
 
+    tellEventsChanged: () => push(channelOf('calendar', 'onEventsChanged'), undefined),
+
     tellAccountsChanged: () => push(channelOf('mail', 'onAccountsChanged'), undefined),
 
     tellNetworkState: (state: NetworkState) => push(channelOf('mail', 'onOpsNetworkStateChanged'), { state }),

@@ -1,6 +1,7 @@
 // What every file of the booking pages gets: their state, the models beside it, and how an action ends. The pages exist
 // while they are on screen.
 
+import { tryOnScopeDispose } from '@vueuse/core'
 import { computed } from 'vue'
 import { callMain, type MainCall } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
@@ -204,6 +205,11 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
     hours.showSchedule()
   })
 
+  let areOpen = true
+  tryOnScopeDispose(() => {
+    areOpen = false
+  })
+
   const failureText = (error: IpcError, fallbackKey: string): string =>
     localizedFailure(error, t(schedulingErrorKey(error.code, fallbackKey)), '[Scheduling]', fallbackKey)
 
@@ -239,7 +245,7 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
     },
     notify: notices.showToast,
 
-    /** Shows how the action fails, and answers the code of that. `tell` still reaches the user when the pages are closed. */
+    /** Answers the code of a failure. Its message and `tell` still reach the user when the pages are closed. */
     async run(
       busyFlag: BusyFlag | null,
       act: (tell: (toast: ToastSpec) => void) => Promise<void>,
@@ -253,6 +259,7 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
       } catch (error) {
         if (!(error instanceof ActionFailure)) throw error
         state.error = error.message
+        if (!areOpen && isSameUser()) notices.showToast({ tone: 'error', text: error.message })
         return { failure: error.code ?? 'request_failed' }
       } finally {
         if (busyFlag) state[busyFlag] = false

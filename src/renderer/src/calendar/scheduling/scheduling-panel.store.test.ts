@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { nextTick, ref, watch } from 'vue'
+import { effectScope, nextTick, ref, watch } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
 import type { Endpoint } from '#local-backend/router.ts'
@@ -24,6 +24,7 @@ const CHANGE_LINK: Endpoint = `PUT ${API}/event-types/{id}`
 const SCHEDULES: Endpoint = `GET ${API}/schedules`
 const CHANGE_SCHEDULE: Endpoint = `PUT ${API}/schedules/{id}`
 const INVITE: Endpoint = `POST ${API}/event-types/{id}/hosts`
+const CANCEL: Endpoint = `DELETE ${API}/bookings/{id}`
 
 const SATURDAY = 5
 
@@ -42,7 +43,8 @@ const openPanel = async ({
   )
   world.backend.store.of(cohostAccess).isEnabled = cohostV2
   await prepare?.(world)
-  const panel = world.setUp(() => useSchedulingPanel(isOnScreen))
+  const pages = world.setUp(effectScope)
+  const panel = pages.run(() => useSchedulingPanel(isOnScreen)) as SchedulingPanel
   const { state, hours } = panel
   await expect.poll(() => state.typesLoaded && panel.gate.state.value !== 'unknown').toBe(true)
   return {
@@ -50,6 +52,7 @@ const openPanel = async ({
     panel,
     state,
     editor: panel.editor,
+    close: () => pages.stop(),
     link(name = 'Call') {
       const link = state.eventTypes.find(other => other.name === name)
       if (!link) throw new Error(`There is no link ${name}`)
@@ -107,7 +110,7 @@ test('the links of others show also when the backend tells late that the user ha
 
 test('what others have done since the pages were opened shows once the user looks', async () => {
   const isOnScreen = ref(true)
-  const { panel, state, scheduling, bookNextSlot, createLink, link, tellAccountsChanged } = await openPanel({
+  const { panel, state, backend, scheduling, bookNextSlot, createLink, link, ...world } = await openPanel({
     isOnScreen: () => isOnScreen.value,
     prepare: ({ createLink }) => createLink({ minNoticeHours: 0 }),
   })
@@ -123,13 +126,17 @@ test('what others have done since the pages were opened shows once the user look
   expect(countCards()).toBe(2)
 
   isOnScreen.value = false
+  const asked = backend.requests.to(BOOKINGS).length
   bookNextSlot(link().id, 'ada@guest.example')
+  world.tellEventsChanged()
   await nextTick()
   isOnScreen.value = true
   await expect.poll(() => state.bookings.length).toBe(1)
+  await panel.refreshBookings()
+  expect(backend.requests.to(BOOKINGS)).toHaveLength(asked + 2)
 
   await createLink({ name: 'Elsewhere' })
-  tellAccountsChanged()
+  world.tellAccountsChanged()
   await expect.poll(() => state.eventTypes.length).toBe(2)
 })
 
@@ -317,6 +324,17 @@ test('closing asks about a changed link, a host who was only added, and changed 
     expect(await leaving).toBe(false)
     panel.closeEditor()
   }
+})
+
+test('a booking that could not be cancelled is told also to somebody who has closed the pages', async () => {
+  const { panel, close, refuse } = await openPanel()
+  refuse(CANCEL)
+  const cancelling = panel.cancelBooking('tea')
+  close()
+  await cancelling
+  expect(useAppToast().toasts.value.map(({ text }) => text)).toEqual([
+    i18n.global.t('calendar.scheduling.cancelBookingFailed'),
+  ])
 })
 
 test('a link that cannot be published says why, and its switch falls back', async () => {

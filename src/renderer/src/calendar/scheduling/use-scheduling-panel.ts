@@ -58,7 +58,7 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   // A mailbox that was reconnected in the browser ends what the links lacked.
   calendarHostApi.mail.onAccountsChanged(() => void actions.refreshAll({ quiet: true }))
   // Guests book at any time, and each booking is an event.
-  listenToMain(main => main.calendar?.onEventsChanged(() => void actions.refreshBookings()))
+  listenToMain(main => main.calendar?.onEventsChanged(() => isOnScreen() && void actions.refreshBookings()))
   watch(isOnScreen, isShown => isShown && void actions.refreshBookings())
 
   return { ...panel, ...actions }
