@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h } from 'vue'
 import { returnFocusToEnabled } from '#renderer/core/returned-focus.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import type { Account } from '#shared/types/account.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type {
   SchedulingBooking,
@@ -19,6 +20,7 @@ import { toEventTypeDraft } from './links/event-type-draft.ts'
 import SchedulingPanel from './scheduling-panel.vue'
 
 const GMAIL = exampleAccount('gmail', [])
+const SIGNED_OUT = { ...exampleAccount('outlook', []), needsReauth: true }
 
 const HOUR_MS = 60 * 60 * 1000
 
@@ -80,10 +82,12 @@ const othersLink = (name: string): SchedulingCohostingItem => ({
 })
 
 const showPanel = async ({
+  accounts = [GMAIL],
   others = [],
   bookings = [],
   untilSaved = Promise.resolve(),
 }: Readonly<{
+  accounts?: readonly Account[]
   others?: readonly SchedulingCohostingItem[]
   bookings?: readonly SchedulingBooking[]
   untilSaved?: Promise<void>
@@ -93,20 +97,31 @@ const showPanel = async ({
   const chosenHours: (string | null)[] = []
   let refusals = 0
   let listed = others
+  let links = [link('Call')]
+  let booked = bookings
   openPageBridge({
     userCenter: { getInfo: async () => ({ schedulingCohostV2Enabled: true }) as UserCenterInfo },
-    mail: { listAccounts: () => ok([GMAIL]) },
+    mail: { listAccounts: () => ok(accounts) },
     calendar: {
-      listSchedulingEventTypes: async () => ok([link('Call')]),
+      listSchedulingEventTypes: async () => ok(links),
       getSchedulingEventType: async id => ok(link(id)),
       listSchedulingSchedules: async () => ok([HOURS, EVENINGS]),
-      listSchedulingBookings: async () => ok(bookings),
+      listSchedulingBookings: async () => ok(booked),
       listSchedulingCohosting: async () => ok(listed),
       listSchedulingVideoProviders: async () => ok([]),
       schedulingLinkInfo: async () => ok({ urlIdentifier: 'ada', baseUrl: '', landingUrl: '', links: [] }),
       async createSchedulingEventType({ name = '' }) {
         created.push(name)
         return ok(link(name))
+      },
+      async deleteSchedulingEventType(id) {
+        await untilSaved
+        links = links.filter(other => other.id !== id)
+        return ok(true)
+      },
+      async cancelSchedulingBooking(id) {
+        booked = booked.filter(other => other.id !== id)
+        return ok({ calendarSyncFailed: false })
       },
       async updateSchedulingSchedule(_id, changes) {
         savedHours.push(changes)
@@ -193,6 +208,37 @@ test('a question has the focus until it is answered, also when it takes the plac
   await userEvent.keyboard('{Escape}')
   await expect.element(question).not.toBeInTheDocument()
   await expect.element(leave.first()).toHaveFocus()
+})
+
+test('the keyboard stays on the page when what it was on is deleted or cancelled', async () => {
+  const saved = Promise.withResolvers<void>()
+  const booking = { id: 'tea', eventTypeName: 'Tea', inviteeEmail: 'ada@guest.example', status: 'confirmed' }
+  const hour = { startTime: '2037-03-01T09:00:00Z', endTime: '2037-03-01T10:00:00Z', answers: {} }
+  await showPanel({ untilSaved: saved.promise, bookings: [{ ...booking, ...hour } as SchedulingBooking] })
+  const deletion = page.getByRole('button', { name: 'Delete the link' })
+  await expect.element(deletion).toHaveAccessibleDescription('Call')
+  deletion.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  saved.resolve()
+  await expect.element(page.getByRole('tabpanel')).toHaveFocus()
+
+  await page.getByRole('tab', { name: /Bookings/ }).click()
+  await page.getByRole('button', { name: 'Cancel the booking' }).click()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('tabpanel')).toHaveFocus()
+})
+
+test('a new link takes its bookings in a calendar that can be read', async () => {
+  await showPanel({ accounts: [SIGNED_OUT, GMAIL] })
+  await page.getByRole('button', { name: 'New link' }).click()
+  await expect
+    .element(page.getByRole('combobox', { name: 'Calendar for the bookings' }))
+    .toHaveTextContent(GMAIL.email)
 })
 
 test('half an address of a host stops the saving and stays in its field', async () => {

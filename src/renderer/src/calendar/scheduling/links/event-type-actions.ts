@@ -48,7 +48,8 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
   const bindCalendar = (): void => {
     const accounts = panel.calendarAccounts.value
     const { draft, editingTypeId } = editor
-    if (!editingTypeId) draft.calendarId ||= accounts[0]?.id ?? ''
+    const firstAble = accounts.find(({ needsSignIn }) => !needsSignIn) ?? accounts[0]
+    if (!editingTypeId) draft.calendarId ||= firstAble?.id ?? ''
     draft.calendarId = accounts.find(({ id }) => isSameMailbox(id, draft.calendarId))?.id ?? draft.calendarId
   }
 
