@@ -177,6 +177,33 @@ test('an event that a notification leads to is shown in place of the booking pag
   await expect.element(event).toBeVisible()
 })
 
+test('whoever leaves the booking pages by keyboard can open them again', async () => {
+  openScreen({ isActive: ref(true) })
+  const opener = page.getByRole('button', { name: 'Booking pages' })
+  await opener.click()
+  const back = page.getByRole('button', { name: 'Back to the calendar' })
+  await expect.element(back).toBeVisible()
+  back.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(back).not.toBeInTheDocument()
+  await expect.element(opener).toHaveFocus()
+})
+
+test('the keyboard goes on among the events when they are tried again', async () => {
+  let isOut = false
+  openScreen({ answer: () => (isOut ? { success: false, error: { message: 'refused' } } : EVENTS) })
+  await expect.element(page.getByRole('button', { name: /Planning the garden/ })).toBeVisible()
+  isOut = true
+  await useCalendar().refresh()
+  const retry = page.getByRole('button', { name: 'Try again' })
+  await expect.element(retry).toBeVisible()
+  retry.element().focus()
+  isOut = false
+  await userEvent.keyboard('{Enter}')
+  await expect.element(retry).not.toBeInTheDocument()
+  await expect.poll(() => document.activeElement?.closest('.week')).toBeTruthy()
+})
+
 test('a calendar that could not be loaded says so, and is tried again', async () => {
   const answers: IpcResult<typeof EVENTS.data>[] = [{ success: false, error: { message: 'refused' } }]
   openScreen({ answer: () => answers.shift() ?? EVENTS })

@@ -1,0 +1,2 @@
+/** Of those whose calendars the user can connect. */
+export const PROVIDER_NAMES = { google: 'Google', outlook: 'Outlook' } as const
