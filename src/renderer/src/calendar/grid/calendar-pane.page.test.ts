@@ -91,6 +91,8 @@ test('events stand at their hours, and side by side where they overlap', async (
   await expect.poll(() => chips().map(chip => chip.dataset.eventId)).toEqual(['alone', 'second'])
   await page.getByRole('button', { name: 'Show one event outside the working hours' }).click()
   await expect.poll(() => chips().length).toBe(3)
+  // The pressed button has gone.
+  await expect.poll(() => chips().some(chip => chip === document.activeElement)).toBe(true)
 })
 
 test('on a computer in Tokyo, the calendar of New York shows its own clock and dates', async () => {
@@ -173,7 +175,7 @@ test('the arrow keys lead through all events and end at the last one', async () 
     event('early', at(8, '08:00', '08:30')),
     event('monday', at(6, '15:00', '16:00')),
     event('fair', allDay(8, 9)),
-    event('trip', allDay(7, 9)),
+    event('trip', allDay(7, 8)),
   ])
   const inTabOrder = () => chips().filter(({ tabIndex }) => tabIndex === 0)
   expect(inTabOrder().map(({ dataset }) => dataset.eventId)).toEqual(['trip'])
@@ -194,6 +196,11 @@ test('the arrow keys lead through all events and end at the last one', async () 
   await userEvent.keyboard('{ArrowUp}')
   expect(focused()).toBe('early, 8 AM – 8:30 AM')
   expect(inTabOrder().map(({ dataset }) => dataset.eventId)).toEqual(['early'])
+  // Their days, which the keyboard passes without a sign on the screen.
+  await expect.element(page.getByRole('group', { name: 'Mon 6' })).toMatchTextContent('monday')
+  await expect
+    .element(page.getByRole('button', { name: 'trip' }))
+    .toHaveAccessibleDescription('Tue 7 – Wed 8')
 })
 
 test('the hours of an empty week are scrolled by keyboard, those of a full one through their events', async () => {

@@ -1,12 +1,13 @@
 // What a chip says of its event.
 
+import { inDigits } from '#renderer/core/formats/digits.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { writtenTitle } from '#shared/calendar/event-title.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { resolveEventRole } from '../event/event-permissions.ts'
 import { clockLabel } from './clock-label.ts'
 import type { ColleagueChipLabel } from './person-columns.ts'
-import type { TimedEventSegment } from './segments.ts'
+import type { GridDay, TimedEventSegment } from './segments.ts'
 
 const { t } = i18n.global
 
@@ -38,6 +39,9 @@ export const describeTimed = ({
   const [start, end] = [clockLabel(startHour), clockLabel(endHour)]
   return `${titleOf(ev)}, ${endHour > startHour ? t('calendar.dragRange', { start, end }) : start}`
 }
+
+/** "Wed 8", as above its column. */
+export const dayLabel = ({ labelKey, dayNum }: GridDay): string => `${t(labelKey)} ${inDigits(dayNum)}`
 
 /** The tooltip. A colleague's event also says whose it is, and whether that calendar is only on trial. */
 export const chipTitle = (

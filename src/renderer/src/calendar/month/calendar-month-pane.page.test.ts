@@ -65,6 +65,7 @@ const clickOn = async (title: string, atMs: number) =>
 
 test('one click opens an event, a quick second one edits or expands it, and a slow one closes it', async () => {
   await openMonth(OWN, INVITATION)
+  await expect.element(band('Own')).toHaveAccessibleDescription('May 7')
   await clickOn('Own', 1000)
   await expect.poll(layer).toBe('card')
   await clickOn('Own', 1300)
@@ -86,7 +87,7 @@ test('one click opens an event, a quick second one edits or expands it, and a sl
 test('however high the window is, each day shows or counts all its events', async () => {
   const days = [5, 6, 7, 8, 9, 10, 11]
   const events = Array.from({ length: 300 }, (_, index) => onDay(5 + (index % 7), `Event ${index}`))
-  const { height } = await openMonth(...events)
+  const { calendar, height } = await openMonth(...events)
   const shown = (): readonly string[] =>
     days.map(day => {
       const { left, right, top, bottom } =
@@ -113,6 +114,10 @@ test('however high the window is, each day shows or counts all its events', asyn
     height.value = pixels
     await expect.poll(shown).toEqual(expected(lanes))
   }
+  // A notice above the month takes some of the height.
+  calendar.systemTzBannerZone = 'Asia/Tokyo'
+  height.value = 700
+  await expect.poll(shown).toEqual(expected(2))
 })
 
 test('the list of a full day leads to each of its events, by keyboard too', async () => {
@@ -122,6 +127,7 @@ test('the list of a full day leads to each of its events, by keyboard too', asyn
     onDay(31, 'Fair', { allDay: true, startTime: '2024-05-30', endTime: '2024-06-01' }),
   )
   const more = page.getByRole('button', { name: '+28 more' })
+  await expect.element(more).toHaveAccessibleDescription('May 31')
   more.element().focus()
   await userEvent.keyboard('{Enter}')
   const list = page.getByRole('dialog', { name: 'May 31' })

@@ -6,7 +6,7 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { dayFrom, firstDayOfWeek } from '../days.ts'
 import { eventDaySpan } from '../event/day-span.ts'
 import { givenColorOf } from '../event/default-colour.ts'
-import { _civilOrdinal } from '../grid/segments.ts'
+import { _civilOrdinal, compareTitles } from '../grid/segments.ts'
 import type { WeekStart } from '../store/settings.ts'
 
 export type MonthGridCell = Readonly<{
@@ -104,7 +104,7 @@ const compareBands = (one: UnplacedBand, other: UnplacedBand): number =>
   one.startCol - other.startCol ||
   other.endCol - one.endCol ||
   compare(one.ev.startTime, other.ev.startTime) ||
-  compare(one.ev.title || one.ev.id, other.ev.title || other.ev.id)
+  compareTitles(one.ev, other.ev)
 
 /** Each band gets the first lane that is free on all its days. */
 const giveLanes = (bands: readonly UnplacedBand[]): Pick<MonthWeekLayout, 'bands' | 'laneCount'> => {
@@ -119,8 +119,8 @@ const giveLanes = (bands: readonly UnplacedBand[]): Pick<MonthWeekLayout, 'bands
 }
 
 /** How many lanes a week has room for, in a month of this height. */
-export const lanesThatFit = (paneHeight: number): number => {
-  const weekHeight = Math.max(0, (paneHeight - HEADER_H) / MONTH_GRID_WEEKS)
+export const lanesThatFit = (monthHeight: number): number => {
+  const weekHeight = Math.max(0, (monthHeight - HEADER_H) / MONTH_GRID_WEEKS)
   return clamp(Math.floor((weekHeight - DATE_ROW_H - MORE_ROW_H) / BAND_H), 1, MAX_LANES)
 }
 
