@@ -95,3 +95,16 @@ test('the last calendar stays in the search, and another choice starts it anew',
   expect(state.selected).toEqual(state.eligible)
   expect(state.selected.length).toBeGreaterThan(0)
 })
+
+test("a colleague's calendar is searched as long as it shows, also when its account is switched off", async () => {
+  const { calendar } = await openWeek()
+  const [own] = calendar.providerCalendars
+  if (!own) throw new Error('There is no calendar')
+  const { accountId } = own
+  const team = { ...own, id: 'team', isPrimary: false, isActuallyOwned: false }
+  calendar.providerCalendars = [own, team]
+  calendar.setAccountEnabled(accountId, false)
+  expect(calendar.searchCalendars).toEqual([])
+  calendar.toggleCalendarVisibility(accountId, team.id)
+  expect(calendar.searchCalendars).toEqual([team])
+})

@@ -5,15 +5,16 @@ import { isSubscribedCalendarSource } from '#shared/calendar/constants.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarContext } from './context.ts'
-import { isCalendarShown } from './visible-events.ts'
+import { isCalendarShown, isOfSomebodyElse } from './visible-events.ts'
 
 /** `accountId` is that of a subscription for the calendars of one. */
 export type SearchCalendar = Pick<CalendarEntry, 'accountId' | 'id' | 'isPrimary' | 'platform' | 'name'>
 
 export const searchCalendars = ({ state, actions }: CalendarContext<'enabledAccountIds'>) => {
-  const isSwitchedOn = ({ accountId, platform }: CalendarEntry): boolean =>
-    actions.enabledAccountIds.value.has(accountId) ||
-    (isSubscribedCalendarSource(platform) && !isImapAccountId(accountId))
+  const isSwitchedOn = (calendar: CalendarEntry): boolean =>
+    actions.enabledAccountIds.value.has(calendar.accountId) ||
+    isOfSomebodyElse(calendar) ||
+    (isSubscribedCalendarSource(calendar.platform) && !isImapAccountId(calendar.accountId))
 
   return {
     /** Those that the user sees, in the order of the list. */

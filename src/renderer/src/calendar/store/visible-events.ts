@@ -6,6 +6,7 @@ import {
   dedupeEventsBySourceId,
   isPrimaryCalendarAlias,
 } from '#shared/calendar/event-identity.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, CalendarEventListParams } from '#shared/types/calendar-event.ts'
 
@@ -41,7 +42,7 @@ export const selectFetchCalendars = (
 }
 
 /** It shows its events although the account through which it is read is switched off. */
-const isOfSomebodyElse = ({ isActuallyOwned }: CalendarEntry): boolean => isActuallyOwned === false
+export const isOfSomebodyElse = ({ isActuallyOwned }: CalendarEntry): boolean => isActuallyOwned === false
 
 export type EventFilter = Readonly<{
   roster: readonly CalendarEntry[]
@@ -74,7 +75,7 @@ export const selectVisibleEvents = (
   const isAccountShown = ({ source, accountId = '', calendarId }: CalendarEvent): boolean =>
     !enabledAccountIds ||
     enabledAccountIds.has(accountId) ||
-    (isSubscribedCalendarSource(source) && !accountId.startsWith('imap-')) ||
+    (isSubscribedCalendarSource(source) && !isImapAccountId(accountId)) ||
     (Boolean(accountId && calendarId) && overlays.has(calendarPrefKey(accountId, calendarId ?? '')))
 
   const isHidden = ({ accountId = '', calendarId = '' }: CalendarEvent): boolean => {
