@@ -58,4 +58,5 @@ test('a search finds a zone by its id, the words of it, and its country', () => 
   expect(found('america/new_york')).toEqual(['America/New_York'])
   expect(found('new york')).toEqual(['America/New_York'])
   expect(found('germany')).toEqual(['Europe/Berlin'])
+  expect(idHaystack('Europe/Paris', 'de-DE')).toMatch(/france frankreich$/)
 })

@@ -1,5 +1,6 @@
 // The time zones that pickers offer first, and how the calendar names any zone.
 
+import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { canonicalTimeZoneId, timeZoneOffsetLabel } from '#shared/calendar/time-zone-ids.ts'
 
 type CatalogZone = Readonly<{
@@ -110,12 +111,19 @@ export const flagFor = (id: string): string => {
 
 export const abbrFor = (id: string): string => catalogEntry(id)?.abbreviation ?? ''
 
-const countryNames = new Intl.DisplayNames('en', { type: 'region' })
+const countryNames = new Map<string, Intl.DisplayNames>()
+
+const countryIn = (language: string, country: string): string | undefined => {
+  const names = countryNames.get(language) ?? new Intl.DisplayNames(language, { type: 'region' })
+  countryNames.set(language, names)
+  return names.of(country)
+}
 
 /** What a search looks through, in lower case: people know the country better than the city that names the zone. */
-export const idHaystack = (id: string): string => {
+export const idHaystack = (id: string, locale = uiLocale()): string => {
   const country = catalogEntry(id)?.country
-  const words = [id, id.replace(/[/_]/g, ' '), country && countryNames.of(country)]
+  const names = country ? ['en', locale].map(language => countryIn(language, country)) : []
+  const words = [id, id.replace(/[/_]/g, ' '), ...names]
   return words.filter(Boolean).join(' ').toLowerCase()
 }
 

@@ -24,6 +24,7 @@ test('another zone is found by typing, and a form that scrolls away closes the l
   await expect.element(trigger).toHaveTextContent('Choose a time zone')
   await trigger.click()
   await expect.element(search).toHaveFocus()
+  await expect.element(page.getByRole('option').last()).toMatchTextContent('Auckland')
   await userEvent.keyboard('kolk{Enter}')
   await expect.element(picker).not.toBeInTheDocument()
   expect(zone.value).toBe('Asia/Kolkata')
