@@ -40,9 +40,10 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
     reminderSource.value = shown.reminderSource
   }
 
+  // The same meeting can be in several mailboxes, each with a reminder of its own.
   const readEvent = async (): Promise<CalendarEvent | null> => {
-    const { id: eventId, source: platform } = event()
-    const answer = await callMain(main => main.calendar?.getEvent({ eventId, platform }))
+    const { id: eventId, source: platform, accountEmail } = event()
+    const answer = await callMain(main => main.calendar?.getEvent({ eventId, platform, accountEmail }))
     return answer.success ? answer.data : null
   }
 
@@ -74,10 +75,10 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
     saving.value = true
     error.value = null
     const changed = event()
-    const { id: eventId, source: platform } = changed
+    const { id: eventId, source: platform, accountEmail } = changed
     const isSameUser = notices.fence()
     const { answer, readBack } = calendar.changeOwnPart(changed, () =>
-      callMain(main => main.calendar?.updateEvent({ eventId, platform, reminder: choice })),
+      callMain(main => main.calendar?.updateEvent({ eventId, platform, accountEmail, reminder: choice })),
     )
     const { success } = await answer
     if (request !== latestRequest) {

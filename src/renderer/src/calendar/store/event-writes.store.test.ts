@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
 
 const at = (hour: number): string => `2027-03-08T${hour}:00:00.000Z`
@@ -22,6 +22,11 @@ test('an event can be moved while and after the server takes an answer to it', a
     const moved = calendar.rescheduleEvent({ event: shown(), startTime: at(hour), endTime: at(hour + 1) })
     return [(await answer).success, await moved, shown().location]
   }
+  const reads = vi.spyOn(calendarApi, 'getEvent')
   expect(await answerThenMove(12, false)).toEqual([true, 'ok', 'Room 12'])
   expect(await answerThenMove(14, true)).toEqual([true, 'ok', 'Room 14'])
+  // Of the copies in the user's mailboxes, the one on screen.
+  const { accountEmail } = shown()
+  expect(accountEmail).toContain('@')
+  expect(reads.mock.lastCall?.[0]).toMatchObject({ accountEmail })
 })

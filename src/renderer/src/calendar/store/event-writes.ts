@@ -38,8 +38,9 @@ export const eventWrites = ({
   }
 
   const readAnew = async (event: CalendarEvent): Promise<CalendarEvent | null> => {
-    const { id: eventId, source: platform } = event
-    const answer = await callMain(main => main.calendar?.getEvent({ eventId, platform }))
+    // A meeting has one id in all mailboxes of the user, and each copy an `etag` of its own.
+    const { id: eventId, source: platform, accountEmail } = event
+    const answer = await callMain(main => main.calendar?.getEvent({ eventId, platform, accountEmail }))
     return answer.success ? answer.data : null
   }
 
