@@ -137,6 +137,17 @@ test('right to left, the planner begins at the right; its last half hour selects
   await expect.poll(() => calendar.plannerSelection).toEqual({ start: 46, end: 48, day: 3 })
 })
 
+test('the keyboard stays with the time zones when the notice of a new one is answered', async () => {
+  const { calendar } = await openWeek()
+  calendar.systemTzBannerZone = TOKYO
+  const follow = page.getByRole('button', { name: 'Switch the calendar' })
+  await expect.element(follow).toBeVisible()
+  follow.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(follow).not.toBeInTheDocument()
+  await expect.poll(() => document.activeElement).not.toBe(document.body)
+})
+
 test('a click on an event shows its hours in the planner, and no second box over it', async () => {
   await openWeek()
   await click([boxOf('[data-event-id]').left + 10, boxOf('[data-event-id]').top + 10])

@@ -134,8 +134,10 @@ test('what is refused goes back and says why, and meanwhile nothing else is sent
   await shareButton.click()
   await expect.element(roleOf('nina@example.com')).toHaveDisplayValue('All details')
   await expect.element(address).toHaveValue('')
-  await page.getByRole('button', { name: 'Stop sharing with Ben' }).click()
+  page.getByRole('button', { name: 'Stop sharing with Ben' }).element().focus()
+  await userEvent.keyboard('{Enter}')
   await expect.element(roleOf('Ben')).not.toBeInTheDocument()
+  await expect.element(address).toHaveFocus()
   expect(writes.slice(2)).toEqual(['nina@example.com read', 'without ben'])
   expect(usage).toEqual([
     ['calendar_share_role_change_failed', { target: 'calendar', reason: 'server_error' }],
