@@ -1,4 +1,4 @@
-// What the user has chosen for the calendar in this window, as JSON. It outlives a sign-out.
+// What the user has chosen for the calendar in this window, as JSON. Most of it outlives a sign-out.
 
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'

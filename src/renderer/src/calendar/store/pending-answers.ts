@@ -107,7 +107,7 @@ export const pendingAnswers = (store: CalendarContext<'forgetConfirmedEvents' | 
   }
 }
 
-/** The later of the answers to the event and to its series counts. */
+/** An answer to the event itself wins, unless a later one to its series has reached this very event. */
 export const pendingAnswerOf = (
   row: CalendarEvent,
   pending: Answers,

@@ -77,7 +77,7 @@ export const sources = ({
   return {
     refreshCalendarSources,
 
-    /** These six throw an error for the user, with the server's own words if it has any. */
+    /** All of these but the poll throw an error for the user, with the server's own words if it has any. */
     async connectCalendarSource(request: SourceConnectParams): Promise<CalendarSubscription> {
       const isSameUser = user.fence()
       const source = await demand(

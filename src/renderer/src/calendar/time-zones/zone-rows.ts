@@ -13,7 +13,7 @@ type WorkHours = Readonly<{ start: number; end: number }>
 
 export type PlannerCell = Clock &
   Readonly<{
-    /** The zone's day begins within this hour. */
+    /** Its clock shows the first hour of a day. */
     isDivider: boolean
     weekdayKey: string
     dayNum: number
