@@ -80,6 +80,14 @@ test.each([
   ])
 })
 
+test('two spam folders of one IMAP mailbox are told apart by their names', () => {
+  const junk = folder('Junk', { wellKnownName: 'junkemail' })
+  const labelsOf = (...more: readonly Folder[]) =>
+    [junk, ...more].map(({ id }) => labelForFolderId({ folders: { primary: [junk], more } }, id, t))
+  expect(labelsOf(folder('Spam'))).toEqual(['Junk', 'Spam'])
+  expect(labelsOf(folder('Bills'))).toEqual(['<mail.folders.spam>', 'Bills'])
+})
+
 test('all accounts are marked read only in the folders that allow it, and that one of them has', () => {
   const accounts = [{ folders: { primary: [folder('INBOX'), folder('SENT')] } }, {}]
   const targets = (['inbox', 'sent', 'spam'] as const).map(key => aggregateMarkAllReadTarget(accounts, key))

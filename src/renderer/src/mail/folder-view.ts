@@ -9,7 +9,7 @@ import {
   SCHEDULED_FOLDER_ID,
   SNOOZED_FOLDER_ID,
 } from '#shared/mail/folder-ids.ts'
-import { findFolderById, findFolderByKey } from '#shared/mail/folder-tree.ts'
+import { findFolderById, findFolderByKey, flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import {
   AGGREGATE_MARK_READ_KEYS,
   type FolderKey,
@@ -61,9 +61,11 @@ export const folderIconName = (folder: NamedFolder): IconName => {
   return kind ? ICON_OF_KIND[kind] : (GMAIL_LABEL_ICONS.get(folder.id.toLowerCase()) ?? 'folder')
 }
 
-export const displayFolderLabel = (folder: NamedFolder, t: Translate): string => {
+/** Some IMAP mailboxes have a "Junk" beside a "Spam". Among its `siblings` such a folder keeps its own name. */
+export const displayFolderLabel = (folder: NamedFolder, t: Translate, siblings: Folders = []): string => {
   const kind = kindOf(folder)
-  return kind ? t(`mail.folders.${kind}`) : folder.name || folder.id
+  const hasDouble = siblings.some(other => other.id !== folder.id && kindOf(other) === kind)
+  return kind && !hasDouble ? t(`mail.folders.${kind}`) : folder.name || folder.id
 }
 
 /** Null when the account has no such folder. */
@@ -73,7 +75,7 @@ export const labelForFolderId = (
   t: Translate,
 ): string | null => {
   const folder = findFolderById(account, folderId)
-  return folder && displayFolderLabel(folder, t)
+  return folder && displayFolderLabel(folder, t, flattenAccountFolders(account?.folders))
 }
 
 const makeVirtualFolder = (id: string, totalCount: number): Folder => ({

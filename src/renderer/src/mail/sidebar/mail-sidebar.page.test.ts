@@ -86,6 +86,14 @@ test('a click shows the folder, and a chevron opens it in its own account only',
   ])
 })
 
+test('two spam folders of one mailbox bear their own names', async () => {
+  const junk = folder('Junk', { wellKnownName: 'junkemail' })
+  const account = exampleAccount('imap', [...SYSTEM, junk], [folder('Spam')])
+  showSidebar([account])
+  await section(account).getByRole('button', { name: 'More' }).click()
+  for (const name of ['Junk', 'Spam']) await expect.element(row(account, name)).toBeVisible()
+})
+
 test('the keyboard enters at the shown folder, walks, unfolds, picks, and leaves with one Tab', async () => {
   const { store } = showSidebar([imap])
   await userEvent.tab()

@@ -44,6 +44,8 @@ export type EntrySources = Readonly<{
   savedOrder: Readonly<Record<string, Readonly<Record<string, readonly string[]>>>>
   isFolderExpanded(accountId: string, folderId: string): boolean
   t(key: string): string
+  /** All of the account's top-level folders, of which two can have the same role. */
+  siblings?: readonly Folder[]
 }>
 
 export const buildAggregateEntries = (
@@ -135,10 +137,10 @@ const NO_FOLDER: Folder = {
   type: 'system',
 }
 
-const folderToEntry = (folder: Folder, { t }: EntrySources): SidebarEntry => ({
+const folderToEntry = (folder: Folder, { t, siblings }: EntrySources): SidebarEntry => ({
   key: folderKeyOf(folder),
   folderId: folder.id,
-  label: displayFolderLabel(folder, t),
+  label: displayFolderLabel(folder, t, siblings),
   iconName: folderIconName(folder),
   unread: folder.unreadCount,
   total: folder.totalCount,

@@ -78,6 +78,7 @@ export const findActiveRowId = (accounts: readonly Account[], view: MailView): s
 
 const buildAccountRows = (account: Account, sources: RowSources): readonly SidebarRow[] => {
   const { top, more } = splitAccountFolders(account)
+  const entrySources = { ...sources, siblings: [...top, ...more] }
   const draft = sources.draft?.accountId === account.id ? sources.draft : null
   const rootDraftBucket = draft?.parentFolderId === null && (customFoldersExpanded(account) ? 'top' : 'more')
 
@@ -89,14 +90,14 @@ const buildAccountRows = (account: Account, sources: RowSources): readonly Sideb
     return parent < 0 ? rows : rows.toSpliced(parent + 1, 0, draftRow)
   }
 
-  const topEntries = insertVirtualEntries(flattenFolders(account.id, top, sources), [account], sources)
+  const topEntries = insertVirtualEntries(flattenFolders(account.id, top, entrySources), [account], sources)
   const groups = listOf(account.groups).map(group => groupToEntry(group, sources))
   const rows = [...buildBucket('top', topEntries), ...toRows(account, groups, 'top')]
   if (more.length === 0 && rootDraftBucket !== 'more') return rows
 
   const moreRow = { kind: 'more', id: rowIds.more(account.id) } as const
   if (!sources.folds.isOpen(moreRow.id)) return [...rows, moreRow]
-  return [...rows, moreRow, ...buildBucket('more', flattenFolders(account.id, more, sources))]
+  return [...rows, moreRow, ...buildBucket('more', flattenFolders(account.id, more, entrySources))]
 }
 
 const toRows = (account: Account | null, entries: readonly SidebarEntry[], bucket: Bucket): FolderRow[] =>
