@@ -12,10 +12,9 @@ import { isRecord, recordOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import type { GroupMeeting } from '#shared/types/meeting-group.ts'
-import { isDezarudAgentEnabled } from '../windows/window-policies.ts'
 import { answerLogged } from './answer-logged.ts'
 import { isPlainText, isPlainTextList } from './checked-texts.ts'
-import { isDogfoodUser } from './gates.ts'
+import { isDezarudAgentEnabled, isDogfoodUser } from './gates.ts'
 import type { HandlersOf } from './registrar.ts'
 
 type UserServices = Readonly<{ userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'refresh'> }>

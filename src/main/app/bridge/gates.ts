@@ -21,6 +21,9 @@ export const isDogfoodUser = async (
   }
 }
 
+export const isDezarudAgentEnabled = (isInternalUser: unknown, preference: unknown): boolean =>
+  isInternalUser === true && preference === true
+
 export const { configure: configureAiWriteV2Gate, isEnabled: isAiWriteV2Enabled } = createFeatureGate(
   'AiWriteV2Gate',
   'ai write v2',

@@ -21,7 +21,7 @@ export const windowBackground = async ({ config, displays }: ColorSources): Prom
 export const themeSourceOf = (config: Pick<UserConfigStore, 'getTheme'>): ThemeSource =>
   config.getTheme() === 'dark' ? 'dark' : 'system'
 
-/** After each change of theme, accent or the system's colours. */
+/** After each change of theme or accent. */
 export const syncWindowBackground = async (
   windows: readonly Pick<PlatformWindow, 'setBackgroundColor' | 'setThemeSource'>[],
   sources: ColorSources,

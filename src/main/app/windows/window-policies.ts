@@ -12,14 +12,6 @@ export const DETAIL_MIN_HEIGHT = 400
 /** Each further reader window stands this much further down and right. */
 export const DETAIL_WINDOW_CASCADE_PX = 24
 
-/** Where a request to open a message in a window of its own may come from. */
-export const EMAIL_DETAIL_WINDOW_OPEN_SOURCES = [
-  'dblclick',
-  'context_menu',
-  'header_button',
-  'shortcut',
-] as const
-
 /** Sign-in and sign-out belong to the application; its embedded page opens none of them. */
 const STROVANE_BLOCKED_AUTH_PATHS = [
   '/login',
@@ -42,9 +34,6 @@ export const isStrovaneBlockedAuthPathname = (pathname: string): boolean => {
   const path = pathname.toLowerCase()
   return STROVANE_BLOCKED_AUTH_PATHS.some(blocked => path === blocked || path.startsWith(`${blocked}/`))
 }
-
-export const isDezarudAgentEnabled = (isInternalUser: unknown, preference: unknown): boolean =>
-  isInternalUser === true && preference === true
 
 /** The link that opens a Teams meeting in its application. */
 export const teamsAppJoinUrl = (link: string): string | undefined => {

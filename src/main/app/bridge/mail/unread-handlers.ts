@@ -14,7 +14,7 @@ export const unreadHandlers = ({ mailService }: MailServices) => {
       answerMail(mailService, 'refreshUnreadCounts', () =>
         refreshUnreadCounts(mailbox, { force: options?.force === true }).catch(error => {
           if (!(error instanceof CoalescedRefreshReset)) throw error
-          // The mailbox is closing, like under a refresh that is overtaken.
+          // The mailbox is closing. The window gets the accounts as they are known, as when a newer refresh overtakes.
           return mailService.listKnownAccounts()
         }),
       ),
