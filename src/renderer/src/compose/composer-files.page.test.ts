@@ -101,6 +101,15 @@ test('an address that is pasted over a text becomes its link', async () => {
   expect(snapshot()?.body).toContain('<b><a href="https://a.test/">plan</a></b>')
 })
 
+test('an address that is pasted over another takes its place', async () => {
+  const { snapshot } = await showComposer({ prefillBody: '<p><b>https://old.test/</b></p>' })
+  await editor.click()
+  selectPlan()
+  paste({ 'text/plain': 'https://a.test/' })
+  expect(snapshot()?.body).toContain('>https://a.test/</a>')
+  expect(snapshot()?.body).not.toContain('old.test')
+})
+
 const file = (id: string, filename: string): EmailAttachment => ({
   ...{ id, filename, size: 5, mimeType: 'text/plain', contentId: null, isInlineFromApi: false },
 })

@@ -1,6 +1,8 @@
 // What comes into the message from outside: text and files that are pasted, and files that are dropped on the composer.
 
+import { useEventListener } from '@vueuse/core'
 import { shallowRef } from 'vue'
+import { whenDragEnds } from '#renderer/components/drag-end.ts'
 import { carriesFiles } from '#renderer/core/carries-files.ts'
 import {
   getInlineStyle,
@@ -30,11 +32,21 @@ type Needed = 'onBodyInput' | 'processFiles' | 'refreshActiveState' | 'reportAtt
 export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<Needed>) => {
   const { track } = useTracking()
 
+  let isOwnDrag = false
+  useEventListener(editor, 'dragstart', () => {
+    isOwnDrag = true
+    whenDragEnds(() => {
+      isOwnDrag = false
+    })
+  })
+  /** For the browser a picture that is moved within the text is a file too. */
+  const bringsFiles = (event: DragEvent): boolean => !isOwnDrag && carriesFiles(event)
+
   /** Events of the elements inside: the drag has left only when each entry was followed by its leave. */
   let dragDepth = 0
   const isDragging = shallowRef(false)
   const followDrag = (event: DragEvent, step: 1 | -1): void => {
-    if (!carriesFiles(event)) return
+    if (!bringsFiles(event)) return
     dragDepth = Math.max(0, dragDepth + step)
     isDragging.value = dragDepth > 0
   }
@@ -75,13 +87,13 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
 
     /** Without it the browser would refuse the drop, or open the file. */
     onComposerDragOver(event: DragEvent): void {
-      if (!event.dataTransfer || !carriesFiles(event)) return
+      if (!event.dataTransfer || !bringsFiles(event)) return
       event.preventDefault()
       event.dataTransfer.dropEffect = state.isSending ? 'none' : 'copy'
     },
 
     onComposerDrop(event: DragEvent): void {
-      if (!event.dataTransfer || !carriesFiles(event)) return
+      if (!event.dataTransfer || !bringsFiles(event)) return
       event.preventDefault()
       dragDepth = 0
       isDragging.value = false
@@ -113,7 +125,10 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
       const url = singlePasteUrl(text)
       if (url && selection && !selection.collapsed) {
         event.preventDefault()
-        applyLinkToRange(body, rangeForLinkEdit(selection).range, url, null)
+        const { range } = rangeForLinkEdit(selection)
+        // Words become a link. An old address would go on naming the wrong place.
+        const isAddress = singlePasteUrl(range.toString()) !== null
+        applyLinkToRange(body, range, url, isAddress ? text : null)
         actions.refreshActiveState()
         actions.onBodyInput()
       } else if (html.trim()) {

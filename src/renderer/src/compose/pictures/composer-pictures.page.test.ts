@@ -264,6 +264,22 @@ test('undo brings back the text that a pasted picture has replaced', async () =>
   await expect.element(body).toHaveTextContent('See the plan')
 })
 
+test('a picture that is dragged to another place of the text moves, and is not attached again', async () => {
+  const { uploads, snapshot, finishUpload } = await showComposer({ prefillBody: '<p>above</p><p>below</p>' })
+  pasteFile(await drawPicture(60, 40))
+  await finishUpload()
+  await expect.poll(() => snapshot().attachments?.[0]?.status).toBe('uploaded')
+  const target = await boxAtRest(() => body.element().querySelector('p'))
+  const { left, top } = await boxAtRest(() => onlyPicture())
+  await mouse('press', left + 30, top + 20)
+  await mouse('move', left + 50, top + 20)
+  await mouse('move', target.left + 1, target.top + 5)
+  await mouse('move', target.left + 2, target.top + 5)
+  await mouse('release', target.left + 2, target.top + 5)
+  await expect.poll(() => onlyPicture().parentElement?.textContent).toBe('above')
+  expect([uploads.length, snapshot().attachments?.length]).toEqual([1, 1])
+})
+
 test('a picture that does not decode is sent all the same, and shows its name', async () => {
   const { snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
   pasteFile(new Blob(['no picture']), 'cut.png')
