@@ -4,6 +4,7 @@ import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { compareTexts } from '#shared/text/compare.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { SnoozedEmails, SnoozeRecord } from '#shared/types/snooze.ts'
@@ -95,7 +96,7 @@ export const snoozed = (store: Store) => {
     state.emails = emails
       .filter(email => passesFilter(email, state.activeFilter))
       .map(email => ({ ...email, date: until.get(email.threadId ?? '') ?? email.date }))
-      .toSorted((one, other) => Number(one.date > other.date) - Number(one.date < other.date))
+      .toSorted((one, other) => compareTexts(one.date, other.date))
   }
 
   // The setting is read anew for each user, a moment after the first roster has come.
