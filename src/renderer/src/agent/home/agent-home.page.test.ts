@@ -149,6 +149,37 @@ test('of many to-dos those in view are drawn, and the keyboard reaches all', asy
   await expect.element(page.getByRole('button', { name: /^Task 30 / })).toHaveFocus()
 })
 
+test('the keyboard goes on from a ticked to-do, also when it stays in sight or was the last', async () => {
+  const texts = ['Answer Ben', 'Call Ada', 'Book a room']
+  const todos = texts.map((text, index) => newTodo({ id: text, text }, index * 1000))
+  await openHome(todos, { homeTodoUpdate: () => success({ failed: [] }) })
+  const tick = async (text: string) => {
+    const box = page.getByRole('checkbox', { name: `Done: ${text}` })
+    await expect.element(box).toBeVisible()
+    ;(box.element() as HTMLElement).focus()
+    await userEvent.keyboard(' ')
+  }
+  const completed = page.getByRole('button', { name: 'Done', exact: true })
+  await tick('Answer Ben')
+  await completed.click()
+  await expect.element(page.getByRole('checkbox', { name: 'Done: Answer Ben' })).toBeChecked()
+  await tick('Call Ada')
+  await expect.element(page.getByRole('button', { name: /^Book a room/ })).toHaveFocus()
+  await completed.click()
+  await tick('Book a room')
+  await expect.element(completed).toHaveFocus()
+})
+
+test('the keyboard goes on from the heading when the preview closes with what was pressed in it', async () => {
+  await openHome([newTodo()], { homeTodoUpdate: () => success({ failed: [] }) })
+  await page.getByRole('button', { name: /^Answer Ben/ }).click()
+  const done = page.getByRole('button', { name: 'Mark as done' })
+  await expect.element(done).toBeVisible()
+  ;(done.element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('heading', { level: 1 })).toHaveFocus()
+})
+
 test('a skill that another screen shows takes the place of unsaved categories only when the user agrees', async () => {
   await openHome()
   const shell = useNativeAgentShellStore()
