@@ -54,7 +54,7 @@ const openStorage = (stored: Record<string, string | Promise<string>>) => {
 
 const at = (name: string) => `https://storage.example/${name}`
 const show = (component: object, props: object): void =>
-  showComponent(() => h('div', { style: 'width: 432px; height: 600px' }, h(component, props)))
+  showComponent(() => h('div', { style: 'width: 432px; height: 600px', tabindex: -1 }, h(component, props)))
 const canvases = () => [...document.querySelectorAll('canvas')]
 const isDrawn = ({ width }: HTMLCanvasElement) => width >= 400
 const drawnPages = () => canvases().flatMap((canvas, index) => (isDrawn(canvas) ? [index + 1] : []))
@@ -114,6 +114,7 @@ test.each([
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => events.at(-1)).toBe('failed retry render')
   expect(events).toEqual(['started', 'failed http 403', 'started retry', 'failed retry render'])
+  expect(document.activeElement).not.toBe(document.body)
   await page.getByRole('button', { name: 'Download' }).click()
   await expect.element(page.getByRole('button', { name: 'Downloaded' })).toBeVisible()
   expect(storage.saved).toBe(1)
