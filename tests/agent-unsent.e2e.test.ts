@@ -3,13 +3,17 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Scene } from '#local-backend/agent/scene.ts'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
+import { json } from '#local-backend/answers.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
-import { createMailScreen } from './support/app/mail-screen.ts'
+import { createMailScreen, type MailScreen } from './support/app/mail-screen.ts'
 
 declare const vedovudBridge: VedovudBridge
 
 const atWork: Scene = { name: 'at work', play: agent => agent.waitForAddition(0) }
+
+const keptFiles = ({ app }: MailScreen) =>
+  globSync(join(app.userDataFolder, 'agent-unsent/*.json')).map(path => readFileSync(path, 'utf8'))
 
 test('what waits for the running turn is in the composer after a kill, once, and gone with the sign-out', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
@@ -56,8 +60,7 @@ test('the first prompt of a conversation outlives a kill in the moment when the 
   const agent = app.backend.store.of(scriptedAgent)
   agent.conduct.bootingRefusals = 1000
   const view = agentScreen(screen)
-  const keptByWindow = () =>
-    globSync(join(app.userDataFolder, 'agent-unsent/*.json')).map(path => readFileSync(path, 'utf8'))
+  const keptByWindow = () => keptFiles(screen)
 
   await view.open()
   await view.box().fill('Plan my trip')
@@ -75,4 +78,24 @@ test('the first prompt of a conversation outlives a kill in the moment when the 
   const said = agent.projects.messagesOf(project?.id ?? '').filter(({ role }) => role === 'user')
   expect(said).toHaveLength(1)
   expect(await view.box().inputValue()).toBe('')
+})
+
+test('what is written to the agent outlives a session that the backend has ended', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 1 })
+  const { app } = screen
+  await screen.signIn()
+  const view = agentScreen(screen)
+  await view.open()
+  await view.box().fill('Plan my trip')
+  await expect.poll(() => keptFiles(screen)).toEqual([expect.stringContaining('Plan my trip')])
+  // The next start shows the same screen, and the sign-in waits for the mail.
+  await view.page().getByRole('button', { name: 'Mail', exact: true }).click()
+  await app.process().quit()
+
+  app.backend.faults.plan('GET /api/is_login', { answer: json({ status: 1, data: { is_login: false } }) })
+  await app.startAgain()
+  await app.page().getByText('Your sign-in has expired. Sign in again.').waitFor()
+  await screen.signIn()
+  await view.open()
+  await expect.poll(() => view.box().inputValue()).toBe('Plan my trip')
 })
