@@ -93,6 +93,10 @@ test.for<[QuotedMessage, string, string?]>([
     { htmlBody: '<p onclick="x()">One\ntwo</p><script>x()</script></div>', textBody: 'No' },
     '<p>One<br>two</p>',
   ],
+  [
+    { htmlBody: '<html><head><meta name=Generator content="Writer 15"></head><body><p>One\r\ntwo</p>' },
+    '<p>One two</p>',
+  ],
   [{ textBody: 'a < b\r\nc', snippet: 'No' }, 'a &lt; b<br>c'],
   [{ snippet: '<i>' }, '&lt;i&gt;'],
   [

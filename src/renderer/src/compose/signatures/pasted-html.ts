@@ -7,7 +7,7 @@ import {
   selectAll,
 } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
-import { convertPastedNewlines } from '#renderer/core/html/html-newlines.ts'
+import { convertForeignNewlines } from '#renderer/core/html/html-newlines.ts'
 import { scrubHtml } from '#renderer/core/html/scrub-html.ts'
 
 const REMOVED = 'script, style, iframe, object, embed, form, input, link, meta'
@@ -22,6 +22,6 @@ export const cleanPastedHtml = (html: string, allowImages: boolean): string => {
     removeAttribute(element, 'style')
     removeAttribute(element, 'class')
   }
-  convertPastedNewlines(body, html)
+  convertForeignNewlines(body, html)
   return normalizeEditorHtml(body.innerHTML)
 }

@@ -40,8 +40,8 @@ export const convertLooseNewlinesToBr = (root: Node): void => {
 /** Word processors and spreadsheets say who they are, and break the lines of their source anywhere. */
 const NAMED_GENERATOR = /<meta\s[^<>]*\bname=["']?(?:generator|progid)\b/i
 
-/** `source` is the HTML as it was copied. */
-export const convertPastedNewlines = (root: Node, source: string): void => {
+/** `source` is the HTML as it came, which still names the program that wrote it. */
+export const convertForeignNewlines = (root: Node, source: string): void => {
   if (NAMED_GENERATOR.test(source)) joinSourceLines(root)
   else convertLooseNewlinesToBr(root)
 }
@@ -52,10 +52,10 @@ const joinSourceLines = (root: Node): void => {
       node.data = node.data.replace(/[ \t\n]+/g, gap => (gap.includes('\n') ? ' ' : gap))
 }
 
-export const materializeLooseNewlines = (html: string): string => {
+export const materializeLooseNewlines = (html: string, source = html): string => {
   if (!html.includes('\n')) return html
   const parsed = new DOMParser().parseFromString(html, 'text/html')
-  convertLooseNewlinesToBr(getDocumentPart(parsed, 'body'))
+  convertForeignNewlines(getDocumentPart(parsed, 'body'), source)
   return serializeContent(parsed)
 }
 
