@@ -2,6 +2,7 @@
 // Ids hold any character. In addresses of our own schemes, and in conversation ids, they stand as base64url.
 
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
+import type { MailtoFill } from '#shared/types/window-start.ts'
 import { findAttribute, findTags } from './html-tags.ts'
 
 /** The post of a group mailbox that holds a part. */
@@ -115,6 +116,15 @@ export const extractReferencedCids = (html: string | null | undefined): Set<stri
 export const parseMailtoTo = (href: string): string | null => {
   const recipient = /^mailto:([^?,]*)/i.exec(href)?.[1]?.trim()
   return recipient ? (decodePercent(recipient) ?? recipient) : null
+}
+
+/** The subject and the text, plain, with which the link asks to begin. */
+export const parseMailtoFill = (href: string): MailtoFill => {
+  const valueOf = (field: string): string | undefined => {
+    const written = new RegExp(`[?&]${field}=([^&]*)`, 'i').exec(href)?.[1]
+    return written && (decodePercent(written) ?? written)
+  }
+  return { subject: valueOf('subject'), body: valueOf('body') }
 }
 
 /** Null for a broken escape. */

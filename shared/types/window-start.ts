@@ -30,6 +30,14 @@ export type EmailDetailInit = Readonly<{
   folderId: string | null
 }>
 
+/** Where a request to open a message in a window of its own may come from. */
+export const EMAIL_DETAIL_WINDOW_OPEN_SOURCES = [
+  'dblclick',
+  'context_menu',
+  'header_button',
+  'shortcut',
+] as const
+
 /** Asks the mail screen to show a message. */
 export type OpenEmailRequest = Readonly<{
   emailId: string
@@ -39,6 +47,9 @@ export type OpenEmailRequest = Readonly<{
   /** The list keeps its search term. */
   keepListSearch?: boolean
 }>
+
+/** Both are plain text. */
+export type MailtoFill = Readonly<{ subject?: string | undefined; body?: string | undefined }>
 
 /** What a window that shows one message asks of the main window: to write, or to show the message in a folder. */
 export type ComposeRequest =
@@ -50,7 +61,7 @@ export type ComposeRequest =
       /** A message of a group mailbox is found only there. */
       folderId?: string
     }>
-  | Readonly<{ kind: 'composeTo'; address: string }>
+  | (Readonly<{ kind: 'composeTo'; address: string }> & MailtoFill)
   | Readonly<{ kind: 'openEmail'; emailId: string; accountId: string; folderId: string }>
 
 /** A command for the UI of the main window. */

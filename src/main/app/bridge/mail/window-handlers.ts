@@ -57,8 +57,9 @@ const readPreviewInit = (init: AttachmentPreviewInit): AttachmentPreviewInit => 
 })
 
 const readComposeRequest = (request: unknown): ComposeRequest => {
-  const { kind, address, mode, folderId, ...ids } = recordOf(request)
-  if (kind === 'composeTo') return { kind, address: requireText(address) }
+  const { kind, address, subject, body, mode, folderId, ...ids } = recordOf(request)
+  if (kind === 'composeTo')
+    return { kind, address: requireText(address), subject: filledText(subject), body: filledText(body) }
   const email = { emailId: requireText(ids.emailId), accountId: requireText(ids.accountId) }
   if (kind === 'openEmail') return { kind, ...email, folderId: requireText(folderId) }
   const knownMode = wordOf(['reply', 'replyAll', 'forward'], mode)

@@ -27,7 +27,7 @@ export const createHostEvents = ({ store, intents, showMail, actions }: Context)
   const onInboxAction = (action: InboxAction): void => {
     if (action.kind === 'openEmail') showEmail(action)
     else if (action.kind === 'replyToEmail') void actions.replyFromDetachedWindow(action)
-    else if (action.kind === 'composeTo') actions.requestComposeTo(action.address)
+    else if (action.kind === 'composeTo') actions.requestComposeTo(action.address, action)
     else if (action.kind === 'openComposer') {
       showMail()
       void actions.openComposer('new', { source: 'ai' })

@@ -7,11 +7,12 @@ import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { EMAIL_DETAIL_WINDOW_OPEN_SOURCES } from '#shared/types/window-start.ts'
 import { isGroupEmailInView } from '../group-read.ts'
 import type { SelectOptions, WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<'openDraftForEditing' | 'repeatOpenRequest' | 'stashComposer' | 'triggerSave'>
-type WindowSource = 'header_button' | 'context_menu' | 'dblclick' | 'shortcut'
+type WindowSource = (typeof EMAIL_DETAIL_WINDOW_OPEN_SOURCES)[number]
 
 export const createOpenEmail = (context: Context) => {
   const { store, state, mail, list, isShown, actions, log, findAccount } = context

@@ -10,12 +10,13 @@ import type { ShellHost } from '#renderer/core/shell-host.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
-import type { OpenEmailRequest } from '#shared/types/window-start.ts'
+import type { MailtoFill, OpenEmailRequest } from '#shared/types/window-start.ts'
 import type { BulkSelectionSummary, MailListApi, SelectedThreadContext } from '../list/list-types.ts'
 import { useMail } from '../mail-facade.ts'
 import { useSearchStore } from '../search/search-store.ts'
 import type { BulkRemovalReceipt } from '../store/email/change-types.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
+import { useEmailReaderModalStore } from '../store/reader-modal.ts'
 import type { AgentAttach } from '../use-agent-attach.ts'
 import type { ActionTarget, PrimaryAction } from './actions/action-target.ts'
 import {
@@ -86,7 +87,7 @@ type PageOperations = Readonly<{
   /** After a change to mail that the list may not have loaded. */
   refreshSearchHints(): void
 
-  requestComposeTo(address: string): void
+  requestComposeTo(address: string, fill?: MailtoFill): void
   composeEventReply(seed: Readonly<Record<string, unknown>>): void
   replyFromDetachedWindow(request: ReplyRequest): Promise<void>
 }>
@@ -152,6 +153,7 @@ export type WorkspaceHosts = Readonly<{
 export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
   const store = useEmailStore()
   const search = useSearchStore()
+  const reader = useEmailReaderModalStore()
   return {
     ...hosts,
     store,
@@ -162,10 +164,11 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
 
     /** The page stays mounted while another mode shows. */
     isShown: computed(() => hosts.shell.activeMode.value === 'mail'),
-    /** Also from below the settings or the search. */
+    /** Also from below the settings, the search or a message that is open over the window. */
     showMail(): void {
       hosts.shell.closeSettings()
       search.closeOverlay()
+      reader.close()
       hosts.shell.activeMode.value = 'mail'
     },
     /** The columns fill these while they are mounted. */

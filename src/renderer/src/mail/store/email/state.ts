@@ -6,7 +6,7 @@ import type { FolderKey } from '#shared/mail/folders.ts'
 import type { EmailAttachment, EmailRow, ThreadMetadata } from '#shared/types/email.ts'
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import type { ResurfacedThread } from '#shared/types/snooze.ts'
-import type { OpenEmailRequest } from '#shared/types/window-start.ts'
+import type { MailtoFill, OpenEmailRequest } from '#shared/types/window-start.ts'
 
 export type ListFilter = 'all' | 'unread' | 'with-attachments' | 'without-attachments'
 export type InboxCategory = UnifiedCategory | 'all' | 'other'
@@ -181,7 +181,7 @@ const createReading = (): Reading => ({
 /** What other screens leave for the mail screen, which empties each field when it has acted. */
 type Requests = {
   pendingOpenEmail: OpenEmailRequest | null
-  pendingCompose: Readonly<{ mode: 'new'; prefillTo: readonly string[] }> | null
+  pendingCompose: (Readonly<{ mode: 'new'; prefillTo: readonly string[] }> & MailtoFill) | null
   pendingEditDraft: Readonly<{ emailId: string; accountId: string }> | null
   pendingReply: Readonly<{ mode: 'reply' | 'replyAll' | 'forward'; origin: EmailRow }> | null
   /** To select again once the folder's list is there. */

@@ -21,6 +21,14 @@ test('an answer from the window of a group message goes to the group', async () 
     })
 })
 
+test('what a link in a mail asks to write is text', async () => {
+  const { workspace } = await openWorkspace()
+  workspace.requestComposeTo('ada@x.example', { subject: 'Leave', body: '<b>\n4711' })
+  await expect
+    .poll(() => workspace.state.composer)
+    .toMatchObject({ prefillTo: ['ada@x.example'], prefillSubject: 'Leave', prefillBody: '&lt;b&gt;<br>4711' })
+})
+
 test('an answer waits for the text that it quotes, and gives way to whatever the user opens meanwhile', async () => {
   const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
   const previous = gmail.deliver({ subject: 'Plan' })

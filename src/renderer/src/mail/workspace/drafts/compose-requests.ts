@@ -3,8 +3,10 @@
 import { watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { showToast } from '#renderer/core/toasts.ts'
+import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { listOf, messageOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { MailtoFill } from '#shared/types/window-start.ts'
 import { findGroupReadParams } from '../../group-read.ts'
 import type { ReplyRequest, WorkspaceContext } from '../workspace-context.ts'
 
@@ -38,7 +40,12 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
       if (!request) return
       store.pendingCompose = null
       showMail()
-      void actions.openComposer('new', { prefillTo: request.prefillTo })
+      const { prefillTo, subject, body } = request
+      void actions.openComposer('new', {
+        prefillTo,
+        ...(subject && { prefillSubject: subject }),
+        ...(body && { prefillBody: plainToHtml(body) }),
+      })
     },
     { immediate: true },
   )
@@ -63,8 +70,8 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
   )
 
   return {
-    requestComposeTo(address: string): void {
-      store.pendingCompose = { mode: 'new', prefillTo: [address] }
+    requestComposeTo(address: string, { subject, body }: MailtoFill = {}): void {
+      store.pendingCompose = { mode: 'new', prefillTo: [address], subject, body }
     },
 
     composeEventReply({ to, subject, body }: Readonly<Record<string, unknown>>): void {
