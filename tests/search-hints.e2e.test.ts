@@ -35,7 +35,7 @@ test('a searched inbox names its best matches and how many lie elsewhere, for th
   await elsewhere.waitFor()
   await expect
     .poll(() => topResults.evaluateAll(lines => lines.map(line => line.getAttribute('aria-label'))))
-    .toEqual(['Ann: Lantern 0', 'Ben: Lantern 1', 'Cleo: Lantern 2'])
+    .toEqual(['Unread, Ann: Lantern 0', 'Unread, Ben: Lantern 1', 'Unread, Cleo: Lantern 2'])
   const faults = await findAccessibilityFaults(page)
   // A result is called by its sender and subject: whoever listens to the list need not hear each preview.
   expect(faults.filter(fault => !fault.startsWith('label-content-name-mismatch'))).toEqual([])
