@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { useAppToast } from '#renderer/core/toasts.ts'
+import { showToast, useAppToast } from '#renderer/core/toasts.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -66,6 +66,15 @@ test.each(['saved', 'not saved yet'])('a send that is taken back is a whole draf
 
   await workspace.onUndoSendShortcut()
   expect(main.toastTexts()[0]).toMatch(/^Too late/)
+})
+
+test('the offer to take a send back outlasts the notices of what is archived meanwhile', async () => {
+  const { compose, write, send } = await openHolding(30)
+  await compose('new')
+  write('Sent', RECIPIENT)
+  await send()
+  for (let time = 0; time < 5; time++) showToast({ text: 'Archived' })
+  expect(useAppToast().toasts.value.at(-1)).toMatchObject({ subtext: 'Sent' })
 })
 
 test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unknown, archives: boolean]>([
