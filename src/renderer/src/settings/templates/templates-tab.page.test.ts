@@ -88,7 +88,7 @@ test('a template is written, and a refusal leaves all that was typed', async () 
   await expect.element(excess).not.toBeInTheDocument()
   server.isDown = true
   await button('Save').click()
-  await expect.element(editor.getByText(/The template was not saved/)).toBeVisible()
+  await expect.element(editor.getByText(/The change was not saved/)).toBeVisible()
   await expect.element(body).toHaveTextContent('Dear all')
   server.isDown = false
   await button('Save').click()
