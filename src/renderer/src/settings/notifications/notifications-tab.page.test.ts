@@ -51,3 +51,19 @@ test('each list shows what is stored, and changes only where the server keeps mo
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.element(list('New mail')).toHaveValue('none')
 })
+
+test('after a return to the defaults of all devices the keyboard goes on at the first list', async () => {
+  const defaults = { device_settings_supported: true, default_mode: 'all', accounts: {} } as const
+  const settings = { ...defaults, enhanced_notifications_enabled: true }
+  openPageBridge({
+    mail: {
+      getNotificationSettings: () => ({ success: true, data: { ...settings, device_override: true } }),
+      getLegacyNotificationMode: () => ({ success: true, data: 'all' }),
+      listNotificationAccounts: () => ({ success: true, data: [] }),
+      resetDeviceNotificationSettings: () => ({ success: true, data: settings }),
+    },
+  })
+  showComponent(MailNotificationSettings)
+  await page.getByRole('button').click()
+  await expect.element(list('New mail')).toHaveFocus()
+})

@@ -66,6 +66,33 @@ test('the keyboard stays with the import while the mailbox is asked', async () =
   await expect.element(page.getByText('This mailbox has no signature to import.')).toBeVisible()
 })
 
+test('the keyboard goes on after a button that goes with its work', async () => {
+  let isDown = true
+  const refusal = { success: false, error: { message: 'offline' } } as const
+  openPageBridge({
+    auth: { getSession: () => ({ gkVedovudSignatureInject: true }) as never },
+    mail: {
+      listSignatures: () => (isDown ? refusal : answer),
+      getPromoSignatureSettings: () => (isDown ? refusal : { success: true, data: { enabled: true } }),
+      deleteSignature: () => ({ success: true, data: { ...answer.data, signatures: [] } }),
+    },
+  })
+  showComponent(SignatureSettings, { accounts: [exampleAccount('gmail', [])] })
+  const retry = (message: string) => page.getByRole('alert').filter({ hasText: message }).getByRole('button')
+  await expect.element(retry('The signatures')).toBeVisible()
+  await expect.element(retry('this line')).toBeVisible()
+  isDown = false
+  await retry('The signatures').click()
+  await expect.element(button('New signature')).toHaveFocus()
+  await retry('this line').click()
+  await expect.element(page.getByRole('switch')).toHaveFocus()
+
+  await button('More options: Old').click()
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
+  await expect.element(button('New signature')).toHaveFocus()
+})
+
 test('a signature without words is read out by its name', async () => {
   const logo = '<img src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">'
   showComponent(SignatureCard, { signature: { ...signature, content: logo } })
