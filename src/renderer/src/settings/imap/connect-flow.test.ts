@@ -181,6 +181,8 @@ test('a lookup fills what the user has left alone, and takes it back for another
     },
     discovery: { status: 'done', applied: true },
   })
+  flow.updateFields({ email: 'anne@firm.test' })
+  expect(flow.snapshot.fields.username).toBe('anne')
   flow.updateFields({ email: 'ann@other.test' })
   expect(flow.snapshot).toMatchObject({
     fields: { username: '', imapHost: '', imapPort: 993, imapTls: 'implicit', smtpHost: 'mine.firm.test' },

@@ -22,6 +22,7 @@ import {
   fillFromLookup,
   IDLE_DISCOVERY,
   imapConnectEmailDomain,
+  localPartOf,
   markEdits,
   NO_MARKS,
   serverSource,
@@ -281,6 +282,14 @@ export const createImapConnectFlow = (options: Options = {}) => {
         marks = undone.marks
         setFields(undone.restored)
         set({ discovery: IDLE_DISCOVERY })
+      } else if (
+        marks.filledUsername &&
+        typed.email !== undefined &&
+        state.fields.username === marks.filledUsername
+      ) {
+        const username = localPartOf(address)
+        marks = { ...marks, filledUsername: username }
+        setFields({ username })
       }
       const isOtherLogin = typed.email !== undefined || typed.username !== undefined
       if (isOtherLogin && (state.step === 'credentials' || state.step === 'prepare')) pauseIfCountedOut()

@@ -63,6 +63,8 @@ export const imapConnectEmailDomain = (email: string): string | null => {
   return domain.includes('.') ? domain : null
 }
 
+export const localPartOf = (address: string): string => address.split('@', 1)[0] ?? ''
+
 export const markEdits = (marks: AutofillMarks, edited: Fields): AutofillMarks => {
   const names = Object.keys(edited)
   const editedSides = SIDES.filter(side => names.some(name => name.startsWith(side)))
@@ -83,10 +85,9 @@ export const fillFromLookup = (
   const filledSides = SIDES.filter(side => found[side] && !marks.touched.has(side))
   const servers = filledSides.map(side => found[side] && serverFields(side, found[side]))
   const address = email.trim()
-  const [localPart = ''] = address.split('@', 1)
   const typed = username.trim()
   const isUsernameFree = typed === '' || typed === address
-  const filledUsername = found.username === 'local_part' && isUsernameFree ? localPart : ''
+  const filledUsername = found.username === 'local_part' && isUsernameFree ? localPartOf(address) : ''
   return {
     filled: Object.assign({}, ...servers, filledUsername && { username: filledUsername }),
     marks: { ...marks, filled: new Set(filledSides), filledUsername },
