@@ -291,8 +291,6 @@ export const createImapConnectFlow = (options: Options = {}) => {
         marks = { ...marks, filledUsername: username }
         setFields({ username })
       }
-      const isOtherLogin = typed.email !== undefined || typed.username !== undefined
-      if (isOtherLogin && (state.step === 'credentials' || state.step === 'prepare')) pauseIfCountedOut()
     },
     clearSecret: (): void => setFields({ password: '' }),
 
@@ -370,8 +368,10 @@ export const createImapConnectFlow = (options: Options = {}) => {
       return true
     },
 
-    /** The domain to look up, or nothing when there is none, or it is known. */
+    /** For an address that is typed to its end. Answers its domain, if that is to be looked up. */
     beginDiscovery(): string | null {
+      // Not at each letter: on the way to the right address the mistyped one can come again.
+      if (state.step === 'credentials' && pauseIfCountedOut()) return null
       const isOffered =
         !state.isReconnect && state.step === 'credentials' && getProfile()?.showsCustomEndpoints
       const domain = isOffered ? imapConnectEmailDomain(state.fields.email) : null

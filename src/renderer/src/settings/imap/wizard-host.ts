@@ -219,8 +219,8 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
   const discover = async (): Promise<void> => {
     const askedFlow = flow
     const domain = askedFlow.beginDiscovery()
-    if (!domain) return
     touch()
+    if (!domain) return
     let found = null
     try {
       found = await useMail().discoverImapSmtp(askedFlow.snapshot.fields.email.trim())
