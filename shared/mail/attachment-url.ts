@@ -120,11 +120,11 @@ export const parseMailtoTo = (href: string): string | null => {
 
 /** The subject and the text, plain, with which the link asks to begin. */
 export const parseMailtoFill = (href: string): MailtoFill => {
-  const valueOf = (field: string): string | undefined => {
+  const readField = (field: string): string | undefined => {
     const written = new RegExp(`[?&]${field}=([^&]*)`, 'i').exec(href)?.[1]
     return written && (decodePercent(written) ?? written)
   }
-  return { subject: valueOf('subject'), body: valueOf('body') }
+  return { subject: readField('subject'), body: readField('body') }
 }
 
 /** Null for a broken escape. */

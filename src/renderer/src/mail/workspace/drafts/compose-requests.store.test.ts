@@ -26,7 +26,11 @@ test('what a link in a mail asks to write is text', async () => {
   workspace.requestComposeTo('ada@x.example', { subject: 'Leave', body: '<b>\n4711' })
   await expect
     .poll(() => workspace.state.composer)
-    .toMatchObject({ prefillTo: ['ada@x.example'], prefillSubject: 'Leave', prefillBody: '&lt;b&gt;<br>4711' })
+    .toMatchObject({
+      prefillTo: ['ada@x.example'],
+      prefillSubject: 'Leave',
+      prefillBody: '&lt;b&gt;<br>4711',
+    })
 })
 
 test('an answer waits for the text that it quotes, and gives way to whatever the user opens meanwhile', async () => {
