@@ -1,5 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { openComposing } from '#tests/support/store/open-composing.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import type { Direction } from './workspace-context.ts'
 
@@ -56,6 +58,24 @@ test('after writing, a list step leads on from the message that was open, also w
   expect(await walk(workspace.tryAdvanceListRow, 1)).toEqual(['C'])
   store.clearSelection()
   expect(await walk(workspace.tryAdvanceListRow, 1)).toEqual(['A'])
+})
+
+test('a list step also leads on when what was written has become a draft', async () => {
+  const { workspace, store, gmail, receive, settle, compose, write, untilQueueRests } = await openComposing()
+  for (const subject of ['One', 'Two']) gmail.deliver({ subject })
+  await receive('Three')
+  const [, second, third] = store.emails
+  await workspace.selectEmail(second as EmailRow)
+  await compose('new')
+  write('Draft')
+  await workspace.triggerSave()
+  // The server gives it another id.
+  await untilQueueRests()
+  await settle()
+  expect(store.selectedEmailId).toBe(workspace.state.composerEmailId)
+  workspace.onComposerClose()
+  workspace.tryAdvanceListRow(1)
+  expect(store.selectedEmailId).toBe(third?.id)
 })
 
 test('the ends of a long list open also when their rows are not loaded, unless the user has gone elsewhere', async () => {

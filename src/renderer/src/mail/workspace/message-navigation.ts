@@ -15,6 +15,7 @@ type Position = Readonly<{ rows: readonly EmailRow[]; index: number }>
 
 export const createMessageNavigation = ({
   store,
+  state,
   actions,
 }: WorkspaceContext<'fenceList' | 'selectEmail'>) => {
   const areRowsStandalone = () =>
@@ -63,7 +64,8 @@ export const createMessageNavigation = ({
   watch(
     () => store.selectedEmailId,
     emailId => {
-      if (emailId) placeLeft = null
+      // The first save selects the draft that is being written.
+      if (emailId && emailId !== state.composerEmailId) placeLeft = null
     },
   )
 
