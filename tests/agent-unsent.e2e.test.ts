@@ -10,7 +10,13 @@ import { createMailScreen, type MailScreen } from './support/app/mail-screen.ts'
 
 declare const vedovudBridge: VedovudBridge
 
-const atWork: Scene = { name: 'at work', play: agent => agent.waitForAddition(0) }
+const atWork: Scene = {
+  name: 'at work',
+  async play(agent) {
+    await agent.say('This takes a while.')
+    await agent.waitForAddition(0)
+  },
+}
 
 const keptFiles = ({ app }: MailScreen) =>
   globSync(join(app.userDataFolder, 'agent-unsent/*.json')).map(path => readFileSync(path, 'utf8'))
@@ -26,7 +32,8 @@ test('what waits for the running turn is in the composer after a kill, once, and
 
   await view.open()
   await view.ask('at work')
-  await page().getByRole('button', { name: 'Stop', exact: true }).waitFor()
+  // Before the agent has taken the first message, the next one does not join its turn.
+  await transcript().getByText('This takes a while.').waitFor()
   await view.ask('And my salary?')
   await page().getByText('1 message is waiting').waitFor()
   await app.process().kill()
