@@ -56,7 +56,7 @@ test('a rule is said in one sentence, and no sender can emphasise anything in it
 })
 
 const show = (rules: readonly object[]) => {
-  const proposal = { account: 'ann@x.test', provider: 'gmail', rules }
+  const proposal = { account: 'ann@x.test', provider: 'gmail', window_days: 1, rules }
   const messages = shallowRef([
     { role: 'assistant', content: `\`\`\`inbox_rules\n${JSON.stringify(proposal)}\n\`\`\`` },
   ])
@@ -100,7 +100,7 @@ test('the keyboard alone chooses rules, opens a sample, and creates what is tick
   }
   const button = (name: string) => card.getByRole('button', { name })
   await expect.element(card.getByText('s0@x.test, s1@x.test, s2@x.test and 2 more')).toBeVisible()
-  await tabTo(button('9 messages in 30 days'))
+  await tabTo(button('9 messages in 1 day'))
   await userEvent.keyboard('{Enter}')
   await expect.element(card.getByText(senders(5).join(', '))).toBeVisible()
   // The first sample has no message to open.
