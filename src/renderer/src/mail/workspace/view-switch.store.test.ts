@@ -39,6 +39,20 @@ test('a list that answers late stays out of the next folder, and coming back reo
   expect(store.emails.map(({ id }) => id)).toEqual([received.id])
 })
 
+test('a folder that loads slowly does not reopen its message over what the user writes by now', async () => {
+  const { store, main, workspace, settle } = await openWithMessage()
+  store.activeFolderKey = 'sent'
+  await settle()
+  const list = main.holdNext('listFromCache')
+  store.activeFolderKey = 'inbox'
+  await list.answered
+  await workspace.openComposer('new')
+  list.release()
+  await settle()
+  expect(store.emails).toHaveLength(1)
+  expect(workspace.state.composer?.mode).toBe('new')
+})
+
 test('a message that the user has marked unread stays so when its folder brings it back', async () => {
   const { store, main, received, workspace, settle } = await openWithMessage()
   await workspace.onPrimaryToggleRead()

@@ -155,6 +155,8 @@ export const createComposerSlot = (context: Context) => {
     if (store.isScheduledView && mode !== 'new') return
 
     actions.stashComposer()
+    // The message that a loading folder is to open would take the composer's place.
+    store.consumePendingRestore()
     const kind = mode === 'new' ? mode : FEATURES[mode]
     mailTelemetry.composeOpened({ mode: kind, source, hasOrigin: origin !== null })
     startFunnel(mode, origin)
