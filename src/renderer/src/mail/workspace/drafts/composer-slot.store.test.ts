@@ -58,6 +58,21 @@ test.each([
   },
 )
 
+test('a forward that waits for its files gives way to what the user opens meanwhile', async () => {
+  const { workspace, store, gmail, receive, main } = await openComposing()
+  gmail.deliver({ subject: 'Lunch' })
+  const plan = await receive('Plan')
+  const lunch = await waitFor('the row', () => store.emails.find(({ subject }) => subject === 'Lunch'))
+  await workspace.selectEmail(plan)
+  const files = Promise.withResolvers<void>()
+  main.intercept('readEmail', () => files.promise.then(() => ({ success: true, data: plan })))
+  const opened = workspace.openComposer('forward', { origin: { ...plan, hasAttachments: true } })
+  await workspace.selectEmail(lunch)
+  files.resolve()
+  await opened
+  expect([workspace.state.composer, store.detail?.subject]).toEqual([null, 'Lunch'])
+})
+
 test('a composer that opens before the mailboxes are known stays when they come', async () => {
   const { workspace, store, settle } = await openWorkspace()
   await workspace.openComposer('new', { prefillTo: ['cy@mail.test'] })

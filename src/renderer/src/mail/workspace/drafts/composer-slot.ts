@@ -143,13 +143,16 @@ export const createComposerSlot = (context: Context) => {
     const { origin: chosen = null, source = 'unknown', ...prefill } = request
     const ownRequest = { ...request }
     latestRequest = ownRequest
+    // Other windows and the agent also answer messages that are not open here.
+    const wasOpen = chosen?.id === store.selectedEmailId
     const isTextDue = chosen !== null && chosen.id === store.awaitedTextId
     const quoted = isTextDue ? await waitForText(chosen) : chosen
     if (isTextDue && !quoted) return
     const isIncomplete = quoted !== null && !store.isScheduledView && lacksFiles(quoted, mode)
     const origin = isIncomplete ? await readFiles(quoted) : quoted
     const files = mode === 'forward' && origin ? await copyThreadFiles(origin) : {}
-    if (latestRequest !== ownRequest)
+    const hasMovedOn = wasOpen && chosen?.id !== store.selectedEmailId
+    if (latestRequest !== ownRequest || hasMovedOn)
       return log.info('[MailWorkspace] Forward superseded during thread attachments wait')
     // A message that waits to be sent is none of the mailbox yet.
     if (store.isScheduledView && mode !== 'new') return
