@@ -162,9 +162,10 @@ test.each([
 
 test('calendars are listed once a minute, and again at once after a failure', async () => {
   let isBroken = false
+  let answer = {}
   const { world, reader } = open(() => {
     if (isBroken) throw new Error('The provider is away')
-    return {}
+    return answer
   })
   await reader.accounts()
   world.now += 59_000
@@ -186,6 +187,15 @@ test('calendars are listed once a minute, and again at once after a failure', as
   isBroken = false
   await Promise.all([reader.accounts(), reader.accounts()])
   expect(world.recoveries).toBe(1)
+
+  // A mailbox that may have a calendar counted as one that has.
+  reader.reset()
+  isBroken = true
+  await expect(reader.accounts()).rejects.toThrow('away')
+  isBroken = false
+  answer = { calendars: [] }
+  expect(await reader.accounts()).toEqual([])
+  expect(world.recoveries).toBe(2)
   world.mailboxes = []
   expect(reader.cachedAccounts()).toEqual([])
   expect(await reader.accounts()).toEqual([])

@@ -33,7 +33,7 @@ export type ImapCalendarReaderOptions = Readonly<{
   sources?: () => Promise<readonly Pick<CalendarSubscription, 'kind' | 'host' | 'username'>[]>
   /** The mailbox's calendars, or with a request its events. */
   read: (accountId: string, request?: SnapshotRequest, signal?: AbortSignal) => Promise<WireRecord>
-  /** There are calendars that whoever asked before has not got, because of a failure. */
+  /** After a failure nobody could tell whether there are calendars. Now they are known, or that there are none. */
   onRecovered?: () => void
   now?: () => number
 }>
@@ -106,7 +106,7 @@ export class ImapCalendarReader implements ImapCalendars {
     this.#roster = roster
     try {
       const found = await accounts
-      if (this.#isMissed && found.length > 0) this.#options.onRecovered?.()
+      if (this.#isMissed) this.#options.onRecovered?.()
       this.#isMissed = false
       return found
     } catch (error) {
