@@ -107,7 +107,8 @@ test('a delivered skill is added once, from the place where this conversation ha
   await expect.poll(() => commands.value.map(({ name }) => name)).toContain('bridge-watch')
   expect([shell.view, shell.pendingSkillsManager]).toEqual(['home', 'sandbox:bridge-watch'])
 
-  blocks.value = [...blocks.value, { type: 'turn-actions', key: 'end', text: '', msgId: '' }]
+  // Older messages are loaded above.
+  blocks.value = [delivery('older'), ...blocks.value]
   await nextTick()
   expect(state()).toBe('installed')
   blocks.value = [...blocks.value, delivery('second')]

@@ -31,15 +31,21 @@ export const createSkillActions = (
     isOpen = false
   })
 
-  /** How often the agent had delivered each skill when the user added it. */
-  const addedDeliveries = new Map<string, number>()
-  const countDeliveries = (name: string): number =>
-    blocks.value.filter(block => block.type === 'turn-files' && block.files.some(file => file.name === name))
-      .length
+  /** In which turns the agent had delivered each skill when the user added it. */
+  const addedDeliveries = new Map<string, readonly string[]>()
+  const deliveriesOf = (name: string): readonly string[] =>
+    blocks.value.flatMap(block =>
+      block.type === 'turn-files' && block.files.some(file => file.name === name) ? [block.key] : [],
+    )
+  /** Those in older messages, which are loaded above, are no newer ones. */
+  const isDeliveredAgain = (name: string, added: readonly string[]): boolean => {
+    const deliveries = deliveriesOf(name)
+    return deliveries.length > added.length && deliveries.at(-1) !== added.at(-1)
+  }
   // What the agent delivers again has changed, and is not among the user's skills yet.
   watch(blocks, () => {
-    for (const [name, count] of addedDeliveries)
-      if (skillInstallStates.get(name) === 'installed' && countDeliveries(name) > count)
+    for (const [name, added] of addedDeliveries)
+      if (skillInstallStates.get(name) === 'installed' && isDeliveredAgain(name, added))
         skillInstallStates.delete(name)
   })
 
@@ -64,7 +70,7 @@ export const createSkillActions = (
       const { path } = targetOf(file)
       if (!canInstallSkills.value || !path || skillInstallStates.get(name) === 'installing') return
       skillInstallStates.set(name, 'installing')
-      addedDeliveries.set(name, countDeliveries(name))
+      addedDeliveries.set(name, deliveriesOf(name))
       const bundle = { projectId: projectId.value ?? '', path }
       const answer = await callMain(main => main.nativeAgent?.skillInstallFromProject(bundle))
       if (!answer.success) {
