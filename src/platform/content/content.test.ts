@@ -166,6 +166,33 @@ test('nothing in a page navigates its window', async () => {
   expect(await pagesOpen()).toBe(1)
 })
 
+test('a picture moves within a text, although it counts as a file while it is dragged', async () => {
+  await page.run(async () => {
+    const text = document.createElement('div')
+    const picture = '<img src="vedovud-attachment://inline/picture.svg" width="60" height="40">'
+    const style = 'position: fixed; inset: 0; background: white; font: 20px/40px serif'
+    Object.assign(text, { id: 'text', contentEditable: 'true', style })
+    text.innerHTML = `<p>Above</p><div>${picture}</div>`
+    document.body.append(text)
+    await document.querySelector('#text img').decode?.()
+  })
+  const placeOf = (selector: string) =>
+    page.run(selector => {
+      const { offsetLeft, offsetTop } = document.querySelector(selector) as Record<string, unknown>
+      return { x: Number(offsetLeft), y: Number(offsetTop) + 20 }
+    }, selector)
+  const mouse = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number, y: number) =>
+    page.session.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons: 1, clickCount: 1 })
+  const [picture, above] = [await placeOf('#text img'), await placeOf('#text p')]
+  await mouse('mousePressed', picture.x + 30, picture.y)
+  await mouse('mouseMoved', picture.x + 50, picture.y)
+  await mouse('mouseMoved', above.x + 1, above.y)
+  await mouse('mouseMoved', above.x + 2, above.y)
+  await mouse('mouseReleased', above.x + 2, above.y)
+  await waitFor('the picture above', () => page.run(() => Boolean(document.querySelector('#text p img'))))
+  await page.run(() => document.querySelector('#text').remove?.())
+})
+
 test('own addresses serve pictures, frames with their files, and parts', async () => {
   const width = await page.run(() => {
     const picture = document.createElement('img')

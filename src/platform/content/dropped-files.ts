@@ -4,12 +4,15 @@ import type { ProtocolSession } from '../browser/protocol.ts'
 const guard = () => {
   type Drag = Event & {
     dataTransfer?: { types: readonly string[]; dropEffect: string }
-    target: { matches?(selector: string): boolean }
+    target: { matches?(selector: string): boolean; isContentEditable?: boolean }
   }
   const refuse = (event: Event) => {
     const { dataTransfer, defaultPrevented, target } = event as Drag
-    const takesFiles = defaultPrevented || target.matches?.('input[type=file]')
-    if (!dataTransfer?.types.includes('Files') || takesFiles) return
+    const types = dataTransfer?.types ?? []
+    // A picture that is moved within a text comes as HTML and as a file.
+    const isMovedPicture = target.isContentEditable && types.includes('text/html')
+    const takesFiles = defaultPrevented || target.matches?.('input[type=file]') || isMovedPicture
+    if (!dataTransfer || !types.includes('Files') || takesFiles) return
     event.preventDefault()
     dataTransfer.dropEffect = 'none'
   }
