@@ -86,7 +86,8 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   const keepFocus = (event: MouseEvent) => {
     if (event.target === surroundings) event.preventDefault()
   }
-  surroundings?.addEventListener('mousedown', keepFocus)
+  // Before the owner hears it, who may close the dialog at once.
+  surroundings?.addEventListener('mousedown', keepFocus, { capture: true })
   // A picture over the whole window is its own scrim.
   const scrim = [surroundings, dialog].find(layer => layer?.matches('.scrim'))
   const endGuard = scrim ? guardSecondClick(scrim) : undefined
@@ -103,7 +104,7 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     dialog.removeEventListener('keydown', onKeydown)
     window.removeEventListener('keydown', onStrayKeydown)
     openDialogs.splice(openDialogs.indexOf(dialog), 1)
-    surroundings?.removeEventListener('mousedown', keepFocus)
+    surroundings?.removeEventListener('mousedown', keepFocus, { capture: true })
     endGuard?.()
     if (endSuspension) endSuspension()
     const hasFocusMoved = document.activeElement !== document.body && !dialog.contains(document.activeElement)
