@@ -7,6 +7,7 @@ import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
 import type { ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -48,6 +49,8 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     losesAnswers: false,
     beforeSave() {},
     whileSending() {},
+    async whileListing() {},
+    draftReads: 0,
     waiting: [] as readonly Partial<ScheduledEmail>[] | null,
   }
   const failing = <Data>(error: IpcError | undefined, data: Data): IpcResult<Data> =>
@@ -60,7 +63,14 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
   const accounts = hasMailbox ? [account] : []
   const { push } = openPageBridge({
     mail: {
-      listAccounts: () => ok(accounts),
+      async listAccounts() {
+        await server.whileListing()
+        return ok(accounts)
+      },
+      readEmail({ emailId }) {
+        server.draftReads++
+        return ok({ id: emailId, accountId: account.id, draftId: 'd1', isDraft: true } as EmailRow)
+      },
       listScheduled: () =>
         server.waiting
           ? ok(server.waiting as ScheduledEmail[])
@@ -148,12 +158,14 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     card.state.isEdited = true
   }
   const signOut = () => push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  const tellOfMailboxes = () => push('mail', 'onAccountsUpdated', { accounts })
   const connectMailbox = () => {
     accounts.push(account)
-    push('mail', 'onAccountsUpdated', { accounts })
+    tellOfMailboxes()
   }
   const close = () => scope.stop()
-  return { card, written, type, project, server, errors, openAgain, signOut, connectMailbox, close, ...calls }
+  const mailboxes = { connectMailbox, tellOfMailboxes }
+  return { card, written, type, project, server, errors, openAgain, signOut, ...mailboxes, close, ...calls }
 }
 
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
@@ -454,6 +466,24 @@ test('what was written before the first mailbox was connected is saved in it', a
   await expect.poll(() => card.state.accounts).toHaveLength(1)
   await card.saveDraft({ manual: false })
   expect(saved).toMatchObject([{ accountId: 'gmail-ada@x.example', body: '<p>Early.</p>' }])
+})
+
+test('a saved draft is looked for once, also when there is news of the mailboxes while its card opens', async () => {
+  const { card, type, server, openAgain, tellOfMailboxes, saved } = await openCard()
+  type('<p>One.</p>')
+  await card.saveDraft()
+  const next = openAgain()
+  const late = Promise.withResolvers<void>()
+  server.whileListing = async () => {
+    server.whileListing = () => late.promise
+    tellOfMailboxes()
+  }
+  await next.setUp()
+  next.composer = card.composer
+  late.resolve()
+  await next.saveDraft()
+  await next.saveDraft()
+  expect([saved.length, server.draftReads]).toEqual([3, 1])
 })
 
 test('a message to the agent takes along what was typed just now', async () => {

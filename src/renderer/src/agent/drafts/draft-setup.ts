@@ -51,7 +51,10 @@ export const createDraftSetup = (card: DraftCardContext<'draftPersistence' | 'te
   const resolveAccounts = async (): Promise<void> => {
     const accounts = await listAccounts()
     if (accounts.length === 0) return
-    state.activeAccountId = (await chooseAccount(accounts))?.id ?? null
+    const chosen = await chooseAccount(accounts)
+    // News of the mailboxes while the card opens has it ask twice.
+    if (state.accounts.length > 0) return
+    state.activeAccountId = chosen?.id ?? null
     state.accounts = accounts
     // Without mailboxes the stored draft could not be looked for.
     verification = null
