@@ -43,8 +43,9 @@ export const openEmail = async (mailbox: MailboxContext, params: OpenParams): Pr
       : refuseUnsyncedDraft(mailbox, 'openEmail', emailId)
   if (!cached || !hasBody(cached))
     return _performOpenEmailNetwork(mailbox, params, isCurrent).catch(error => {
-      // One that never had a text is complete here.
-      if (!cached?.hasFullBody || !isCurrent() || isSettledAsGone(error)) throw error
+      // One that never had a text is complete here. Of a large IMAP message the text was only left out.
+      const isTextless = cached?.hasFullBody && !isImapAccountId(accountId)
+      if (!isTextless || !isCurrent() || isSettledAsGone(error)) throw error
       return _buildLocalOpenResponse(mailbox, cached, params)
     })
 

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { ok } from '#local-backend/answers.ts'
 import { emailRecord } from '#local-backend/mail/email-record.ts'
+import { forceOffline } from '#main/foundation/offline-switch.ts'
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
@@ -442,6 +443,25 @@ test('an IMAP message opens without its folder being named, also after another p
   const { email } = await openEmail(mailbox, params)
   expect(email).toMatchObject(text)
   expect(email.id).not.toBe(emailId)
+})
+
+test('a large IMAP message, whose text is not stored ahead, does not open as one without any', async () => {
+  const opened = await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
+  const { mailbox, accountId, account, stores, prefetchClock, query } = opened
+  const other = await opened.connectOtherClient()
+  const text = 'See you at noon. '.repeat(2 ** 17)
+  await other.append('INBOX', `Message-ID: <one@post.example>\r\nSubject: Plans\r\n\r\n${text}\r\n`)
+  await opened.open()
+  await stores().syncManager.updateFolder(accountId, 'INBOX')
+  await waitFor('the prefetch', async () => {
+    await prefetchClock.advance(2000)
+    return query('SELECT has_full_body FROM emails WHERE account_id = ?', accountId)[0] === 1
+  })
+  const [emailId = ''] = query('SELECT id FROM emails WHERE account_id = ?', accountId).map(String)
+  forceOffline(true)
+  onTestFinished(() => forceOffline(false))
+  const params = { emailId, accountId, accountEmail: account.address }
+  await expect(openEmail(mailbox, params)).rejects.toThrow('offline')
 })
 
 test('an IMAP answer that names only the message before it opens in its conversation, and wakes none', async () => {
