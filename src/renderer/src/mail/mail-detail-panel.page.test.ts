@@ -89,7 +89,19 @@ test('loading and a failure hide the message that the host still holds', async (
   await expect.element(page.getByRole('status', { name: 'Loading the message' })).toBeVisible()
   props.loading = false
   // The keyboard goes on in the text.
-  await expect.poll(() => document.activeElement?.matches('.body-frame')).toBe(true)
+  const hasTextFocus = () => document.activeElement?.matches('.body-frame')
+  await expect.poll(hasTextFocus).toBe(true)
+
+  props.error = 'It did not load.'
+  await expect.element(button('Try again')).toBeVisible()
+  const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  dispatchEvent(new Event('offline'))
+  await nextTick()
+  network.mockRestore()
+  dispatchEvent(new Event('online'))
+  await expect.poll(() => onRetry).toHaveBeenCalledTimes(2)
+  props.error = null
+  await expect.poll(hasTextFocus).toBe(true)
 })
 
 test.each(['en-US', 'ar-EG'] as const)('a crowded message fits the narrowest pane in %s', async locale => {
