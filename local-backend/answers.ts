@@ -28,10 +28,12 @@ export const refusal = (httpStatus: number, error: string, message = error, fiel
 
 /** Ends a route from wherever it is thrown, with that `refusal` as the answer. */
 export class Refusal extends Error {
+  readonly code: string
   readonly answer: Answer
 
   constructor(httpStatus: number, error: string, message = error, fields?: object) {
     super(message)
+    this.code = error
     this.answer = refusal(httpStatus, error, message, fields)
   }
 }

@@ -2,6 +2,7 @@
 
 import { z } from 'zod'
 import { Refusal } from '../../answers.ts'
+import { assertProviderAdmits } from '../../mail/accounts.ts'
 import { findMailbox, isOnMailServer, OfMessage } from '../../mail/asked-mailbox.ts'
 import {
   archive,
@@ -35,16 +36,17 @@ const FAILURES = {
 } as const
 
 const tryChange = (store: UserStore, item: Item, change: MessageChange): Failure | undefined => {
-  const mailbox = findMailbox(store, item)
-  if (!mailbox) return isOnMailServer(store, item) ? FAILURES.onMailServer : FAILURES.notConnected
-  const message = mailbox.find(item.email_id)
-  if (!message) return FAILURES.gone
   try {
+    const mailbox = findMailbox(store, item)
+    assertProviderAdmits(store, mailbox?.accountId ?? item.account_id)
+    if (!mailbox) return isOnMailServer(store, item) ? FAILURES.onMailServer : FAILURES.notConnected
+    const message = mailbox.find(item.email_id)
+    if (!message) return FAILURES.gone
     change(message, mailbox)
     return undefined
   } catch (error) {
     if (!(error instanceof Refusal)) throw error
-    return { error_code: 'invalid_request', error: error.message, retryable: false }
+    return { error_code: error.code, error: error.message, retryable: false }
   }
 }
 

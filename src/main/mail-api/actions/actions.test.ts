@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { type Answer, json, ok } from '#local-backend/answers.ts'
+import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import type { Endpoint } from '#local-backend/router.ts'
 import { targetOf } from '#tests/support/app/message-target.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
@@ -148,6 +149,20 @@ test('twenty messages of two accounts cost one request, and one that is gone fai
   expect(result.failed).toMatchObject([{ emailId: gone, errorCode: 'email_not_found', retryable: false }])
   expect(result.timing?.providerRequestStartedAt).toBeGreaterThanOrEqual(startedAt)
   expect(backend.requests.all).toHaveLength(1)
+})
+
+test('in a mailbox that has signed us out a batch changes nothing, and the queue learns why', async () => {
+  const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 5 })
+  const [signedOut, other] = [mail.of('gmail'), mail.of('outlook')].map(mailbox =>
+    targetOf(mailbox, mailbox.deliver()),
+  )
+  if (!signedOut || !other) throw new Error('Two mailboxes are missing')
+  backend.store.of(accountTroubles).set(signedOut.accountId, { isGrantRevoked: true })
+  expect(await api.markReadBatch([signedOut, other], true)).toMatchObject({
+    success: [other.emailId],
+    failed: [{ emailId: signedOut.emailId, errorCode: 'needs_reauth', retryable: false }],
+  })
+  expect(mail.of('gmail').find(signedOut.emailId)?.unread).toBe(true)
 })
 
 test('a batch answer keeps what the queue needs of each message, also through a merge', async () => {
