@@ -3,6 +3,7 @@ import { ok } from '../../answers.ts'
 import { sendAsOf } from '../../mail/account-record.ts'
 import { findAccount } from '../../mail/accounts.ts'
 import { notConnected } from '../../mail/missing-account.ts'
+import { LARGE_BODY } from '../../mail/sending/outgoing.ts'
 import { signatures } from '../../mail/signatures.ts'
 import { userRoute } from '../../router.ts'
 import { providerSignatureOf } from '../../sample/saved-texts.ts'
@@ -42,20 +43,28 @@ const importRoute = (provider: (typeof PROVIDERS)[number]) =>
 export default [
   userRoute(`GET ${SIGNATURES}`, (_, store) => listAnswer(store)),
 
-  userRoute(`POST ${SIGNATURES}`, (request, store) => {
-    store.of(signatures).add(request.readBody(NewSignature))
-    return listAnswer(store)
-  }),
+  userRoute(
+    `POST ${SIGNATURES}`,
+    (request, store) => {
+      store.of(signatures).add(request.readBody(NewSignature))
+      return listAnswer(store)
+    },
+    LARGE_BODY,
+  ),
 
   userRoute(`PUT ${SIGNATURES}/account-defaults`, (request, store) => {
     store.of(signatures).changeAccountDefaults(request.readBody(AccountDefaults).account_defaults)
     return listAnswer(store)
   }),
 
-  userRoute(`PUT ${SIGNATURES}/{id}`, (request, store) => {
-    store.of(signatures).change(request.parameters.id, request.readBody(Change))
-    return listAnswer(store)
-  }),
+  userRoute(
+    `PUT ${SIGNATURES}/{id}`,
+    (request, store) => {
+      store.of(signatures).change(request.parameters.id, request.readBody(Change))
+      return listAnswer(store)
+    },
+    LARGE_BODY,
+  ),
 
   userRoute(`DELETE ${SIGNATURES}/{id}`, (request, store) => {
     store.of(signatures).delete(request.parameters.id)

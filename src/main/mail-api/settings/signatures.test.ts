@@ -34,6 +34,15 @@ test('a mailbox has its own signature, none, or follows the default; a deleted s
   })
 })
 
+test('a signature with several pictures is stored', async () => {
+  const { api } = await openMailApi()
+  const content = `<img src="data:image/png;base64,${'A'.repeat(400_000)}">`.repeat(3)
+  const { signatures } = await api.createSignature({ name: 'Logos', content, isDefault: false, source: null })
+  const { id = '' } = signatures.at(-1) ?? {}
+  const changed = await api.updateSignature(id, { content: `${content}<p>Mara</p>` })
+  expect(changed.signatures.at(-1)?.content).toBe(`${content}<p>Mara</p>`)
+})
+
 test('entries that say nothing are dropped, also from what a provider keeps', async () => {
   const { api, backend, mail } = await openMailApi()
   const odd = {
