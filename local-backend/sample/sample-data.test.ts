@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest'
 import { english } from './languages/english.ts'
+import { french } from './languages/french.ts'
+import type { Language } from './languages/language.ts'
 import { bodyOf } from './message-body.ts'
 import { ODD_SUBJECTS } from './odd-subjects.ts'
+import { Random } from './random.ts'
 import { createSampleData } from './sample-data.ts'
+import { wording } from './wording.ts'
 
 const DAY_MS = 86_400_000
 const now = Date.UTC(2026, 4, 20)
@@ -76,4 +80,15 @@ test('a lifelike inbox begins with ordinary mail of every kind, also when it is 
   const shownIds = newsletter && bodyOf(newsletter).html?.match(/(?<=src="cid:)[^"]+/g)
   expect(shownIds).toHaveLength(3)
   expect(newsletter?.attachments.map(file => file.contentId)).toEqual(shownIds)
+})
+
+test('texts fit the day on which they are sent', () => {
+  const days = Array.from({ length: 12 }, (_, month) => Date.UTC(2026, month, 28))
+  const subjectsIn = (language: Language, date: number): string => {
+    const fill = wording(new Random(1), language, date)
+    return [...language.conversations, ...language.newsletters].map(({ subject }) => fill(subject)).join('\n')
+  }
+  for (const day of days) expect(subjectsIn(french, day)).not.toMatch(/\bde (?:avril|août|octobre)/)
+  expect(subjectsIn(english, Date.UTC(2026, 11, 30))).toMatch(/^Your talk in January$/m)
+  expect(subjectsIn(english, Date.UTC(2026, 0, 31))).toMatch(/^Your talk in February$/m)
 })

@@ -77,7 +77,7 @@ export const CHAT_WORKSPACES: readonly ChatWorkspace[] = [
         id: 'office',
         name: 'Office',
         agents: ['agent_drawing_desk'],
-        posts: [{ from: DAGNY, hoursAgo: 5, text: 'Hours for this month, please, before Thursday.' }],
+        posts: [{ from: DAGNY, hoursAgo: 5, text: 'Hours for last week, please, before you forget them.' }],
       },
       { id: 'lunch', name: 'Lunch', agents: [], posts: [] },
     ],
@@ -103,7 +103,7 @@ export const CHAT_WORKSPACES: readonly ChatWorkspace[] = [
         agents: ['agent_site_office'],
         posts: [
           { from: GRACE, hoursAgo: 50, text: 'The board likes the stove. It wants to know what it costs.' },
-          { from: TOM, hoursAgo: 3, text: 'The model is dry. I bring it on Monday.' },
+          { from: TOM, hoursAgo: 3, text: 'The model is dry. I bring it to the next meeting.' },
         ],
       },
       { id: 'permits', name: 'Permits', agents: [], posts: [] },

@@ -15,8 +15,10 @@ const dateWord = (locale: string, date: number, part: 'month' | 'weekday'): stri
 
 /** Fills the gaps in the texts of one thread, with the same words in each. */
 export const wording = (random: Random, { locale }: Language, date: number): ((text: string) => string) => {
+  const day = new Date(date)
   const words: Record<string, string> = {
     month: dateWord(locale, date, 'month'),
+    nextMonth: dateWord(locale, Date.UTC(day.getUTCFullYear(), day.getUTCMonth() + 1), 'month'),
     weekday: dateWord(locale, date, 'weekday'),
     number: String(1_000 + random.below(90_000)),
     project: random.pick(COMPANIES).name,

@@ -29,8 +29,8 @@ export const chinese: Language = {
   newsletters: [
     {
       sender: ['山水茶舍', 'news@shanshui-tea.example'],
-      subject: '【限时优惠】春茶上市，第二件半价',
-      text: '明前采摘，小批量炒制。新会员再送一只白瓷杯。',
+      subject: '【限时优惠】好茶到店，第二件半价',
+      text: '高山采摘，小批量炒制。新会员再送一只白瓷杯。',
     },
   ],
   receipts: [

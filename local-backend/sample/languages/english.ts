@@ -58,7 +58,7 @@ export const english: Language = {
       text: 'Four minutes, not five. The story about the ferry has to stay. What do you think about the ending?',
     },
     {
-      subject: 'Your talk in {month}',
+      subject: 'Your talk in {nextMonth}',
       text: 'The organisers would like a title and three sentences by next week. The slides can follow later, and they pay the train.',
     },
     {
@@ -102,7 +102,7 @@ export const english: Language = {
       text: 'The committee says yes! The fence is ours to paint, the compost we share with the Hartleys.',
     },
     {
-      subject: 'Text for the {month} exhibition',
+      subject: 'Text for the {nextMonth} exhibition',
       text: 'Could you cut it to 120 words? The wall is narrower than we thought.',
     },
   ],
@@ -123,7 +123,7 @@ export const english: Language = {
     {
       sender: ['The Slow Kitchen', 'letters@slowkitchen.example'],
       subject: 'Five soups for {month}',
-      text: 'Leeks are cheap, evenings are long. This week: a soup that needs no stock, and one that is better on the second day.',
+      text: 'One for each working day, hot or cold. Among them: a soup that needs no stock, and one that is better on the second day.',
     },
     {
       sender: ['Harbour Books', 'news@harbourbooks.example'],
@@ -137,7 +137,7 @@ export const english: Language = {
     },
     {
       sender: ['Northline Outdoor', 'hello@northline.example'],
-      subject: 'Last chance: winter jackets at half price',
+      subject: 'Last chance: rain jackets at half price',
       text: 'The warehouse needs room for the tents. Everything with a hood is half price while stocks last.',
     },
   ],

@@ -33,7 +33,7 @@ export const french: Language = {
   newsletters: [
     {
       sender: ['La Malle aux Fromages', 'bonjour@malle-aux-fromages.example'],
-      subject: 'Notre sélection de {month} : trois chèvres à découvrir',
+      subject: 'Notre sélection du mois ({month}) : trois chèvres à découvrir',
       text: 'Des fromages de petites fermes, livrés au frais. Et pour les gourmands, la recette de la tarte aux poireaux.',
     },
   ],

@@ -39,15 +39,15 @@ export const german: Language = {
   newsletters: [
     {
       sender: ['Gärtnerei Moosbach', 'post@moosbach.example'],
-      subject: 'Jetzt pflanzen: was im {month} in die Erde darf',
-      text: 'Die Nächte sind noch kühl, aber Spinat und Erbsen stört das nicht. Dazu: unser Plan für ein Beet von zwei Metern.',
+      subject: 'Was im {month} im Garten zu tun ist',
+      text: 'Handgriffe für jedes Wetter, und die Werkzeuge dafür. Dazu: unser Plan für ein Beet von zwei Metern.',
     },
   ],
   receipts: [
     {
       sender: ['Fahrradhaus Lenk', 'bestellung@fahrradhaus-lenk.example'],
       subject: 'Ihre Rechnung {number}',
-      text: 'vielen Dank für Ihren Einkauf. Die Rechnung finden Sie im Anhang.',
+      text: 'Vielen Dank für Ihren Einkauf. Die Rechnung finden Sie im Anhang.',
     },
   ],
   notices: [
@@ -57,5 +57,5 @@ export const german: Language = {
       text: 'Den Stand können Sie bis zum Monatsende online eintragen. Sonst schätzen wir den Verbrauch.',
     },
   ],
-  meetings: [{ subject: 'Einladung: Abstimmung {project}', text: 'Bitte bringt eure offenen Punkte mit.' }],
+  meetings: [{ subject: 'Einladung: Abstimmung {project}', text: 'bitte bringt eure offenen Punkte mit.' }],
 }

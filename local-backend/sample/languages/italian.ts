@@ -20,7 +20,7 @@ export const italian: Language = {
       text: 'manca ancora il concerto di chiusura. Se piove possiamo usare la palestra: ho già chiesto al preside.',
     },
   ],
-  replies: ['Perfetto, grazie mille!', 'Va bene, ci penso io.', 'Più tardi ti chiamo, così facciamo prima.'],
+  replies: ['perfetto, grazie mille!', 'va bene, ci penso io.', 'più tardi ti chiamo, così facciamo prima.'],
   newsletters: [
     {
       sender: ['Bottega del Tè', 'notizie@bottegadelte.example'],
@@ -42,5 +42,5 @@ export const italian: Language = {
       text: 'Il tecnico lavorerà dalle 9 alle 12. Ci scusiamo per il disagio.',
     },
   ],
-  meetings: [{ subject: 'Invito: riunione {project}', text: 'Porta anche i campioni di tessuto.' }],
+  meetings: [{ subject: 'Invito: riunione {project}', text: 'porta anche i campioni di tessuto.' }],
 }

@@ -16,7 +16,7 @@ export const korean: Language = {
       text: '수정된 견적서를 보내 드립니다. 배송비는 포함되어 있고, 설치 날짜는 다음 주에 정하면 됩니다.',
     },
     {
-      subject: '{month} 워크숍 장소',
+      subject: '{nextMonth} 워크숍 장소',
       text: '강가에 있는 작은 숙소를 찾았습니다. 회의실이 두 개 있고 저녁 식사도 준비해 준다고 합니다.',
     },
   ],

@@ -1,4 +1,5 @@
-// What people write in one language. Texts may hold {month}, {weekday}, {number} and {project}.
+// What people write in one language. Texts may hold {month}, {nextMonth}, {weekday}, {number} and {project}.
+// They are sent on any day of the year, so they name no season, and a month may begin with a vowel.
 
 export type Language = Readonly<{
   /** For names of months and the form of dates. */

@@ -17,7 +17,7 @@ export const polish: Language = {
     },
     {
       subject: 'Zdjęcia z gór',
-      text: 'Wrzuciłem wszystko do wspólnego folderu. Najładniejsze jest to z mgłą nad jeziorem.',
+      text: 'Wszystko jest już we wspólnym folderze. Najładniejsze jest to z mgłą nad jeziorem.',
     },
   ],
   replies: ['Świetnie, dzięki!', 'Zajmę się tym jutro rano.', 'Może być, ale dopiero po piętnastej.'],

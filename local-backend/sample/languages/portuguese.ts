@@ -16,15 +16,11 @@ export const portuguese: Language = {
       text: 'Já corrigi o endereço e a data de início. Falta só a sua assinatura na última página.',
     },
     {
-      subject: 'Oficina de pão em {month}',
+      subject: 'Oficina de pão em {nextMonth}',
       text: 'Temos doze inscrições e lugar para mais três. Você consegue trazer o forno pequeno?',
     },
   ],
-  replies: [
-    'Combinado, obrigado!',
-    'Ótimo, pode seguir assim.',
-    'Não vou conseguir na sexta. Que tal segunda?',
-  ],
+  replies: ['Combinado, valeu!', 'Ótimo, pode seguir assim.', 'Não vou conseguir na sexta. Que tal segunda?'],
   newsletters: [
     {
       sender: ['Café da Serra', 'novidades@cafedaserra.example'],

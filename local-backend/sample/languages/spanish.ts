@@ -29,8 +29,8 @@ export const spanish: Language = {
   newsletters: [
     {
       sender: ['Huerta de la Ribera', 'hola@huertaribera.example'],
-      subject: '¡Ya han llegado las naranjas de {month}!',
-      text: 'Cajas de cinco y diez kilos, recogidas la víspera del envío. Esta semana el transporte es gratuito.',
+      subject: '¡Ya ha llegado la fruta de {month}!',
+      text: 'En cajas de cinco y diez kilos, recogida la víspera del envío. Esta semana el transporte es gratuito.',
     },
   ],
   receipts: [

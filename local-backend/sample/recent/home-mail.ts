@@ -73,7 +73,7 @@ export const createHomeMail = (): readonly Script[] => [
         from: { name: 'Greenacre Farm', address: 'box@greenacre.example' },
         hoursAgo: 68.5,
         text: [
-          'Leeks, carrots, a red cabbage and the last of the apples. Please put the empty crate by the door.',
+          'Carrots, onions, a white cabbage and a jar of honey. Please put the empty crate by the door.',
           'Greenacre Farm',
         ],
       },

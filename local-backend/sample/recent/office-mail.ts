@@ -11,7 +11,7 @@ export const OFFICE_MAIL: readonly Script[] = [
         from: DANIEL,
         hoursAgo: 28.4,
         text: [
-          'We are on the short list, with three others. They want a fee proposal and two references by the end of the month.',
+          'We are on the short list, with three others. They want a fee proposal and two references within three weeks.',
           'Daniel',
         ],
       },

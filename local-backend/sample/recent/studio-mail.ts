@@ -168,7 +168,7 @@ export const createStudioMail = (): readonly Script[] => [
         hoursAgo: 27.7,
         text: [
           'Twenty minutes on building by the water, for about sixty curious people. We pay the train, and the dinner afterwards is very good.',
-          'No hurry: the programme goes to print next month.',
+          'No hurry: the programme goes to print six weeks before.',
           'Niamh',
         ],
         isStarred: true,
