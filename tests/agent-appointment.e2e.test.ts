@@ -68,7 +68,7 @@ test('a to-do that the agent takes over ends with one mail and one event, though
   conduct.breaksWith = ({ delta }) => delta !== undefined && ++words === 12
   await page().getByRole('article').getByText('Tell Priya').click()
   await page().getByRole('button', { name: 'Plan a meeting', exact: true }).click()
-  await transcript().getByText('Two days from now you have time.').waitFor()
+  await transcript().getByText('Two working days from now you have time.').waitFor()
   await page().getByRole('radio', { name: 'Afternoon' }).click()
   await transcript().getByText('Read both, and change what you like.').waitFor()
 

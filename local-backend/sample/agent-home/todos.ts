@@ -36,6 +36,9 @@ export type SampleTodo = Readonly<{
   isDone?: boolean
 }>
 
+/** A workday of the next week. At a weekend, day 0 is its Monday. */
+const NEXT_WEEK = Temporal.Now.plainDateISO().dayOfWeek > 5 ? 2 : 5
+
 const ARCHIVE: SuggestedAction = {
   label: 'Archive',
   prompt: 'Permission: archive this message.',
@@ -64,8 +67,7 @@ export const SAMPLE_TODOS: readonly SampleTodo[] = [
     mail: { provider: 'outlook', subject: 'Tender for the school hall' },
     category: 'needs_you',
     text: 'Check the first draft of the fees for the school hall',
-    intro:
-      'Daniel has attached a fee proposal. It has to be in by the end of the month, with two references.',
+    intro: 'Daniel has attached a fee proposal. It has to be in within three weeks, with two references.',
     sections: { Compare: 'Two more site visits are planned than the last time.' },
     actions: [
       { label: 'Compare the fees', prompt: 'Slow: compare the fee proposal with the last two tenders.' },
@@ -95,7 +97,7 @@ export const SAMPLE_TODOS: readonly SampleTodo[] = [
         quick: 'schedule',
         meeting: {
           title: 'Lunch with Lucy',
-          workday: 5,
+          workday: NEXT_WEEK,
           hour: 12.5,
           location: 'The place by the lock',
           attendees: [LUCY.address],
@@ -108,7 +110,8 @@ export const SAMPLE_TODOS: readonly SampleTodo[] = [
     mail: { provider: 'gmail', subject: 'Would you speak at our spring evening?' },
     category: 'needs_you',
     text: 'Say whether you speak at the spring evening',
-    intro: 'Niamh asks for twenty minutes on building by the water. The programme goes to print next month.',
+    intro:
+      'Niamh asks for twenty minutes on building by the water. The programme goes to print six weeks before.',
     actions: [
       {
         label: 'Sketch the talk',

@@ -22,7 +22,7 @@ const appointment: Scene = {
     const { from, subject } = message
     const account = mailbox.owner.address
     await agent.say(
-      `I answer ${from.name} and plan an hour for the two of you. Two days from now you have time.`,
+      `I answer ${from.name} and plan an hour for the two of you. Two working days from now you have time.`,
     )
     const [[answer = ''] = []] = await agent.ask([
       {
