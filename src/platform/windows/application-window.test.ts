@@ -9,6 +9,7 @@ import type { MenuRequest, WindowEvents } from '../window-types.ts'
 import { openApplicationWindow } from './application-window.ts'
 import { createMessageBox } from './message-box.ts'
 import { openPages, type Pages } from './pages.ts'
+import { openWindowBounds } from './window-bounds.ts'
 
 const ADDRESS = 'https://ui.test/'
 const EMBEDDED = 'https://embedded.test/'
@@ -264,6 +265,21 @@ test('a page that hangs tells where, lets the close button through, and can be l
   await hear('loaded')
   expect([events, await run('document.title'), await other.run('1')]).toEqual([[], 'Mail', 1])
   await Promise.all([window.close(), other.window.close()])
+})
+
+test('nobody hears of the normal state between two others', async () => {
+  const { page } = await openWindow()
+  const heard: boolean[] = []
+  const bounds = await openWindowBounds(browser.session, page.targetId, {
+    boundsChanged: () => undefined,
+    minimizeChanged: () => undefined,
+    maximizeChanged: isMaximized => heard.push(isMaximized),
+  })
+  await bounds.setState('maximized')
+  await bounds.toggleFullScreen()
+  await Promise.all([bounds.setState('minimized'), bounds.refresh()])
+  await Promise.all([bounds.bringBack(), bounds.refresh()])
+  expect([bounds.state(), heard]).toEqual(['maximized', [true]])
 })
 
 test('a page whose process is gone loads again in its window', async () => {

@@ -36,12 +36,15 @@ export const openWindowBounds = async (
   let current = rectangleOf(bounds)
   let normal = current
   let isMaximized = state === 'maximized'
+  /** On its way from one state to another by way of the normal one, which the watch may notice. */
+  let isPassing = false
 
   const set = (wanted: Protocol.Browser.Bounds) =>
     browser.send('Browser.setWindowBounds', { windowId, bounds: wanted })
 
   const refresh = async (): Promise<void> => {
     const { bounds } = await browser.send('Browser.getWindowBounds', { windowId })
+    if (isPassing) return
     const [stateBefore, before, wasMaximized] = [state, current, isMaximized]
     state = bounds.windowState ?? 'normal'
     current = rectangleOf(bounds)
@@ -56,19 +59,17 @@ export const openWindowBounds = async (
 
   const setState = async (wanted: State): Promise<void> => {
     // From these two the browser goes to another special state only by way of the normal one.
-    const isStuck = state === 'fullscreen' || state === 'minimized'
-    if (isStuck && wanted !== state && wanted !== 'normal') await set({ windowState: 'normal' })
-    await set({ windowState: wanted })
+    isPassing = (state === 'fullscreen' || state === 'minimized') && wanted !== state && wanted !== 'normal'
+    try {
+      if (isPassing) await set({ windowState: 'normal' })
+      await set({ windowState: wanted })
+    } finally {
+      isPassing = false
+    }
     await refresh()
   }
 
-  const bringBack = async (): Promise<void> => {
-    // The watch may notice the normal state in between.
-    const wasMaximized = isMaximized
-    await set({ windowState: 'normal' })
-    if (wasMaximized) await set({ windowState: 'maximized' })
-    await refresh()
-  }
+  const bringBack = (): Promise<void> => setState(isMaximized ? 'maximized' : 'normal')
 
   return {
     state: () => state,
