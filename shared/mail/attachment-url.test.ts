@@ -6,6 +6,7 @@ import {
   extractReferencedCids,
   parseAttachmentChipUrl,
   parseInlineAttachmentUrl,
+  parseMailtoFill,
   parseMailtoTo,
   parsePreviewAttachmentUrl,
 } from './attachment-url.ts'
@@ -66,3 +67,9 @@ test.each([
   ['mailto:?to=a@x.example', null],
   ['https://x.example', null],
 ])('%s is written to %s', (href, recipient) => expect(parseMailtoTo(href)).toBe(recipient))
+
+test.each([
+  ['mailto:a@x.example?SUBJECT=1+1=2%3F&body=One%0D%0ATwo', { subject: '1+1=2?', body: 'One\r\nTwo' }],
+  ['mailto:a@x.example?subject=Hi%0D%0ABcc:%20c@x.example', { subject: 'Hi Bcc: c@x.example' }],
+  ['mailto:a@x.example?subject=100%', { subject: '100%' }],
+])('%s begins a message with %j', (href, fill) => expect(parseMailtoFill(href)).toEqual(fill))

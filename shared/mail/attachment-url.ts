@@ -124,7 +124,8 @@ export const parseMailtoFill = (href: string): MailtoFill => {
     const written = new RegExp(`[?&]${field}=([^&]*)`, 'i').exec(href)?.[1]
     return written && (decodePercent(written) ?? written)
   }
-  return { subject: readField('subject'), body: readField('body') }
+  // A subject of several lines could add headers to the message.
+  return { subject: readField('subject')?.replace(/\s+/g, ' '), body: readField('body') }
 }
 
 /** Null for a broken escape. */
