@@ -123,10 +123,11 @@ test('a lifelike user has to-dos for mail, meetings and automations, and each le
   expect(await resolve('Lunch next week')).toMatchObject({ found: false, reason: 'no_invitation' })
 })
 
-test('new mail becomes a to-do only where the user has it sorted', async () => {
+test('new mail becomes a to-do only where the user has it sorted, and not in a removed mailbox', async () => {
   const { store } = await startBackend({ messagesPerMailbox: 0, isLifelike: true })
   const todos = store.of(suggestedTodos)
-  const mailbox = store.of(mailboxes).of('outlook')
+  const mail = store.of(mailboxes)
+  const mailbox = mail.of('outlook')
   const settings = store.of(inboxSettings)
   const writes = (subject: string) => {
     const from = { name: 'Tom Whitcombe', address: 'tom@atelier-9.example' }
@@ -138,4 +139,9 @@ test('new mail becomes a to-do only where the user has it sorted', async () => {
   expect(writes('Do you like oak?')).toBe(false)
   settings.set({ ...settings.get(), triage_disabled_accounts: [], auto_sort_enabled: false })
   expect(writes('Do you like pine?')).toBe(false)
+  settings.set({ ...settings.get(), auto_sort_enabled: true })
+  mail.disconnect(mailbox.accountId)
+  expect(writes('Do you like elm?')).toBe(false)
+  mail.reconnect(mailbox.accountId)
+  expect(writes('Do you like ash?')).toBe(true)
 })

@@ -18,7 +18,7 @@ import { changeEvent } from './event-changes.ts'
 import { eventIdOf } from './event-ids.ts'
 import { addGuest, noteGuest } from './guest-answers.ts'
 import { createEvent } from './new-event.ts'
-import { clockTimeOf, wholeEvent } from './occurrences.ts'
+import { clockTimeOf, dateIdAt, spanOf, wholeEvent } from './occurrences.ts'
 import { declineWhileAway } from './out-of-office.ts'
 import type { Guest, Occurrence, StoredEvent } from './records.ts'
 import { ruleFromFile } from './repetition.ts'
@@ -40,7 +40,7 @@ export const followMail = (context: CalendarContext): void => {
   const mail = context.store.of(mailboxes)
   for (const mailbox of mail.known)
     for (const message of mailbox.messages.toReversed()) takeMessage(context, mailbox, message)
-  mail.onChange(change => {
+  mail.onProviderChange(change => {
     if (change.type === 'added') takeMessage(context, change.mailbox, change.message)
   })
 }
@@ -73,11 +73,7 @@ const takeFile = (
 }
 
 const dateOf = ({ calendars }: CalendarContext, event: StoredEvent, recurrenceId?: string) =>
-  recurrenceId
-    ? calendars.find(
-        `${event.id}_${clockTimeOf(Date.parse(recurrenceId), event.timeZone).replace(/\D/g, '')}`,
-      )
-    : wholeEvent(event)
+  recurrenceId ? calendars.find(dateIdAt(event, Date.parse(recurrenceId))) : wholeEvent(event)
 
 const noteAnswer = (
   { calendars }: CalendarContext,
@@ -96,12 +92,7 @@ const noteAnswer = (
     ...(comment && { comment }),
     ...(isCounter && start && end && { proposedStart: start, proposedEnd: end }),
   })
-  if (isCounter) {
-    const originalStartsAt = Temporal.PlainDateTime.from(occurrence.start).toZonedDateTime(
-      occurrence.timeZone,
-    )
-    mailbox.updateInvitation(message.id, { originalStartsAt: originalStartsAt.epochMilliseconds })
-  }
+  if (isCounter) mailbox.updateInvitation(message.id, { originalStartsAt: spanOf(occurrence).startMs })
 }
 
 export const fieldsOf = (record: FileRecord) => {

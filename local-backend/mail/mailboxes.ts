@@ -1,5 +1,5 @@
-// The mail that the server holds, in memory only. It begins as the sample mail. Whatever changes it makes one entry in `changes`, from
-// which the feeds answer and at which held requests wake.
+// The mail that the server holds, in memory only. It begins as the sample mail. Whatever changes it makes one entry in
+// `changes`, from which the feeds answer and at which held requests wake.
 
 import type { SampleMailbox } from '../sample/records.ts'
 import type { UserStore } from '../store/user-store.ts'
@@ -100,8 +100,15 @@ export class Mailboxes {
     this.#listeners.delete(look)
   }
 
-  /** For as long as the store is open. */
+  /** For as long as the store is open. Nobody follows a mailbox that the user has removed. */
   onChange(listener: (change: MailboxChange) => void): void {
+    this.onProviderChange(change => {
+      if (this.all.includes(change.mailbox)) listener(change)
+    })
+  }
+
+  /** For what a provider does by itself, also in a mailbox that the user has removed here. */
+  onProviderChange(listener: (change: MailboxChange) => void): void {
     this.#listeners.add(listener)
   }
 

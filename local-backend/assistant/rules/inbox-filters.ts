@@ -64,7 +64,7 @@ class InboxFilters {
   constructor(store: UserStore) {
     const mail = store.of(mailboxes)
     let position = mail.position
-    mail.onChange(change => {
+    mail.onProviderChange(change => {
       if (change.position <= position) return
       position = change.position
       if (change.type !== 'added' || !change.message.folderIds.includes(change.mailbox.folderId('inbox')))

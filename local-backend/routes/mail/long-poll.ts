@@ -15,9 +15,6 @@ const PollQuery = z.object({
 
 const streamId = (position: number): string => `${position}-0`
 
-/** IMAP mailboxes have no place in the stream. */
-const isStreamed = ({ mailbox }: MailboxChange): boolean => mailbox.provider !== 'imap'
-
 const eventRecord = (change: MailboxChange) => {
   const { position, mailbox, type } = change
   const place = { stream_id: streamId(position), provider: mailbox.provider, account: mailbox.accountId }
@@ -49,6 +46,9 @@ export default [
       timeout_ms: wantedMs,
     } = request.readQuery(PollQuery)
     const mail = store.of(mailboxes)
+    /** IMAP mailboxes have no place in the stream, and those that the user has removed have none any more. */
+    const isStreamed = ({ mailbox }: MailboxChange): boolean =>
+      mailbox.provider !== 'imap' && mail.all.includes(mailbox)
     const position = cursor === NO_CURSOR ? 0 : Number.parseInt(cursor, 10)
     if (cursor !== NO_CURSOR && !mail.since(position))
       return json({ status: 1, error: 'cursor_expired', message: 'Ask without a cursor' }, 410)

@@ -40,6 +40,9 @@ test.each(['gmail', 'outlook'] as const)('new mail at %s ends a held request at 
   const nextStreamId = 'nextStreamId' in result ? result.nextStreamId : null
   const quiet = await api.longPoll({ lastStreamId: nextStreamId, blockMs: 0 })
   expect(quiet).toMatchObject({ kind: 'heartbeat', nextStreamId })
+  mail.disconnect(accountId)
+  mailbox.deliver()
+  expect(await api.longPoll({ lastStreamId: nextStreamId, blockMs: 0 })).toMatchObject({ kind: 'heartbeat' })
   mail.expireCursors()
   expect(await api.longPoll({ lastStreamId })).toEqual({ kind: 'reset', reason: 'cursor_expired' })
 })
