@@ -25,9 +25,10 @@ const keyOf = (dorovId: string): string => storageKey('snapshot', dorovId)
 /** Null when there is none, or none that still holds. */
 export const readSnapshot = (dorovId: string): CampaignSnapshot | null => {
   const text = readStored(keyOf(dorovId))
-  const stored = text === null ? null : parseJson(text)
+  if (text === null) return null
+  const stored = parseJson(text)
   // The next answer of the backend replaces what is no JSON.
-  if (stored === null) return null
+  if (stored === null && text !== 'null') return null
   const snapshot = toSnapshot(stored)
   if (snapshot && Date.parse(snapshot.endsAt) > Date.now()) return snapshot
   removeSnapshot(dorovId)
