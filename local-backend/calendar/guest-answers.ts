@@ -7,7 +7,7 @@ import type { CalendarContext, Calendars } from './calendars.ts'
 import { changeEvent } from './event-changes.ts'
 import { ownGuest } from './event-record.ts'
 import { FILE_RESPONSES } from './meeting-file.ts'
-import { findOccurrence, wholeEvent } from './occurrences.ts'
+import { findOccurrence, spanOf, wholeEvent } from './occurrences.ts'
 import type { Guest, Occurrence } from './records.ts'
 
 type ChangedGuest = Partial<Omit<Guest, 'address'>>
@@ -63,7 +63,7 @@ export const noteOwnAnswer = (
   for (const { id, invitation } of mailbox.messages) {
     if (invitation?.uid !== event.uid) continue
     if (!answersDate) mailbox.updateInvitation(id, { response: status, occurrenceResponse: undefined })
-    else if (invitation.isOccurrence && invitation.startsAt === startOf(occurrence))
+    else if (invitation.isOccurrence && invitation.startsAt === spanOf(occurrence).startMs)
       mailbox.updateInvitation(id, { occurrenceResponse: status })
   }
   const changedDates = answersDate
@@ -71,6 +71,3 @@ export const noteOwnAnswer = (
     : Object.keys(event.exceptions).flatMap(start => findOccurrence(event, start.replace(/\D/g, '')) ?? [])
   return { answered: calendars.get(answered.id), answersDate, changedDates }
 }
-
-const startOf = ({ start, timeZone }: Occurrence): number =>
-  Temporal.PlainDateTime.from(start).toZonedDateTime(timeZone).epochMilliseconds

@@ -12,7 +12,7 @@ import type { Proposal, Rsvp } from './event-shapes.ts'
 import { noteGuest, noteOwnAnswer } from './guest-answers.ts'
 import { proposeToOrganizer, replyFileOf, tellOrganizer } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
-import { clockTimeOf, spanOf } from './occurrences.ts'
+import { clockTimeOf, dateIdAt, spanOf } from './occurrences.ts'
 import type { Occurrence } from './records.ts'
 
 export const invitationWrites = (context: CalendarContext) => {
@@ -59,8 +59,7 @@ export const invitationWrites = (context: CalendarContext) => {
     ): readonly SampleAttachment[] {
       const event = calendars.findMeeting(accountId, uid)
       if (!event) return []
-      const clockDigits = clockTimeOf(startsAt, event.timeZone).replace(/\D/g, '')
-      const date = event.rule && scope === 'single' ? calendars.find(`${event.id}_${clockDigits}`) : undefined
+      const date = event.rule && scope === 'single' ? calendars.find(dateIdAt(event, startsAt)) : undefined
       const occurrence = date ?? calendars.get(event.id)
       if (!ownGuest(calendars, occurrence)) return []
       const { answered } = answer(occurrence, response, scope)

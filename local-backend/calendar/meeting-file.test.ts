@@ -115,6 +115,37 @@ test('whole days are days in the file', async () => {
   expect([startDate, endDate].map(String)).toEqual(['2027-03-13', '2027-03-16'])
 })
 
+test('an answer to one date of a whole-day series reaches that date, and so does its cancellation', async () => {
+  const { api, create, guest, organizer, listDates, readFile } = await open()
+  await create({
+    startTime: '2027-03-13',
+    endTime: '2027-03-13',
+    isAllDay: true,
+    timezone: 'Europe/Berlin',
+    recurrence: { frequency: 'weekly', interval: 1, count: 3 },
+  })
+  await readFile(guest, 1)
+  const listCopies = async () => {
+    const { events } = await api.listEvents({ start: MARCH, end: MAY, timezone: 'UTC' })
+    return events.filter(({ source }) => source === 'outlook')
+  }
+  const [, copy] = await listCopies()
+  await api.respondEvent({
+    eventId: copy?.id ?? '',
+    platform: 'outlook',
+    response: 'declined',
+    scope: 'single',
+  })
+  await readFile(organizer, 1)
+  const answers = (await listDates()).map(({ attendees }) => attendees?.[0]?.responseStatus)
+  expect(answers).toEqual(['needsAction', 'declined', 'needsAction'])
+
+  const [, , last] = await listDates()
+  await api.deleteEvent({ eventId: last?.id ?? '', platform: 'google', deleteMode: 'cancel-for-all' })
+  await readFile(guest, 2)
+  expect((await listCopies()).map(({ status }) => status)).toEqual(['confirmed', 'confirmed', 'cancelled'])
+})
+
 const ZONE = 'TZID="Eastern Standard Time"'
 const ZONE_RULES = [
   'BEGIN:VTIMEZONE',

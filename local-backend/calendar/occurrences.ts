@@ -62,6 +62,10 @@ export const occurrencesWithin = (event: StoredEvent, fromMs: number, toMs: numb
   return [...found, ...changed.filter(occurrence => touches(occurrence, fromMs, toMs))]
 }
 
+/** Of the date that begins at this instant, as messages name it. */
+export const dateIdAt = ({ id, isAllDay, timeZone }: StoredEvent, instant: number): string =>
+  `${id}_${clockTimeOf(instant, isAllDay ? 'UTC' : timeZone).replace(/\D/g, '')}`
+
 /** `clockDigits` is how an occurrence's id ends. */
 export const findOccurrence = (event: StoredEvent, clockDigits: string): Occurrence | undefined => {
   const [date, time] = [clockDigits.slice(0, 8), clockDigits.slice(8)]
