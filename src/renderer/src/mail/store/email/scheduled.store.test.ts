@@ -84,6 +84,10 @@ test('a scheduled message shows the pictures in its text, which count as no file
   store.markSelected(row)
   await store.openReadingEmail(row)
   expect(store.detail?.htmlBody).toContain('src="data:image/png;base64,AQID"')
+
+  main.intercept('fetchAttachmentBytesFromStorageUrl', () => FAILURE)
+  await store.openReadingEmail(store.emails[0] ?? row)
+  expect(store.detail?.htmlBody).toContain('src="data:image/png;base64,AQID"')
 })
 
 test('a cancelled message never shows again, although the server still lists it', async () => {

@@ -157,10 +157,10 @@ export const scheduled = (
     },
 
     /** The open message shows without them until they have come. */
-    async showScheduledPictures(scheduledActionId: string): Promise<void> {
-      const email = memory.listed.get(scheduledActionId)
-      const hasPictures = email?.contentType === 'html' && email.attachments.some(({ isInline }) => isInline)
-      if (hasPictures) store.patchEmailRow(scheduledActionId, { htmlBody: await embedPictures(email) })
+    async showScheduledPictures({ id, htmlBody }: EmailRow): Promise<void> {
+      const email = memory.listed.get(id)
+      if (email && htmlBody)
+        store.patchEmailRow(id, { htmlBody: await embedPictures(htmlBody, email.attachments) })
     },
 
     /** After a time without the servers. */

@@ -44,7 +44,7 @@ export type SharedActions = Readonly<{
   loadScheduled(): Promise<void>
   loadSnoozed(): Promise<void>
   probeScheduledVisibility(): Promise<void>
-  showScheduledPictures(scheduledActionId: string): Promise<void>
+  showScheduledPictures(email: EmailRow): Promise<void>
   probeSnoozedVisibility(options?: ProbeOptions): Promise<void>
   recountSnoozed(accountIds: Iterable<string>): void
   refreshResurfaced(): Promise<void>

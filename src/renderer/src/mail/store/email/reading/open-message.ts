@@ -26,7 +26,7 @@ export const openMessage = (
   const openReadingEmail = async (row: EmailRow, prefetched?: Prefetched | null): Promise<void> => {
     if (store.isScheduledView.value) {
       showAsListed(row)
-      return actions.showScheduledPictures(row.id)
+      return actions.showScheduledPictures(row)
     }
     if (!canOpen(row)) {
       state.detailLoading = false
