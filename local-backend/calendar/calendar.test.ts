@@ -8,6 +8,7 @@ import { mailboxes } from '../mail/mailboxes.ts'
 import { notificationState } from '../mail/notification-state.ts'
 import { deliver, startDelivery } from '../mail/sending/delivery.ts'
 import { sessions } from '../sessions.ts'
+import { openCalendar } from './calendar-route.ts'
 import { startReminders } from './reminders.ts'
 
 /** What a device gets for an invitation on its own mail server. */
@@ -293,4 +294,21 @@ test('an out-of-office block declines for the user, who can still come', async (
 
   await api.respondEvent({ eventId: meetings[0]?.id ?? '', platform: 'google', response: 'accepted' })
   expect((await api.listDeclinedMeetings(asked)).meetings).toEqual([])
+})
+
+test('a time whose meeting was deleted in the calendar can be booked again, also by the same guest', async () => {
+  const { api, backend } = await open()
+  const { scheduling } = await openCalendar(backend.store)
+  const { id } = scheduling.createLink({ name: 'Visit', max_bookings_per_day: 1 })
+  const nextWeek = Temporal.Now.zonedDateTimeISO().add({ weeks: 1 }).withPlainTime({ hour: 10 })
+  const monday = nextWeek.add({ days: 8 - nextWeek.dayOfWeek }).epochMilliseconds
+  const book = () => scheduling.book(id, monday, { name: 'Ada Quill', email: 'ada@quill.example' })
+  const first = book()
+  expect(book()).toEqual(first)
+  await api.deleteEvent({ eventId: first.eventId, platform: 'google' })
+  const again = book()
+  expect(again.eventId).not.toBe(first.eventId)
+  expect(await api.getEvent({ eventId: again.eventId, platform: 'google' })).toMatchObject({
+    title: 'Visit: Ada Quill',
+  })
 })

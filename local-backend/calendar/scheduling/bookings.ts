@@ -8,7 +8,7 @@ import { eventWrites } from '../event-writes.ts'
 import { spanOf } from '../occurrences.ts'
 import { getLink, hostsOf, mailboxOf, notFound } from './links.ts'
 import type { Booking, SchedulingContext } from './records.ts'
-import { scheduleOf, slotsOn } from './slots.ts'
+import { scheduleOf, slotsOn, standingBookings } from './slots.ts'
 
 export const BookingQuery = z.object({
   event_type_id: z.string().optional(),
@@ -50,17 +50,11 @@ export const bookings = (context: SchedulingContext) => {
     ): Booking {
       const link = getLink(context, linkId)
       if (link.status !== 'active') throw notFound()
-      const earlier = bookings
-        .values()
-        .find(
-          booking =>
-            booking.event_type_id === link.id &&
-            booking.status === 'confirmed' &&
-            Date.parse(booking.start_time) === startMs &&
-            sameEmail(booking.invitee_email, guest.email),
-        )
+      const earlier = standingBookings(context, link).find(
+        standing => standing.startMs === startMs && sameEmail(standing.booking.invitee_email, guest.email),
+      )
       // The form was sent twice, as by a double click, and the browser shows the last answer.
-      if (earlier) return earlier
+      if (earlier) return earlier.booking
       const mailbox = mailboxOf(context, link)
       const { timezone } = scheduleOf(context, link)
       const start = Temporal.Instant.fromEpochMilliseconds(startMs)

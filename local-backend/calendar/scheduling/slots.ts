@@ -1,5 +1,6 @@
 // The times at which a booking link can be booked.
 
+import { spanOf } from '../occurrences.ts'
 import type { Link, Schedule, SchedulingContext } from './records.ts'
 
 export type Slot = Readonly<{ startMs: number; endMs: number }>
@@ -16,6 +17,14 @@ export const scheduleOf = ({ schedules }: SchedulingContext, link: Link): Schedu
   return schedule
 }
 
+/** With their present times: the owner may have moved a meeting in the calendar, or deleted it there. */
+export const standingBookings = ({ calendars, bookings }: SchedulingContext, { id }: Link) =>
+  [...bookings.values()].flatMap(booking => {
+    const event = calendars.find(booking.eventId)
+    const isStanding = event && booking.event_type_id === id && booking.status === 'confirmed'
+    return isStanding ? [{ booking, startMs: spanOf(event).startMs }] : []
+  })
+
 /** On one day of the schedule's zone, for somebody who looks at `nowMs`. */
 export const slotsOn = (
   context: SchedulingContext,
@@ -28,12 +37,8 @@ export const slotsOn = (
   const [dayStart, dayEnd] = [day, day.add({ days: 1 })].map(
     date => date.toZonedDateTime(schedule.timezone).epochMilliseconds,
   ) as [number, number]
-  const booked = [...context.bookings.values()].filter(
-    ({ event_type_id, status, start_time }) =>
-      event_type_id === link.id &&
-      status === 'confirmed' &&
-      Date.parse(start_time) >= dayStart &&
-      Date.parse(start_time) < dayEnd,
+  const booked = standingBookings(context, link).filter(
+    ({ startMs }) => startMs >= dayStart && startMs < dayEnd,
   )
   if (link.max_bookings_per_day && booked.length >= link.max_bookings_per_day) return []
 
