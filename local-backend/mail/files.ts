@@ -31,11 +31,12 @@ export const keepAsFile = (store: UserStore, attachment: SampleAttachment): Samp
   return { ...attachment, storageUrl: PRIVATE_URL_PREFIX + id }
 }
 
-/** Only for a file whose address nobody else can hold: drafts, signatures and sent mail keep theirs. */
-export const deleteStoredFile = async (store: UserStore, id: string): Promise<void> => {
-  const uploadId = store.of(storedFiles).get(id)?.uploadId
-  store.of(storedFiles).delete(id)
-  if (uploadId) await store.uploads.delete(uploadId)
+/** Only for files whose addresses nobody else can hold: drafts, signatures and sent mail keep theirs. */
+export const deleteStoredFiles = async (store: UserStore, ids: readonly string[] = []): Promise<void> => {
+  const files = store.of(storedFiles)
+  const uploadIds = ids.flatMap(id => files.get(id)?.uploadId ?? [])
+  for (const id of ids) files.delete(id)
+  await Promise.all(uploadIds.map(store.uploads.delete))
 }
 
 /** Nothing for an upload that is gone. */

@@ -7,7 +7,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { Refusal } from '../../answers.ts'
 import type { SampleAttachment } from '../../sample/records.ts'
 import type { UserStore } from '../../store/user-store.ts'
-import { findStoredFile, PRIVATE_URL_PREFIX, storedFiles } from '../files.ts'
+import { deleteStoredFiles, findStoredFile, PRIVATE_URL_PREFIX, storedFiles } from '../files.ts'
 import { type ImapAccount, imapAccounts } from '../imap/imap-accounts.ts'
 import { assertDeliverable, contentOf, finalRefusal, type Outgoing, senderOf } from './outgoing.ts'
 import type { SmtpPlan } from './smtp-sends.ts'
@@ -28,16 +28,21 @@ export const planSmtpSend = async (
 
   const attachments: SampleAttachment[] = []
   const copiedFileIds: string[] = []
-  for (const entry of asked.attachments ?? []) {
-    const file = await keepFile(store, account, entry)
-    attachments.push(file)
-    if (!entry.storage_url) copiedFileIds.push(file.id)
-  }
   const messageId = asked.rfc_message_id ?? createMessageId(address)
-  const { composeScheduled } = await import('./smtp-delivery.ts')
-  await composeScheduled(store, account, { asked, messageId, attachments }).catch(error => {
-    throw finalRefusal('message_not_sendable', messageOf(error))
-  })
+  try {
+    for (const entry of asked.attachments ?? []) {
+      const file = await keepFile(store, account, entry)
+      attachments.push(file)
+      if (!entry.storage_url) copiedFileIds.push(file.id)
+    }
+    const { composeScheduled } = await import('./smtp-delivery.ts')
+    await composeScheduled(store, account, { asked, messageId, attachments }).catch(error => {
+      throw finalRefusal('message_not_sendable', messageOf(error))
+    })
+  } catch (error) {
+    await deleteStoredFiles(store, copiedFileIds)
+    throw error
+  }
   return {
     account: { accountId, provider, address },
     asked,

@@ -5,7 +5,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { type Answer, ok, refusal } from '../../answers.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { accountTroubles, assertProviderAdmits } from '../accounts.ts'
-import { deleteStoredFile } from '../files.ts'
+import { deleteStoredFiles } from '../files.ts'
 import { type ImapAccount, imapAccounts } from '../imap/imap-accounts.ts'
 import { finalRefusal, type Outgoing } from './outgoing.ts'
 import { planSmtpSend } from './smtp-plan.ts'
@@ -21,7 +21,7 @@ export const sendBySmtp = async (
   // The keychain is locked.
   if (!password) return unavailable()
   const login = { ...account, password }
-  const { messageId, message, copiedFileIds = [] } = await planSmtpSend(store, account, asked)
+  const { messageId, message, copiedFileIds } = await planSmtpSend(store, account, asked)
   const { composeScheduled, deliverBySmtp, fileSentCopy } = await import('./smtp-delivery.ts')
   try {
     const { attachments } = message
@@ -48,7 +48,7 @@ export const sendBySmtp = async (
         return ok({ sent: delivery.kind === 'taken' || 'unknown', platform: 'imap', message_id: messageId })
     }
   } finally {
-    for (const fileId of copiedFileIds) await deleteStoredFile(store, fileId)
+    await deleteStoredFiles(store, copiedFileIds)
   }
 }
 

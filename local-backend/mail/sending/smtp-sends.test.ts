@@ -179,12 +179,14 @@ test('a message that was leaving when the backend died is never repeated, and th
 test('a cancelled message and those of a removed mailbox stay', async () => {
   const { own, sends, id, smtp, pass, accountId } = await openScheduled()
   const { id: _, ...plan } = sends.find(id) ?? expect.fail()
-  sends.add(plan)
+  const copy = { id: 'copy', filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
+  own.of(storedFiles).set(copy.id, copy)
+  sends.add({ ...plan, copiedFileIds: [copy.id] })
   sends.cancel(id)
   removeAccount(own, accountId)
   pass(HOUR_MS)
   await sends.look()
-  expect([smtp.commands, sends.listOf(accountId)]).toEqual([[], []])
+  expect([smtp.commands, sends.listOf(accountId), own.of(storedFiles).all()]).toEqual([[], [], []])
 })
 
 test('a scheduled message keeps its files, also that of a mail which is deleted meanwhile, and a cancel gives them back', async () => {
@@ -224,6 +226,10 @@ test('a scheduled message keeps its files, also that of a mail which is deleted 
   ])
   await schedule('forwarded', files.slice(1))
   const countFiles = () => backend.store.of(storedFiles).all().length
+  const missing = { ...file, storageUrl: 'private://files/gone' }
+  await expect(schedule('incomplete', [...files, missing])).rejects.toMatchObject({
+    code: 'attachment_not_found',
+  })
   expect(countFiles()).toBe(3)
   await client.mailboxOpen('INBOX')
   await client.messageDelete('1:*')

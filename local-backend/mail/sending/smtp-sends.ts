@@ -8,7 +8,7 @@ import type { SampleAttachment } from '../../sample/records.ts'
 import { type KeptRecords, keptRecords } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { accountRemovals, accountTroubles, needsSignIn } from '../accounts.ts'
-import { deleteStoredFile } from '../files.ts'
+import { deleteStoredFiles } from '../files.ts'
 import { imapAccounts } from '../imap/imap-accounts.ts'
 import { imapLogins } from '../imap/imap-logins.ts'
 import { appendToInbox } from '../imap/mail-server.ts'
@@ -235,8 +235,7 @@ class SmtpSends {
       this.#change(id, { lacksSentCopy: false, untoldProblem: undefined, rawId: undefined })
       this.#pauses.delete(id)
       if (rawId) await this.#store.uploads.delete(rawId)
-      if (send.status === 'SUCCESS')
-        for (const fileId of send.copiedFileIds ?? []) await deleteStoredFile(this.#store, fileId)
+      if (send.status === 'SUCCESS') await deleteStoredFiles(this.#store, send.copiedFileIds)
     } catch (error) {
       this.#pause(id, Math.min(2 * (this.#pauses.get(id)?.lengthMs ?? RETRY_MS / 2), LONGEST_RETRY_MS))
       console.warn(`[Local backend] A scheduled message is not filed yet: ${messageOf(error)}`)
@@ -269,10 +268,11 @@ class SmtpSends {
     return send
   }
 
-  #drop({ id, rawId }: SmtpSend): void {
+  #drop({ id, rawId, status, copiedFileIds }: SmtpSend): void {
     this.#sends.delete(id)
     this.#kept.delete(id)
     if (rawId) void this.#store.uploads.delete(rawId)
+    if (status === 'PENDING') void deleteStoredFiles(this.#store, copiedFileIds)
   }
 }
 

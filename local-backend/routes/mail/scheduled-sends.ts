@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { type Answer, ok, refusal } from '../../answers.ts'
 import { findAccount, needsSignIn } from '../../mail/accounts.ts'
 import { inMailbox } from '../../mail/asked-mailbox.ts'
-import { keepAsFile } from '../../mail/files.ts'
+import { deleteStoredFiles, keepAsFile } from '../../mail/files.ts'
 import { type ImapAccount, imapAccounts } from '../../mail/imap/imap-accounts.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { notConnected } from '../../mail/missing-account.ts'
@@ -126,10 +126,12 @@ const scheduleOnServer = async (
   const early = answer()
   if (early) return early
   const plan = await planSmtpSend(store, account, asked)
+  const late = answer()
+  if (late || signal.aborted) await deleteStoredFiles(store, plan.copiedFileIds)
   // The client has given up, and tells the user that nothing was scheduled.
   signal.throwIfAborted()
   const dueAt = Date.parse(asked.scheduled_at)
-  return answer() ?? acceptance(store.of(smtpSends).add({ ...plan, dueAt }))
+  return late ?? acceptance(store.of(smtpSends).add({ ...plan, dueAt }))
 }
 
 export default [
