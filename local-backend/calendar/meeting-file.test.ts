@@ -9,6 +9,7 @@ import { attachCalendarFile, readAttachedInvitation } from '../mail/invitation-f
 import type { Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { startDelivery } from '../mail/sending/delivery.ts'
+import { ruleFromFile } from './repetition.ts'
 
 const NEW_YORK = 'America/New_York'
 const TITLE = `Tea, cake; and \\ 🍰 for ${'everybody '.repeat(9)}`
@@ -188,4 +189,15 @@ test('a series of another program keeps its hour and its exceptions, and one dat
     ['03-23T13:00', 'cancelled'],
     ['03-30T13:00', 'confirmed'],
   ])
+})
+
+test.each([
+  ['FREQ=DAILY;BYDAY=MO,TU', true],
+  ['FREQ=DAILY;BYMONTH=2;BYMONTHDAY=29', true],
+  ['FREQ=DAILY;BYMONTH=2;BYMONTHDAY=30', false],
+  ['FREQ=DAILY;INTERVAL=7;BYDAY=WE', false],
+  ['FREQ=WEEKLY;BYMONTH=2;BYWEEKNO=40', false],
+])('the dates of %s are looked for, but not for ever', (rule, comesAgain) => {
+  // A Tuesday.
+  expect(ruleFromFile(rule, 'UTC', '2027-03-02T09:00:00') !== undefined).toBe(comesAgain)
 })

@@ -15,6 +15,9 @@ const INDEXES: readonly (readonly [WeekdayIndex, number])[] = [
   ['last', -1],
 ]
 
+/** The days between a leap day and the next one on the same weekday, over a century without one. */
+const MOST_STEPS = 40 * 366
+
 /** `start` is the clock time with which the series begins. */
 export const writeRule = (
   { frequency, interval, weekdays = [], index, count, until }: RecurrenceRule,
@@ -120,10 +123,25 @@ export const ruleFromFile = (rule: string, timeZone: string, start: string): str
   })
   try {
     startsOf(read, start).next()
+    if (!comesAgain(read, start)) return undefined
   } catch {
     return undefined
   }
   return frequencyOf(ICAL.Recur.fromString(read)) && read
+}
+
+/** False for the 30th of February: the iterator would look for it for ever, day by day or week by week. */
+const comesAgain = (rule: string, start: string): boolean => {
+  const read = ICAL.Recur.fromString(rule)
+  const frequency = frequencyOf(read)
+  if (frequency !== 'daily' && frequency !== 'weekly') return true
+  const dates = read.iterator(ICAL.Time.fromDateTimeString(start))
+  for (let step = 0; step < MOST_STEPS; step++) {
+    if (frequency === 'daily') dates.next_day()
+    else dates.next_week()
+    if (dates.check_contracting_rules()) return true
+  }
+  return false
 }
 
 const withEnd = (rule: string, convert: (end: string) => string): string => {
