@@ -24,10 +24,10 @@ export type OutOfOffice = Readonly<{
   allDay: boolean
 }>
 
-/** What one date of a series may have different from the others. */
 /** Google keeps a link to the file, Outlook the file itself. */
 type EventFile = SampleAttachment & Readonly<{ fileUrl?: string }>
 
+/** What one date of a series may have different from the others. */
 export type EventFields = Readonly<{
   title: string
   description: string
