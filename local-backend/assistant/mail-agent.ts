@@ -84,7 +84,9 @@ const TOOLS: readonly Tool[] = [
 /** What the agent says and does, one payload after the other. */
 export function* playMailAgent(store: UserStore, wish: string, earlierMessages: number) {
   const words = wish.replaceAll(QUOTED_SUBJECT, '')
-  const tool = TOOLS.find(({ verb }) => verb.test(words))
+  const [tool] = TOOLS.filter(({ verb }) => verb.test(words)).sort(
+    (one, other) => words.search(one.verb) - words.search(other.verb),
+  )
   const target = tool && findTarget(store, wish, tool.ofDraft === true)
   if (!tool || !target) {
     yield say(`You have asked "${wish}", after ${earlierMessages} earlier messages.`)

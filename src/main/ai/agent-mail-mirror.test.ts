@@ -99,7 +99,7 @@ test('what the agent does on the server shows on the device at once', async () =
   await expect.poll(() => read(deleted)).toBeNull()
 
   const question = server.deliver({ subject: 'Question' })
-  await ask('Answer "Question"')
+  await ask('Answer "Question" and say that I have read it')
   await expect.poll(() => navigations).toEqual([{ kind: 'open-drafts-folder' }])
   const drafts = folderOf(mailbox, server.accountId, 'drafts')
   const { emails } = await storage.getEmailsForFolder(drafts.accountId, drafts.folderId)
