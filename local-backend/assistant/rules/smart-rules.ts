@@ -28,6 +28,8 @@ type Commit = Readonly<{
   /** Of the rule that is changed. */
   slug?: string | undefined
   expectedRevision?: string | undefined
+  /** Whether a skill of another kind has this name: schedules know all of them by it alone. */
+  isTaken(slug: string): boolean
   content: Omit<SmartRule, 'slug' | 'revision' | 'createdAt' | 'ownCondition' | 'publisherId'>
 }>
 
@@ -65,7 +67,7 @@ export const isQuickRule = ({ actionBodyMd }: SmartRule): boolean =>
 
 export const commitRule = (
   store: UserStore,
-  { requestId, slug, expectedRevision, content }: Commit,
+  { requestId, slug, expectedRevision, isTaken, content }: Commit,
 ): Answer => {
   const [rules, receipts] = [store.of(smartRules), store.of(ruleReceipts)]
   const known = receipts.get(requestId)
@@ -79,7 +81,7 @@ export const commitRule = (
     ...content,
     // Only a new rule names who carries it out.
     dezarudAgentId: content.dezarudAgentId ?? before?.dezarudAgentId,
-    slug: before?.slug ?? freeSlug(content.title, rules.get),
+    slug: before?.slug ?? freeSlug(content.title, name => isTaken(name) || rules.get(name) !== undefined),
     revision: (before?.revision ?? 0) + 1,
     createdAt: before?.createdAt ?? Date.now(),
   }
@@ -111,13 +113,13 @@ export const readReceipt = (store: UserStore, requestId: string): Answer => {
 export const ruleRefusal = (status: number, code: string, message: string): Answer =>
   json({ detail: { code, message } }, status)
 
-const freeSlug = (title: string, find: (slug: string) => unknown): string => {
+const freeSlug = (title: string, isTaken: (slug: string) => boolean): string => {
   const words = title
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, '-')
     .replace(/^-|-$/g, '')
   const base = words || 'rule'
   let slug = base
-  for (let number = 2; find(slug); number++) slug = `${base}-${number}`
+  for (let number = 2; isTaken(slug); number++) slug = `${base}-${number}`
   return slug
 }

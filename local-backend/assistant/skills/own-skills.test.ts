@@ -65,3 +65,23 @@ test('a skill runs by the clock or by itself, and a paused one for mail is resum
     schedule: { is_active: true, paused_reason: null },
   })
 })
+
+test('a rule with the title of a skill gets a name and a schedule of its own', async () => {
+  const { ask } = await openSkills()
+  const rule = {
+    request_id: 'r',
+    confirmed: true,
+    title: 'Weekly site report',
+    trigger_condition: 'site',
+    action_body_md: '- sum it up',
+    run_mode: 'on_demand',
+  }
+  const rules = '/api/inbox-brain/email-skill'
+  const committed = await ask('POST', `${rules}/rules/commit`, rule)
+  expect(committed).toMatchObject({ rule: { slug: 'weekly-site-report-2' } })
+  await ask('DELETE', `${rules}/weekly-site-report-2`)
+  expect((await ask('GET', `${MINE}/list?source=made_by_me`)).skills).toMatchObject([
+    { slug: 'weekly-site-report', schedule: { is_active: true } },
+    { slug: 'client-update' },
+  ])
+})

@@ -7,6 +7,7 @@ import { InboxFilter, inboxFilters } from '../../assistant/rules/inbox-filters.t
 import { previewCondition, senderText } from '../../assistant/rules/rule-matches.ts'
 import { RETENTION_DAYS, ruleRuns } from '../../assistant/rules/rule-runs.ts'
 import { commitRule, readReceipt } from '../../assistant/rules/smart-rules.ts'
+import { ownSkills } from '../../assistant/skills/own-skills.ts'
 import { missingPermissions } from '../../mail/accounts.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
@@ -79,6 +80,7 @@ export default [
       requestId: commit.request_id,
       slug: commit.slug,
       expectedRevision: commit.expected_revision,
+      isTaken: slug => store.of(ownSkills).get(slug) !== undefined,
       content: {
         title: commit.title,
         triggerCondition: commit.trigger_condition,

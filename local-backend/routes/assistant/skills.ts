@@ -11,6 +11,7 @@ import {
   listEmailSkills,
   workOutCondition,
 } from '../../assistant/skills/email-skills.ts'
+import { ownSkills } from '../../assistant/skills/own-skills.ts'
 import {
   describeSchedule,
   readSchedule,
@@ -49,7 +50,7 @@ export default [
     const { publisherId, slug } = request.parameters
     const published = SKILL_CATALOGUE.find(one => one.slug === slug && one.publisherId === publisherId)
     if (!published) return ruleRefusal(404, 'skill_not_found', 'The catalogue has no such skill')
-    if (store.of(smartRules).get(published.slug))
+    if (store.of(smartRules).get(published.slug) ?? store.of(ownSkills).get(published.slug))
       return ruleRefusal(409, 'already_installed', 'This skill is already there')
     const skill: SmartRule = {
       slug: published.slug,
