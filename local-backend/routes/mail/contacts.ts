@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { ok } from '../../answers.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
+import { isDraft } from '../../mail/sending/drafts.ts'
 import { userRoute } from '../../router.ts'
 import { SAMPLE_DIRECTORY } from '../../sample/directory.ts'
 import { portraitOf } from '../../sample/portraits.ts'
@@ -12,13 +13,17 @@ const ContactSearch = z.object({
   account_ids: z.array(z.string()).optional(),
 })
 
-/** The address book holds the people with whom the owner has exchanged mail, the latest first, and a few others. */
-const contactsOf = ({ messages, owner, provider }: Mailbox) =>
-  messages
-    .flatMap(({ isBulk, from, to, cc }) => (isBulk ? [] : [from, ...to, ...cc]))
-    .filter(({ address }) => address !== owner.address)
-    .concat(SAMPLE_DIRECTORY[provider])
-    .map(contact => ({ ...contact, provider }))
+/**
+ * The address book holds the people with whom the owner has exchanged mail, the latest first, and a few others. A draft
+ * may hold half an address.
+ */
+const contactsOf = (mailbox: Mailbox) =>
+  mailbox.messages
+    .filter(message => !message.isBulk && !isDraft(message, mailbox))
+    .flatMap(({ from, to, cc }) => [from, ...to, ...cc])
+    .filter(({ address }) => address !== mailbox.owner.address)
+    .concat(SAMPLE_DIRECTORY[mailbox.provider])
+    .map(contact => ({ ...contact, provider: mailbox.provider }))
 
 export default [
   userRoute('POST /api/vu-zodar/contacts/search', (request, store) => {

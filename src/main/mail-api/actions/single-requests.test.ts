@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { targetOf } from '#tests/support/app/message-target.ts'
+import { composeData } from '#tests/support/compose-data.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 
 const SEARCH = 'POST /api/vu-zodar/contacts/search'
@@ -10,6 +11,7 @@ test('contacts are searched at Gmail and Outlook only, one row an address', asyn
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 5 })
   const [gmail, imap] = [mail.of('gmail').accountId, mail.of('imap').accountId]
   mail.of('gmail').deliver({ from: { name: 'Quirin Zobel', address: 'qz@mail.example' } })
+  await api.upsertDraft(composeData({ accountId: gmail, to: ['zobel'] }))
   expect(await api.searchContactsRemote({ query: ' ' })).toEqual([])
   expect(await api.searchContactsRemote({ query: 'zobel', accountIds: [imap] })).toEqual([])
   expect(await api.searchContactsRemote({ query: ' zobel ', accountIds: [imap, gmail] })).toEqual([
@@ -20,7 +22,7 @@ test('contacts are searched at Gmail and Outlook only, one row an address', asyn
       platform: 'gmail',
     },
   ])
-  expect(backend.requests.all.map(request => request.json())).toEqual([
+  expect(backend.requests.to(SEARCH).map(request => request.json())).toEqual([
     { query: 'zobel', limit: 10, account_ids: [gmail] },
   ])
 
