@@ -19,6 +19,7 @@ export const unwrapDeadAnchors = (html: string): string => {
 
 /** Only pictures that the text itself contains stay. */
 export const stripRemoteImages = (html: string): string => {
+  if (!html.includes('<img')) return html
   const body = parseInertBody(html)
   for (const image of body.querySelectorAll('img')) {
     const isOwn = /^data:image\//i.test(image.getAttribute('src') ?? '') && !image.hasAttribute('srcset')
