@@ -31,7 +31,8 @@ export const renewMeetingTodo = (calendars: Calendars, todo: SuggestedTodo): Sug
   const meeting = calendars.find(`${todo.metadata.event_id}`)
   if (!meeting || meeting.status === 'cancelled') return null
   const { status, first_seen_at, updated_at } = todo
-  return { ...todoOfMeeting(calendars.mailboxOf(meeting.event), meeting), status, first_seen_at, updated_at }
+  const renewed = todoOfMeeting(calendars.mailboxOf(meeting.event), meeting)
+  return { ...todo, ...renewed, status, first_seen_at, updated_at }
 }
 
 const todoOfMeeting = ({ owner, provider }: Mailbox, meeting: Occurrence): SuggestedTodo => {

@@ -96,13 +96,17 @@ test('a lifelike user has to-dos for mail, meetings and automations, and each le
     expect(calendars.find(`${metadata.event_id}`)).toBeDefined()
   const [moved, gone] = (byKind.calendar ?? []).map(({ metadata }) => calendars.get(`${metadata.event_id}`))
   if (!moved || !gone) throw new Error('There are too few meetings')
+  store.of(suggestedTodos).answer(`meeting-${moved.id}`, 'completed')
   calendars.put({ ...moved.event, title: 'Another title' })
   calendars.remove(gone.event.id)
   const meetings = store
     .of(suggestedTodos)
     .list()
     .filter(({ kind }) => kind === 'calendar')
-  expect(meetings.map(({ text }) => text)).toContain('Another title')
+  expect(meetings.find(({ text }) => text === 'Another title')).toMatchObject({
+    status: 'completed',
+    last_user_action_at: expect.stringMatching(/./),
+  })
   expect(meetings.map(({ id }) => id)).not.toContain(`meeting-${gone.id}`)
 
   for (const { project_id: id } of byKind.scheduled_skill ?? [])
@@ -135,6 +139,8 @@ test('new mail becomes a to-do only where the user has it sorted, and not in a r
     return todos.list().some(({ metadata }) => metadata.subject === subject)
   }
   expect(writes('Do you like larch?')).toBe(true)
+  mailbox.deliver({ subject: 'Larch?', from: { name: '', address: 'a@b.example' }, unread: true })
+  expect(todos.list().map(({ text }) => text)).toContain('Answer a@b.example: Larch?')
   settings.set({ ...settings.get(), triage_disabled_accounts: [mailbox.accountId.toUpperCase()] })
   expect(writes('Do you like oak?')).toBe(false)
   settings.set({ ...settings.get(), triage_disabled_accounts: [], auto_sort_enabled: false })

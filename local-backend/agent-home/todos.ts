@@ -123,7 +123,7 @@ const followMail = (store: UserStore, todos: SuggestedTodos): void =>
     const isAsking = message.unread && lies('inbox') && categoryOf(message) === 'needs_you'
     if (!store.sample?.isLifelike || !isAsking || !isSorted(store, mailbox)) return
     for (const { id } of earlier) todos.remove(id)
-    const text = `Answer ${message.from.name}: ${message.subject}`
+    const text = `Answer ${message.from.name || message.from.address}: ${message.subject}`
     todos.put(todoOfMail(mailbox, message, { text, brief: { intro: message.snippet } }))
   })
 
