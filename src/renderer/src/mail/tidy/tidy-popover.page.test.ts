@@ -214,6 +214,20 @@ test('what a closed popover has asked for is cancelled, and its late answer chan
   await expect.element(button('Suggest folders')).toBeVisible()
 })
 
+test('a plan that comes while the user writes elsewhere leaves the focus there', async () => {
+  const answer = Promise.withResolvers<IpcResult<TidyPlan>>()
+  await openPopover({ plan: () => answer.promise })
+  await planNow()
+  await expect.element(page.getByRole('progressbar')).toBeVisible()
+  // As an answer that was begun in another window.
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.focus()
+  answer.resolve(ok(planFor('imap-ada')))
+  await expect.element(button('Move 3 messages')).toBeVisible()
+  expect(document.activeElement).toBe(field)
+  field.remove()
+})
+
 test('mail that moves while the popover is closed goes on, and a toast offers to take it back', async () => {
   const answer = Promise.withResolvers<void>()
   const { calls, isShown, tidy, push } = await openPopover({
