@@ -12,27 +12,29 @@ import { scriptedText } from './scripted-text.ts'
 type Section = 'quick_win' | 'needs_you' | 'just_archive' | 'cleanup'
 type Newest = Readonly<{ mailbox: Mailbox; message: SampleMessage }>
 
-/** By address and conversation, what the user has done with it. */
-const triageStates = keptRecords<string>('triage-state')
-const stateKey = (address: string, threadId: string): string => `${address}\n${threadId}`
+/** By address and conversation, up to which message the user is done with it. */
+const settledDates = keptRecords<number>('triage-settled')
+const threadKey = (address: string, threadId: string): string => `${address}\n${threadId}`
 
 /** False for a conversation that no mailbox has. */
 export const settleThread = (
   store: UserStore,
-  { account, threadId, state }: Readonly<{ account: string; threadId: string; state: string }>,
+  { account, threadId }: Readonly<{ account: string; threadId: string }>,
 ): boolean => {
   const mailbox = store.of(mailboxes).all.find(({ owner }) => owner.address === account.toLowerCase())
-  if (!mailbox || mailbox.thread(threadId).length === 0) return false
-  store.of(triageStates).set(stateKey(mailbox.owner.address, threadId), state)
+  const newest = mailbox?.thread(threadId).at(-1)
+  if (!mailbox || !newest) return false
+  store.of(settledDates).set(threadKey(mailbox.owner.address, threadId), newest.date)
   return true
 }
 
 export const triageMail = (store: UserStore, hours: number): object => {
   const { all } = store.of(mailboxes)
-  const states = store.of(triageStates)
+  const settled = store.of(settledDates)
   const newest = all.flatMap(mailbox => newestOfThreads(mailbox, Date.now() - hours * 3_600_000))
   const open = newest.filter(
-    ({ mailbox, message }) => !states.get(stateKey(mailbox.owner.address, message.threadId)),
+    ({ mailbox, message }) =>
+      message.date > (settled.get(threadKey(mailbox.owner.address, message.threadId)) ?? 0),
   )
   const sections = Map.groupBy(open, ({ message }) => sectionOf(message))
   const itemsOf = (section: Section) => (sections.get(section) ?? []).map(entry => toItem(section, entry))

@@ -16,8 +16,8 @@ export default [
   ),
 
   assistantRoute('POST /api/inbox-brain/triage/action', (request, store) => {
-    const { account, thread_id: threadId, action } = request.readBody(Settled)
-    return settleThread(store, { account, threadId, state: action })
+    const { account, thread_id: threadId } = request.readBody(Settled)
+    return settleThread(store, { account, threadId })
       ? ok()
       : refusal(404, 'thread_not_found', 'No mailbox has this conversation')
   }),

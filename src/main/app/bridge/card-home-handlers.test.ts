@@ -39,7 +39,7 @@ const openCards = async () => {
 const cardsOf = ({ sections }: CardHomeSummary, id: string) =>
   sections.find(section => section.id === id)?.cards ?? []
 
-test('the mail of the day comes as cards, and a card that is done does not come back', async () => {
+test('the mail of the day comes as cards, and a card that is done only comes back with a newer message', async () => {
   const { mail, read, complete, aiGenerate, backend } = await openCards()
   expect(await aiGenerate('any', 'yes')).toMatchObject({ error: { code: 'card_not_found', status: 404 } })
   const gmail = mail.of('gmail')
@@ -74,7 +74,11 @@ test('the mail of the day comes as cards, and a card that is done does not come 
   expect(backend.requests.to(ACTION)).toEqual([])
   expect(await complete({ ...request, action: 'delete' })).toEqual({ success: true, data: true })
   expect(JSON.parse(`${backend.requests.to(ACTION)[0]?.body}`)).toMatchObject({ action: 'archived' })
-  expect(cardsOf(await read(), 'needs_you').map(({ id }) => id)).not.toContain(card.id)
+  const openThreads = async () =>
+    cardsOf(await read(), 'needs_you').flatMap(({ emails }) => emails.map(email => email.threadId))
+  expect(await openThreads()).not.toContain(threadId)
+  gmail.deliver({ from, subject: 'Re: Lunch', paragraphs: ['Or tomorrow?'], threadId })
+  expect(await openThreads()).toContain(threadId)
 })
 
 test('items of older and newer servers give the same kind of card, and what is done gives none', async () => {
