@@ -170,6 +170,17 @@ test('the keyboard goes on from a ticked to-do, also when it stays in sight or w
   await expect.element(completed).toHaveFocus()
 })
 
+test('the keyboard stays on a to-do that the assistant moves to another category', async () => {
+  const todos = ['Answer Ben', 'Call Ada'].map((text, index) => newTodo({ id: text, text }, index * 1000))
+  await openHome(todos)
+  const todo = page.getByRole('button', { name: /^Answer Ben/ })
+  await todo.click()
+  const shell = useNativeAgentShellStore()
+  shell.todos = shell.todos.map(each => (each.id === 'Answer Ben' ? { ...each, category: 'other' } : each))
+  await expect.element(page.getByRole('heading', { name: 'other' }).first()).toBeVisible()
+  await expect.element(todo).toHaveFocus()
+})
+
 test('the keyboard goes on from the heading when the preview closes with what was pressed in it', async () => {
   await openHome([newTodo()], { homeTodoUpdate: () => success({ failed: [] }) })
   await page.getByRole('button', { name: /^Answer Ben/ }).click()
