@@ -124,8 +124,8 @@ it('drops a sheet that is nested too deep to be read', () => {
   expect(normalizeEditorHtml(`<style>${'@media all {'.repeat(6000)}</style>a`)).toBe('a')
 })
 
-it('quotes the text of a mail without its forms, scripts, data and addresses of our files', () => {
-  const mail = `<form action=x>kept</form><script>go()</script><object></object><p data-a=1 onclick=go()>a</p><img src="vedovud-attachment://inline/1">`
+it('quotes the text of a mail without its title, forms, scripts, data and addresses of our files', () => {
+  const mail = `<!-- 1 --><html><title>News</title><form action=x>kept</form><script>go()</script><object></object><p data-a=1 onclick=go()>a</p><img src="vedovud-attachment://inline/1">`
   expect(sanitizeQuotedContent(mail)).toBe('kept<p>a</p><img>')
 })
 

@@ -7,7 +7,7 @@ import { REFERENCE_MESSAGE_CLASS, scopeForEmbedding } from './scoped-styles.ts'
  * scheme allowed, a received mail could pull the files of other mails into a reply.
  */
 const QUOTE_RULES: Config = {
-  FORBID_TAGS: ['script', 'object', 'embed', 'applet', 'iframe', 'base', 'link', 'form'],
+  FORBID_TAGS: ['script', 'object', 'embed', 'applet', 'iframe', 'base', 'link', 'form', 'title'],
   FORBID_ATTR: ['action', 'formaction'],
   ALLOW_DATA_ATTR: false,
   // Otherwise the styles at the beginning are lost.
