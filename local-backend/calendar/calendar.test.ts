@@ -312,3 +312,10 @@ test('a time whose meeting was deleted in the calendar can be booked again, also
     title: 'Visit: Ada Quill',
   })
 })
+
+test('links with names in any script have addresses of their own', async () => {
+  const { backend } = await open()
+  const { scheduling } = await openCalendar(backend.store)
+  const slugs = ['見学', 'Прогулка', 'Café visit'].map(name => scheduling.createLink({ name }).slug)
+  expect(slugs).toEqual([expect.stringMatching(/^[\da-f]{8}$/), expect.stringMatching(/./), 'cafe-visit'])
+})

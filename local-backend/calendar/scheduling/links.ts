@@ -156,8 +156,10 @@ export const links = (context: SchedulingContext) => {
       [...links.values()].find(link => link.slug === slug && link.status === 'active'),
     readLink: (id: string) => linkRecord(context, getLink(context, id)),
 
-    createLink({ name = 'Meeting', slug = slugOf(name), ...fields }: LinkChanges) {
+    createLink({ name = 'Meeting', ...fields }: LinkChanges) {
       const id = randomUUID()
+      // Of a name like "見学" no letter fits into an address.
+      const slug = fields.slug ?? (slugOf(name) || id.slice(0, 8))
       return saveLink({ ...NEW_LINK, ...fields, name, slug, id, createdAt: new Date().toISOString() })
     },
 
