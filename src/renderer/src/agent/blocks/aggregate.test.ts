@@ -188,6 +188,8 @@ test('two drafts of one name are two files, until one is delivered over the othe
   const ofBen = ['ben/Reply.vedovud', 'ben/Reply.vedovud', 'Dear Ben']
   expect(listFiles(both)).toEqual([['Reply.vedovud', 'ann/Reply.vedovud', 'Dear Ann'], ofBen])
   expect(listFiles([...both, ...later])).toEqual([['Reply.vedovud', 'ann/Reply.vedovud', 'Hello Ann'], ofBen])
+  const onlyBen = deliver('c3', { ann: 'Dear Ann', ben: 'Dear Ben' }, ['ben'])
+  expect(listFiles(onlyBen)).toEqual([['Reply.vedovud', '/agents/ann/Reply.vedovud', 'Dear Ann'], ofBen])
 })
 
 test('a draft that the agent has written anew in the same turn has its newest text', () => {

@@ -44,13 +44,14 @@ const addDraft = (produced: ProducedFile[], namesakes: readonly ProducedFile[], 
   else produced.push({ draft })
 }
 
-/** Receipts come in the order of the drafts. */
+/** Receipts come in the order of the drafts, but one of several can be missing: then the folder tells. */
 const addReceipt = (
   produced: ProducedFile[],
   namesakes: readonly ProducedFile[],
   receipt: TurnFile,
 ): void => {
-  const waiting = namesakes.find(file => !file.receipt)
+  const undelivered = namesakes.filter(file => !file.receipt)
+  const waiting = undelivered.find(({ draft }) => draft?.path.endsWith(`/${receipt.path}`)) ?? undelivered[0]
   const replaced = namesakes.find(file => file.receipt?.path === receipt.path)
   if (waiting && replaced) {
     replaced.draft = waiting.draft
