@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { assertProviderAdmits } from '../../mail/accounts.ts'
 import { findMailbox, messageGone, OfMailbox, OfMessage } from '../../mail/asked-mailbox.ts'
 import { fileAnswer } from '../../mail/files.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
@@ -17,6 +18,7 @@ const attachmentAnswer = (
   attachmentId: string,
 ) => {
   if (!mailbox) return notConnected()
+  assertProviderAdmits(store, mailbox.accountId)
   const message = mailbox.find(emailId)
   if (!message) return messageGone()
   return fileAnswer(

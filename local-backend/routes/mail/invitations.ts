@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { type Answer, json, ok, refusal } from '../../answers.ts'
 import { openCalendar } from '../../calendar/calendar-route.ts'
+import { assertProviderAdmits } from '../../mail/accounts.ts'
 import { messageGone } from '../../mail/asked-mailbox.ts'
 import { InviteResponse, replySubject } from '../../mail/invitation-answers.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
@@ -35,6 +36,7 @@ const withInvitation = (
     .of(mailboxes)
     .all.find(({ provider, owner }) => provider === platform && (!address || owner.address === address))
   if (!mailbox) return notConnected()
+  assertProviderAdmits(store, mailbox.accountId)
   const message = mailbox.find(emailId)
   if (!message) return messageGone()
   if (!message.invitation) return refusal(400, 'invalid_request', 'The message has no calendar invitation')

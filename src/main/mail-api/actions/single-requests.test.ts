@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
+import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { targetOf } from '#tests/support/app/message-target.ts'
 import { composeData } from '#tests/support/compose-data.ts'
@@ -145,7 +146,7 @@ test('an invitation remembers its answer; one that came through a list can be im
 })
 
 test('an answer to one date of a series stands beside the answer to the series', async () => {
-  const { api, mail } = await openMailApi()
+  const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of('imap')
   const message = mailbox.messages.find(({ invitation }) => invitation?.isOccurrence)
   const target = { ...targetOf(mailbox, message ?? expect.unreachable()), platform: 'imap' }
@@ -155,4 +156,9 @@ test('an answer to one date of a series stands beside the answer to the series',
     userResponseStatus: 'ACCEPTED',
     occurrenceResponseStatus: 'DECLINED',
   })
+
+  backend.store.of(accountTroubles).set(mailbox.accountId, { isGrantRevoked: true })
+  const late = api.respondCalendarInvite({ ...target, response: 'DECLINED', scope: 'all' })
+  await expect(late).rejects.toMatchObject({ code: 'needs_reauth' })
+  expect(mailbox.find(target.emailId)?.invitation?.response).toBe('ACCEPTED')
 })

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { json } from '#local-backend/answers.ts'
+import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { createEmailApiService } from '../email-api-service.ts'
@@ -54,8 +54,7 @@ test('what is no file is never answered as one', async () => {
   const signedOut = createEmailApiService({ environment, keychain, auth: { getSessionId: () => 'ended' } })
   await expect(signedOut.downloadAttachment(target)).rejects.toMatchObject({ code: 'not_logged_in' })
 
-  const answer = json({ needs_reauth: true }, 401)
-  backend.faults.plan('GET /api/vu-zodar/outlook/attachment/m/a', { answer }, 2)
+  backend.store.of(accountTroubles).set(accountId, { isGrantRevoked: true })
   await expect(api.downloadAttachment(target)).rejects.toMatchObject({ code: 'needs_reauth' })
   await expect(
     api.downloadAttachment({ ...target, groupId: 'g', conversationId: 'c', postId: 'p' }),
