@@ -296,9 +296,9 @@ test('an out-of-office block declines for the user, who can still come', async (
   expect((await api.listDeclinedMeetings(asked)).meetings).toEqual([])
 })
 
-test('a time whose meeting was deleted in the calendar can be booked again, also by the same guest', async () => {
+test('a time whose meeting was deleted in the calendar can be booked again, and cancelled without a guest', async () => {
   const { api, backend } = await open()
-  const { scheduling } = await openCalendar(backend.store)
+  const { scheduling, calendars } = await openCalendar(backend.store)
   const { id } = scheduling.createLink({ name: 'Visit', max_bookings_per_day: 1 })
   const nextWeek = Temporal.Now.zonedDateTimeISO().add({ weeks: 1 }).withPlainTime({ hour: 10 })
   const monday = nextWeek.add({ days: 8 - nextWeek.dayOfWeek }).epochMilliseconds
@@ -311,6 +311,10 @@ test('a time whose meeting was deleted in the calendar can be booked again, also
   expect(await api.getEvent({ eventId: again.eventId, platform: 'google' })).toMatchObject({
     title: 'Visit: Ada Quill',
   })
+
+  await api.updateEvent({ eventId: again.eventId, platform: 'google', attendees: [] })
+  expect(scheduling.cancelBooking(again.id)).toEqual({ calendar_sync_failed: false })
+  expect(calendars.find(again.eventId)).toBeUndefined()
 })
 
 test('links with names in any script have addresses of their own', async () => {

@@ -134,7 +134,10 @@ export const bookings = (context: SchedulingContext) => {
       if (!event) return { calendar_sync_failed: false }
       const mailbox = calendars.mailboxOf(event.event)
       if (store.of(accountTroubles).has(mailbox.accountId)) return { calendar_sync_failed: true }
-      events.cancelEvent(booking.eventId, PLATFORMS[mailbox.provider], { scope: 'all' })
+      const platform = PLATFORMS[mailbox.provider]
+      // The owner may have taken the guest off the meeting: then nobody is left to hear of it.
+      if (event.guests.length === 0) events.deleteEvent(booking.eventId, platform, 'all')
+      else events.cancelEvent(booking.eventId, platform, { scope: 'all' })
       return { calendar_sync_failed: false }
     },
   }
