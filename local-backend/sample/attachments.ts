@@ -63,6 +63,8 @@ export const asInvitationFile = (
   { uid, method = 'REQUEST', summary, startsAt, endsAt, location, isOccurrence }: SampleInvitation,
   { from, to, date }: Readonly<{ from: SampleContact; to: readonly SampleContact[]; date: number }>,
 ): SampleAttachment => {
+  // Another time is proposed by a guest, to whoever has invited them.
+  const [organizer = from, guests] = method === 'COUNTER' ? [to[0], [from]] : [from, to]
   const text = [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',
@@ -77,8 +79,8 @@ export const asInvitationFile = (
     `DTEND:${calendarTime(endsAt)}`,
     `SUMMARY:${calendarText(summary)}`,
     `LOCATION:${calendarText(location)}`,
-    `ORGANIZER${personOf(from)}`,
-    ...to.map(guest => `ATTENDEE;RSVP=TRUE${personOf(guest)}`),
+    `ORGANIZER${personOf(organizer)}`,
+    ...guests.map(guest => `ATTENDEE;RSVP=TRUE${personOf(guest)}`),
     'END:VEVENT',
     'END:VCALENDAR',
     '',

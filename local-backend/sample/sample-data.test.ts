@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { isCalendarFile, readInvitationFile } from '../mail/invitation-file.ts'
 import { english } from './languages/english.ts'
 import { french } from './languages/french.ts'
 import type { Language } from './languages/language.ts'
@@ -91,4 +92,24 @@ test('texts fit the day on which they are sent', () => {
   for (const day of days) expect(subjectsIn(french, day)).not.toMatch(/\bde (?:avril|août|octobre)/)
   expect(subjectsIn(english, Date.UTC(2026, 11, 30))).toMatch(/^Your talk in January$/m)
   expect(subjectsIn(english, Date.UTC(2026, 0, 31))).toMatch(/^Your talk in February$/m)
+})
+
+test('the file of a proposed time names the owner as the organizer', () => {
+  const counters = createSampleData({ messagesPerMailbox: 1, isLifelike: true })
+    .mailboxes()
+    .flatMap(({ owner, messages }) =>
+      messages
+        .filter(({ invitation }) => invitation?.method === 'COUNTER')
+        .map(({ from, attachments }) => ({
+          owner,
+          from,
+          text: attachments.find(isCalendarFile)?.text ?? '',
+        })),
+    )
+  expect(counters).toHaveLength(2)
+  for (const { owner, from, text } of counters)
+    expect(readInvitationFile(text)?.record).toMatchObject({
+      organizer: { email: owner.address },
+      responder: { email: from.address },
+    })
 })
