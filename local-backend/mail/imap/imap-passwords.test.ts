@@ -50,6 +50,18 @@ test.for<[string, PasswordKey, PasswordKey, string | undefined, boolean]>([
   expect([accounts.passwordOf(accountId), needsSignIn(own, { accountId })]).toEqual([password, isAsked])
 })
 
+test('a password that came before the keychain is on the disk once that is there', async () => {
+  const folder = temporaryFolder()
+  let isThere = false
+  const first = openOwn(folder, { ...OPEN, isAvailable: () => isThere })
+  const { accountId } = first.accounts.put(LOGIN)
+  await OPEN.ready
+  isThere = true
+  expect(needsSignIn(first.own, { accountId })).toBe(false)
+  first.close()
+  expect(openOwn(folder, OPEN).accounts.passwordOf(accountId)).toBe(PASSWORD)
+})
+
 test('a mailbox that is removed takes its password along', () => {
   const folder = temporaryFolder()
   const first = openOwn(folder, OPEN)

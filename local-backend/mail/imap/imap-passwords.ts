@@ -54,6 +54,8 @@ export const imapPasswords = (store: UserStore) => {
   const find = (accountId: string): string | undefined => {
     const password = known.get(accountId) ?? decrypt(accountId)
     if (password !== undefined) known.set(accountId, password)
+    // On a slow machine the keychain comes when nobody waits for it any more.
+    encryptWhatIsKnown()
     return password
   }
 
