@@ -323,3 +323,15 @@ test('links with names in any script have addresses of their own', async () => {
   const slugs = ['見学', 'Прогулка', 'Café visit'].map(name => scheduling.createLink({ name }).slug)
   expect(slugs).toEqual([expect.stringMatching(/^[\da-f]{8}$/), expect.stringMatching(/./), 'cafe-visit'])
 })
+
+test('an invitation also reaches a mailbox that the user has removed, and stands there when it is back', async () => {
+  const { backend, gmail, outlook, create, list, arrivals } = await open()
+  startDelivery(backend.store)
+  const mail = backend.store.of(mailboxes)
+  mail.disconnect(outlook.accountId)
+  await create({ ...WEEKLY, attendees: [outlook.owner.address] })
+  await waitFor('the invitation', () => arrivals(outlook).length === 1)
+  expect(arrivals(gmail).map(({ subject }) => subject)).toEqual([])
+  mail.reconnect(outlook.accountId)
+  expect((await list(...SPRING, 'Plans')).some(({ source }) => source === 'outlook')).toBe(true)
+})

@@ -170,14 +170,22 @@ export class Calendars {
 
   /** One date of a series has the id of the series, and its own time behind it. */
   find(id: string): Occurrence | undefined {
-    const [eventId = '', clockDigits] = id.split('_')
-    const event = this.#events.get(eventId)
-    if (!event || !this.owners.some(({ accountId }) => accountId === event.accountId)) return undefined
-    return clockDigits ? findOccurrence(event, clockDigits) : wholeEvent(event)
+    const occurrence = this.findStored(id)
+    return this.owners.some(({ accountId }) => accountId === occurrence?.event.accountId)
+      ? occurrence
+      : undefined
   }
 
+  /** The same for what a provider does by itself, also while its account is not connected. */
+  findStored(id: string): Occurrence | undefined {
+    const [eventId = '', clockDigits] = id.split('_')
+    const event = this.#events.get(eventId)
+    return event && clockDigits ? findOccurrence(event, clockDigits) : event && wholeEvent(event)
+  }
+
+  /** A request names the platform, and gets only what the user sees. */
   get(id: string, platform?: string): Occurrence {
-    const occurrence = this.find(id)
+    const occurrence = platform === undefined ? this.findStored(id) : this.find(id)
     if (!occurrence || (platform && PLATFORMS[this.ownerOf(occurrence.event).provider] !== platform))
       throw calendarRefusal(404, 'event_not_found', 'Event not found')
     return occurrence

@@ -73,7 +73,7 @@ const takeFile = (
 }
 
 const dateOf = ({ calendars }: CalendarContext, event: StoredEvent, recurrenceId?: string) =>
-  recurrenceId ? calendars.find(dateIdAt(event, Date.parse(recurrenceId))) : wholeEvent(event)
+  recurrenceId ? calendars.findStored(dateIdAt(event, Date.parse(recurrenceId))) : wholeEvent(event)
 
 const noteAnswer = (
   { calendars }: CalendarContext,
