@@ -35,11 +35,11 @@ export const SAMPLE_PERSONA: readonly PersonaSection[] = [
   {
     id: 'mailboxes',
     title: 'Your mailboxes',
-    rightMeta: '3 connected',
     kind: 'rows',
+    // By provider: only those that are connected show.
     rows: [
       {
-        id: 'office',
+        id: 'outlook',
         statusTag: { label: 'Office', tone: 'info' },
         priorityChip: 'First',
         value: 'Ellison & Partner',
@@ -47,13 +47,13 @@ export const SAMPLE_PERSONA: readonly PersonaSection[] = [
         detail: 'Clients, planners and the site. Answered on the same day.',
       },
       {
-        id: 'private',
+        id: 'gmail',
         statusTag: { label: 'Private', tone: 'neutral' },
         value: 'Friends, travel and shops',
         trailingMeta: 'Gmail',
       },
       {
-        id: 'home',
+        id: 'imap',
         statusTag: { label: 'Family', tone: 'success' },
         value: 'School, doctors and the house',
         trailingMeta: 'IMAP',

@@ -1,5 +1,6 @@
 // What the assistant knows of the sample user: stored, and changed by the user's corrections and edits.
 
+import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import {
   type PersonaItem,
@@ -77,8 +78,11 @@ export const editItems = (
 }
 
 export const describePersona = (store: UserStore, isGenerating = false) => {
-  const { sections, updatedAt, activity } = store.of(persona).get()
-  const updated = updatedAt ?? new Date().toISOString()
+  const { all } = store.of(mailboxes)
+  const { sections: stored, updatedAt, activity } = store.of(persona).get()
+  const sections = stored.map(section => withPresentMailboxes(section, all))
+  const earlier = store.of(earlierUpdates)
+  const updated = updatedAt ?? earlier[0]?.at ?? null
   return {
     status: isGenerating ? 'generating' : 'ready',
     body_md: scriptedText(sections.map(toMarkdown).join('\n\n')),
@@ -87,7 +91,7 @@ export const describePersona = (store: UserStore, isGenerating = false) => {
     profile: {
       meta: {
         ownerName: store.user.name,
-        emailsAnalyzed: store.of(mailboxes).all.reduce((sum, { messages }) => sum + messages.length, 0),
+        emailsAnalyzed: all.reduce((sum, { messages }) => sum + messages.length, 0),
         factsLearned: sections.reduce((sum, section) => sum + itemsOf(section).length, 0),
         updatedAt: updated,
       },
@@ -97,12 +101,21 @@ export const describePersona = (store: UserStore, isGenerating = false) => {
       })),
     },
     recent_activity: {
-      entries: [...activity, ...store.of(earlierUpdates)],
+      entries: [...activity, ...earlier],
       last_refresh_at: updated,
       errors: 0,
     },
   }
 }
+
+const withPresentMailboxes = (section: PersonaSection, all: readonly Mailbox[]): PersonaSection =>
+  section.id === 'mailboxes' && section.kind === 'rows'
+    ? {
+        ...section,
+        rightMeta: `${all.length} connected`,
+        rows: section.rows.filter(({ id }) => all.some(({ provider }) => provider === id)),
+      }
+    : section
 
 const toMarkdown = (section: PersonaSection): string => {
   const lines = itemsOf(section).map(({ label, title, value, body }) => {

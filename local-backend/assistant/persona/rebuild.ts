@@ -1,5 +1,6 @@
 import { mailboxes } from '../../mail/mailboxes.ts'
 import type { UserStore } from '../../store/user-store.ts'
+import { persona } from './persona.ts'
 
 const STEP_PERCENT = 30
 
@@ -21,7 +22,10 @@ export const personaRebuild = (store: UserStore) => {
       percent = 0
     },
     goOn(): void {
-      if (!isHeld) percent = Math.min(percent + STEP_PERCENT, 100)
+      if (isHeld || percent === 100) return
+      percent = Math.min(percent + STEP_PERCENT, 100)
+      const state = store.of(persona)
+      if (percent === 100) state.set({ ...state.get(), updatedAt: new Date().toISOString() })
     },
     /** For a test: whoever asks, it stays there until it is held elsewhere. */
     holdAt(held: number): void {
