@@ -10,6 +10,7 @@ import { deliver, startDelivery } from '../mail/sending/delivery.ts'
 import { sessions } from '../sessions.ts'
 import { openCalendar } from './calendar-route.ts'
 import { startReminders } from './reminders.ts'
+import { slotsOn } from './scheduling/slots.ts'
 
 /** What a device gets for an invitation on its own mail server. */
 type Prepared = Readonly<{ invitation?: object; reply?: Readonly<{ to: string; ics: string }> }>
@@ -334,4 +335,17 @@ test('an invitation also reaches a mailbox that the user has removed, and stands
   expect(arrivals(gmail).map(({ subject }) => subject)).toEqual([])
   mail.reconnect(outlook.accountId)
   expect((await list(...SPRING, 'Plans')).some(({ source }) => source === 'outlook')).toBe(true)
+})
+
+test('a link without an end can be booked for years, but not for ever', async () => {
+  const { backend } = await open()
+  const { scheduling } = await openCalendar(backend.store)
+  const { id } = scheduling.createLink({ name: 'Visit', scheduling_window_type: 'unlimited' })
+  const link = scheduling.context.links.get(id)
+  const isOpenIn = (years: number) => {
+    const day = Temporal.Now.plainDateISO().add({ years })
+    const monday = day.add({ days: 8 - day.dayOfWeek })
+    return link && slotsOn(scheduling.context, link, monday).length > 0
+  }
+  expect([4, 6, 7000].map(isOpenIn)).toEqual([true, false, false])
 })

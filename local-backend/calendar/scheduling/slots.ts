@@ -7,6 +7,8 @@ export type Slot = Readonly<{ startMs: number; endMs: number }>
 
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
+/** Every date of a series up to the asked day is worked out: one request for the year 9999 would hold up all others. */
+const FARTHEST_YEARS = 5
 const DAYS = ['monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday', 'sunday']
 
 export const scheduleOf = ({ schedules }: SchedulingContext, link: Link): Schedule => {
@@ -58,6 +60,7 @@ export const slotsOn = (
 const isOpenOn = (link: Link, day: Temporal.PlainDate, timeZone: string): boolean => {
   const today = Temporal.Now.plainDateISO(timeZone)
   const date = String(day)
+  if (Temporal.PlainDate.compare(day, today.add({ years: FARTHEST_YEARS })) > 0) return false
   switch (link.scheduling_window_type) {
     case 'rolling_days':
       return date <= String(today.add({ days: link.scheduling_window_days }))
