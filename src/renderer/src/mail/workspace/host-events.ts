@@ -17,7 +17,7 @@ type Context = WorkspaceContext<
   | 'showFolder'
 >
 
-export const createHostEvents = ({ store, intents, showMail, actions }: Context) => {
+export const createHostEvents = ({ store, shell, intents, showMail, actions }: Context) => {
   const showEmail = (request: OpenEmailRequest): void => {
     showMail()
     void actions.openEmailFromAction(request)
@@ -43,9 +43,9 @@ export const createHostEvents = ({ store, intents, showMail, actions }: Context)
     else if (kind === 'mail.composeEventReply') actions.composeEventReply(payload)
   }
 
-  /** The mail agent has written a draft. */
+  /** The mail agent has written a draft. What lies over the screen stays: the user may be reading or typing there. */
   const openDraftsFolder = (): void => {
-    showMail()
+    shell.activeMode.value = 'mail'
     actions.showFolder('drafts')
   }
 

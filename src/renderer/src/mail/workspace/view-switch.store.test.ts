@@ -3,6 +3,7 @@ import { nextTick } from 'vue'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { useMail } from '../mail-facade.ts'
+import { useSearchStore } from '../search/search-store.ts'
 
 /** One message in the Gmail inbox, which is shown and has it open, and one in Sent. */
 const openWithMessage = async () => {
@@ -142,12 +143,16 @@ test('"openInbox" brings back the inbox with its message, and an unknown account
 test('a draft that the agent has written brings the drafts folder, from any other screen', async () => {
   const { main, shell, store, readView, settle } = await openWithMessage()
   const accountId = store.activeAccountId
+  const search = useSearchStore()
+  search.openOverlay()
   shell.activeMode.value = 'calendar'
   for (let times = 0; times < 2; times += 1) {
     main.ai.push('onNavigate', { kind: 'open-drafts-folder' })
     await settle()
     expect([shell.activeMode.value, ...readView()]).toEqual(['mail', accountId, 'drafts', null])
   }
+  // Nobody has asked for it, so what the user types there goes on.
+  expect(search.overlayOpen).toBe(true)
 })
 
 test("a request for a folder that is only named like the account's archive shows that folder", async () => {
