@@ -17,6 +17,8 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import MailDetailPanel from '../../mail-detail-panel.vue'
 
+type MoveAnswer = IpcResult<CalendarMutationResult>
+
 const OFFER = { platform: 'google', accountEmail: 'ada@example.com', label: 'Home' } as const
 
 const person = (email: string, fields = {}) =>
@@ -56,7 +58,7 @@ const openInvitation = (fields: Partial<CalendarInvitation> = {}, email: Partial
   const links: string[] = []
   const moves: UpdateEventParams[] = []
   const next = {
-    move: { success: true, data: { eventId: 'e1', htmlLink: '' } } as IpcResult<CalendarMutationResult>,
+    move: { success: true, data: { eventId: 'e1', htmlLink: '' } } as MoveAnswer | Promise<MoveAnswer>,
     response: { success: true, data: { message: '', providerUpdated: true } } as IpcResult<InviteResponse>,
     import: { success: true, data: { imported: false, reason: 'no_calendar' } } as IpcResult<InviteImport>,
   }
@@ -215,7 +217,7 @@ test('on an IMAP account only a calendar of the account is offered, and no scope
 
 test('an own meeting moves to the time that a guest proposes', async () => {
   const day = inHours(25).slice(0, 10)
-  const { moves, next } = openInvitation(
+  const { moves, next, props } = openInvitation(
     {
       method: 'COUNTER',
       eventId: 'AAMk1',
@@ -246,6 +248,18 @@ test('an own meeting moves to the time that a guest proposes', async () => {
     endTime: `${day}T10:00:00.000Z`,
     timezone: 'UTC',
   })
+
+  // The user reads on before the answer comes.
+  calendar.events = [event]
+  const answer = Promise.withResolvers<MoveAnswer>()
+  next.move = answer.promise
+  props.detail = { ...props.detail, id: 'm2' }
+  await button('Accept this time').click()
+  const { calendarInvitation: _, ...plain } = props.detail
+  Object.assign(props, { detail: { ...plain, id: 'm3' } })
+  await expect.element(card).not.toBeInTheDocument()
+  answer.resolve({ success: true, data: { eventId: 'AAMk1', htmlLink: '', event: moved } })
+  await expect.poll(() => calendar.events[0]?.startTime).toBe(moved.startTime)
 })
 
 test('sixty people and long texts stay inside the card, and the meeting opens in the browser', async () => {

@@ -5,16 +5,16 @@ import { useI18n } from 'vue-i18n'
 import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { useUserScope } from '#renderer/core/user-scope.ts'
 import { accountEmailFromAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { telemetryCode } from '#shared/telemetry/values.ts'
 import type { CalendarInvitation, InviteTarget } from '#shared/types/email.ts'
+import { useAccountsStore } from '../../store/accounts.ts'
 import { canAcceptProposal } from './invite-rules.ts'
 
 export const useProposalAnswer = (target: () => InviteTarget, invitation: () => CalendarInvitation) => {
   const { t } = useI18n()
   const { track } = useTracking()
-  const user = useUserScope()
+  const roster = useAccountsStore()
 
   const acceptingProposal = ref(false)
   const proposalAccepted = ref(false)
@@ -42,7 +42,7 @@ export const useProposalAnswer = (target: () => InviteTarget, invitation: () => 
       // Outlook reads the clock of both times in this zone.
       timezone: 'UTC',
     }
-    const isSameUser = user.fence()
+    const { userId } = roster
     const result = await callMain(main => main.calendar?.updateEvent(change))
     acceptingProposal.value = false
     proposalAccepted.value = result.success
@@ -51,7 +51,7 @@ export const useProposalAnswer = (target: () => InviteTarget, invitation: () => 
       track('calendar_proposal_accept_succeeded', { ...use, duration_ms })
       // The calendar behind the mail would show the old time until it reads its events again.
       const { useCalendar } = await import('#renderer/calendar/store/use-calendar.ts')
-      if (isSameUser()) useCalendar().mergeMutationEvent(result.data.event)
+      if (roster.userId === userId) useCalendar().mergeMutationEvent(result.data.event)
       return
     }
     const { error } = result
