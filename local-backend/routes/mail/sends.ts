@@ -19,6 +19,7 @@ import {
 import { outlookSends, submitOutlookDraft } from '../../mail/sending/outlook-sends.ts'
 import { sendBySmtp } from '../../mail/sending/smtp-send-now.ts'
 import { userRoute } from '../../router.ts'
+import { bodyOf } from '../../sample/message-body.ts'
 import type { SampleMessage } from '../../sample/records.ts'
 import { keptRecords } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
@@ -37,6 +38,14 @@ const submit = (store: UserStore, mailbox: Mailbox, message: Composed, draft?: S
   return id
 }
 
+/** A draft that is sent by its id leaves as it was saved, whatever else the request says. */
+const storedMessage = (draft: SampleMessage): Composed => {
+  const { from, to, cc, bcc = [], subject, paragraphs, snippet, attachments, previous, threadId } = draft
+  const written = bodyOf(draft)
+  const content = { from, to, cc, bcc, subject, paragraphs, snippet, attachments, written, threadId }
+  return { ...content, ...(previous && { previous }) }
+}
+
 /** Never waits: two attempts that arrive together must not both pass the ledger. */
 const sendOnce = (store: UserStore, mailbox: Mailbox, asked: Outgoing) => {
   const ledger = store.of(deliveredSends)
@@ -47,7 +56,7 @@ const sendOnce = (store: UserStore, mailbox: Mailbox, asked: Outgoing) => {
   assertDeliverable(asked)
   const draft = findDraft(mailbox, asked.draft_id, asked.original_message_id)
   const isSentById = asked.draft_revision !== undefined && asked.draft_revision === draft?.draft?.revision
-  const message = compose(store, mailbox, isSentById ? { ...asked, attachments: undefined } : asked, draft)
+  const message = draft && isSentById ? storedMessage(draft) : compose(store, mailbox, asked, draft)
   const id = submit(store, mailbox, message, draft)
   if (key) ledger.set(key, id)
   // Outlook may have taken a draft without sending it.

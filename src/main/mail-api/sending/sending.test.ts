@@ -110,7 +110,7 @@ test.each([
     expect(new Set(saves.map(({ emailId }) => emailId)).size).toBe(messageIds)
     expect(ours(mailbox)).toHaveLength(1)
 
-    const { messageId, sendMode } = await api.sendEmail(data)
+    const { messageId, sendMode } = await api.sendEmail({ ...data, body: 'never saved' })
     expect(sendMode).toBe('draft_id')
     expect(ours(mailbox)).toMatchObject([{ id: messageId, snippet: 'three' }])
     const sent = await api.readEmail({ ...accountOf(mailbox), emailId: messageId })
