@@ -253,15 +253,17 @@ test('the translated draft stays on show while its pictures are uploaded', async
 })
 
 test('undo brings back the text that a pasted picture has replaced', async () => {
-  await showComposer({ prefillBody: '<p>See <b>the plan</b></p>' })
+  const html = '<p>See</p><p>the <b>plan</b></p>'
+  await showComposer({ prefillBody: html })
   await userEvent.click(body)
-  getSelection()?.selectAllChildren(body.element().querySelector('b') ?? body.element())
+  const [first, second] = [...body.element().querySelectorAll('p')].map(({ firstChild }) => firstChild)
+  if (first && second) getSelection()?.setBaseAndExtent(first, 1, second, 2)
   const picture = new File([await drawPicture(30, 20)], 'shot.png', { type: 'image/png' })
   pasteOverSelection(data => data.items.add(picture))
   await expect.poll(() => pictures().length).toBe(1)
-  expect(body.element().textContent.trim()).toBe('See')
+  expect(body.element().textContent).toBe('Se plan')
   await userEvent.keyboard('{Control>}z{/Control}')
-  await expect.element(body).toHaveTextContent('See the plan')
+  expect(body.element().innerHTML).toBe(html)
 })
 
 test('a picture that is dragged to another place of the text moves, and is not attached again', async () => {

@@ -6,6 +6,7 @@ import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { newClientId } from '../client-id.ts'
+import { nameFontAt } from '../editor/inserted-font.ts'
 import {
   CID_ATTRIBUTE,
   FILE_URL_ATTRIBUTE,
@@ -89,27 +90,27 @@ export const buildPlaceholderImgHtml = (options: PlaceholderOptions): string => 
 /** At the end of the editor when the caret is elsewhere. The HTML enters the page as it is: scrub it first. */
 export const insertHtmlAtCaret = (editor: HTMLElement, html: string): void => {
   if (!html) return
-  const fragment = editor.ownerDocument.createDocumentFragment()
-  fragment.append(...parseCanonicalHtml(html, editor.ownerDocument).childNodes)
   const selection = editor.ownerDocument.getSelection()
   const range = selection?.rangeCount ? selection.getRangeAt(0) : null
-  if (
-    !range ||
-    !editor.contains(range.commonAncestorContainer) ||
-    isInsideAiWriteAnchor(selection?.anchorNode)
-  ) {
+  const isInText =
+    range && editor.contains(range.commonAncestorContainer) && !isInsideAiWriteAnchor(selection?.anchorNode)
+  if (isInText) {
+    // Undo knows only editing commands, and would mix up the text around any other change.
+    const withFont = nameFontAt(range.startContainer, editor, html)
+    if (editor.ownerDocument.execCommand('insertHTML', false, withFont)) return
+  }
+  const fragment = editor.ownerDocument.createDocumentFragment()
+  fragment.append(...parseCanonicalHtml(html, editor.ownerDocument).childNodes)
+  if (!isInText) {
     editor.append(fragment)
     return
   }
   const { lastChild } = fragment
-  // Undo brings back only what an editing command has taken out.
-  if (!range.collapsed) editor.ownerDocument.execCommand('delete')
-  const place = selection?.getRangeAt(0) ?? range
-  place.deleteContents()
-  place.insertNode(fragment)
+  range.deleteContents()
+  range.insertNode(fragment)
   if (!lastChild) return
-  place.setStartAfter(lastChild)
-  selection?.collapse(place.startContainer, place.startOffset)
+  range.setStartAfter(lastChild)
+  selection?.collapse(range.startContainer, range.startOffset)
 }
 
 export const adoptionPlanForImg = (image: HTMLImageElement): AdoptionPlan => {
