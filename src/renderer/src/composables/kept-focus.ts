@@ -5,9 +5,12 @@ import { nextTick, type Ref, type WatchSource, watch } from 'vue'
 type Place = Readonly<Ref<HTMLElement | null>>
 
 /** After an action that may have removed the button which was pressed. */
-export const keepFocus = async (fallback: () => Readonly<{ focus: () => void }> | null): Promise<void> => {
+export const keepFocus = async (
+  fallback: () => Readonly<{ focus: (options?: FocusOptions) => void }> | null | undefined,
+  options?: FocusOptions,
+): Promise<void> => {
   await nextTick()
-  if (document.activeElement === document.body) fallback()?.focus()
+  if (document.activeElement === document.body) fallback()?.focus(options)
 }
 
 /** For a change that may come from elsewhere. The keyboard goes on from `next`, which can take the focus. */

@@ -9,6 +9,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { addDays } from '../days.ts'
+import PaneState from '../pane-state.vue'
 import { useCalendar } from '../store/use-calendar.ts'
 import CalendarAgendaPane from './calendar-agenda-pane.vue'
 
@@ -52,7 +53,13 @@ const openAgenda = async (events: readonly CalendarEvent[]) => {
   localStorage.setItem('vedovud.calendar.viewMode', '"agenda"')
   localStorage.setItem('vedovud.calendar.referenceTimezone', '"UTC"')
   const shown = shallowReactive({ active: true, createNonce: 0 })
-  showComponent(() => h('div', { style: 'display: flex; height: 700px' }, h(CalendarAgendaPane, shown)))
+  showComponent(() =>
+    h(
+      'div',
+      { style: 'display: flex; height: 700px' },
+      h(PaneState, () => h(CalendarAgendaPane, shown)),
+    ),
+  )
   const calendar = useCalendar()
   const reports = (name: string) => tracking.calls.filter(([sent]) => sent === name).map(([, value]) => value)
   return { calendar, server, shown, reports }
@@ -254,4 +261,26 @@ test('the agenda opens at the present moment, and what the user reads stays in i
   await expect.element(page.getByLabelText('Now: 12:00')).not.toBeInTheDocument()
   calendar.goToAgendaToday()
   await expect.element(page.getByLabelText('Now: 12:00')).toBeInViewport()
+})
+
+test('whoever answers a notice goes on reading where they were', async () => {
+  const { calendar, server } = await openAgenda(
+    Array.from({ length: 29 }, (_, days) => inDays(days, `Event ${days}`)),
+  )
+  await expect.element(entry('Event 0')).toBeInViewport()
+  const scroller = page.getByRole('list', { name: 'Events by day' }).element().parentElement
+  scroller?.scrollTo({ top: 500 })
+  await expect.element(entry('Event 0')).not.toBeInViewport()
+  const answer = async (name: RegExp): Promise<void> => {
+    await page.getByRole('button', { name }).click()
+    await expect.element(page.getByRole('button', { name })).not.toBeInTheDocument()
+    await expect.poll(() => document.activeElement?.closest('.agenda')).toBeTruthy()
+    expect(scroller?.scrollTop).toBe(500)
+  }
+  calendar.systemTzBannerZone = 'Asia/Tokyo'
+  await answer(/^Keep /)
+  server.isDown = true
+  await calendar.refresh()
+  server.isDown = false
+  await answer(/^Try again/)
 })
