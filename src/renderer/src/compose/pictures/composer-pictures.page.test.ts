@@ -238,6 +238,19 @@ test('a message waits for the user when a file could not be uploaded: it would l
   expect(sendable.at(-1)).toBe(true)
 })
 
+test('whoever removes a file goes on writing, and still sees the part of the text that they looked at', async () => {
+  await showComposer({ prefillBody: '<p>See</p>'.repeat(80) })
+  paste(data => data.items.add(new File(['plan'], 'Plan.txt', { type: 'text/plain' })))
+  const remove = page.getByRole('button', { name: 'Remove attachment: Plan.txt' })
+  await expect.element(remove).toBeVisible()
+  body.element().querySelector('p')?.scrollIntoView()
+  const place = () => body.element().querySelector('p')?.getBoundingClientRect().top
+  const before = place()
+  await remove.click()
+  await expect.element(body).toHaveFocus()
+  expect(place()).toBe(before)
+})
+
 test('the translated draft stays on show while its pictures are uploaded', async () => {
   const { getComposer, snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
   pasteFile(await drawPicture(30, 20))
