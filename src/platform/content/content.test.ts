@@ -167,14 +167,14 @@ test('nothing in a page navigates its window', async () => {
 })
 
 test('a picture moves within a text, although it counts as a file while it is dragged', async () => {
-  await page.run(async () => {
+  await page.run(() => {
     const text = document.createElement('div')
     const picture = '<img src="vedovud-attachment://inline/picture.svg" width="60" height="40">'
     const style = 'position: fixed; inset: 0; background: white; font: 20px/40px serif'
     Object.assign(text, { id: 'text', contentEditable: 'true', style })
     text.innerHTML = `<p>Above</p><div>${picture}</div>`
     document.body.append(text)
-    await document.querySelector('#text img').decode?.()
+    return document.querySelector('#text img').decode?.()
   })
   const placeOf = (selector: string) =>
     page.run(selector => {
