@@ -16,7 +16,7 @@ export const giveUp = sentence => {
   process.exit(1)
 }
 
-/** Starts a program of the project. It ends with the task. */
+/** Starts a program of the project. It ends with the task, and a signal that ends it ends the task too. */
 export const start = (command, args = [], options = {}) => {
   const child = spawn(command, args, {
     cwd: root,
@@ -25,15 +25,22 @@ export const start = (command, args = [], options = {}) => {
     shell: process.platform === 'win32',
     ...options,
   })
-  const pass = signal => child.kill(signal)
+  let isInterrupted = false
+  const pass = signal => {
+    isInterrupted = true
+    child.kill(signal)
+  }
   process.on('SIGTERM', pass)
   // Ctrl+C reaches every program of the terminal by itself: the task only waits for them.
-  const wait = () => undefined
+  const wait = () => {
+    isInterrupted = true
+  }
   process.on('SIGINT', wait)
   const exitCode = new Promise(resolve => {
     child.once('error', error => giveUp(`${command} could not be started: ${error.message}`))
     child.once('close', code => {
       process.off('SIGTERM', pass).off('SIGINT', wait)
+      if (isInterrupted) process.exit(code ?? 1)
       resolve(code ?? 1)
     })
   })

@@ -74,21 +74,15 @@ if (process.getuid?.() !== 0) giveUp('Only root can set up a system in a folder.
 bringDebianPackages({ isMust: true, packages: ['debian-archive-keyring', 'debootstrap'] })
 
 const folder = mkdtempSync(join(tmpdir(), 'vedovud-fresh-'))
+process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
 const system = join(folder, 'system')
 const steps = {
   [`Debian ${version}`]: () => createSystem(system, SUITES[version]),
   'npm start': () => runInside(system, START),
   'npm test': () => runInside(system, TEST, testArgs),
 }
-try {
-  for (const [name, step] of Object.entries(steps)) {
-    console.log(`\n== ${name}`)
-    process.exitCode = await step()
-    if (process.exitCode !== 0) {
-      console.error(`\nThe step "${name}" failed; the reason stands above.`)
-      break
-    }
-  }
-} finally {
-  rmSync(folder, { recursive: true, force: true })
+for (const [name, step] of Object.entries(steps)) {
+  console.log(`\n== ${name}`)
+  const exitCode = await step()
+  if (exitCode !== 0) giveUp(`The step "${name}" failed; the reason stands above.`)
 }
