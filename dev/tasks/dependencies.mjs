@@ -49,16 +49,16 @@ const withProjectNode = async ([path, entry], install) => {
     return install(process.execPath)
 
   const folder = mkdtempSync(join(tmpdir(), 'vedovud-node-'))
-  try {
-    const dependencies = { [path.replace('node_modules/', '')]: entry.version }
-    const lock = { lockfileVersion: 3, packages: { '': { dependencies }, [path]: entry } }
-    writeFileSync(join(folder, 'package.json'), JSON.stringify({ dependencies }))
-    writeFileSync(join(folder, 'package-lock.json'), JSON.stringify(lock))
-    await runNpm(process.execPath, ['ci'], folder)
-    await install(join(folder, path, entry.bin.node))
-  } finally {
-    rmSync(folder, { recursive: true, force: true })
-  }
+  const removeFolder = () => rmSync(folder, { recursive: true, force: true })
+  // When npm fails, the task ends at once.
+  process.once('exit', removeFolder)
+  const dependencies = { [path.replace('node_modules/', '')]: entry.version }
+  const lock = { lockfileVersion: 3, packages: { '': { dependencies }, [path]: entry } }
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ dependencies }))
+  writeFileSync(join(folder, 'package-lock.json'), JSON.stringify(lock))
+  await runNpm(process.execPath, ['ci'], folder)
+  await install(join(folder, path, entry.bin.node))
+  removeFolder()
 }
 
 /** Up to its version 10, npm leaves this one link out. Every program of the project starts through it. */
