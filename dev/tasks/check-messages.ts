@@ -8,6 +8,7 @@ type Messages = ReadonlyMap<string, string>
 export type Bundle = Readonly<{ [name: string]: string | Bundle }>
 
 const ENGLISH = 'en-US'
+const READ_BY_MAIN_PROCESS = /^(main\.|tray\.|notif\.|vivazaviz\.(greeting|description)$)/
 const root = join(import.meta.dirname, '../..')
 
 /** Answers one sentence for each fault, and for each language the keys that it lacks. */
@@ -30,7 +31,7 @@ export const compareMessages = (
       if (original === undefined) faults.push(`${locale}: ${ENGLISH} lacks ${key}`)
       else if (placeholdersOf(message) !== placeholdersOf(original))
         faults.push(`${locale}: ${key} has other placeholders than ${ENGLISH}: ${message}`)
-      if (/^(main|tray|notif)\./.test(key) && /\||\{'/.test(message))
+      if (READ_BY_MAIN_PROCESS.test(key) && /\||\{'/.test(message))
         faults.push(
           `${locale}: ${key} is read by the main process, which knows no plural forms and no escapes`,
         )
@@ -66,6 +67,9 @@ const unsortedIn = (bundle: Bundle, path = 'the bundle'): readonly string[] => {
 /** Plural forms count together: the form for one thing often leaves the number out. */
 const placeholdersOf = (message: string): string => [...new Set(message.match(/\{\w+\}/g))].toSorted().join()
 
+/** What a component or a table says of a message to show. The key of a log line is none. */
+const GIVEN_KEYS = /\bt\([^(),}]*|\b(?!log)\w+Key:[^(),}]*|\skeypath="[^"]*"/g
+
 /** Every key that is written out where a message is shown, with the first file that shows it. */
 const keysInSources = (): ReadonlyMap<string, string> => {
   const keys = new Map<string, string>()
@@ -74,8 +78,9 @@ const keysInSources = (): ReadonlyMap<string, string> => {
   )
   for (const path of paths.toSorted()) {
     const source = readFileSync(join(root, path), 'utf8')
-    for (const [, given = ''] of source.matchAll(/(?:\bt\(|\b(?:title|label|text)Key:)([^(),}]*)/g))
-      for (const [, key = ''] of given.matchAll(/'(\w+(?:\.\w+)+)'/g)) if (!keys.has(key)) keys.set(key, path)
+    for (const [given] of source.matchAll(GIVEN_KEYS))
+      for (const [, key = ''] of given.matchAll(/['"](\w+(?:\.\w+)+)['"]/g))
+        if (!keys.has(key)) keys.set(key, path)
   }
   return keys
 }
