@@ -38,6 +38,7 @@ const findMissing = packages => {
 const LOCK_LIMIT_MS = 10 * 60_000
 const RETRY_S = 5
 
+/** Answers what went wrong, if anything did. */
 const apt = (...args) => {
   const deadline = Date.now() + LOCK_LIMIT_MS
   for (let attempt = 1; ; attempt++) {
@@ -45,29 +46,28 @@ const apt = (...args) => {
       encoding: 'utf8',
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C.UTF-8' },
     })
-    if (status === 0) return
+    if (status === 0) return undefined
     // It has its own way to wait for some of its locks, but not for that of the package lists.
     if (!stderr?.includes('Could not get lock') || Date.now() > deadline)
-      giveUp(`${stdout}${stderr}\nDebian's packages could not be installed; apt-get's own words stand above.`)
+      return `${stdout}${stderr}\nDebian's packages could not be installed; apt-get's own words stand above.`
     if (attempt === 1) console.log('Waiting for another program that installs packages …')
     spawnSync('sleep', [String(RETRY_S)])
   }
 }
 
 /**
- * Installs what is missing when root asks. Anyone else is told the one command, and goes on without the packages
+ * Installs what is missing when root asks, and tells anyone else the one command. Without the packages the task goes on
  * unless they are a must. On other systems nothing is looked for.
  */
 export const bringDebianPackages = ({ isMust, packages = PACKAGES }) => {
   const missing = findMissing(packages)
   if (missing.length === 0) return
+  const report = isMust ? giveUp : console.warn
   if (process.getuid() === 0) {
     console.log(`Installing ${missing.join(', ')} …`)
-    apt('update')
-    apt('install', '--yes', '--no-install-recommends', ...missing)
+    const fault = apt('update') ?? apt('install', '--yes', '--no-install-recommends', ...missing)
+    if (fault) report(fault)
     return
   }
-  const advice = `Some programs are missing. Install them with: sudo apt-get install ${missing.join(' ')}`
-  if (isMust) giveUp(advice)
-  console.warn(advice)
+  report(`Some programs are missing. Install them with: sudo apt-get install ${missing.join(' ')}`)
 }
