@@ -1,11 +1,15 @@
-// Pictures of the inbox and of open mail, or of one screen in light and dark: `npm run shot -- /settings`
+// Pictures of the inbox and of open mail, or of one screen in light and dark: `npm run shot -- /login`
 
 import { bringDebianPackages } from './debian-packages.mjs'
 import { bringDependencies } from './dependencies.mjs'
-import { run } from './run.mjs'
+import { giveUp, run } from './run.mjs'
+
+const SCREENS = ['/inbox', '/login']
+const args = process.argv.slice(2)
+if (args.some(arg => !arg.startsWith('--') && !SCREENS.includes(arg)))
+  giveUp(`No such screen. There are: ${SCREENS.join(', ')}`)
 
 bringDebianPackages({ isMust: true })
 await bringDependencies()
 process.exitCode =
-  (await run('node', ['dev/tasks/build.mjs'])) ||
-  (await run('node', ['dev/tasks/take-pictures.ts', ...process.argv.slice(2)]))
+  (await run('node', ['dev/tasks/build.mjs'])) || (await run('node', ['dev/tasks/take-pictures.ts', ...args]))

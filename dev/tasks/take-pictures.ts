@@ -57,12 +57,18 @@ const variables = {
   ...headlessVariables(folder.path),
   VEDOVUD_DEBUG_PORT: String(debugPort),
 }
-await using _application = launchApplication({ profile, variables })
+await using application = launchApplication({ profile, variables })
+// A signal would end this process alone, and before it has cleared up.
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, application.quit)
+const endedEarly = application.exitCode.then(code => {
+  throw new Error(`${application.lastOutput()}\nVedovud has ended with code ${code}.`)
+})
 
-const paths = await withMainWindow(debugPort, async page => {
+const taken = withMainWindow(debugPort, async page => {
   await page.setViewportSize(WINDOW_SIZE)
   if (route === '/login') await findSignInButton(page).waitFor()
   else await automatic.signIn(page, servers.backend.store.user.name)
   return route ? takeRoutePictures(page, route) : takeScreenPictures(page)
 })
+const paths = await Promise.race([taken, endedEarly])
 console.log(paths.join('\n'))
