@@ -37,16 +37,20 @@ export const launchApplication = ({ profile, variables, ...launch }: Launch): Ap
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let output = ''
+  let isCut = false
   for (const stream of [child.stdout, child.stderr])
     stream.setEncoding('utf8').on('data', text => {
-      output = (output + text).slice(-KEPT_OUTPUT_LENGTH)
+      output += text
+      isCut ||= output.length > KEPT_OUTPUT_LENGTH
+      output = output.slice(-KEPT_OUTPUT_LENGTH)
       if (launch.isVerbose) process.stdout.write(text)
     })
-  const exitCode = once(child, 'exit').then(([code]) => (code as number | null) ?? 1)
+  // Not 'exit', which can come before its last words.
+  const exitCode = once(child, 'close').then(([code]) => (code as number | null) ?? 1)
   const quit = () => void child.kill()
   return {
     exitCode,
-    lastOutput: () => output.slice(output.indexOf('\n') + 1),
+    lastOutput: () => (isCut ? output.slice(output.indexOf('\n') + 1) : output),
     quit,
     async [Symbol.asyncDispose]() {
       quit()

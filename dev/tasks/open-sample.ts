@@ -13,7 +13,7 @@ import { openPasswordKey } from '#local-backend/mail/imap/password-key.ts'
 import { explainFailedStart } from '#local-backend/start-failures.ts'
 import { dataFolderOf } from '#local-backend/store/storage.ts'
 import type { UserStore } from '#local-backend/store/user-store.ts'
-import { claimInstance, handOverToRunning } from '#platform/process/single-instance.ts'
+import { claimInstance, handOverToRunning, type InstanceError } from '#platform/process/single-instance.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { freePort } from '#tests/support/free-port.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -41,10 +41,9 @@ const openSample = async (options: StartOptions): Promise<void> => {
   const runFolder = join(taskFolder, 'run')
   const profile = isSignInManual ? usualProfile : join(runFolder, 'profile')
 
-  // The task has a lock of its own, for the seconds in which its application does not run yet.
   const isRunning =
     (await handOverToRunning({ userDataFolder: profile, arguments: applicationArguments })) ||
-    !(await claimInstance({ userDataFolder: taskFolder, arguments: [], onLaterStart: () => undefined }))
+    !(await claimTask(taskFolder))
   if (isRunning) return console.log('Vedovud is running already; its window comes to the front.')
 
   console.log('Building Vedovud and starting a local server with sample mail …')
@@ -98,6 +97,18 @@ const openSample = async (options: StartOptions): Promise<void> => {
   }
   await Promise.race([attend(), watchEnd(application)])
 }
+
+/** The task has a lock of its own, for the seconds in which its application does not run yet. */
+const claimTask = (userDataFolder: string) =>
+  claimInstance({ userDataFolder, arguments: [], onLaterStart: () => undefined }).catch(
+    ({ reason, cause }: InstanceError) => {
+      throw new Error(
+        reason === 'noAnswer'
+          ? 'Another `npm start` runs already, but does not answer. End it first.'
+          : `The sample cannot write to ${userDataFolder}: ${messageOf(cause)}`,
+      )
+    },
+  )
 
 const buildUi = async (): Promise<void> => {
   const { signal } = interruption
