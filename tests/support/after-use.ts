@@ -6,7 +6,15 @@ const openSinceStart: Closing[] = []
 
 /** Vitest does this after each file; a script that uses the same support does it at its end. */
 export const closeAll = async (): Promise<void> => {
-  for (const close of openSinceStart.splice(0).reverse()) await close()
+  const failures: unknown[] = []
+  for (const close of openSinceStart.splice(0).reverse())
+    try {
+      await close()
+    } catch (error) {
+      failures.push(error)
+    }
+  if (failures.length === 1) throw failures[0]
+  if (failures.length > 1) throw new AggregateError(failures, failures.join('\n'))
 }
 
 if (process.env.VITEST) afterAll(closeAll)

@@ -1,0 +1,14 @@
+import { beforeAll, expect, test } from 'vitest'
+import { afterUse, closeAll } from './after-use.ts'
+
+const closed: string[] = []
+
+beforeAll(() => {
+  afterUse(() => closed.push('folder'))
+  afterUse(() => Promise.reject(new Error('The application hangs')))
+})
+
+test('what one closing fails to end does not keep the others open', async () => {
+  await expect(closeAll()).rejects.toThrow('The application hangs')
+  expect(closed).toEqual(['folder'])
+})
