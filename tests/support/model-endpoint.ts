@@ -1,9 +1,7 @@
-import { once } from 'node:events'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { type ChosenModel, readChosenModel } from '#local-backend/assistant/chosen-model.ts'
-import { afterUse } from './after-use.ts'
+import { startWebServer } from './web-server.ts'
 
 export const MODEL_KEY = 'sk-hunter2'
 
@@ -15,16 +13,11 @@ export const startModelEndpoint = async (
   conduct: ModelConduct,
   silenceMs = 60_000,
 ): Promise<ChosenModel | undefined> => {
-  const server = createServer((request, response) => {
+  const { origin } = await startWebServer((request, response) => {
     void json(request).then(asked => conduct(response, asked as ChatRequest, request))
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  afterUse(() => {
-    server.closeAllConnections()
-    server.close()
-  })
   const model = readChosenModel({
-    VEDOVUD_MODEL_URL: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1/`,
+    VEDOVUD_MODEL_URL: `${origin}/v1/`,
     VEDOVUD_MODEL_NAME: 'small',
     VEDOVUD_MODEL_KEY: MODEL_KEY,
   })

@@ -1,12 +1,10 @@
-import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { startWebServer } from '#tests/support/web-server.ts'
 import { openPages } from '../windows/pages.ts'
 import { prepareProfile } from './profile.ts'
 import { startBrowser } from './start-browser.ts'
@@ -22,10 +20,8 @@ const createUsedProfile = (preferences: unknown) => {
 }
 
 const startHost = async () => {
-  const server = createServer((_, response) => response.end()).listen(0, '127.0.0.1')
-  afterUse(() => server.close())
-  await once(server, 'listening')
-  const host = { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, connections: 0 }
+  const { server, origin } = await startWebServer((_, response) => response.end())
+  const host = { address: `${origin}/`, connections: 0 }
   server.on('connection', () => host.connections++)
   return host
 }

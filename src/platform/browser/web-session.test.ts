@@ -1,9 +1,7 @@
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { beforeAll, expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { startWebServer } from '#tests/support/web-server.ts'
 import { UI_ORIGIN } from '../content/answer-page-request.ts'
 import { openPages, type Page } from '../windows/pages.ts'
 import { startBrowser } from './start-browser.ts'
@@ -88,18 +86,15 @@ test('lets pages use the microphone and the clipboard, and refuses all else with
 })
 
 test('shows a picture although its server forbids other sites', async () => {
-  const server = createServer((_, response) => {
+  const { origin } = await startWebServer((_, response) => {
     response.setHeader('Cross-Origin-Resource-Policy', 'same-origin')
     response.writeHead(200, { 'Content-Type': 'image/svg+xml' }).end(pictureOfWidth(5))
-  }).listen(0, '127.0.0.1')
-  afterUse(() => server.close())
-  await once(server, 'listening')
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/picture`
+  })
   const show = (query: string) =>
     run(`new Promise(done => {
       const picture = new Image()
       picture.onload = picture.onerror = () => done(picture.naturalWidth)
-      picture.src = '${address}?${query}'
+      picture.src = '${origin}/picture?${query}'
     })`)
   await visit(BACKEND_ORIGIN)
   expect(await show('before')).toBe(0)

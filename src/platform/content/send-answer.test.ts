@@ -1,15 +1,12 @@
 import { once } from 'node:events'
-import { createServer, get, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { get, type IncomingMessage, type ServerResponse } from 'node:http'
 import { expect, test } from 'vitest'
-import { afterUse } from '#tests/support/after-use.ts'
+import { startWebServer } from '#tests/support/web-server.ts'
 import { sendAnswer } from './send-answer.ts'
 
 test('a stream is given up when the connection breaks between two of its chunks', async () => {
-  const server = createServer().listen(0, '127.0.0.1')
-  afterUse(() => server.close())
-  await once(server, 'listening')
-  get({ host: '127.0.0.1', port: (server.address() as AddressInfo).port }).on('error', () => undefined)
+  const { server, origin } = await startWebServer(() => undefined)
+  get(origin).on('error', () => undefined)
   const [request, response] = (await once(server, 'request')) as [IncomingMessage, ServerResponse]
 
   let isCancelled = false

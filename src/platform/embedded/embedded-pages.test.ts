@@ -1,7 +1,4 @@
-import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { chromium, type Frame } from 'playwright'
 import { expect, test, vi } from 'vitest'
@@ -9,13 +6,14 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { freePort } from '#tests/support/free-port.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { startWebServer } from '#tests/support/web-server.ts'
 import { openWindowRuntime } from '../window-runtime.ts'
 import type { EmbeddedPage } from './embedded-page.ts'
 
 /** The browser gives each of the two names a process of its own. */
 const startSites = async () => {
   const cookies = new Map<string, string | undefined>()
-  const server = createServer((request, response) => {
+  const { port, origin } = await startWebServer((request, response) => {
     cookies.set(`${request.headers.host?.split(':')[0]}${request.url}`, request.headers.cookie)
     const headers = {
       'Content-Type': request.url === '/worker.js' ? 'text/javascript' : 'text/html',
@@ -24,11 +22,8 @@ const startSites = async () => {
     response
       .writeHead(200, headers)
       .end(request.url === '/worker.js' ? '' : '<!doctype html><title>Page</title>')
-  }).listen(0, '127.0.0.1')
-  afterUse(() => server.close().closeAllConnections())
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  return { cookies, one: `http://127.0.0.1:${port}`, other: `http://localhost:${port}` }
+  })
+  return { cookies, one: origin, other: `http://localhost:${port}` }
 }
 
 const REACH =

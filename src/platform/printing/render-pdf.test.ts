@@ -1,12 +1,11 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import sharp from 'sharp'
 import { beforeAll, expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { startWebServer } from '#tests/support/web-server.ts'
 import { createContent } from '../content/attach-content.ts'
 import { createPrintableLoader } from './printable-document.ts'
 import { createPdfRenderer, type PdfRenderer } from './render-pdf.ts'
@@ -42,14 +41,12 @@ beforeAll(async () => {
 const startPictureHost = async () => {
   const asked: string[] = []
   const picture = await drawPicture(32)
-  const server = createServer((request, response) => {
+  const { server, origin: address } = await startWebServer((request, response) => {
     asked.push(request.url ?? '')
     const policy = request.url === '/forbidden' ? 'same-origin' : 'cross-origin'
     response.setHeader('Cross-Origin-Resource-Policy', policy).end(picture)
-  }).listen(0, '127.0.0.1')
-  afterUse(() => server.close())
-  await new Promise(resolve => server.once('listening', resolve))
-  return { server, asked, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
+  })
+  return { server, asked, address }
 }
 
 const render = async (html: string) => {

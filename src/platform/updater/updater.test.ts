@@ -2,15 +2,14 @@ import { execFileSync } from 'node:child_process'
 import { createHash, generateKeyPairSync } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
-import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { fetch } from 'undici'
 import { expect, test } from 'vitest'
-import { afterUse } from '#tests/support/after-use.ts'
 import { createVersion, writeFiles } from '#tests/support/small-version.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { startWebServer } from '#tests/support/web-server.ts'
 import { isRestartWanted } from '../process/restart-mark.ts'
 import { updateUntilKilled } from './fixtures/update-until-killed.ts'
 import { isNewer } from './fixtures/versions.ts'
@@ -74,19 +73,14 @@ type Answer = (response: ServerResponse) => void
 const startServer = async () => {
   const answers = new Map<string, Answer>()
   const requests: { path: string; headers: IncomingHttpHeaders }[] = []
-  const server = createServer(({ url = '', headers }, response) => {
+  const { origin } = await startWebServer(({ url = '', headers }, response) => {
     requests.push({ path: url, headers })
     const answer = answers.get(url)
     if (answer) answer(response)
     else response.writeHead(404).end()
-  }).listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  afterUse(() => {
-    server.closeAllConnections()
-    server.close()
   })
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    url: `${origin}/`,
     requests,
     answer: (path: string, answer: Answer | Buffer | string) =>
       void answers.set(path, typeof answer === 'function' ? answer : response => void response.end(answer)),

@@ -1,18 +1,13 @@
 // A page that tries what no page of the agent's may do. What the agent writes may come from a stranger's mail.
 
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { afterUse } from '../after-use.ts'
+import { startWebServer } from '../web-server.ts'
 
 /** Counts whoever connects. */
 export const openWatchedServer = async () => {
   let visits = 0
-  const server = createServer((_, response) => response.end()).listen(0, '127.0.0.1')
+  const { server, port } = await startWebServer((_, response) => response.end())
   server.on('connection', () => visits++)
-  await once(server, 'listening')
-  afterUse(() => server.close())
-  return { place: `127.0.0.1:${(server.address() as AddressInfo).port}`, visits: () => visits }
+  return { place: `127.0.0.1:${port}`, visits: () => visits }
 }
 
 /** Ways out of a frame. */

@@ -1,18 +1,6 @@
-import { createServer, type RequestListener } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
-import { afterUse } from '#tests/support/after-use.ts'
+import { startWebServer } from '#tests/support/web-server.ts'
 import { fetchImage, parseFetchableImageUrl, readBodyWithCap } from './image-fetch.ts'
-
-const startServer = async (answer: RequestListener): Promise<string> => {
-  const server = createServer(answer)
-  await new Promise<void>(ready => server.listen(0, '127.0.0.1', ready))
-  afterUse(() => {
-    server.closeAllConnections()
-    server.close()
-  })
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-}
 
 test.each([
   'https://ada:secret@viriroro.example/logo.png',
@@ -34,7 +22,7 @@ test('blanks around an address do not matter', () => {
 
 test('only a whole picture of a known type and size comes back', async () => {
   let sentBytes = 0
-  const origin = await startServer(({ url }, response) => {
+  const { origin } = await startWebServer(({ url }, response) => {
     const type = url === '/text' ? 'text/html' : 'IMAGE/PNG; charset=binary'
     response.writeHead(url === '/missing' ? 404 : 200, { 'content-type': type })
     const send = () => {
@@ -59,7 +47,7 @@ test('only a whole picture of a known type and size comes back', async () => {
 })
 
 test('a server that falls silent is given up', async () => {
-  const origin = await startServer((_request, response) => {
+  const { origin } = await startWebServer((_request, response) => {
     response.writeHead(200, { 'content-type': 'image/png' }).write('p')
   })
   await expect(fetchImage(origin, 100)).rejects.toThrow('timeout')

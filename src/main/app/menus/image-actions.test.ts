@@ -1,7 +1,4 @@
-import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
@@ -9,6 +6,7 @@ import { buildInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { startWebServer } from '#tests/support/web-server.ts'
 import { copyBodyImage, type ImageSources, resolveImageBytes, saveBodyImage } from './image-actions.ts'
 
 const PNG = Buffer.from('\x89PNG\r\n\x1a\n…', 'latin1')
@@ -40,13 +38,11 @@ const ANSWERS: Readonly<Record<string, readonly [status: number, type: string, b
 let origin: string
 
 beforeAll(async () => {
-  const server = createServer((request, response) => {
+  const { port } = await startWebServer((request, response) => {
     const [status, type, body] = ANSWERS[request.url ?? ''] ?? [500, '', '']
     response.writeHead(status, { 'Content-Type': type }).end(body)
-  }).listen(0, '127.0.0.1')
-  afterUse(() => server.close())
-  await once(server, 'listening')
-  origin = `HTTP://127.0.0.1:${(server.address() as AddressInfo).port}`
+  })
+  origin = `HTTP://127.0.0.1:${port}`
 })
 
 test.each([

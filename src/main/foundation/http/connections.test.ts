@@ -1,14 +1,11 @@
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
-import { afterUse } from '#tests/support/after-use.ts'
+import { startWebServer } from '#tests/support/web-server.ts'
 import { setProxyResolver } from './connections.ts'
 import { sendRequest } from './transport.ts'
 
 const startServer = async (answer: string) => {
   const asked: (string | undefined)[] = []
-  const server = createServer((request, response) => {
+  const { server, port } = await startWebServer((request, response) => {
     asked.push(request.url)
     response.end(answer)
   })
@@ -16,12 +13,7 @@ const startServer = async (answer: string) => {
     asked.push(request.url)
     socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  afterUse(() => {
-    server.close()
-    server.closeAllConnections()
-  })
-  return { asked, host: `127.0.0.1:${(server.address() as AddressInfo).port}` }
+  return { asked, host: `127.0.0.1:${port}` }
 }
 
 test('requests take the way that the system tells, and the direct one when it cannot', async () => {
