@@ -10,7 +10,7 @@ import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { draftCards, FILE_SAVE_ROUTE } from './support/app/draft-cards.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { dataOf } from './support/data-of.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from './support/queue/open-composer.ts'
 
 // What the page's own functions see.

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

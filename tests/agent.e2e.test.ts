@@ -4,7 +4,7 @@ import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
 declare const vedovudBridge: VedovudBridge

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { LOGIN_SUCCESS } from '#shared/types/session.ts'
 import { startApp } from './support/app/start-app.ts'
+import { dataOf } from './support/data-of.ts'
 import { createUserBrowser } from './support/desktop/user-desktop.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

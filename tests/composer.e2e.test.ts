@@ -4,9 +4,9 @@ import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { ComposeDraftSnapshot } from '#shared/types/compose.ts'
 import { buildComposerHost, openComposerWindow } from './support/app/composer-window.ts'
 import { createMailScreen, type MailScreen } from './support/app/mail-screen.ts'
+import { dataOf } from './support/data-of.ts'
 import { mailAccount } from './support/mail-servers/mail-account.ts'
 import { rawMail } from './support/mail-servers/raw-mail.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

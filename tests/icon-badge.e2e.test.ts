@@ -5,7 +5,7 @@ import { openMessageBus } from '#platform/system/message-bus.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { afterUse } from './support/after-use.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

@@ -8,7 +8,7 @@ import { deliver, startDelivery } from '#local-backend/mail/sending/delivery.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { SchedulingEventTypeInput } from '#shared/types/scheduling.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

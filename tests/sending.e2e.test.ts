@@ -4,7 +4,7 @@ import { outlookSends } from '#local-backend/mail/sending/outlook-sends.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 import { composeData } from './support/compose-data.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { dataOf } from './support/data-of.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from './support/queue/open-composer.ts'
 import { waitFor } from './support/wait-for.ts'
 

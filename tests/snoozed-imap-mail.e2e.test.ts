@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { openOwnMailbox } from './support/app/own-mailbox.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
+import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

@@ -3,8 +3,8 @@ import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
+import { dataOf } from './support/data-of.ts'
 import { offerService, startPrivateBus } from './support/desktop/private-bus.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
 import { waitFor } from './support/wait-for.ts'
 
 // What the page's own functions see.

@@ -1,8 +1,8 @@
 // A kill, and a start without a network: all that was on the device shows as before.
 
 import { deepStrictEqual } from 'node:assert'
+import { dataOf } from '#tests/support/data-of.ts'
 import { readLists } from './folders.ts'
-import { dataOf } from './work/ask.ts'
 import { WINDOW } from './work/calendar/agenda.ts'
 import { cutNetwork } from './work/troubles.ts'
 import type { World } from './world.ts'

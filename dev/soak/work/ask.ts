@@ -10,10 +10,3 @@ export const ask = async <Data>(call: Promise<IpcResult<Data>>): Promise<Asked<D
   if (result) console.log(`    refused: ${result.error.code ?? '-'} ${result.error.message}`)
   return { answer: 'cut off' }
 }
-
-/** Where nothing is in its way. */
-export const dataOf = async <Data>(call: Promise<IpcResult<Data>>): Promise<Data> => {
-  const result = await call
-  if (result.success) return result.data
-  throw new Error(`Refused: ${result.error.code ?? '-'} ${result.error.message}`)
-}

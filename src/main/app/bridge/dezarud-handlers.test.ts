@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { GroupMeeting, MeetingGroup } from '#shared/types/meeting-group.ts'
-import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
+import { dataOf } from '#tests/support/data-of.ts'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import {

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import { findFolderById } from '#shared/mail/folder-tree.ts'
-import { dataOf, openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { dataOf } from '#tests/support/data-of.ts'
+import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { moveToFolderBatchAwaitOutcome } from './batch-actions.ts'
 import { _reviveRecentlyCreatedFolders } from './folder-creation.ts'
 

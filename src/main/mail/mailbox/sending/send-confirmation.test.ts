@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { deliverBounce, submitOutlookDraft } from '#local-backend/mail/sending/outlook-sends.ts'
-import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
+import { dataOf } from '#tests/support/data-of.ts'
 import { openSending, type Sending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
