@@ -1,12 +1,12 @@
-import { ImapFlow } from 'imapflow'
 import MailComposer from 'nodemailer/lib/mail-composer'
 import { expect, test, vi } from 'vitest'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { composeData } from '#tests/support/compose-data.ts'
-import { type MailAccount, mailAccount } from '#tests/support/mail-servers/mail-account.ts'
+import { mailAccount } from '#tests/support/mail-servers/mail-account.ts'
 import { endpointOf, trustTestAuthority } from '#tests/support/mail-servers/mail-credentials.ts'
 import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
+import { connectOtherClient } from '#tests/support/mail-servers/other-client.ts'
 import { readMail } from '#tests/support/mail-servers/read-mail.ts'
 import { type SmtpFault, smtpServer } from '#tests/support/mail-servers/smtp-server.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -23,20 +23,12 @@ const HOUR_MS = 3_600_000
 
 const openPasswordKey = () => ({ ...testKeychain, isAwaited: () => false, close: () => {} })
 
-const connect = async ({ host, tlsPort, address, password }: MailAccount): Promise<ImapFlow> => {
-  const auth = { user: address, pass: password }
-  const client = new ImapFlow({ host, port: tlsPort, secure: true, auth, logger: false })
-  afterUse(() => client.close())
-  await client.connect()
-  return client
-}
-
 /** The own user's mailbox, with a message that is due in an hour. `start` is a start of the backend on the same data. */
 const openScheduled = async () => {
   trustTestAuthority()
   const account = mailAccount()
   const smtp = await smtpServer(account)
-  const client = await connect(account)
+  const client = await connectOtherClient(account)
   const dataFolder = temporaryFolder()
   let shiftMs = 0
   const realNow = Date.now
@@ -190,8 +182,8 @@ test('a cancelled message and those of a removed mailbox stay', async () => {
 })
 
 test('a scheduled message keeps its files, also that of a mail which is deleted meanwhile, and a cancel gives them back', async () => {
-  const { api, accountId, account, smtp, connectOtherClient, backend } = await openDirectMail()
-  const client = await connectOtherClient()
+  const { api, accountId, account, smtp, backend } = await openDirectMail()
+  const client = await connectOtherClient(account)
   const original = await new MailComposer({
     from: 'ben@mail.test',
     subject: 'Plan',

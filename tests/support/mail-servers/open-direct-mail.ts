@@ -1,4 +1,3 @@
-import type { ImapFlow } from 'imapflow'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import type { MailEndpoint } from '#main/mail-api/direct/runtime/mail-credentials.ts'
 import { afterUse } from '../after-use.ts'
@@ -6,6 +5,7 @@ import { type MailApiOptions, openMailApi } from '../open-mail-api.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 import { mailAccount } from './mail-account.ts'
 import { endpointOf, trustTestAuthority } from './mail-credentials.ts'
+import { connectOtherClient } from './other-client.ts'
 import { smtpServer } from './smtp-server.ts'
 
 type Options = MailApiOptions & Readonly<{ tls?: MailEndpoint['tls'] }>
@@ -34,24 +34,16 @@ export const openDirectMail = async ({ tls = 'implicit', ...options }: Options =
       smtp: endpointOf(smtp, tls),
     })
 
-  /** Another mail program on the same mailbox, which adds, changes and looks at mail. */
-  const connectOtherClient = async (): Promise<ImapFlow> => {
-    const { ImapFlow } = await import('imapflow')
-    const auth = { user: account.address, pass: account.password }
-    const client = new ImapFlow({
-      host: account.host,
-      port: account.tlsPort,
-      secure: true,
-      auth,
-      logger: false,
-    })
-    afterUse(() => client.close())
-    await client.connect()
-    return client
-  }
-
   const { accountId } = rotateLogin()
   opened.api.startNativeMail(store.user.id, userDataFolder)
   afterUse(opened.api.logoutNativeMail)
-  return { ...opened, accountId, account, smtp, userDataFolder, rotateLogin, connectOtherClient }
+  return {
+    ...opened,
+    accountId,
+    account,
+    smtp,
+    userDataFolder,
+    rotateLogin,
+    connectOtherClient: () => connectOtherClient(account),
+  }
 }

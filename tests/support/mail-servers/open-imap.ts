@@ -1,6 +1,5 @@
 // The session of an IMAP account, on Dovecot or on a scripted server. It closes with the test.
 
-import { ImapFlow } from 'imapflow'
 import { resetAuthFailureState } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { createNativeImap } from '#main/mail-api/direct/imap/imap-session.ts'
 import { messageRef } from '#main/mail-api/direct/message-ref.ts'
@@ -8,6 +7,7 @@ import type { MailCredentials, MailEndpoint } from '#main/mail-api/direct/runtim
 import { afterUse } from '../after-use.ts'
 import { mailAccount } from './mail-account.ts'
 import { credentialsFor, trustTestAuthority } from './mail-credentials.ts'
+import { connectOtherClient } from './other-client.ts'
 import { scriptedImapServer } from './scripted-imap-server.ts'
 
 type Delivery = Readonly<{ folder?: string; flags?: string[]; arrivedAt?: Date }>
@@ -30,10 +30,7 @@ export const openImap = async (
   const account = mailAccount()
   const credentials = { ...credentialsFor(account, tls), ...changes }
   const imap = openSession(credentials)
-  const auth = { user: account.address, pass: account.password }
-  const other = new ImapFlow({ host: account.host, port: account.tlsPort, secure: true, auth, logger: false })
-  await other.connect()
-  afterUse(() => other.logout())
+  const other = await connectOtherClient(account)
 
   /** Puts a message into a folder and answers its id. */
   const deliver = async (source: string | Buffer, { folder = 'INBOX', flags, arrivedAt }: Delivery = {}) => {
