@@ -3,8 +3,8 @@ import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { composeControls } from './support/app/compose-controls.ts'
 import { OWN, openOwnMailbox } from './support/app/own-mailbox.ts'
 import { composeData } from './support/compose-data.ts'
+import { dataOf } from './support/data-of.ts'
 import { mailAccount } from './support/mail-servers/mail-account.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
 import { waitFor } from './support/wait-for.ts'
 import { findSecrets, readFiles } from './support/written-texts.ts'
 
@@ -92,7 +92,7 @@ test('everything is there after both programs were killed, scheduled mail has le
 
   const written = [
     ...[app.userDataFolder, screen.dataFolder].flatMap(readFiles),
-    ...[app.process().output(), screen.backendOutput()].map(text => ({ place: 'the terminal', text })),
+    { place: 'the terminal', text: screen.terminalOutput() },
   ]
   expect(findSecrets(written, [account.address])).not.toEqual([])
   const forms = [account.password, Buffer.from(account.password).toString('base64')]

@@ -1,16 +1,15 @@
 // "Your own mail" as a person has it: a mailbox on Dovecot, a keychain, and the two programs, each of which can be killed.
 
-import { ImapFlow } from 'imapflow'
 import { inject } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
-import { afterUse } from '../after-use.ts'
+import { dataOf } from '../data-of.ts'
 import { startPrivateBus } from '../desktop/private-bus.ts'
 import { startSecretService } from '../desktop/secret-service.ts'
 import { createUserBrowser } from '../desktop/user-desktop.ts'
 import { mailAccount } from '../mail-servers/mail-account.ts'
 import { endpointOf, trustTestAuthority } from '../mail-servers/mail-credentials.ts'
+import { connectOtherClient } from '../mail-servers/other-client.ts'
 import { smtpServer } from '../mail-servers/smtp-server.ts'
-import { dataOf } from '../mailbox/open-mail-calls.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 import { runBackendProcess } from './backend-process.ts'
 import { startApp } from './start-app.ts'
@@ -24,17 +23,9 @@ export const OWN = 'Your own mail'
 export const openOwnMailbox = async () => {
   trustTestAuthority()
   const account = mailAccount()
-  const { address, password, host, tlsPort: port } = account
+  const { address, password } = account
   const smtp = await smtpServer(account)
-  const otherClient = new ImapFlow({
-    host,
-    port,
-    secure: true,
-    auth: { user: address, pass: password },
-    logger: false,
-  })
-  afterUse(() => otherClient.close())
-  await otherClient.connect()
+  const otherClient = await connectOtherClient(account)
 
   const bus = await startPrivateBus()
   await startSecretService(bus.address)
@@ -69,11 +60,11 @@ export const openOwnMailbox = async () => {
     killBackend: () => backend.kill(),
     /** After both have ended. */
     async startAgain(): Promise<void> {
-      outputs.push(backend.output)
+      outputs.push(backend.output, app.process().output)
       backend = await runBackendProcess(dataFolder, backend.port, surroundings)
       await app.startAgain()
     },
-    /** What the backend has written to the terminal since its first start. */
-    backendOutput: () => [...outputs, backend.output].map(read => read()).join(''),
+    /** What both programs have written to the terminal since their first start. */
+    terminalOutput: () => [...outputs, backend.output, app.process().output].map(read => read()).join(''),
   }
 }
