@@ -1,3 +1,4 @@
+import { errors } from 'playwright'
 import { waitFor } from '../wait-for.ts'
 import type { TestApp } from './start-app.ts'
 
@@ -5,10 +6,13 @@ type ReloadedApp = Pick<TestApp, 'page' | 'process'>
 
 /** Settles when the page of the main window has loaded again. Called before whatever reloads it. */
 export const untilLoadedAnew = ({ page, process }: ReloadedApp): Promise<unknown> =>
-  // A page that is too busy to leave is ended, and Playwright gives it up.
   page()
     .waitForEvent('load')
-    .catch(() => process().reconnect())
+    .catch(error => {
+      if (error instanceof errors.TimeoutError) throw error
+      // A page that is too busy to leave is ended, and Playwright gives it up.
+      return process().reconnect()
+    })
 
 /** The page of the main window starts over, with nothing but what it has stored on the device. */
 export const reloadPage = async (app: ReloadedApp): Promise<void> => {
