@@ -1,6 +1,5 @@
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { beforeAll, describe, expect, inject, test } from 'vitest'
@@ -15,6 +14,7 @@ import {
 import { buildHostileMail, PICTURE_WAYS } from './support/mail-servers/hostile-mail.ts'
 import { startNamedHosts } from './support/mail-servers/named-hosts.ts'
 import { waitFor } from './support/wait-for.ts'
+import { startWebServer } from './support/web-server.ts'
 
 const PRESSED = ['#anchor', '#blank', '#svglink', '#form']
 
@@ -211,11 +211,8 @@ describe('in an open mail', () => {
 
   test('links work while a picture still loads, and a dark window has no white card', async () => {
     await window.setSystemTheme('dark')
-    const server = createServer(() => undefined).listen(0, '127.0.0.1')
-    afterUse(() => server.close().closeAllConnections())
-    await once(server, 'listening')
-    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-    const htmlBody = `<style>p { background: white }</style><p id=slow>https://x.example/a</p><img src="${address}">`
+    const { server, origin } = await startWebServer(() => undefined)
+    const htmlBody = `<style>p { background: white }</style><p id=slow>https://x.example/a</p><img src="${origin}/">`
     const loaded = window.show({ htmlBody, loadRemoteImages: true })
     await waitFor('the link', () => window.read('#slow a', 'href'))
     await window.click('#slow a')
@@ -245,13 +242,11 @@ describe('in an open mail', () => {
 
   test('a picture whose server was out of reach shows when the network is back', async () => {
     let isReachable = false
-    const server = createServer((_request, response) => {
+    const { port } = await startWebServer((_request, response) => {
       response.writeHead(isReachable ? 200 : 503, { 'Content-Type': 'image/svg+xml' })
       response.end(isReachable ? '<svg xmlns="http://www.w3.org/2000/svg" width="70" height="50"/>' : '')
-    }).listen(0, '127.0.0.1')
-    afterUse(() => server.close().closeAllConnections())
-    await once(server, 'listening')
-    const address = `http://${PICTURE_HOST}:${(server.address() as AddressInfo).port}/`
+    })
+    const address = `http://${PICTURE_HOST}:${port}/`
     await show({ htmlBody: `<img id=late src="${address}">`, loadRemoteImages: true })
     expect(await window.read('#late', 'naturalWidth')).toBe(0)
 

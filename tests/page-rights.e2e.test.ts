@@ -1,9 +1,6 @@
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { beforeAll, expect, test } from 'vitest'
-import { afterUse } from './support/after-use.ts'
 import { startApp, type TestApp } from './support/app/start-app.ts'
+import { startWebServer } from './support/web-server.ts'
 
 // What the page's own functions see.
 declare const navigator: {
@@ -22,13 +19,11 @@ const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"/>'
 
 test('a page copies, dictates and shows forbidden pictures without a question, and never films', async () => {
   const cookies: (string | undefined)[] = []
-  const server = createServer((request, response) => {
+  const { origin } = await startWebServer((request, response) => {
     cookies.push(request.headers.cookie)
     const headers = { 'Content-Type': 'image/svg+xml', 'Cross-Origin-Resource-Policy': 'same-origin' }
     response.writeHead(200, { ...headers, 'Set-Cookie': 'seen=1' }).end(PICTURE)
-  }).listen(0, '127.0.0.1')
-  afterUse(() => server.close())
-  await once(server, 'listening')
+  })
 
   const page = app.page()
   const permissions = await page.evaluate(async () => {
@@ -38,7 +33,7 @@ test('a page copies, dictates and shows forbidden pictures without a question, a
   expect(permissions).toEqual(['granted', 'granted', 'granted', 'denied', 'denied'])
   await page.evaluate(() => navigator.clipboard.writeText('text'))
 
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/picture`
+  const address = `${origin}/picture`
   const width = await page.evaluate(
     src =>
       new Promise(resolve => {
