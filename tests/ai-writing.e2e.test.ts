@@ -1,7 +1,4 @@
-import { once } from 'node:events'
 import { readFile } from 'node:fs/promises'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { PassThrough } from 'node:stream'
 import { finished } from 'node:stream/promises'
@@ -11,13 +8,13 @@ import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { AiDraftWriteEvent, AiWriteRequest } from '#shared/types/ai-write.ts'
 import type { UserConfig } from '#shared/types/user-config.ts'
-import { afterUse } from './support/after-use.ts'
 import { composeControls } from './support/app/compose-controls.ts'
-import { createMailScreen, startMailScreen, WITHOUT_PROPOSALS } from './support/app/mail-screen.ts'
+import { createMailScreen, PLAIN_TEXT_WRITING, startMailScreen } from './support/app/mail-screen.ts'
+import { dataOf } from './support/data-of.ts'
 import { rawMail } from './support/mail-servers/raw-mail.ts'
 import { readMail } from './support/mail-servers/read-mail.ts'
-import { dataOf } from './support/mailbox/open-mail-calls.ts'
 import { waitFor } from './support/wait-for.ts'
+import { startWebServer } from './support/web-server.ts'
 
 declare const vedovudBridge: VedovudBridge
 /** In the window: what it was told of the assistant's texts. */
@@ -73,7 +70,7 @@ test('a window hears a text as it is written, until it stops it or the user sign
 })
 
 const LEARNING = 'POST /api/inbox-brain/persona/ai-draft-edit-learn'
-const openReply = async (settings: Partial<UserConfig> = WITHOUT_PROPOSALS) => {
+const openReply = async (settings: Partial<UserConfig> = PLAIN_TEXT_WRITING) => {
   const screen = await createMailScreen(
     { messagesPerMailbox: 0 },
     {},
@@ -258,13 +255,10 @@ test('whoever silences what the assistant tells of its learning hears no more of
 
 test('a hostile answer runs nothing, loads nothing and changes only its own text', async () => {
   const requests: string[] = []
-  const server = createServer((request, response) => {
+  const { origin: address } = await startWebServer((request, response) => {
     requests.push(request.url ?? '')
     response.end()
-  }).listen(0, '127.0.0.1')
-  afterUse(() => server.close())
-  await once(server, 'listening')
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  })
   const hostile = [
     `<img src="${address}/tag" onerror="window.hacked = 1"><img srcset="${address}/set 1x" src="x:">`,
     `<p style="background: url(${address}/style)">Harmless <b onclick="window.hacked = 1">words</b></p>`,

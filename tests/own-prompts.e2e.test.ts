@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { composeControls } from './support/app/compose-controls.ts'
-import { createMailScreen, WITHOUT_PROPOSALS } from './support/app/mail-screen.ts'
+import { createMailScreen, PLAIN_TEXT_WRITING } from './support/app/mail-screen.ts'
 
 const PROMPTS = 'POST /api/vu-zodar/settings/shortcuts'
 const LANGUAGE = 'POST /api/user/agent-language'
@@ -12,7 +12,7 @@ test('a prompt from the settings writes a reply in the language chosen last, unt
     { messagesPerMailbox: 5 },
     {},
     {
-      ...WITHOUT_PROPOSALS,
+      ...PLAIN_TEXT_WRITING,
       aiWriteAutoOpenOnReply: true,
     },
   )

@@ -1,6 +1,5 @@
 // The running application, signed in as the sample user, with the Gmail inbox on screen.
 
-import { ImapFlow } from 'imapflow'
 import type { Locator } from 'playwright'
 import { inject } from 'vitest'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
@@ -10,17 +9,17 @@ import type { LocalBackend } from '#local-backend/server.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import type { UserConfig } from '#shared/types/user-config.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
-import { afterUse } from '../after-use.ts'
 import { createUserBrowser, openLink } from '../desktop/user-desktop.ts'
 import { mailAccount } from '../mail-servers/mail-account.ts'
 import { endpointOf, trustTestAuthority } from '../mail-servers/mail-credentials.ts'
+import { connectOtherClient } from '../mail-servers/other-client.ts'
 import { smtpServer } from '../mail-servers/smtp-server.ts'
 import { startApp } from './start-app.ts'
 
 export type MailScreen = Awaited<ReturnType<typeof createMailScreen>>
 
-/** The assistant answers the sample user's wishes with plain texts. Earlier settings than this version switch it on. */
-export const WITHOUT_PROPOSALS = { version: 6, aiWriteV2Enabled: false } as const
+/** The assistant answers wishes with plain texts. Settings without the version would switch its proposals on again. */
+export const PLAIN_TEXT_WRITING = { version: 6, aiWriteV2Enabled: false } as const
 
 /** Settles when the first rows show. */
 export const startMailScreen = async (sample?: SampleOptions): Promise<MailScreen> => {
@@ -92,20 +91,11 @@ export const createMailScreen = async (
     async addDovecotAccount(user = app.backend.store) {
       trustTestAuthority()
       const account = mailAccount()
-      const { address, password, host, tlsPort: port } = account
+      const { address, password } = account
       const smtp = await smtpServer(account)
       const endpoints = { imap: endpointOf(account, 'implicit'), smtp: endpointOf(smtp, 'implicit') }
       const { accountId } = user.of(imapAccounts).put({ address, username: address, password, ...endpoints })
-      const otherClient = new ImapFlow({
-        host,
-        port,
-        secure: true,
-        auth: { user: address, pass: password },
-        logger: false,
-      })
-      afterUse(() => otherClient.close())
-      await otherClient.connect()
-      return { accountId, address, smtp, otherClient }
+      return { accountId, address, smtp, otherClient: await connectOtherClient(account) }
     },
 
     async signIn(name = 'Mara Ellison'): Promise<void> {

@@ -33,7 +33,7 @@ export const createCertificates = (folder: string): Certificates => {
   return files
 }
 
-/** Another server certificate of the same authority. With no `days` it has expired when it is made. */
+/** Another server certificate of the same authority. With `days: 0` it has expired when it is made. */
 export const issueCertificate = (
   { authority }: Certificates,
   folder: string,
