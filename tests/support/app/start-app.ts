@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
-import { afterEach } from 'vitest'
+import { afterAll, afterEach, type RunnerTask, TestRunner } from 'vitest'
 import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import type { LocalBackend } from '#local-backend/server.ts'
 import type { UserConfig } from '#shared/types/user-config.ts'
@@ -37,11 +37,18 @@ type AppOptions = Readonly<{
 
 const openApps = new Set<TestApp>()
 
-if (process.env.VITEST)
-  afterEach(async ({ task }) => {
-    if (task.result?.state !== 'fail') return
-    for (const app of openApps) await keepEvidence(task.name, app)
-  })
+const keepEvidenceOfFailed = async ({ name, result }: Pick<RunnerTask, 'name' | 'result'>): Promise<void> => {
+  if (result?.state !== 'fail') return
+  for (const [index, app] of [...openApps].entries())
+    await keepEvidence(index === 0 ? name : `Application ${index + 1}, ${name}`, app)
+}
+
+if (process.env.VITEST) {
+  afterEach(({ task }) => keepEvidenceOfFailed(task))
+  const { file } = TestRunner.getCurrentSuite()
+  // No test runs, and no `afterEach`, when a `beforeAll` has failed. Only then has the file failed by now.
+  afterAll(() => keepEvidenceOfFailed(file))
+}
 
 const createFolders = () => {
   const folder = temporaryFolder()
