@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright'
+import { messageOf } from '#shared/outside-values.ts'
 import { freePort } from '../free-port.ts'
 import { waitFor } from '../wait-for.ts'
 
@@ -96,7 +97,7 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
     const hasEnded = exitCode.then(() => true)
     if (await Promise.race([hasEnded, pause(QUIT_LIMIT_MS, false, { ref: false })])) return browserGone()
     await kill()
-    throw new Error(`The application did not quit within ${QUIT_LIMIT_MS / 1000} s`)
+    throw new Error(`The application did not quit within ${QUIT_LIMIT_MS / 1000} s:\n${output()}`)
   }
 
   let browser: Browser | undefined
@@ -130,14 +131,15 @@ export const runApp = async (environment: NodeJS.ProcessEnv, entry = ENTRY): Pro
     await waitFor('the page to be back', connectAnew, START_LIMIT_MS)
   }
   const endedEarly = exitCode.then(code => {
-    throw new Error(`The application ended at its start with code ${code}:\n${output()}`)
+    throw new Error(`It ended with code ${code}`)
   })
   try {
     // The application loads a first page anew that takes too long, and this connection may not see it.
     await Promise.race([connect().catch(reconnect), endedEarly])
   } catch (error) {
+    // Its last words may come after its end.
     await kill()
-    throw error
+    throw new Error(`The application did not start: ${messageOf(error)}\n${output()}`, { cause: error })
   }
   return { processId: child.pid as number, windows, reconnect, output, exitCode, quit, kill }
 }

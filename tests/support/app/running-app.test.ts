@@ -1,0 +1,11 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../temporary-folder.ts'
+import { runApp } from './running-app.ts'
+
+test('an application that ends at its start tells why', async () => {
+  const entry = join(temporaryFolder(), 'main.mjs')
+  writeFileSync(entry, "console.error('The disk is full'); process.exitCode = 1")
+  await expect(runApp({ PATH: process.env.PATH }, entry)).rejects.toThrow(/code 1\n.*The disk is full/)
+})
