@@ -13,7 +13,8 @@ export const runBackendProcess = async (
   environment: NodeJS.ProcessEnv = {},
 ) => {
   const port = givenPort ?? (await freePortPair())
-  const child = spawn(process.execPath, [ENTRY], {
+  // It ends with this process, also when that is killed.
+  const child = spawn('setpriv', ['--pdeathsig', 'TERM', process.execPath, ENTRY], {
     env: { ...environment, VEDOVUD_BACKEND_DATA_DIR: dataFolder, VEDOVUD_PLATFORM_PORT: String(port) },
     stdio: ['ignore', 'pipe', 'pipe'],
   })

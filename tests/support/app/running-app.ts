@@ -51,7 +51,8 @@ const limitScripts = (page: Page): void => {
 const startProcess = async (environment: NodeJS.ProcessEnv, entry: string) => {
   const port = await freePort()
   const browserAddress = `http://127.0.0.1:${port}`
-  const child = spawn(process.execPath, [entry], {
+  // It ends with this process, also when that is killed.
+  const child = spawn('setpriv', ['--pdeathsig', 'TERM', process.execPath, entry], {
     env: { ...environment, VEDOVUD_HEADLESS: '1', VEDOVUD_DEBUG_PORT: String(port) },
     stdio: ['ignore', 'pipe', 'pipe'],
   })

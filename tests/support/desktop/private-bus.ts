@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Message, sessionBus } from '@jellybrick/dbus-next'
 import { afterUse } from '../after-use.ts'
@@ -10,9 +11,9 @@ type Answer = readonly [signature: string, ...values: unknown[]]
 type Methods = Readonly<Record<string, (...values: never[]) => Answer>>
 
 /** Without folders of services: the bus starts nothing that the test has not started. */
-const CONFIGURATION = `<busconfig>
+const buildConfiguration = (): string => `<busconfig>
   <type>session</type>
-  <listen>unix:tmpdir=/tmp</listen>
+  <listen>unix:tmpdir=${tmpdir()}</listen>
   <auth>EXTERNAL</auth>
   <policy context="default">
     <allow send_destination="*" eavesdrop="true"/>
@@ -24,8 +25,10 @@ const CONFIGURATION = `<busconfig>
 /** A message bus of the test's own, on which it plays the services of a desktop. */
 export const startPrivateBus = async () => {
   const configuration = join(temporaryFolder(), 'bus.conf')
-  writeFileSync(configuration, CONFIGURATION)
-  const daemon = spawn('dbus-daemon', [`--config-file=${configuration}`, '--nofork', '--print-address'], {
+  writeFileSync(configuration, buildConfiguration())
+  // It ends with this process, also when that is killed. The services on it end with the bus.
+  const command = ['dbus-daemon', `--config-file=${configuration}`, '--nofork', '--print-address']
+  const daemon = spawn('setpriv', ['--pdeathsig', 'TERM', ...command], {
     stdio: ['ignore', 'pipe', 'ignore'],
   })
   afterUse(() => daemon.kill())

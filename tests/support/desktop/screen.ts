@@ -15,7 +15,9 @@ export type TestScreen = Readonly<{
 
 /** An X server of 1600 x 1000 pixels with a window manager. */
 export const startScreen = async (): Promise<TestScreen> => {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-noreset', '-screen', '0', '1600x1000x24'], {
+  // It ends with this process, also when that is killed. What shows on it ends with the screen.
+  const command = ['Xvfb', '-displayfd', '3', '-noreset', '-screen', '0', '1600x1000x24']
+  const server = spawn('setpriv', ['--pdeathsig', 'TERM', ...command], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   afterUse(() => server.kill())
