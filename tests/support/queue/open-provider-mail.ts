@@ -88,14 +88,21 @@ const openOnDovecot = async () => {
       await client.mailboxClose()
     },
     async onServer(subject: string): Promise<MessageState | null> {
+      const copies: { folder: string; flags: ReadonlySet<string> }[] = []
       for (const folder of new Set(Object.values(folders))) {
         const { exists } = await client.mailboxOpen(folder, { readOnly: true })
         const messages = exists ? await client.fetchAll('1:*', { envelope: true, flags: true }) : []
-        const flags = messages.find(({ envelope }) => envelope?.subject === subject)?.flags
         await client.mailboxClose()
-        if (flags) return { folders: [folder], unread: !flags.has('\\Seen'), starred: flags.has('\\Flagged') }
+        for (const { envelope, flags = new Set<string>() } of messages)
+          if (envelope?.subject === subject) copies.push({ folder, flags })
       }
-      return null
+      const [first] = copies
+      if (!first) return null
+      return {
+        folders: copies.map(({ folder }) => folder),
+        unread: !first.flags.has('\\Seen'),
+        starred: first.flags.has('\\Flagged'),
+      }
     },
   }
 }
