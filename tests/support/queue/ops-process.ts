@@ -23,7 +23,7 @@ const thisFile = fileURLToPath(import.meta.url)
 /** The queue in a process of its own, which queues the changes and sends them until it quits or is killed. */
 export const runOpsProcess = (setup: Setup, environment: NodeJS.ProcessEnv = {}) => {
   const child = spawn(process.execPath, [thisFile, JSON.stringify(setup)], {
-    stdio: ['pipe', 'ignore', 'ignore'],
+    stdio: ['pipe', 'ignore', 'inherit'],
     env: { ...process.env, ...environment },
   })
   const ended = once(child, 'exit')

@@ -28,7 +28,8 @@ export const queueUntilKilled = async (
     reported.set(op.opId, op)
     if (++count === linesBeforeKill) child.kill('SIGKILL')
   })
-  await Promise.all([once(child, 'exit'), once(lines, 'close')])
+  const [[code, signal]] = await Promise.all([once(child, 'exit'), once(lines, 'close')])
+  if (signal !== 'SIGKILL') throw new Error(`The process ended by itself, with ${code ?? signal}`)
   return [...reported.values()]
 }
 
