@@ -34,7 +34,7 @@ export const openBrain = async (timing: Partial<BrainTiming> = {}) => {
         return section?.rows ?? section?.cards ?? []
       },
       /** One refresh can follow another. */
-      settled: () => waitFor('the last refresh to end', () => !isRefreshing),
+      untilRefreshed: () => waitFor('the last refresh to end', () => !isRefreshing),
     }
   }
   return { backend, start, userDataPath, describe: () => describePersona(backend.store) }

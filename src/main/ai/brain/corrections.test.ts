@@ -59,7 +59,7 @@ test('what the user forgets never comes back, whichever answer arrives first', a
       await begun.get(name)?.ended
       if (index >= order.indexOf('forget')) expect(await readValues(), text).not.toContain(text)
     }
-    await brain.settled()
+    await brain.untilRefreshed()
     expect(await readValues(), text).toContain('Write dates as 3 May, never as 5/3')
     expect(await readValues(), text).not.toContain(text)
   }
@@ -75,7 +75,7 @@ test('a forgotten row that the device has not seen yet stays away, also when a r
   await brain.forgetItem({ sectionId: SECTION, itemId: 'tone' })
   held.resolve()
   await refreshing
-  await brain.settled()
+  await brain.untilRefreshed()
   expect((await brain.readItems()).map(({ id }) => id)).toEqual(['dates'])
 })
 
@@ -189,10 +189,10 @@ test('what was corrected and forgotten shows also when the answers were lost', a
   await brain.refresh('open')
   backend.faults.plan(FORGET, { drop: 'after-effect' })
   await expect(brain.forgetItem({ sectionId: SECTION, itemId: 'dates' })).rejects.toThrow()
-  await brain.settled()
+  await brain.untilRefreshed()
   backend.faults.plan(FIX, { drop: 'after-effect' })
   await expect(brain.fixItem({ sectionId: SECTION, itemId: 'tone', prompt: 'Formal' })).rejects.toThrow()
-  await brain.settled()
+  await brain.untilRefreshed()
   expect(await brain.readItems()).toMatchObject([{ id: 'tone', value: expect.stringContaining('Formal') }])
 })
 
@@ -201,6 +201,6 @@ test('an answer without a persona does not blank what is known', async () => {
   const brain = start()
   backend.faults.plan(SET_RULE, { answer: json({ status: 'ok' }) })
   await brain.setWritingRule({ itemId: 'tone', enabled: false })
-  await brain.settled()
+  await brain.untilRefreshed()
   expect(await brain.readItems()).toHaveLength(2)
 })

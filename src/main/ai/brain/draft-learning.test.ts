@@ -2,6 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
+import { setTracker } from '#main/foundation/tracking/facade.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { openBrain } from '#tests/support/open-brain.ts'
 import { AiDraftEditLog } from './draft-edit-log.ts'
 
@@ -104,9 +106,18 @@ test('an edit waits on the disk until it is learned: only a real failure counts 
   brain.stop()
   const restarted = start()
   const logged = new Promise(resolve => restarted.events.once('aiDraftEditLogUpdated', resolve))
+  const uploaded = Promise.withResolvers<void>()
+  // Forgets what was reported until now.
+  setTracker(undefined)
+  setTracker({
+    track(name) {
+      if (name === 'emailbrain_ai_draft_edit_uploaded') uploaded.resolve()
+    },
+  })
+  afterUse(() => setTracker(undefined))
   await restarted.refresh('timer')
   expect(await logged).toEqual({ pending: [] })
-  await restarted.settled()
+  await uploaded.promise
   expect((await restarted.readItems()).filter(({ id }) => id === 'closing')).toHaveLength(1)
   expect(toastsIn(restarted.heard)).toEqual([])
 })
