@@ -1,11 +1,9 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import { emailRecord } from '#local-backend/mail/email-record.ts'
-import { getLogger } from '#main/foundation/logger.ts'
-import { configureSnoozeGate } from '#shared/mail/snooze.ts'
-import { afterUse } from '#tests/support/after-use.ts'
 import { changesPage, openLiveInbox } from '#tests/support/mailbox/open-live-inbox.ts'
 import { CHANGES_ROUTE } from '#tests/support/mailbox/open-sync.ts'
+import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { computeEmailFolders } from './cache/email-folders.ts'
 
 const SMALL_PAGES = { config: { changesPageSize: 2 } }
@@ -161,8 +159,7 @@ test('rows without a folder, odd dates and unknown changes end the cycle normall
 })
 
 test.each(['gmail', 'outlook'] as const)('%s: snooze events that come twice act once', async provider => {
-  configureSnoozeGate(async () => true, getLogger('main'))
-  afterUse(() => configureSnoozeGate(async () => false, getLogger('main')))
+  switchSnooze(true)
   const inbox = await openLiveInbox(provider)
   const resurfaced = inbox.record('snoozeResurfaced')
   const { id, threadId } = inbox.mailbox.deliver()

@@ -6,13 +6,12 @@ import {
   type SnoozeChange,
 } from '#main/mail-api/snooze/snooze-changes.ts'
 import { UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
-import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { openSync } from '#tests/support/mailbox/open-sync.ts'
+import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { _applySnoozeEvents } from './snooze-events.ts'
 
 const UNTIL = '2025-06-02T08:00:00.000Z'
 const LATER = '2025-06-02T09:00:00.000Z'
-const QUIET = { debug() {}, info() {}, warn() {}, error() {} }
 
 const eventOf = (
   type: SnoozeChange['type'],
@@ -33,7 +32,7 @@ const eventOf = (
 
 /** Its inbox holds the conversations "a", "b" and "c", each of one message of that id. */
 const openThreads = async ({ isSnoozeOn = true } = {}) => {
-  configureSnoozeGate(async () => isSnoozeOn, QUIET)
+  switchSnooze(isSnoozeOn)
   const opened = await openSync({ messagesPerMailbox: 0 })
   const mailbox = opened.mail.of('outlook')
   const { accountId } = mailbox

@@ -1,8 +1,6 @@
 import { expect, test } from 'vitest'
-import { getLogger } from '#main/foundation/logger.ts'
-import { configureSnoozeGate } from '#shared/mail/snooze.ts'
-import { afterUse } from '#tests/support/after-use.ts'
 import { dataOf, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { switchSnooze } from '#tests/support/snooze-gate.ts'
 
 const openInbox = async (count: number) => {
   const opened = await openMailCalls()
@@ -128,8 +126,7 @@ test('a selection that is refused changes nothing', async () => {
   await expectRefusal([withoutFolder, { ...items[1], accountId: 'gmail-nobody' }], 'account_not_registered')
   await expectRefusal('all', 'invalid_args')
   await expectRefusal([withoutFolder, null], 'invalid_args')
-  configureSnoozeGate(async () => true, getLogger('main'))
-  afterUse(() => configureSnoozeGate(async () => false, getLogger('main')))
+  switchSnooze(true)
   await opened.stores().storage.upsertThreadSnooze({
     accountId,
     threadId: messages[2]?.threadId ?? '',

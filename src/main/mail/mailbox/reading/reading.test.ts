@@ -3,7 +3,6 @@ import { expect, onTestFinished, test } from 'vitest'
 import { ok } from '#local-backend/answers.ts'
 import { emailRecord } from '#local-backend/mail/email-record.ts'
 import { forceOffline } from '#main/foundation/offline-switch.ts'
-import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { OPEN, openReading, READ, type Reading, THREAD } from '#tests/support/mailbox/open-reading.ts'
@@ -281,9 +280,9 @@ test('a snoozed conversation stays out of the Inbox through every read', async (
 test.each(['gmail', 'outlook'] as const)(
   'a snoozed conversation of %s stays out through lists and new mail',
   async provider => {
+    switchSnooze(true)
     const reading = await openReading()
     const { mailbox, query, stores } = reading
-    configureSnoozeGate(async () => true, mailbox.log)
     // This snooze is known here only, and the server would end it.
     const broken = { answer: { status: 500, headers: {}, body: '' } }
     reading.backend.faults.plan('POST /api/vu-zodar/threads/snooze/reconcile', broken, Infinity)
@@ -319,6 +318,7 @@ test.each(['gmail', 'outlook'] as const)(
 )
 
 test('a conversation that has come back keeps its place, and a later reply its own time', async () => {
+  switchSnooze(true)
   const reading = await openReading()
   const { server, mailbox, accountId, openEmail, listThread, query } = reading
   const pin = Date.now() - 60_000

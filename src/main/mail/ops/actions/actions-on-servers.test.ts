@@ -5,15 +5,12 @@ import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { refusal } from '#local-backend/answers.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
 import { SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
-import { configureSnoozeGate } from '#shared/mail/snooze.ts'
-import { afterUse } from '#tests/support/after-use.ts'
 import { type MessageState, openProviderMail } from '#tests/support/queue/open-provider-mail.ts'
+import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import type { OpSettledEvent } from '../ops-context.ts'
 
 const PROVIDERS = ['gmail', 'outlook', 'imap'] as const
-
-const quietLog = { debug() {}, info() {}, warn() {}, error() {} }
 
 type Target = Readonly<{ accountId: string; emailId: string; threadId: string; sourceFolder: string }>
 
@@ -185,8 +182,7 @@ test('an IMAP move is taken back also when it ends while the way back is being q
   const message = await mail.find('moved')
   await ops.removeFiber(accountId)
   await ops.move({ ...message, sourceFolder: inbox, targetFolderId: other })
-  configureSnoozeGate(async () => true, quietLog)
-  afterUse(() => configureSnoozeGate(async () => false, quietLog))
+  switchSnooze(true)
   bridge.isSnoozeHidden = async () => {
     mail.wakeAll()
     await mail.untilSettled()
@@ -245,8 +241,7 @@ test('an IMAP message that has moved is still found by whoever knows its earlier
 
   const { emailId } = await mail.find('moved')
   mail.bridge.isSnoozeHidden = async (_, reference) => reference.emailId === emailId
-  configureSnoozeGate(async () => true, quietLog)
-  afterUse(() => configureSnoozeGate(async () => false, quietLog))
+  switchSnooze(true)
   const filed = { ...message, sourceFolder: other }
   await expect(ops.archive(filed)).rejects.toThrow(SNOOZE_IMMOVABLE_CODE)
   await expect(ops.archiveBatch({ items: [filed] })).rejects.toThrow(SNOOZE_IMMOVABLE_CODE)
