@@ -1,4 +1,3 @@
-import type { Worker } from 'node:worker_threads'
 import type { Clock } from '#main/foundation/clock.ts'
 import { createOpQueueStorageProxy, type OpQueueStorageProxy } from '#main/mail/database/store-proxies.ts'
 import type { OpsStartOptions } from '#main/mail/ops/ops-context.ts'
@@ -29,7 +28,6 @@ export const OPS_USER = 'ada'
 
 /** The queue service on the real database thread: started, online, and without a worker until `run`. */
 export const openOps = async ({ delays, clock, database: openDatabase, ...options }: OpsOptions = {}) => {
-  const spawned = new Promise<Worker>(resolve => process.once('worker', resolve))
   const database = openDatabase ?? startDatabaseThread()
   if (!openDatabase) await database.store.open(OPS_USER)
   const storage = createOpQueueStorageProxy(database.client)
@@ -96,6 +94,5 @@ export const openOps = async ({ delays, clock, database: openDatabase, ...option
     untilCount: (status: OpStatus, count: number) =>
       waitFor(`${count} ${status} changes`, async () => (await storage.countByStatus())[status] === count),
     untilLogged: (words: string) => waitFor(words, () => logLines.some(line => line.includes(words))),
-    killDatabaseThread: async () => (await spawned).terminate(),
   }
 }

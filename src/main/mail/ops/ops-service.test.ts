@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { Clock } from '#main/foundation/clock.ts'
 import { setVURaziNetObserver } from '#main/foundation/http/observers.ts'
 import { changeIn, sendFrom } from '#tests/support/mailbox/mailbox-changes.ts'
+import { trackDatabaseThreads } from '#tests/support/mailbox/open-sync.ts'
 import { manualClock } from '#tests/support/manual-clock.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { fakeOpsCache } from '#tests/support/queue/fake-ops-cache.ts'
@@ -24,6 +25,7 @@ const openWorld = async ({ probeClock, ...options }: Options = {}) => {
   const { api, backend, mail, auth } = await openMailApi({ messagesPerMailbox: 20 })
   const origin = backend.origins.default
   const bootProbe = probeClock && createNetFetchProbe(() => `${origin}/robots.txt`, undefined, probeClock)
+  const threads = trackDatabaseThreads()
   const queue = await openOps({ api, bootProbe, ...options })
   /** The next request hangs until the answered function is called. */
   const hold = (endpoint: typeof ARCHIVE | typeof SEND, fault = {}) => {
@@ -32,7 +34,16 @@ const openWorld = async ({ probeClock, ...options }: Options = {}) => {
     return resolve
   }
   const access = { baseDir: queue.database.folder, user: OPS_USER, origin, sessionId: auth.getSessionId() }
-  return { ...queue, api, backend, hold, access, gmail: mail.of('gmail'), outlook: mail.of('outlook') }
+  return {
+    ...queue,
+    api,
+    backend,
+    hold,
+    access,
+    gmail: mail.of('gmail'),
+    outlook: mail.of('outlook'),
+    killDatabaseThread: () => threads.at(-1)?.terminate(),
+  }
 }
 
 test('a lost backend costs one probe; when the network is back, one change leaves before the rest', async () => {
