@@ -356,6 +356,26 @@ test.for(['with', 'without'])('an undo that lands in a commit wins, %s unread co
   server.resolve()
 })
 
+test.for([true, false])(
+  'the undo of a removal that the cache could not write is booked only if nothing had changed: %s',
+  async rawChanged => {
+    const mail = await openProviderMail('outlook')
+    const { bridge, bridgeCalls } = mail
+    const corrections = bridge.unreadCorrections
+    bridge.unreadCorrections = corrections && {
+      ...corrections,
+      async trackCommit({ onCommitted }) {
+        onCommitted?.({ rawChanged, booked: 0 })
+        throw new Error('disk full')
+      },
+    }
+    const undo = await archiveNew(mail, 'half written')
+    await mail.untilSettled()
+    expect(await undo()).toEqual(REVERSED)
+    expect(bridgeCalls.filter(([name]) => name === 'recordRetiredRemoval')).toHaveLength(rawChanged ? 0 : 1)
+  },
+)
+
 test('refusals: an undone removal fails in silence, a refused one needs no undo, a refused undo is rolled back', async () => {
   const mail = await openProviderMail('outlook')
   const { faults } = mail.backend
