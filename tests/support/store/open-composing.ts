@@ -52,9 +52,13 @@ export const openComposing = async () => {
       untilUploadsEnd: () => own.uploads?.promise ?? null,
       listOwnUploads: () => own.uploading,
       async expectFiles(files, arrival) {
-        own.content = { ...own.content, attachments: files }
-        const attachments = await arrival
-        own.content = { ...own.content, attachments }
+        const ids = new Set(files.map(({ clientId }) => clientId))
+        const replaceExpected = (by: readonly ComposeAttachmentRef[]) => {
+          const others = (own.content.attachments ?? []).filter(({ clientId }) => !ids.has(clientId))
+          own.content = { ...own.content, attachments: [...others, ...by] }
+        }
+        replaceExpected(files)
+        replaceExpected(await arrival)
       },
       takeUploadedFiles() {},
       flushPendingForClose: () => {},
@@ -109,6 +113,8 @@ export const openComposing = async () => {
       return () => {
         own.content = { ...own.content, attachments: [...(own.content.attachments ?? []), file] }
         own.uploads?.resolve([file])
+        own.uploads = null
+        own.uploading = []
       }
     },
     /** Another composer for the session that the screen shows, such as that of a reopened draft. */
