@@ -8,8 +8,8 @@ import type { ProviderKind } from '#shared/mail/account-ids.ts'
 import { findFolderByKey } from '#shared/mail/folder-tree.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { composeData } from '../compose-data.ts'
+import { dataOf } from '../data-of.ts'
 import { waitFor } from '../wait-for.ts'
-import { dataOf } from './open-mail-calls.ts'
 import { createImapMailbox, createMailbox } from './open-mailbox.ts'
 
 export const WINDOW = {} as PlatformWindow

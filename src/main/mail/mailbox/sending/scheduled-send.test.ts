@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { json, refusal } from '#local-backend/answers.ts'
 import { SAMPLE_ALIAS } from '#local-backend/sample/identities.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
-import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
+import { dataOf } from '#tests/support/data-of.ts'
 import { openSending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
