@@ -36,17 +36,17 @@ try {
     process.kill(app.process().processId, 'SIGUSR2')
     return waitFor('the answer of the probe', () => readStops()[known])
   }
-  const countImapRows = (): Promise<number> =>
+  const hasImapRows = (): Promise<boolean> =>
     app.page().evaluate(`vedovudBridge.mail
       .listWindowRead({ op: 'reload', accountId: '${accountId}', folderId: 'INBOX' })
-      .then(({ data }) => data?.geometry.total)`)
+      .then(({ data }) => data?.geometry.total > 0)`)
 
   await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
   await takeLongestStop()
   await pause(AT_REST_MS)
   const atRestMs = await takeLongestStop()
   await browser.signIn(app, 'Mara Ellison')
-  await Promise.all([pause(SYNC_MS), waitFor('the first rows of the IMAP inbox', countImapRows)])
+  await Promise.all([pause(SYNC_MS), waitFor('the first rows of the IMAP inbox', hasImapRows)])
   console.log(`The main loop stood for ${await takeLongestStop()} ms at most, at rest for ${atRestMs} ms`)
 } finally {
   await closeAll()
