@@ -10,15 +10,11 @@ export const startWithLargeFolder = async (
   folderId: string,
   toEmail: (message: SampleMessage) => SampleMessage['email'],
 ) => {
-  const expiresAt = '2100-01-01T00:00:00.000Z'
   const { app, accountId } = await startOffline(async database => {
     for (let first = 0; first < MESSAGES; first += PAGE) {
       const page = Array.from({ length: PAGE }, (_, index) => toEmail(messageOf(first + index)))
       await database.store.setEmails(
-        page.map(email => ({
-          email: { ...email, accountId: database.accountId, expiresAt },
-          folders: [folderId],
-        })),
+        page.map(email => ({ email: { ...email, accountId: database.accountId }, folders: [folderId] })),
       )
     }
   })

@@ -6,7 +6,7 @@ import { inTransaction } from '#db-worker/transaction.ts'
 
 export const MESSAGES = 100_000
 export const PAGE = 100
-export const EXPIRES = '2026-06-01T00:00:00.000Z'
+export const EXPIRES = '2100-01-01T00:00:00.000Z'
 export const ACCOUNTS = [
   'gmail-ada@post.example',
   'outlook-ada@post.example',
