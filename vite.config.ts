@@ -69,7 +69,7 @@ export default defineConfig({
     emptyOutDir: true,
     target,
     // Each request costs more than its bytes. So there is one stylesheet, which also keeps a screen that was loaded ahead
-    // from showing unstyled, and the inbox comes in two scripts instead of eighty.
+    // from showing unstyled, and the inbox comes in a few scripts instead of eighty.
     cssCodeSplit: false,
     chunkSizeWarningLimit: 1000,
     rolldownOptions: {

@@ -3,10 +3,11 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { bringDebianPackages } from './debian-packages.mjs'
 import { bringDependencies } from './dependencies.mjs'
-import { root, run, start } from './run.mjs'
+import { giveUp, root, run, start } from './run.mjs'
 
-/** Those of docs/performance.md. */
+/** Those of docs/performance.md that have a goal. */
 const FIGURES = [
   'start',
   'imap-folder',
@@ -15,6 +16,7 @@ const FIGURES = [
   'mail-list-screen',
   'first-sync',
   'compose-typing',
+  'proposal-typing',
   'triage',
   'calendar-week',
 ]
@@ -22,6 +24,8 @@ const ALL = readdirSync(join(root, 'dev/bench'))
   .filter(file => file.endsWith('.bench.ts'))
   .map(file => file.replace('.bench.ts', ''))
 const [word] = process.argv.slice(2)
+const chosen = word ? ALL.filter(name => name.includes(word)) : FIGURES
+if (chosen.length === 0) giveUp(`No such bench. There are: ${ALL.join(', ')}`)
 
 /** Services that run inside a bench log to its output, each line with a tag in brackets. */
 const runBench = name => {
@@ -32,9 +36,10 @@ const runBench = name => {
   return exitCode
 }
 
+bringDebianPackages({ isMust: true })
 await bringDependencies()
-await run('node', ['dev/tasks/build.mjs'])
-for (const name of word ? ALL.filter(name => name.includes(word)) : FIGURES) {
+if (await run('node', ['dev/tasks/build.mjs'])) process.exit(1)
+for (const name of chosen) {
   console.log(`\n${name}`)
   if (await runBench(name)) process.exitCode = 1
 }
