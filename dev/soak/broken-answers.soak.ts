@@ -31,8 +31,11 @@ const FAULTS: Readonly<Record<string, Fault>> = {
 }
 
 /** Answers the calls that claimed a success. */
-const askServer = async ({ callMail }: World, { name, key }: WatchedFolder): Promise<readonly string[]> => {
-  const [page, repair] = await Promise.all([
+const askServer = async (
+  { callMail, clients }: World,
+  { name, client, key }: WatchedFolder,
+): Promise<readonly string[]> => {
+  const [page, repair, update] = await Promise.all([
     callMail('listFromNetwork', { ...key, limit: 100 }),
     callMail('reconcileViewport', { ...key, ...ALL_TIME }),
     callMail('updateFolder', key),
@@ -42,6 +45,8 @@ const askServer = async ({ callMail }: World, { name, key }: WatchedFolder): Pro
     ...(repair.success && repair.data.deleted > 0
       ? [`${name}: a repair removed ${repair.data.deleted}`]
       : []),
+    // An unchanged IMAP folder may need no more than what comes before the cut.
+    ...(update.success && client !== clients.imap ? [`${name}: the sync counted as done`] : []),
   ]
 }
 
