@@ -2,6 +2,7 @@
 
 import { readdirSync, readFileSync } from 'node:fs'
 import type { SeededRandom } from '#tests/support/seeded-random.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import type { World } from '../world.ts'
 
 /** Answers what was killed. */
@@ -13,7 +14,7 @@ export const killSomething = async ({ app }: World, random: SeededRandom): Promi
   }
   // The application ends by itself when it has lost its browser.
   for (const browserId of listChildren(running.processId)) process.kill(browserId, 'SIGKILL')
-  await running.exitCode
+  await waitFor('the application to end without its browser', () => running.exitCode.then(() => true))
   return 'the browser'
 }
 
