@@ -2,7 +2,7 @@
 // program on each of them.
 
 import { randomInt } from 'node:crypto'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
 import { ImapFlow } from 'imapflow'
 import type { Page } from 'playwright'
@@ -38,7 +38,10 @@ type CallOf<Space extends Namespace, Name extends OperationOf<Space>> = Extract<
   Asynchronous
 >
 
-/** A scenario fails by throwing, which leaves pictures and logs in `build/failures/`. Whatever it has started ends with it. */
+/** Not where each test run begins by clearing up: a failure may have taken hours to come. */
+const FAILURES_FOLDER = join(import.meta.dirname, '../../build/soak-failures')
+
+/** A scenario fails by throwing, which leaves pictures and logs. Whatever it has started ends with it. */
 export const runScenario = async (sample: SampleOptions, scenario: (world: World) => Promise<void>) => {
   const seed = Number(process.env.SOAK_SEED ?? randomInt(1_000_000))
   console.log(`SOAK_SEED=${seed}`)
@@ -51,7 +54,8 @@ export const runScenario = async (sample: SampleOptions, scenario: (world: World
     await scenario(world)
   } catch (error) {
     console.error(`Failed. The same choices again: SOAK_SEED=${seed}`)
-    if (world) await keepEvidence(`soak ${seed}`, world.app)
+    const name = basename(process.argv[1] ?? '', '.soak.ts')
+    if (world) await keepEvidence(`${name} ${seed}`, world.app, FAILURES_FOLDER)
     throw error
   } finally {
     await closeAll()

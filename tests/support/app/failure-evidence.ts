@@ -11,8 +11,9 @@ export const FAILURES_FOLDER = join(import.meta.dirname, '../../../build/failure
 export const keepEvidence = async (
   testName: string,
   { process, userDataFolder }: FailedApp,
+  parent = FAILURES_FOLDER,
 ): Promise<void> => {
-  const folder = join(FAILURES_FOLDER, testName.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 100))
+  const folder = join(parent, testName.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 100))
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'output.txt'), process().output())
   const logs = join(userDataFolder, 'logs')
