@@ -3,6 +3,7 @@
 import { randomBytes } from 'node:crypto'
 import { z } from 'zod'
 import { bareAddressOf, sameEmail } from '#shared/mail/addresses.ts'
+import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { displayNameOf } from '#shared/mail/recipients.ts'
 import { Refusal } from '../../answers.ts'
 import { textOfHtml } from '../../html-text.ts'
@@ -79,7 +80,7 @@ export const compose = (
   const original = mailbox.find(asked.forward_from_message_id) ?? previous
   const threadId = previous?.threadId ?? asked.thread_id ?? draft?.threadId
   return {
-    ...contentOf(asked, asked.include_original ? original : undefined),
+    ...contentOf(asked, asked.include_original && original ? bodyOf(original) : undefined),
     from: senderOf(store, mailbox, asked.from_address),
     to: asked.to.map(contactOf),
     cc: asked.cc.map(contactOf),
@@ -111,12 +112,12 @@ export const fileAsSent = (mailbox: Mailbox, message: Composed): SampleMessage =
 
 export const contentOf = (
   { body, content_type: type }: z.infer<typeof WrittenBody>,
-  quoted?: SampleMessage,
+  quote?: SampleMessage['written'],
 ) => {
   const isHtml = type === 'text/html'
-  const quote = quoted && bodyOf(quoted)
   const ownText = isHtml ? textOfHtml(body) : body
-  const html = quote ? `${body}<blockquote type="cite">${quote.html ?? ''}</blockquote>` : body
+  const quotedHtml = quote && (quote.html ?? plainToHtml(quote.text))
+  const html = quote ? `${body}<blockquote type="cite">${quotedHtml}</blockquote>` : body
   const text = quote ? `${ownText}\n\n${quote.text.replace(/^/gm, '> ')}` : ownText
   const paragraphs = ownText.split('\n').filter(line => line.trim())
   return { written: { html: isHtml ? html : null, text }, paragraphs, snippet: snippetOf(paragraphs) }

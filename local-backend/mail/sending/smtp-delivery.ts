@@ -11,6 +11,7 @@ import {
   loadAttachments,
 } from '#main/mail-api/direct/smtp/compose-message.ts'
 import { SmtpConnection } from '#main/mail-api/direct/smtp/smtp-connection.ts'
+import { readOriginal } from '#main/mail-api/direct/smtp/smtp-sender.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import type { SampleAttachment } from '../../sample/records.ts'
 import type { UserStore } from '../../store/user-store.ts'
@@ -92,6 +93,10 @@ export const fileSentCopy = async (login: AccountLogin, raw: Buffer, messageId: 
 /** Reads a file of another message, which may be gone when it is needed. */
 export const readMailAttachment = (login: AccountLogin, messageRef: string, part: string) =>
   withMailbox(login, imap => imap.attachment(messageRef, part))
+
+/** Null when it can no longer be read. */
+export const readOriginalMail = (login: AccountLogin, messageRef: string) =>
+  withMailbox(login, imap => readOriginal(imap, messageRef))
 
 const withMailbox = async <Result>(
   login: AccountLogin,

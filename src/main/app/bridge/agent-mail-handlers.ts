@@ -85,10 +85,17 @@ const sendFromImap = async (
   const { accountId, accountEmail } = requireAccount(mailService, params.accountId)
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   const message = await prepareDirectSend(mailbox, vedovudParamsToComposeData(params, accountEmail))
-  const { emailId = null, draftId = null } = message
+  const { emailId = null, draftId = null, replyToMessageId, forwardFromMessageId, attachments } = message
   let result: VedovudSendResult
   try {
-    result = await home.sendVedovud({ ...params, emailId, draftId })
+    result = await home.sendVedovud({
+      ...params,
+      replyToMessageId,
+      forwardFromMessageId,
+      attachments,
+      emailId,
+      draftId,
+    })
   } catch (error) {
     if (isCurrent() && !isOutcomeUnknown(error)) await requeueDroppedSave(mailbox, message)
     throw error

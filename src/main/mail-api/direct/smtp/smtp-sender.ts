@@ -6,6 +6,7 @@ import { addressSet } from '#shared/mail/addresses.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { errorCode } from '../classify-failure.ts'
 import { assertNotOffline } from '../imap/imap-connect.ts'
+import type { DecodedEmail } from '../mime/decoded-email.ts'
 import type { NativeImap, SentCopyProbe } from '../native-imap.ts'
 import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
 import { imapProviderQuirks } from '../provider-quirks.ts'
@@ -93,12 +94,15 @@ export const createNativeSmtp = (imap: Session, timeouts?: SmtpTimeouts): Native
 const UNREADABLE_CODES = ['not_found', 'history_expired', 'message_too_large']
 
 /** An answer also leaves when its original can no longer be read: only its place in the conversation depends on it. */
-const addReplyHeaders = async (imap: Session, mail: OutgoingMail): Promise<OutgoingMail> => {
-  if (mail.inReplyTo || !mail.replyToMessageId) return mail
-  const original = await imap.read(mail.replyToMessageId).catch((error: unknown) => {
+export const readOriginal = (imap: Pick<NativeImap, 'read'>, ref: string): Promise<DecodedEmail | null> =>
+  imap.read(ref).catch((error: unknown) => {
     if (UNREADABLE_CODES.includes(errorCode(error))) return null
     throw error
   })
+
+const addReplyHeaders = async (imap: Session, mail: OutgoingMail): Promise<OutgoingMail> => {
+  if (mail.inReplyTo || !mail.replyToMessageId) return mail
+  const original = await readOriginal(imap, mail.replyToMessageId)
   if (!original?.messageId) return mail
   const { messageId, references } = original
   return { ...mail, inReplyTo: messageId, references: [...references, messageId] }

@@ -1,18 +1,27 @@
 import { expect, test } from 'vitest'
+import { agentMailOperations } from '#main/agent/agent-mail.ts'
+import type { HomeContext } from '#main/agent/home/home-context.ts'
+import { createHomeRequests } from '#main/agent/home/home-requests.ts'
+import { agentMailHandlers } from '#main/app/bridge/agent-mail-handlers.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
-import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
-import { dataOf } from '#tests/support/mailbox/open-mail-calls.ts'
+import { dataOf } from '#tests/support/data-of.ts'
+import { multipart, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
+import { readMail } from '#tests/support/mail-servers/read-mail.ts'
 import { openSending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 
-const WITH_FILE = rawMail(
-  'Subject: Plan',
-  'Message-ID: <plan@mail.test>',
-  'MIME-Version: 1.0',
-  'Content-Type: text/plain; name="plan.txt"',
-  'Content-Disposition: attachment; filename="plan.txt"',
-  '',
-  'the plan',
-)
+const WITH_FILE = Buffer.concat([
+  rawMail('Subject: Plan', 'Message-ID: <plan@mail.test>', 'MIME-Version: 1.0'),
+  multipart(
+    'mixed',
+    rawMail('Content-Type: text/plain', '', 'Here it is'),
+    rawMail(
+      'Content-Type: text/plain; name="plan.txt"',
+      'Content-Disposition: attachment; filename="plan.txt"',
+      '',
+      'the plan',
+    ),
+  ),
+])
 
 /** An IMAP message with a file, and that file as a forward takes it along. */
 const openForward = async () => {
@@ -72,4 +81,21 @@ test('the file of an archived message still opens in the composer, and goes with
   await dataOf(handlers.scheduleSend(WINDOW, forward))
   const [scheduled] = await dataOf(handlers.listScheduled(WINDOW, { accountId }))
   expect(scheduled?.attachments).toMatchObject([{ filename: 'plan.txt' }])
+})
+
+test('what the agent answers to an archived message has its files, its quote and its place in the conversation', async () => {
+  const { service, mailbox, accountId, message, attachments, ...world } = await openForward()
+  const nativeAgentHomeService = agentMailOperations({ requests: createHomeRequests(world) } as HomeContext)
+  const { vedovudSend } = agentMailHandlers({ nativeAgentHomeService, mailService: service })
+  await world.archiveOrigin()
+  const replyToMessageId = attachments[0]?.originMessageId
+  const answer = message('Answer', { attachments, replyToMessageId, includeOriginal: true })
+  const email = mailbox.accounts.get(accountId)?.email ?? ''
+  await dataOf(vedovudSend(WINDOW, { ...answer, email }))
+  const sent = readMail(Buffer.from(world.smtp?.mails[0]?.content ?? '', 'latin1'))
+  expect(sent).toMatchObject({
+    headers: { 'in-reply-to': '<plan@mail.test>', references: '<plan@mail.test>' },
+    body: expect.stringMatching(/Answer.*<blockquote.*Here it is/s),
+    files: [{ filename: 'plan.txt' }],
+  })
 })

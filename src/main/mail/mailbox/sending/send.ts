@@ -41,7 +41,7 @@ export const sendEmail = async (
   return _runOnDraftChain(mailbox, data.emailId, enqueue, { kind: 'write', data })
 }
 
-/** For a send that passes the queue by: the draft's present ids, and no save of it is left to bring it back. */
+/** For a send that passes the queue by: the present ids of all that it names, and no save of its draft brings that back. */
 export const prepareDirectSend = (
   mailbox: MailboxContext,
   data: ComposeEmailData,
@@ -49,7 +49,14 @@ export const prepareDirectSend = (
   _runOnDraftChain(mailbox, data.emailId, async () => {
     const queue = _requireOps(mailbox)
     const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, data)
-    return { ...followMovedOrigins(queue, data), ...(emailId && { emailId }), ...(draftId && { draftId }) }
+    const presentIdOf = (id: string | null | undefined) => id && queue.movedIds.resolve(id)
+    return {
+      ...followMovedOrigins(queue, data),
+      replyToMessageId: presentIdOf(data.replyToMessageId),
+      forwardFromMessageId: presentIdOf(data.forwardFromMessageId),
+      ...(emailId && { emailId }),
+      ...(draftId && { draftId }),
+    }
   })
 
 /** The Sent row takes the draft's place. Outlook has only submitted the message, so its draft waits for the Sent copy. */
