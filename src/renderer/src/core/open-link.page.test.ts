@@ -1,15 +1,17 @@
 import { expect, test, vi } from 'vitest'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { openBodyLink } from './open-link.ts'
+import { useAppToast } from './toasts.ts'
 
-test('a link leaves through the main process; one that is refused ends in the log', async () => {
+test('a link leaves through the main process; without a browser the user hears of it, and what is refused ends in the log', async () => {
+  const { toasts } = useAppToast()
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   const opened: string[] = []
   openPageBridge({
     shell: {
       openExternal(address) {
         opened.push(address)
-        return address.startsWith('https:')
+        return address === 'https://example.com/'
           ? { success: true, data: true }
           : { success: false, error: { message: 'refused' } }
       },
@@ -20,5 +22,8 @@ test('a link leaves through the main process; one that is refused ends in the lo
   await openBodyLink('file:///etc/passwd')
   expect(opened).toEqual(['https://example.com/', 'file:///etc/passwd'])
   expect(warn).toHaveBeenCalledOnce()
+  expect(toasts.value).toEqual([])
+  await openBodyLink('https://example.com/no-browser')
+  expect(toasts.value).toMatchObject([{ text: expect.stringContaining('default browser') }])
   warn.mockRestore()
 })

@@ -1,12 +1,19 @@
 import { callMain } from './bridge.ts'
+import { i18n } from './i18n/i18n.ts'
 import { getLogger } from './logger.ts'
+import { showToast } from './toasts.ts'
 
 const log = getLogger('OpenLink')
 
 /** Opens an address outside the application. The main process refuses unsafe ones. */
 export const openBodyLink = async (address: string): Promise<void> => {
   const answer = await callMain(main => main.shell?.openExternal(address))
-  if (!answer.success) log.warn('[OpenLink] The link did not open')
+  if (answer.success) return
+  log.warn('[OpenLink] The link did not open')
+  // Any other address is refused, or has no program on this system.
+  if (!/^https?:$/.test(URL.parse(address)?.protocol ?? '')) return
+  const logKey = 'auth.browserDidNotOpen'
+  showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
 }
 
 /** For the `click` and `auxclick` of foreign text: a link in it never leads the window away. */
