@@ -7,6 +7,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import { columnLabel } from './cell-references.ts'
 import { confineStyles } from './document-styles.ts'
 import DocxView from './docx-view.vue'
+import PlainText from './plain-text.vue'
 import { parseXlsx } from './read-workbook.ts'
 import XlsxView from './xlsx-view.vue'
 
@@ -189,4 +190,10 @@ test('a document shows the pictures that it brings, and loads none from elsewher
   onTestFinished(() => part.remove())
   const shown = [...part.querySelectorAll('p')].map(place => getComputedStyle(place).backgroundImage)
   expect(shown).toEqual([own, ...foreign.map(() => expect.not.stringMatching(/["(]https:/))])
+})
+
+test('a text stands at the side where its own language begins', async () => {
+  showComponent(PlainText, { text: 'مرحبا' })
+  const { direction, textAlign } = getComputedStyle(page.getByText('مرحبا').element())
+  expect([direction, textAlign]).toEqual(['rtl', 'start'])
 })
