@@ -19,7 +19,7 @@ export const isPrimaryCalendarAlias = (calendarId: string): boolean =>
 export const calendarEventKey = ({ source, accountId = '', calendarId = '', id }: EventRef): string =>
   JSON.stringify([source, accountId, calendarId, id])
 
-/** A meeting has one id in all mailboxes of the user, and a list shows it once. */
+/** Google gives a meeting one id in all mailboxes of the user, and a list shows it once. */
 export const dedupeEventsBySourceId = <Event extends Readonly<{ source: string; id: string }>>(
   events: readonly Event[],
 ): Event[] => firstOfEach(events, ({ source, id }) => `${source}\0${id}`)

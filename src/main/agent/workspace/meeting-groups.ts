@@ -1,5 +1,5 @@
-// The group chat of a meeting. It belongs to the iCalendar UID, which is the same for every guest, while each mailbox
-// has an event id of its own.
+// The group chat of a meeting. It belongs to the iCalendar UID, which is the same for every guest, while Outlook gives the
+// event an id of its own in each mailbox.
 
 import { firstOfEach } from '#shared/first-of-each.ts'
 import { isRecord } from '#shared/outside-values.ts'
