@@ -13,7 +13,7 @@ import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import type { BridgeNamespaces } from '#shared/bridge/tables.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { afterUse, closeAll } from '#tests/support/after-use.ts'
+import { afterUse, closeAll, interrupted } from '#tests/support/after-use.ts'
 import { keepEvidence } from '#tests/support/app/failure-evidence.ts'
 import { startApp } from '#tests/support/app/start-app.ts'
 import { createUserBrowser } from '#tests/support/desktop/user-desktop.ts'
@@ -45,17 +45,17 @@ const FAILURES_FOLDER = join(import.meta.dirname, '../../build/soak-failures')
 export const runScenario = async (sample: SampleOptions, scenario: (world: World) => Promise<void>) => {
   const seed = Number(process.env.SOAK_SEED ?? randomInt(1_000_000))
   console.log(`SOAK_SEED=${seed}`)
-  for (const signal of ['SIGINT', 'SIGTERM'])
-    process.once(signal, () => void closeAll().finally(() => process.exit(1)))
   let world: World | undefined
   try {
     world = await openWorld(sample, seed)
     await world.signIn()
     await scenario(world)
   } catch (error) {
-    console.error(`Failed. The same choices again: SOAK_SEED=${seed}`)
-    const name = basename(process.argv[1] ?? '', '.soak.ts')
-    if (world) await keepEvidence(`${name} ${seed}`, world.app, FAILURES_FOLDER)
+    if (!interrupted.aborted) {
+      console.error(`Failed. The same choices again: SOAK_SEED=${seed}`)
+      const name = basename(process.argv[1] ?? '', '.soak.ts')
+      if (world) await keepEvidence(`${name} ${seed}`, world.app, FAILURES_FOLDER)
+    }
     throw error
   } finally {
     await closeAll()

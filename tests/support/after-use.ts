@@ -4,8 +4,7 @@ type Closing = () => unknown
 
 const openSinceStart: Closing[] = []
 
-/** Vitest does this after each file; a script that uses the same support does it at its end. */
-export const closeAll = async (): Promise<void> => {
+const closeOpen = async (): Promise<void> => {
   const failures: unknown[] = []
   for (const close of openSinceStart.splice(0).reverse())
     try {
@@ -17,7 +16,28 @@ export const closeAll = async (): Promise<void> => {
   if (failures.length > 1) throw new AggregateError(failures, failures.join('\n'))
 }
 
+let closing = Promise.resolve()
+
+/**
+ * Vitest does this after each file; a script that uses the same support does it at its end. A script that was ended by a
+ * signal comes there too, and waits until all is closed.
+ */
+export const closeAll = (): Promise<void> => {
+  closing = closing.catch(() => undefined).then(closeOpen)
+  return closing
+}
+
+const interruption = new AbortController()
+/** Whoever ends a script knows why it fails. */
+export const interrupted = interruption.signal
+
 if (process.env.VITEST) afterAll(closeAll)
+else
+  for (const signal of ['SIGINT', 'SIGTERM'] as const)
+    process.once(signal, () => {
+      interruption.abort()
+      void closeAll().finally(() => process.exit(1))
+    })
 
 /** Closes something after the test that opened it, or at the end when a hook opened it. Newest first. */
 export const afterUse = (close: Closing): void => {
