@@ -5,20 +5,16 @@ import type { SceneAgent, SceneHelper } from '#local-backend/agent/scene.ts'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { json } from '#local-backend/answers.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
-import { buildAgentCardsHost, openAgentCardsWindow } from './support/app/agent-cards-window.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
 const openWindow = async () => {
-  const [{ app }, host] = await Promise.all([
-    startMailScreen({ messagesPerMailbox: 1 }),
-    buildAgentCardsHost(),
-  ])
-  return {
-    app,
-    agent: app.backend.store.of(scriptedAgent),
-    conversation: await openAgentCardsWindow(app.page(), host),
-  }
+  const screen = await startMailScreen({ messagesPerMailbox: 1 })
+  const { app } = screen
+  const shown = agentScreen(screen)
+  await shown.open()
+  return { ...shown, app, agent: app.backend.store.of(scriptedAgent) }
 }
 
 let world: Awaited<ReturnType<typeof openWindow>>
@@ -42,7 +38,7 @@ const tellMuch = (helper: SceneHelper): void => {
 }
 
 test('a helper that tells a lot has a row for each step, also in a new view, and is stopped alone', async () => {
-  const { app, agent, conversation } = world
+  const { agent, page, transcript, start, newChat, openPast } = world
   const begun = Promise.withResolvers<Readonly<{ turn: SceneAgent; helper: SceneHelper }>>()
   agent.scenes.push({
     name: 'many steps',
@@ -55,19 +51,19 @@ test('a helper that tells a lot has a row for each step, also in a new view, and
       await turn.say('I go on without it.')
     },
   })
-  const card = app.page().getByRole('region', { name: 'Helper' })
+  const card = transcript().getByRole('region', { name: 'Helper' })
   const rows = card.locator('.task-activity > li')
   const showRows = () => card.getByRole('button', { name: 'Show what the helper does' }).click()
   const quietTime = async () => (await card.locator('.now .number').textContent()) ?? ''
 
-  const projectId = await conversation.start('many steps')
+  await start('many steps')
   const { turn, helper } = await begun.promise
   await card.getByText('Preparing the next step').waitFor()
   await showRows()
   await waitFor('a row for each step', async () => (await rows.count()) === STEPS + 2)
   expect(await rows.locator('.is-done').count()).toBe(2)
   expect(await rows.locator('.is-error').count()).toBe(0)
-  expect(await findAccessibilityFaults(app.page())).toEqual([])
+  expect(await findAccessibilityFaults(page())).toEqual([])
 
   await waitFor('some quiet', async () => (await quietTime()) >= '00:02')
   turn.cutConnection()
@@ -79,7 +75,8 @@ test('a helper that tells a lot has a row for each step, also in a new view, and
     return (await quietTime()) < '00:02'
   })
 
-  await conversation.reopen(projectId)
+  await newChat()
+  await openPast('many steps')
   await showRows()
   await waitFor('the same rows', async () => (await rows.count()) === STEPS + 3)
 
@@ -88,22 +85,22 @@ test('a helper that tells a lot has a row for each step, also in a new view, and
     await card.getByRole('button', { name: /^Stop/ }).click({ timeout: 500 })
     return false
   })
-  await app.page().getByText('I go on without it.').waitFor()
+  await transcript().getByText('I go on without it.').waitFor()
 })
 
 test('on a slow server the rating comes first, then what was wrong; a refused one returns to the one before', async () => {
-  const { app, conversation } = world
+  const { app, start } = world
   const { faults, requests } = app.backend
   const page = app.page()
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const bodies = () => requests.to(RATE).map(request => request.json())
-  await conversation.start('hello')
+  await start('hello')
   const held = Promise.withResolvers<void>()
   faults.plan(RATE, { heldUntil: held.promise })
   await button('Bad answer').click()
   await button('Found the wrong mail').click()
   expect(await findAccessibilityFaults(page)).toEqual([])
-  await button('Send').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Send' }).click()
   await waitFor('the rating', () => bodies().length === 1)
   held.resolve()
   await waitFor('the feedback', () => bodies().length === 2)

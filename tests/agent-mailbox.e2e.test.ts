@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import './support/mail-servers/local-names.mjs'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
-import { buildAgentCardsHost, openAgentCardsWindow } from './support/app/agent-cards-window.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
 import { imapWizard, wizardEnvironment } from './support/app/imap-wizard.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { type MailAccount, mailAccount } from './support/mail-servers/mail-account.ts'
@@ -16,30 +16,34 @@ const CONNECT = 'POST /api/vu-zodar/mailbox/imap-smtp/accounts'
 test('the agent hears how connecting its mailbox has ended, and never the password', async () => {
   trustTestAuthority()
   const [account, later] = [mailAccount(), mailAccount()]
-  const [{ app, signIn, folder }, host] = await Promise.all([
-    createMailScreen({ messagesPerMailbox: 1 }, wizardEnvironment),
-    buildAgentCardsHost(),
-  ])
-  await signIn()
+  const screen = await createMailScreen({ messagesPerMailbox: 1 }, wizardEnvironment)
+  const { app } = screen
+  await screen.signIn()
   const agent = app.backend.store.of(scriptedAgent)
   agent.conduct.isLifelike = false
   const answers: unknown[] = []
   agent.conduct.onFrame = frame => {
     if (frame.type === 'qev.answer_question') answers.push(frame.payload.answers)
   }
-  const { start, mailbox } = await openAgentCardsWindow(app.page(), host)
+  const { page, transcript, open, start } = agentScreen(screen)
+  const mailbox = page().getByRole('dialog', { name: 'Connect a mailbox' })
   const { wizard, button, field, prepare, fillServers, tryPassword } = imapWizard(app)
   const openForm = async (owner: MailAccount) => {
     const { address } = owner
+    await open()
     await start(`mailbox ${address}`)
     await mailbox.getByRole('button', { name: 'Connect' }).waitFor()
-    expect(await findAccessibilityFaults(app.page())).toEqual([])
+    expect(await findAccessibilityFaults(page())).toEqual([])
     await mailbox.getByRole('button', { name: 'Connect' }).click()
     await prepare()
     expect(await field('Address').inputValue()).toBe(address)
     await fillServers({ imap: owner, smtp: await smtpServer(owner) })
   }
-  const told = (text: string) => app.page().getByText(text).waitFor()
+  const told = (text: string) => transcript().getByText(text).waitFor()
+  const untilListed = async ({ address }: MailAccount) => {
+    await page().getByRole('button', { name: 'Mail', exact: true }).click()
+    await screen.folder('Inbox', address).waitFor()
+  }
 
   await openForm(account)
   await tryPassword(`wrong-${account.password}`)
@@ -57,9 +61,9 @@ test('the agent hears how connecting its mailbox has ended, and never the passwo
   await openForm(account)
   await tryPassword(account.password)
   await button('Done').click()
-  await app.page().keyboard.press('Escape')
+  await page().keyboard.press('Escape')
   await told('The mailbox is connected. I can read it from now on.')
-  await folder('Inbox', account.address).waitFor()
+  await untilListed(account)
   expect(answers.splice(0)).toEqual([[['connected:imap_email']]])
 
   const held = Promise.withResolvers<void>()
@@ -67,15 +71,11 @@ test('the agent hears how connecting its mailbox has ended, and never the passwo
   app.backend.faults.plan(CONNECT, { heldUntil: held.promise })
   await tryPassword(later.password)
   await app.backend.requests.waitFor(CONNECT, 3)
-  await app
-    .page()
-    .getByRole('dialog', { name: 'Settings' })
-    .getByRole('button', { name: 'Close' })
-    .first()
-    .click()
+  const settings = page().getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('button', { name: 'Close' }).first().click()
   await mailbox.getByRole('button', { name: 'Skip' }).click()
   await told('Then I go on without this mailbox.')
   held.resolve()
-  await folder('Inbox', later.address).waitFor()
+  await untilListed(later)
   expect(answers).toEqual([[['skipped:imap_email']]])
 })

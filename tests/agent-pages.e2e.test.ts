@@ -8,15 +8,13 @@ import { storedFiles } from '#local-backend/mail/files.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { toWebAddress } from '#shared/bridge/own-schemes.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
-import { buildAgentCardsHost, openAgentCardsWindow } from './support/app/agent-cards-window.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 import { ESCAPES, openWatchedServer, trapPage } from './support/app/trap-page.ts'
 
 const openWindow = async () => {
-  const [{ app }, host] = await Promise.all([
-    startMailScreen({ messagesPerMailbox: 1 }),
-    buildAgentCardsHost(),
-  ])
+  const screen = await startMailScreen({ messagesPerMailbox: 1 })
+  const { app } = screen
   const { store, origins } = app.backend
   const agent = store.of(scriptedAgent)
   agent.conduct.isLifelike = false
@@ -25,8 +23,8 @@ const openWindow = async () => {
     store.of(storedFiles).set(id, { id, filename: id, mimeType, size: text.length, text })
     return `${origins.default}/api/files/s/${id}`
   }
-  // One for all tests: each conversation ends the one before, and with it the pages that never rest.
-  const { start } = await openAgentCardsWindow(app.page(), host)
+  const { open, start } = agentScreen(screen)
+  await open()
   return { app, agent, keepFile, start }
 }
 
@@ -85,7 +83,9 @@ test('widgets are as high as their content, and are saved again and again', asyn
       ['High tides', 'Spans of the footbridge'].map(async name => {
         const frame = card(name).locator('iframe')
         const content = frame.contentFrame().locator('body')
-        return (await frame.boundingBox())?.height === (await content.boundingBox())?.height
+        const [outer, inner] = [await frame.boundingBox(), await content.boundingBox()]
+        // The frame has whole pixels.
+        return outer?.height === Math.ceil(inner?.height ?? 0)
       }),
     )
   await expect.poll(heights).toEqual([true, true])

@@ -1,11 +1,11 @@
-// What the agent has found and delivered in a turn, as its cards show it.
+// What the agent has found in a turn, as its card shows it.
 
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { refusal } from '#local-backend/answers.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
-import { buildAgentCardsHost, openAgentCardsWindow } from './support/app/agent-cards-window.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 
 // What the page's own functions see.
@@ -16,10 +16,8 @@ const READ = 'POST /api/vu-zodar/emails/read'
 const MARK_READ = 'POST /api/vu-zodar/emails/mark-read-batch'
 
 test('the e-mails of a turn are filled from the device, and marked as read on their server', async () => {
-  const [{ app, gmail }, host] = await Promise.all([
-    startMailScreen({ messagesPerMailbox: 2 * COUNT }),
-    buildAgentCardsHost(),
-  ])
+  const screen = await startMailScreen({ messagesPerMailbox: 2 * COUNT })
+  const { app, gmail } = screen
   const { faults, requests, store } = app.backend
   const agent = store.of(scriptedAgent)
   agent.conduct.isLifelike = false
@@ -38,8 +36,10 @@ test('the e-mails of a turn are filled from the device, and marked as read on th
   const isCached = () =>
     app.page().evaluate(async query => (await vedovudBridge.mail.readEmail(query)).success, oldest)
   await expect.poll(isCached).toBe(true)
-  const { start, references } = await openAgentCardsWindow(app.page(), host)
-  await start('bare list')
+  const { open, ask, transcript } = agentScreen(screen)
+  await open()
+  await ask('bare list')
+  const references = transcript().getByRole('region', { name: 'E-mails', exact: true })
   await references.getByRole('button', { name: `Show ${COUNT - 3} more` }).click()
   const rows = references.getByRole('listitem')
   await expect
@@ -63,18 +63,4 @@ test('the e-mails of a turn are filled from the device, and marked as read on th
   answered.resolve()
   await expect.poll(() => marks.count()).toBe(count - 1)
   expect(refused?.isUnread()).toBe(true)
-})
-
-test('a delivered skill is added with one press', async () => {
-  const [{ app }, host] = await Promise.all([
-    startMailScreen({ messagesPerMailbox: 1 }),
-    buildAgentCardsHost(),
-  ])
-  app.backend.store.of(scriptedAgent).conduct.isLifelike = false
-  const { start, files } = await openAgentCardsWindow(app.page(), host)
-  await start('skill')
-  const add = files.getByRole('button', { name: 'Add to my skills' })
-  await add.press('Enter')
-  await files.getByRole('button', { name: 'Added', exact: true }).waitFor()
-  expect(app.backend.requests.to('POST /api/v1/skills/me/install-from-project')).toHaveLength(1)
 })

@@ -5,18 +5,18 @@ import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { findStoredFile, readFileBytes } from '#local-backend/mail/files.ts'
 import { sampleBytesOf } from '#local-backend/sample/attachment-bytes.ts'
 import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
-import { createMailScreen } from './support/app/mail-screen.ts'
-import { buildPromptHost, openPromptWindow } from './support/app/prompt-window.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
+import { startMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
 const LARGE_BYTES = 20 * 2 ** 20
 
 const openWindow = async () => {
-  const [screen, host] = await Promise.all([createMailScreen({ messagesPerMailbox: 1 }), buildPromptHost()])
-  await screen.signIn()
-  const { app } = screen
-  app.backend.store.of(scriptedAgent).conduct.isLifelike = false
-  return { backend: app.backend, page: app.page(), prompt: await openPromptWindow(app.page(), host) }
+  const screen = await startMailScreen({ messagesPerMailbox: 1 })
+  const { backend } = screen.app
+  const { open, ...shown } = agentScreen(screen)
+  await open()
+  return { ...shown, backend, page: shown.page() }
 }
 
 let world: Awaited<ReturnType<typeof openWindow>>
@@ -26,9 +26,14 @@ beforeAll(async () => {
 })
 
 test('a large file reaches the agent unchanged', async () => {
-  const { backend, page, prompt } = world
-  await prompt.open()
-  await prompt.box.focus()
+  const { backend, page, box, composer, transcript } = world
+  const addresses: string[] = []
+  backend.store.of(scriptedAgent).conduct.onFrame = ({ type, payload }) => {
+    if (type !== 'qev.ask') return
+    for (const part of payload.parts)
+      if (part.type === 'private_file') addresses.push(part.private_file.private_storage_url)
+  }
+  await box().focus()
   // Made in the page: the browser's debugging connection takes long for so many bytes.
   await page.evaluate(`{
     const bytes = Uint8Array.from({ length: ${LARGE_BYTES} }, (_, index) => (index * 7) ^ (index >> 8))
@@ -36,20 +41,19 @@ test('a large file reaches the agent unchanged', async () => {
     dataTransfer.items.add(new File([bytes], 'Survey.bin'))
     document.activeElement.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
   }`)
-  await prompt.main.getByText('20 MB').waitFor()
+  await composer().getByText('20 MB').waitFor()
   await page.keyboard.type('echo')
   await page.keyboard.press('Enter')
-  await prompt.main.getByText(`Survey.bin, application/octet-stream, ${LARGE_BYTES} bytes`).waitFor()
-  const [payload] = await prompt.takeSubmitted()
-  const stored = findStoredFile(backend.store, payload?.files[0]?.privateStorageUrl ?? '')
+  await transcript().getByText(`Survey.bin, application/octet-stream, ${LARGE_BYTES} bytes`).waitFor()
+  const stored = findStoredFile(backend.store, addresses[0] ?? '')
   const arrived = stored && (await readFileBytes(backend.store, stored))
   const bytes = Uint8Array.from({ length: LARGE_BYTES }, (_, index) => (index * 7) ^ (index >> 8))
   expect(Buffer.compare(arrived ?? Buffer.of(), bytes)).toBe(0)
 })
 
 test('copied cells are pasted as text, and a screenshot as a picture', async () => {
-  const { page, prompt } = world
-  await prompt.open()
+  const { page, box, composer } = world
+  const chips = composer().getByRole('listitem')
   const picture = Buffer.from(sampleBytesOf(inlinePicture('chart', 'chart.png'))).toString('base64')
   const copy = (texts: Readonly<Record<string, string>>) =>
     page.evaluate(`navigator.clipboard.write([new ClipboardItem({
@@ -58,12 +62,12 @@ test('copied cells are pasted as text, and a screenshot as a picture', async () 
     })])`)
   await page.bringToFront()
   await copy({ 'text/plain': 'Ada\t3', 'text/html': '<table><tr><td>Ada</td><td>3</td></tr></table>' })
-  await prompt.box.focus()
+  await box().focus()
   await page.keyboard.press('Control+v')
-  await waitFor('the cells', async () => (await prompt.box.inputValue()) === 'Ada\t3')
+  await waitFor('the cells', async () => (await box().inputValue()) === 'Ada\t3')
   await copy({})
   await page.keyboard.press('Control+v')
-  await prompt.main.getByRole('listitem').waitFor()
-  expect(await prompt.main.getByRole('listitem').count()).toBe(1)
-  expect(await prompt.box.inputValue()).toBe('Ada\t3')
+  await chips.waitFor()
+  expect(await chips.count()).toBe(1)
+  expect(await box().inputValue()).toBe('Ada\t3')
 })

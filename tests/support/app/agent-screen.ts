@@ -32,9 +32,17 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
     await page().keyboard.press('Enter')
   }
 
+  const ask = async (prompt: string): Promise<void> => {
+    await page().getByRole('textbox', { name: 'Message to the agent' }).fill(prompt)
+    await page().keyboard.press('Enter')
+  }
+
   return {
     page,
     transcript,
+    question,
+    /** The box in which the user writes, with all that belongs to it. */
+    composer: () => page().locator('.agent-prompt'),
     box: () => page().getByRole('textbox', { name: 'Message to the agent' }),
     /** Beside the conversation: one file, or all of them. */
     sidePane: (title: string) => page().getByRole('region', { name: title, exact: true }),
@@ -61,9 +69,13 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
     },
 
     open: () => button('Vedovud Agent').click(),
-    async ask(prompt: string): Promise<void> {
-      await page().getByRole('textbox', { name: 'Message to the agent' }).fill(prompt)
-      await page().keyboard.press('Enter')
+    /** In the open conversation. On the home it begins one. */
+    ask,
+    /** Leaves the open conversation for a new one. */
+    async start(prompt: string): Promise<void> {
+      await page().getByRole('textbox', { name: 'Message to the agent' }).waitFor()
+      if (await button('Back to home').isVisible()) await button('Back to home').click()
+      await ask(prompt)
     },
   }
 }

@@ -1,13 +1,13 @@
-import { globSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { build } from 'vite'
 import { uiPlugins } from '../../../vite.config.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 
-/** Builds a file of `tests/support/page/` as one script, with its styles beside it. Answers the folder of `host.js`. */
+/** Builds a file of `tests/support/page/` as one script. Answers the folder of `host.js`. */
 export const buildPageScript = async (name: string): Promise<string> => {
-  // As the application's own UI is built, whose styles serve here too.
+  // As the application's own UI is built, whose styles serve here.
   process.env.NODE_ENV = 'production'
   const outDir = temporaryFolder()
   await build({
@@ -41,14 +41,4 @@ export const runPageScript = async (page: Page, folder: string): Promise<void> =
   const { exceptionDetails } = await session.send('Runtime.evaluate', { expression })
   if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
   await session.detach()
-}
-
-/** For components that the application itself does not show yet. */
-export const addPageStyles = async (page: Page, folder: string): Promise<void> => {
-  const styles = globSync(join(folder, '*.css')).map(path => readFileSync(path, 'utf8'))
-  await page.evaluate(`document.adoptedStyleSheets.push(...${JSON.stringify(styles)}.map(text => {
-    const sheet = new CSSStyleSheet()
-    sheet.replaceSync(text)
-    return sheet
-  }))`)
 }
