@@ -7,7 +7,6 @@ import { readingHandlers } from '#main/app/bridge/mail/reading-handlers.ts'
 import { snoozeHandlers } from '#main/app/bridge/mail/snooze-handlers.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
-import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { openBadges, openImapBadges } from './open-badges.ts'
 
 /** With the backend's Gmail and Outlook accounts, both empty. */
@@ -15,12 +14,6 @@ export const openMailCalls = async () => addCalls(await openBadges())
 
 /** With one more account, `accountId`, on Dovecot. */
 export const openImapMailCalls = async () => addCalls(await openImapBadges())
-
-export const dataOf = async <Data>(answer: Promise<IpcResult<Data>>): Promise<Data> => {
-  const result = await answer
-  if (!result.success) throw new Error(result.error.message)
-  return result.data
-}
 
 const addCalls = <Opened extends Awaited<ReturnType<typeof openBadges>>>(opened: Opened) => {
   const services = { mailService: opened.service, emailApi: opened.api }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { dataOf, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { dataOf } from '#tests/support/data-of.ts'
+import { openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { switchSnooze } from '#tests/support/snooze-gate.ts'
 
 const openInbox = async (count: number) => {
