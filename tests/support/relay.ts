@@ -23,7 +23,7 @@ const nameHost = (host: string) =>
  * `origin` in place of the backend's.
  */
 export class Relay {
-  /** Every piece of data comes later by this. */
+  /** So long takes each piece of data, one after the other: a slow line. */
   delayMs = 0
   readonly #backendPort: number
   readonly #server = createServer(client => this.#connect(client))

@@ -1,4 +1,4 @@
-// What windows do with files of the agent, for the running application's window: no screen of it shows them yet.
+// Reads and downloads files of the agent in the running application's window, without a card to click.
 
 import { createPinia, setActivePinia } from 'pinia'
 import { downloadAgentFile } from '#renderer/agent/files/download-file.ts'

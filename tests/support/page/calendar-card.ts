@@ -42,7 +42,7 @@ const CALENDARS = {
 
 type CardProps = InstanceType<typeof ActionCard>['$props']
 
-/** The server answers when `background` lets it. */
+/** What the card reads comes when `background` lets it. What it saves is answered at once. */
 export const openCard = async (
   props: CardProps,
   {

@@ -6,7 +6,7 @@ import { buildEditorSnapshot } from '#renderer/compose/ai-write/proposals/editor
 const timeSnapshot = (piece: string, bytes: number): number => {
   const bodyHtml = piece.repeat(bytes / piece.length)
   const start = performance.now()
-  buildEditorSnapshot({ ...{ bodyHtml, subject: '', to: [], cc: [], bcc: [] }, textBeforeCursor: null })
+  buildEditorSnapshot({ bodyHtml, subject: '', to: [], cc: [], bcc: [], textBeforeCursor: null })
   return performance.now() - start
 }
 

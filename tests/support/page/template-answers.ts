@@ -4,8 +4,14 @@ import type { MailTemplate, MailTemplateContent } from '#shared/types/mail-templ
 import type { UserCenterInfo } from '#shared/types/session.ts'
 
 export const exampleTemplate = (name: string, bodyHtml = '', subject = ''): MailTemplate => ({
-  ...{ id: `id-${name}`, name, subject, bodyHtml },
-  ...{ useCount: 0, lastUsedAt: null, createdAt: '', updatedAt: '' },
+  id: `id-${name}`,
+  name,
+  subject,
+  bodyHtml,
+  useCount: 0,
+  lastUsedAt: null,
+  createdAt: '',
+  updatedAt: '',
 })
 
 /** `saves` has the id, or "new", and the content of each. `openPageBridge({ ...answers })` */

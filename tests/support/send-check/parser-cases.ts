@@ -84,7 +84,7 @@ const ruleKeys = [...SEND_CHECK_CATEGORIES, ...Array.from({ length: 26 }, (_, in
 const rulesUpTo = (count: number) =>
   Object.fromEntries(ruleKeys.slice(0, count).map(key => [key, { type: 'zave', ...question }]))
 
-const isKept = (extra: object): readonly string[] =>
+const listKept = (extra: object): readonly string[] =>
   Object.keys(parseSendCheckResult({ ...result, ...extra })).filter(name => !(name in result))
 
 const groups = (...indexes: readonly (readonly number[])[]) => ({
@@ -194,7 +194,7 @@ export const parserCases: Cases = {
     ].map(odd => ({ ...result, findings: [finding, odd] })),
   ),
   'groups that name every finding once are kept': [
-    [groups([2, 0], [1]), groups([0], [1], [2])].map(isKept),
+    [groups([2, 0], [1]), groups([0], [1], [2])].map(listKept),
     [['reminderGroups'], ['reminderGroups']],
   ],
   'all other groups are dropped': [
@@ -204,7 +204,7 @@ export const parserCases: Cases = {
       groups([0, 1, 2], []),
       groups([0, 1, 3]),
       { reminderGroups: [{ findingIndexes: [0, 1, 2], evidence: ' ' }] },
-    ].flatMap(isKept),
+    ].flatMap(listKept),
     [],
   ],
   'a clean message has no groups': taken(
@@ -214,7 +214,7 @@ export const parserCases: Cases = {
   ),
   'a context is kept as it came': taken(parseSendCheckResult, { ...result, reviewContext: context }),
   'it can hold every rule': [
-    isKept({ reviewContext: { ...context, rules: rulesUpTo(41), probabilities: {} } }),
+    listKept({ reviewContext: { ...context, rules: rulesUpTo(41), probabilities: {} } }),
     ['reviewContext'],
   ],
   'an odd context is dropped': [
@@ -229,7 +229,7 @@ export const parserCases: Cases = {
       { structuralRules: ['custom'] },
       { threshold: null },
       { draft: { subject: '' } },
-    ].flatMap(odd => isKept({ reviewContext: { ...context, ...odd } })),
+    ].flatMap(odd => listKept({ reviewContext: { ...context, ...odd } })),
     [],
   ],
 
