@@ -52,7 +52,8 @@ export const runScenario = async (sample: SampleOptions, scenario: (world: World
     await scenario(world)
   } catch (error) {
     if (!interrupted.aborted) {
-      console.error(`Failed. The same choices again: SOAK_SEED=${seed}`)
+      // The reason too: when something fails to close below, that is all one would read.
+      console.error(`Failed. The same choices again: SOAK_SEED=${seed}`, error)
       const name = basename(process.argv[1] ?? '', '.soak.ts')
       if (world) await keepEvidence(`${name} ${seed}`, world.app, FAILURES_FOLDER)
     }
