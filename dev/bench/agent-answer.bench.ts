@@ -7,6 +7,7 @@ import { findBrowser } from '#platform/browser/find-browser.ts'
 import { closeAll } from '#tests/support/after-use.ts'
 import { buildPageScript } from '#tests/support/app/page-script.ts'
 import { compare, median } from './compare.ts'
+import { openTaskClock } from './page-work.ts'
 
 const BYTES = 50_000
 const SECTION = `## Load tables
@@ -42,12 +43,7 @@ try {
   const folder = await buildPageScript('agent-answer.ts')
   await page.addStyleTag({ path: join(folder, 'vedovud.css') })
   await page.addScriptTag({ path: join(folder, 'host.js') })
-  const session = await page.context().newCDPSession(page)
-  await session.send('Performance.enable')
-  const readTaskMs = async (): Promise<number> => {
-    const { metrics } = await session.send('Performance.getMetrics')
-    return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN)
-  }
+  const readTaskMs = await openTaskClock(page)
   const measure = async (work: string): Promise<number> => {
     const start = await readTaskMs()
     await page.evaluate(work)

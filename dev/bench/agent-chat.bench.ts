@@ -7,20 +7,13 @@ import { closeAll } from '#tests/support/after-use.ts'
 import { agentScreen } from '#tests/support/app/agent-screen.ts'
 import { startMailScreen } from '#tests/support/app/mail-screen.ts'
 import { compare, median } from './compare.ts'
+import { WATCH_KEYS } from './page-work.ts'
 
 const TURNS = 500
 const WORDS = 150
 const ANSWER =
   'The **new tables** name 5.0 kN/m², and the offer has the old value.\n\n- one\n- two\n\n'.repeat(4)
 const WORK = ['ScriptDuration', 'LayoutDuration', 'RecalcStyleDuration']
-
-/** Runs in the page. */
-const WATCH_KEYS = `{
-  window.delays = []
-  addEventListener('keydown', ({ timeStamp }) => {
-    requestAnimationFrame(() => setTimeout(() => delays.push(performance.now() - timeStamp)))
-  }, true)
-}`
 
 try {
   const screen = await startMailScreen({ messagesPerMailbox: 1 })

@@ -7,6 +7,7 @@ import { findBrowser } from '#platform/browser/find-browser.ts'
 import { closeAll } from '#tests/support/after-use.ts'
 import { buildPageScript } from '#tests/support/app/page-script.ts'
 import { compare } from './compare.ts'
+import { openTaskClock } from './page-work.ts'
 
 const BYTES = 50_000
 const PIECES = 1000
@@ -18,12 +19,7 @@ await using browser = await chromium.launch({ executablePath: findBrowser() })
 try {
   const page = await browser.newPage()
   await page.addScriptTag({ path: join(await buildPageScript('answer-stream.ts'), 'host.js') })
-  const session = await page.context().newCDPSession(page)
-  await session.send('Performance.enable')
-  const readTaskMs = async (): Promise<number> => {
-    const { metrics } = await session.send('Performance.getMetrics')
-    return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN)
-  }
+  const readTaskMs = await openTaskClock(page)
   const show = (pieceLength: number) => {
     const pieces = ANSWER.match(new RegExp(`.{1,${pieceLength}}`, 'gs'))
     return async (): Promise<number> => {

@@ -7,7 +7,7 @@ import { listWindowRead } from '#main/mail/mailbox/lists/window-read.ts'
 import { BodyPrefetchWorker } from '#main/mail/sync/prefetch/body-prefetch.ts'
 import { afterUse, closeAll } from '#tests/support/after-use.ts'
 import { createMailbox } from '#tests/support/mailbox/open-mailbox.ts'
-import { compare } from './compare.ts'
+import { compare, median } from './compare.ts'
 import { ADDRESS, PASSWORD, startFilledDovecot } from './dovecot-inbox.ts'
 import { timed } from './large-mailbox.ts'
 
@@ -101,10 +101,9 @@ try {
   const pageTimes: number[] = []
   const work = Promise.all([prefetchAll(), repair().then(repair)]).then(() => true)
   while (!(await Promise.race([work, pause(20, false)]))) pageTimes.push(await readPage())
-  pageTimes.sort((one, other) => one - other)
-  const [median, longest] = [pageTimes[pageTimes.length >> 1], pageTimes.at(-1)].map(ms => ms?.toFixed(1))
+  const [usual, longest] = [median(pageTimes), Math.max(...pageTimes)].map(ms => ms.toFixed(1))
   console.log(
-    `A page of the list during prefetch and repair: ${median} ms, at most ${longest} ms of ${pageTimes.length}`,
+    `A page of the list during prefetch and repair: ${usual} ms, at most ${longest} ms of ${pageTimes.length}`,
   )
 } finally {
   await closeAll()

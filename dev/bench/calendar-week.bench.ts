@@ -6,6 +6,7 @@ import { closeAll } from '#tests/support/after-use.ts'
 import { createMailScreen } from '#tests/support/app/mail-screen.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { median } from './compare.ts'
+import { openTaskClock } from './page-work.ts'
 
 const CALENDARS = 20
 const EVENTS = 10_000
@@ -110,17 +111,11 @@ try {
     ),
   )
 
-  const session = await page.context().newCDPSession(page)
-  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
-  /** Processor time, which a busy machine changes less than the clock's. */
+  const readTaskMs = await openTaskClock(page)
   const measureWork = async <Result>(act: () => Promise<Result>): Promise<readonly [Result, number]> => {
-    const read = async () => {
-      const { metrics } = await session.send('Performance.getMetrics')
-      return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN)
-    }
-    const before = await read()
+    const before = await readTaskMs()
     const result = await act()
-    return [result, (await read()) - before]
+    return [result, (await readTaskMs()) - before]
   }
 
   const reportSteps = async (button: string): Promise<void> => {

@@ -5,6 +5,7 @@ import { closeAll } from '#tests/support/after-use.ts'
 import { buildComposerHost, openComposerWindow } from '#tests/support/app/composer-window.ts'
 import { createMailScreen } from '#tests/support/app/mail-screen.ts'
 import { compare } from './compare.ts'
+import { openTaskClock } from './page-work.ts'
 
 const PRESSES = 40
 const QUOTE_BYTES = 500_000
@@ -46,13 +47,7 @@ try {
   const composer = await openComposerWindow(page, hostFolder)
   await composer.open({ mode: 'new', prefillBody: BODY })
   await page.evaluate(ADD_BARE_ELEMENT)
-  const session = await page.context().newCDPSession(page)
-  await session.send('Performance.enable')
-
-  const readTaskMs = async (): Promise<number> => {
-    const { metrics } = await session.send('Performance.getMetrics')
-    return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN)
-  }
+  const readTaskMs = await openTaskClock(page)
   const pressKeys = (shown: string, hidden: string) => async (): Promise<number> => {
     await page.evaluate(showOnly(shown, hidden))
     const start = await readTaskMs()

@@ -12,6 +12,12 @@ export const timed = async (work: () => unknown): Promise<number> => {
   return performance.now() - start
 }
 
+/** One of many in a row. */
+export const each = (work: () => unknown) => async (): Promise<number> =>
+  (await timed(async () => {
+    for (let round = 0; round < ROUNDS; round++) await work()
+  })) / ROUNDS
+
 /** The database's own thread with 100,000 messages. Answers how long it took for each page of them. */
 export const openLargeMailbox = async (besideEachPage: (first: number) => unknown = () => {}) => {
   const { store, client, fileOf } = startDatabaseThread()
@@ -25,16 +31,10 @@ export const openLargeMailbox = async (besideEachPage: (first: number) => unknow
   }
   const file = new DatabaseSync(fileOf('ada'))
   afterUse(() => file.close())
-  /** One of many in a row. */
-  const each = (work: () => unknown) => async (): Promise<number> =>
-    (await timed(async () => {
-      for (let round = 0; round < ROUNDS; round++) await work()
-    })) / ROUNDS
   return {
     store,
     queue: createOpQueueStorageProxy(client),
     writeMs,
-    each,
     /** The same work as one statement on the same file. */
     bare: (sql: string, ...values: readonly SQLInputValue[]) => {
       const statement = file.prepare(sql)

@@ -8,10 +8,9 @@ import type { WindowCursor } from '#shared/types/email.ts'
 import { afterUse, closeAll } from '#tests/support/after-use.ts'
 import { folderOf, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { compare } from './compare.ts'
-import { timed } from './large-mailbox.ts'
+import { each } from './large-mailbox.ts'
 import { MESSAGES, PAGE, pageOf } from './sample-mail.ts'
 
-const ROUNDS = 20
 const DEEP_ROW = 90_000
 const LETTER_BYTES = 80_000
 /** A quick server, between two pages of a sync. */
@@ -42,11 +41,6 @@ const writePagesUntil = async (signal: AbortSignal, pauseMs: number): Promise<vo
 /** Any write makes the database forget its counts. */
 const afterWrite = (work: () => unknown) => () =>
   Promise.all([storage.saveLongPollCursor('bench', String(performance.now())), work()])
-
-const each = (work: () => unknown) => async (): Promise<number> =>
-  (await timed(async () => {
-    for (let round = 0; round < ROUNDS; round++) await work()
-  })) / ROUNDS
 
 try {
   while (written < MESSAGES) await writeNextPage()

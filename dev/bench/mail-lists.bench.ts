@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { closeAll } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { compare } from './compare.ts'
-import { openLargeMailbox, timed } from './large-mailbox.ts'
+import { each, openLargeMailbox, timed } from './large-mailbox.ts'
 import { tellThreadMemory } from './memory.ts'
 import { ACCOUNTS, bareWriter } from './sample-mail.ts'
 
@@ -13,7 +13,7 @@ const [account] = ACCOUNTS
 
 const bareTables = bareWriter(join(temporaryFolder(), 'bare.db'))
 let bareMs = 0
-const { store, queue, writeMs, each, bare } = await openLargeMailbox(async first => {
+const { store, queue, writeMs, bare } = await openLargeMailbox(async first => {
   bareMs += await timed(() => bareTables.writePage(first))
 })
 bareTables.close()

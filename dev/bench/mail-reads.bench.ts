@@ -3,10 +3,10 @@
 
 import { closeAll } from '#tests/support/after-use.ts'
 import { compare } from './compare.ts'
-import { openLargeMailbox, timed } from './large-mailbox.ts'
+import { each, openLargeMailbox, timed } from './large-mailbox.ts'
 import { ACCOUNTS, MESSAGES, messageOf, PAGE, pageOf } from './sample-mail.ts'
 
-const { store, each, bare } = await openLargeMailbox()
+const { store, bare } = await openLargeMailbox()
 
 const [account] = ACCOUNTS
 

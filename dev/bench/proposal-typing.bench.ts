@@ -8,6 +8,7 @@ import { closeAll } from '#tests/support/after-use.ts'
 import { buildComposerHost, openComposerWindow } from '#tests/support/app/composer-window.ts'
 import { createMailScreen } from '#tests/support/app/mail-screen.ts'
 import { compare, median } from './compare.ts'
+import { WATCH_KEYS } from './page-work.ts'
 
 const PRESSES = 30
 /** Far more often than a model writes. */
@@ -17,12 +18,6 @@ const ROW = '<tr><td style="color:#333;font-size:11pt"><p>The meeting moves to <
 const BODY = `<p>Hello</p><p>See you</p><div class="gmail_quote"><p>On Monday</p><table>${ROW.repeat(500_000 / ROW.length)}</table></div>`
 
 /** Runs in the page. */
-const WATCH_KEYS = `{
-  window.delays = []
-  addEventListener('keydown', ({ timeStamp }) => {
-    requestAnimationFrame(() => setTimeout(() => delays.push(performance.now() - timeStamp)))
-  }, true)
-}`
 const untilDrawn = (presses: number) => `new Promise(resolve => {
   const look = () => delays.length < ${presses} ? setTimeout(look) : resolve()
   look()
