@@ -154,10 +154,16 @@ export const showExampleList = async (folder: EmailRow[]) => {
 
 const readWindow = (folder: readonly EmailRow[], request: Partial<ListWindowRequest>): ListWindowResult => {
   const { op, upper, lower, anchor, targetIndex = 0, limit = 50 } = request
-  const indexOf = (cursor: WindowCursor) => folder.findIndex(({ id }) => id === cursor.id)
+  /** The place stays also when its message is gone. */
+  const countAbove = ({ id, ts }: WindowCursor): number => {
+    const date = new Date(ts).toISOString()
+    const index = folder.findIndex(email => email.id === id || email.date < date)
+    return index < 0 ? folder.length : index
+  }
   const top = upper ?? anchor
-  const bottom = lower ? indexOf(lower) + (op === 'up' ? 0 : 1) : folder.length
-  const first = op === 'up' ? Math.max(0, bottom - limit) : top ? indexOf(top) : targetIndex
+  const above = lower ? countAbove(lower) : folder.length
+  const bottom = lower && op !== 'up' && folder[above]?.id === lower.id ? above + 1 : above
+  const first = op === 'up' ? Math.max(0, bottom - limit) : top ? countAbove(top) : targetIndex
   const emails = folder.slice(first, Math.min(bottom, first + limit))
   const threads = [...Map.groupBy(emails, email => email.threadId ?? '')]
   return {

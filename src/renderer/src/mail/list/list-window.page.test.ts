@@ -103,6 +103,20 @@ test('a failed page is not asked for over and over: the pager takes its place', 
   expect(events).toEqual(['load-more scroll', 'load-more explicit_pager'])
 })
 
+test('a message that goes at the end of the loaded ones moves no line in view', async () => {
+  const folder = createFolder(1000)
+  const { region, events, store, places, scrollTo, settle } = await showExampleList(folder)
+  await scrollTo(region.scrollHeight / 2)
+  await expect.poll(() => events.at(-1)).toBe('load-up')
+  await settle()
+  const before = places()
+  const last = folder.findIndex(({ id }) => id === store.emails.at(-1)?.id)
+  folder.splice(last, 1)
+  await store.reloadListFromCache()
+  await settle()
+  expect(places()).toEqual(before)
+})
+
 test('the oldest message shows again each time its removal is undone', async () => {
   const folder = createFolder(3)
   const { store, places, settle } = await showExampleList(folder)
