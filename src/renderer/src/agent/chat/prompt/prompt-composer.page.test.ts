@@ -228,6 +228,14 @@ test('Escape closes the menu alone, which comes back with a new text', async () 
   await expect.element(box).toHaveValue('/\n')
 })
 
+test('nobody else puts words into the box while the user dictates', async () => {
+  openPageBridge({ voice: { start: () => new Promise(() => {}) } })
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
+  const { composer } = await open()
+  await page.getByRole('button', { name: 'Dictate' }).click()
+  expect(composer.getPrefillState()).toBe('blocked')
+})
+
 test('whoever has answered the question, or stopped the agent, goes on in the box', async () => {
   const questions = [{ header: 'Day', question: 'Which day?', options: [{ label: 'Friday' }] }]
   const call = { name: 'question', arguments: JSON.stringify({ request_id: 'r1', questions }) }
