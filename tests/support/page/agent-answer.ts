@@ -29,7 +29,7 @@ const streamRest = async (content: string, pieceCount: number): Promise<readonly
     if (waitingSince > 0) lags.push(performance.now() - waitingSince)
     waitingSince = 0
   })
-  observer.observe(document.body, { childList: true, subtree: true })
+  observer.observe(document.body, { childList: true, characterData: true, subtree: true })
   const shownLength = answer.content.length
   const startedAt = performance.now()
   for (let piece = 1; piece <= pieceCount; piece++) {
