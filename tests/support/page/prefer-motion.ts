@@ -1,10 +1,14 @@
 import { onTestFinished } from 'vitest'
 import { cdp } from 'vitest/browser'
 
-/** What the system says of motion, until the test ends. */
-export const preferMotion = async (value: 'reduce' | 'no-preference'): Promise<void> => {
-  onTestFinished(async () => {
-    await cdp().send('Emulation.setEmulatedMedia', { features: [] })
-  })
+type Motion = 'reduce' | 'no-preference'
+
+/** What the system says of motion, until the test ends. All other tests run with less (`vitest.config.ts`). */
+export const preferMotion = async (value: Motion): Promise<void> => {
+  onTestFinished(() => emulateMotion('reduce'))
+  await emulateMotion(value)
+}
+
+const emulateMotion = async (value: Motion): Promise<void> => {
   await cdp().send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-reduced-motion', value }] })
 }
