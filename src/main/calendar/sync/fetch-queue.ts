@@ -46,7 +46,11 @@ export class CalendarFetchQueue {
     if (joined) return joined.promise
     const task: Task = {
       ...Promise.withResolvers<CalendarEventList>(),
-      ...{ priority, label, key, run, abortion: new AbortController() },
+      priority,
+      label,
+      key,
+      run,
+      abortion: new AbortController(),
     }
     if (priority === 'foreground') this.#putFirst(task)
     else this.#background.push(task)

@@ -55,8 +55,13 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
     const { dynamicSuggestions, isFetchingSuggestions, suggestionsSequence, sessionEpoch } = fields
     Object.assign(fields, {
       ...createAiWritePanelFields(),
-      ...{ abortController, currentReqId, turnStartedAt, v2InteractionHistory },
-      ...{ dynamicSuggestions, isFetchingSuggestions, suggestionsSequence },
+      abortController,
+      currentReqId,
+      turnStartedAt,
+      v2InteractionHistory,
+      dynamicSuggestions,
+      isFetchingSuggestions,
+      suggestionsSequence,
       sessionEpoch: sessionEpoch + 1,
     })
   }

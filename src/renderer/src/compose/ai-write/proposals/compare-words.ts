@@ -35,7 +35,8 @@ export const compareWords = (
 }
 
 const keep = (text: string): Stretch<string> => ({
-  ...{ removed: [], added: [] },
+  removed: [],
+  added: [],
   kept: text ? [{ old: text, current: text }] : [],
 })
 

@@ -74,7 +74,10 @@ export const buildEditorSnapshot = (input: SnapshotInput): BuiltSnapshot => {
       anchors: Object.fromEntries(
         anchors.map(({ id, segment_id: segmentId, offset }) => [id, { segmentId, offset }]),
       ),
-      ...{ subject, to, cc, bcc },
+      subject,
+      to,
+      cc,
+      bcc,
     },
   }
 }

@@ -15,7 +15,11 @@ export const readDraft = ({ inputs }: PanelContext, textBeforeCursor: string | n
   const { subject, to, cc, bcc } = emailContext
   return buildEditorSnapshot({
     ...readBody(session),
-    ...{ subject, to, cc, bcc, textBeforeCursor },
+    subject,
+    to,
+    cc,
+    bcc,
+    textBeforeCursor,
     attachmentKeys: attachmentContextSources.map(identifyFile).sort(),
   })
 }
@@ -37,7 +41,9 @@ const readBody = ({ savedRange, hasTextSelection, serializeBody }: AiWriteSessio
   if (!selectionText) return { bodyHtml }
   const selectionStart = countCodePoints(before)
   return {
-    ...{ bodyHtml, selectionText, selectionStart },
+    bodyHtml,
+    selectionText,
+    selectionStart,
     selectionEnd: selectionStart + countCodePoints(selectionText),
   }
 }

@@ -227,7 +227,10 @@ export const useAiWriteSession = (
       }
       state.value = {
         kind: 'streaming',
-        ...{ anchor, split, savedRange, hasSelection },
+        anchor,
+        split,
+        savedRange,
+        hasSelection,
         preview: {
           generatedContainerId: container.id,
           originalContainerId,
