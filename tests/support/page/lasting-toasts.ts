@@ -1,9 +1,12 @@
 // Runs before each file of page tests. On a busy machine the way to a toast can take longer than it stays. Only faked timers
-// take it away.
+// and the next test take it away.
 
-import { dismissToast } from '#renderer/core/toasts.ts'
+import { beforeEach } from 'vitest'
+import { dismissAllToasts, dismissToast } from '#renderer/core/toasts.ts'
 
 const startTimer = globalThis.setTimeout
 
 globalThis.setTimeout = ((run: TimerHandler, ...rest: unknown[]) =>
   run === dismissToast ? 0 : startTimer(run, ...(rest as [number]))) as typeof setTimeout
+
+beforeEach(dismissAllToasts)

@@ -1,6 +1,6 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { ProjectShareState, ProjectSharing } from '#shared/types/agent-home.ts'
 import type { LogRecord } from '#shared/types/log-record.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -55,7 +55,6 @@ const openSharing = (fields: Partial<ProjectShareState> = {}) => {
       },
     },
   })
-  onTestFinished(dismissAllToasts)
   showComponent(ShareProjectModal)
   const shell = useNativeAgentShellStore()
   const open = (id: string) => shell.openShare(id, `Plans ${id}`)

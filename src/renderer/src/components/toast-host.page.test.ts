@@ -1,12 +1,10 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
-import { dismissAllToasts, dismissToast, showToast } from '#renderer/core/toasts.ts'
+import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import AppDialog from './app-dialog.vue'
 import ToastHost from './toast-host.vue'
-
-afterEach(dismissAllToasts)
 
 test('an action runs once and closes its toast, also when it fails', async () => {
   const failures: unknown[] = []

@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { effectScope } from 'vue'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { VoiceMessage } from '#shared/types/voice.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { useVoiceInput } from './voice-input.ts'
@@ -41,7 +41,6 @@ beforeEach(async () => {
   voice = scope.run(() => useVoiceInput({ insertText: text => inserted.push(text) })) as typeof voice
   onTestFinished(() => {
     scope.stop()
-    dismissAllToasts()
     vi.restoreAllMocks()
   })
   // Without a click the browser plays and records nothing.

@@ -2,7 +2,6 @@ import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, reactive } from 'vue'
 import ToastHost from '#renderer/components/toast-host.vue'
-import { dismissAllToasts } from '#renderer/core/toasts.ts'
 import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -121,7 +120,6 @@ test('a drawing becomes a picture that can be saved and that every mail program 
 })
 
 test('a file that is too large or no picture is refused, and the text stays as it was', async () => {
-  onTestFinished(dismissAllToasts)
   const host = await showEditor('<p>Ada <b>Lindholm</b></p>')
   await chooseFile('large.jpg', 'image/jpeg', new Uint8Array(9 * MIB))
   await expect.element(page.getByText(/larger than 8 MB/)).toBeVisible()

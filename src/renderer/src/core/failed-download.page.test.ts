@@ -1,9 +1,7 @@
-import { afterEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { reportFailedDownload } from './failed-download.ts'
-import { dismissAllToasts, useAppToast } from './toasts.ts'
-
-afterEach(dismissAllToasts)
+import { useAppToast } from './toasts.ts'
 
 test.for<[what: string, answer: IpcResult<unknown>, toastCount: number]>([
   ['a saved file', { success: true, data: { path: 'plan.pdf' } }, 0],

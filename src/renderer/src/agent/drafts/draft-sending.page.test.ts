@@ -18,7 +18,6 @@ import { draftTerminalState } from './end-states.ts'
 
 beforeEach(() => {
   setActivePinia(createPinia())
-  useAppToast().dismissAll()
   localStorage.clear()
 })
 

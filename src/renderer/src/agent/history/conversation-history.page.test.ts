@@ -1,7 +1,7 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h } from 'vue'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { AgentRecent } from '#shared/types/agent-home.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -60,7 +60,6 @@ const openHistory = (server: Server, props: Record<string, unknown> = {}) => {
       },
     },
   })
-  onTestFinished(dismissAllToasts)
   const column = { style: 'position: fixed; inset: 0 auto 0 0; inline-size: 260px; block-size: 600px' }
   const onSelect = (id: string) => void chosen.push(id)
   showComponent(defineComponent(() => () => h('div', column, h(ConversationHistory, { ...props, onSelect }))))

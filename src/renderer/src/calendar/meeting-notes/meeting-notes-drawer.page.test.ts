@@ -1,7 +1,7 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, type Ref, ref } from 'vue'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarMeetingNote, MeetingNoteContent } from '#shared/types/meeting-notes.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -38,8 +38,6 @@ const item = (task: string, assignee: string | null = null, deadline: string | n
   deadline,
   priority: null,
 })
-
-beforeEach(() => dismissAllToasts())
 
 const openDrawer = (first: CalendarMeetingNote) => {
   const questions = new Map<string, PromiseWithResolvers<MeetingNoteContent>>()

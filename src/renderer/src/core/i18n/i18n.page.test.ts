@@ -2,7 +2,7 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { cdp } from 'vitest/browser'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
-import { dismissAllToasts, useAppToast } from '../toasts.ts'
+import { useAppToast } from '../toasts.ts'
 import {
   getDateTimeFormat,
   getNumberFormat,
@@ -26,7 +26,6 @@ const startWith = async (stored: string | null) => {
 
 beforeEach(async () => {
   await startWith('en-US')
-  dismissAllToasts()
 })
 
 test('the window starts in the stored language, else tells the main process the nearest one', async () => {

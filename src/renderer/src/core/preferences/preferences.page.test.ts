@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { configTable } from '#shared/bridge/config.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -34,8 +34,6 @@ const openConfig = (reads: Config, isWritable = true, mail: Partial<MainProcess[
 
 const scope = 'google:ada@example.com'
 const { toasts } = useAppToast()
-
-beforeEach(dismissAllToasts)
 
 test('each stored value arrives by itself: one that fails, hangs or makes no sense holds up no other', async () => {
   localStorage.setItem('vedovud-send-check-enabled', 'false')

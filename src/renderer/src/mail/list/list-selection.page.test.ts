@@ -1,6 +1,6 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { exampleEmail, exampleThread } from '#tests/support/page/example-emails.ts'
@@ -200,7 +200,6 @@ test.for([
 })
 
 test('messages that leave the list leave the selection, and group posts stay out of an action', async () => {
-  onTestFinished(dismissAllToasts)
   const post = { folderId: `${GROUP_FOLDER_PREFIX}team` }
   const { api, store, events, summary } = await showList(singles(4, { 1: post, 2: post }))
   api.selectAllLoaded()

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -68,7 +68,6 @@ const openChip = async (first: readonly Given[]) => {
 }
 
 afterEach(() => {
-  dismissAllToasts()
   vi.useRealTimers()
 })
 

@@ -1,8 +1,8 @@
 import { getActivePinia } from 'pinia'
-import { afterEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type {
   TidyApplyRequest,
   TidyApplyResult,
@@ -142,8 +142,6 @@ const chooseFolder = async (subject: string, folder: string): Promise<void> => {
     .click()
   await page.getByRole('option', { name: folder }).click()
 }
-
-afterEach(dismissAllToasts)
 
 test('the user corrects the plan, has the mail moved, and takes it back', async () => {
   const { calls, tidy } = await openPopover({

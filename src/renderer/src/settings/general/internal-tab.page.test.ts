@@ -1,6 +1,6 @@
-import { beforeEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -8,8 +8,6 @@ import InternalTab from './internal-tab.vue'
 
 const toggle = (name: string) => page.getByRole('switch', { name })
 const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
-
-beforeEach(dismissAllToasts)
 
 test('whoever leaves the beta versions gets those of everybody, and is asked for them at once', async () => {
   const events = recordCalls<[name: string, properties?: object]>()

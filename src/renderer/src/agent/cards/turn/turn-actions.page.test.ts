@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick } from 'vue'
 import { useWorkspaceNavigation } from '#renderer/core/shell-requests.ts'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { useAugustCampaignStore } from '#renderer/promotions/campaign-store.ts'
 import type { AgentRating } from '#shared/types/agent-requests.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -41,7 +41,6 @@ const showActions = async ({
       },
     },
   })
-  onTestFinished(dismissAllToasts)
   let refreshed: Promise<void> | undefined
   showComponent({
     setup() {

@@ -149,7 +149,6 @@ test('an event whose answer was lost stays the same one in the card and in the n
 })
 
 test('an event that the card has created is no longer said to have failed', async () => {
-  useAppToast().dismissAll()
   const answers = [refused]
   const { raised } = openModal(
     {},

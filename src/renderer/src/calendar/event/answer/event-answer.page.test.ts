@@ -3,7 +3,6 @@ import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowReactive } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import ToastHost from '#renderer/components/toast-host.vue'
-import { dismissAllToasts } from '#renderer/core/toasts.ts'
 import type {
   CalendarEvent,
   CalendarProposal,
@@ -44,7 +43,6 @@ const proposal = (eventId: string): CalendarProposal => ({
 })
 
 const showInvitation = (fields: Partial<CalendarEvent> = {}) => {
-  dismissAllToasts()
   const server = {
     answers: [] as RespondEventParams[],
     proposals: [] as ProposeNewTimeParams[],

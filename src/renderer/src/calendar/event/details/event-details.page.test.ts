@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowReactive } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
@@ -29,7 +29,6 @@ const GUESTS = [
 ]
 
 const openDetails = (fields: Partial<CalendarEvent> = {}, teamChat: TeamChat = {}) => {
-  dismissAllToasts()
   const writes: UpdateEventParams[] = []
   const server = { refusal: '', wait: Promise.resolve() }
   const usage = recordCalls<[name: string, properties: object]>()

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowReactive } from 'vue'
 import { SHELL_INTENT_BUS_KEY, type ShellIntent } from '#renderer/core/ports/shell-intents.ts'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
@@ -34,7 +34,6 @@ const INVITATION = exampleEvent({
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-08T10:40:00Z') })
   localStorage.clear()
-  dismissAllToasts()
   await page.viewport(1100, 700)
   return () => vi.useRealTimers()
 })

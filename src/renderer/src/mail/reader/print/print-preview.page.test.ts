@@ -2,7 +2,7 @@ import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
-import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { EmailPrintRequest } from '#shared/types/printing.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -64,7 +64,6 @@ const openPreview = async () => {
   Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: { mail }, configurable: true })
   onTestFinished(() => {
     Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL)
-    dismissAllToasts()
   })
   const onPrint = vi.fn()
   const props = shallowReactive({ detail: EMAIL, onPrint })
