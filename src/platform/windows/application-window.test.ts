@@ -3,12 +3,13 @@ import { beforeAll, expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import type { ProtocolSession } from '../browser/protocol.ts'
 import { type Browser, startBrowser } from '../browser/start-browser.ts'
 import { type LoopbackServer, startLoopbackServer } from '../content/loopback-server.ts'
 import type { MenuRequest, WindowEvents } from '../window-types.ts'
 import { openApplicationWindow } from './application-window.ts'
 import { createMessageBox } from './message-box.ts'
-import { openPages, type Pages } from './pages.ts'
+import { openPages, type Page, type Pages } from './pages.ts'
 import { openWindowBounds } from './window-bounds.ts'
 
 const ADDRESS = 'https://ui.test/'
@@ -42,8 +43,8 @@ beforeAll(async () => {
   afterUse(loopback.close)
 })
 
-const openWindow = async () => {
-  const page = await pages.open()
+const openWindow = async (changePage = (page: Page) => page) => {
+  const page = changePage(await pages.open())
   const window = await openApplicationWindow(
     {
       page: '/',
@@ -106,6 +107,23 @@ const openWindow = async () => {
   await hear('loaded')
   return { window, page, events, hear, run }
 }
+
+test('whoever opens a window hears of its first load, also when the browser is late to say that it runs', async () => {
+  const { run } = await openWindow(({ session, targetId }) => {
+    const loaded = new Promise<void>(resolve =>
+      session.on('Page.frameNavigated', ({ frame }) => {
+        if (frame.url === ADDRESS) session.on('Page.loadEventFired', () => resolve())
+      }),
+    )
+    const send: ProtocolSession['send'] = async (method, ...params) => {
+      const answer = await session.send(method, ...params)
+      if (method === 'Runtime.runIfWaitingForDebugger') await loaded
+      return answer
+    }
+    return { session: { ...session, send }, targetId }
+  })
+  expect(await run('document.title')).toBe('Mail')
+})
 
 test('a window has its size, place and title, and comes back to them', async () => {
   const { window, hear, run } = await openWindow()

@@ -198,9 +198,9 @@ export const openApplicationWindow = async (
     applyStartBounds(),
     native && options.minimumSize && limitSize(browser, native, options.minimumSize),
   ])
-  const isRunning = page.send('Runtime.runIfWaitingForDebugger')
+  // The answer may come from the page that follows, and after its load: whoever waits for it misses that.
+  void attempt(page.send('Runtime.runIfWaitingForDebugger'))
   void attempt(connection.begin(connection.nextAddress()))
-  await isRunning
   return window
 }
 
