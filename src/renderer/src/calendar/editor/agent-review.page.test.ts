@@ -155,6 +155,9 @@ test.for([
   await expect
     .poll(() => server.confirmed)
     .toMatchObject([{ startTime: '2024-06-03', endTime: lastDay, isAllDay: true }])
+  await expect
+    .poll(() => parseQorcalFile(server.files.get(PATH) ?? ''))
+    .toMatchObject({ startTime: '2024-06-03T00:00', endTime: `${lastDay}T00:00`, allDay: true })
 })
 
 test('the meeting of a whole series is taken away once the user has agreed to what they see', async () => {
