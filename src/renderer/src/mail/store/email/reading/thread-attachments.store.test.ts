@@ -95,3 +95,20 @@ test('the file of a draft that has not reached the server is pending, not lost',
     { disposition: 'draft-pending', reason: 'error' },
   ])
 })
+
+test('the files of an answer that arrives while others are looked up are listed too', async () => {
+  const { store, world, main, accountId, rows, fileNamed, show } = await openThreadWithFiles([
+    'a.pdf',
+    'b.pdf',
+  ])
+  const held = main.holdNext('readEmail')
+  await show(rows[0])
+  await held.answered
+  const threadId = rows[0]?.threadId ?? ''
+  await world.cache({ id: 'answer', threadId }, { attachments: [fileNamed('answer.pdf')] })
+  await store.loadLocalThreadMembers(threadId, accountId)
+  held.release()
+  await expect
+    .poll(() => store.threadAttachments.map(({ attachment }) => attachment.filename))
+    .toContain('answer.pdf')
+})

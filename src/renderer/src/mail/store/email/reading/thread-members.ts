@@ -39,6 +39,14 @@ export const threadMembers = (
     return members
   }
 
+  /** A look for files that is under way has begun without the new members. */
+  const listNewFiles = async (threadId: string, accountId: string): Promise<void> => {
+    const mustRepeat = state.threadAttachmentsLoading
+    await actions.loadThreadAttachments(threadId, accountId)
+    const isStillOpen = state.detail?.threadId === threadId && state.detail.accountId === accountId
+    if (mustRepeat && isStillOpen) await actions.loadThreadAttachments(threadId, accountId)
+  }
+
   /** The reading pane shows the open message among the others, which come and go while it is read. */
   const updateOpenThread = ({ threadId, accountId }: LocalThreadQuery, members: Members): void => {
     const { detail, thread } = state
@@ -50,7 +58,7 @@ export const threadMembers = (
       // The new record lacks the body.
       return known ? { ...known, unread: member.unread, isStarred: member.isStarred } : member
     })
-    if (members.some(({ id }) => !held.has(id))) void actions.loadThreadAttachments(threadId, accountId)
+    if (members.some(({ id }) => !held.has(id))) void listNewFiles(threadId, accountId)
   }
 
   /** After a failure the cache keeps what it held. */
