@@ -87,6 +87,8 @@ export type ComposeEmailData = Readonly<{
     originalMessageId: string | null
     /** True when absent. */
     autoSave: boolean
+    /** An earlier draft of this message, from which its server copies files. It is deleted once they have left. */
+    replacedDraft: Readonly<{ emailId: string; draftId?: string | null | undefined }>
 
     /** The same in every attempt of one send, so that it is delivered once. */
     clientSendId: string

@@ -37,7 +37,9 @@ export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData)
   const result = await dispatch.api.sendEmail(data)
   await writeOutcome(dispatch, 'completeSendSuccess', cache => cache.completeSendSuccess(data, result))
   const missingFiles = wireList(result.failedAttachments).map(nameOfFile)
-  return missingFiles.length > 0 ? { kind: 'ok', missingFiles } : OK
+  if (missingFiles.length > 0) return { kind: 'ok', missingFiles }
+  if (data.replacedDraft) await queueDraftDeletion(dispatch, { ...data, ...data.replacedDraft })
+  return OK
 }
 
 export const dispatchDraftDeletion = async (dispatch: Dispatch): Promise<DispatchResult> => {
@@ -118,25 +120,26 @@ const postGroupReply = async (dispatch: Dispatch, data: ComposeEmailData): Promi
     noteAccountRetryPressure(dispatch, data.accountId, result)
     return result
   }
-  await queueDraftDeletion(dispatch, data)
+  // A post names no draft, so its server would keep the one that was saved.
+  if (data.draftId) await queueDraftDeletion(dispatch, data)
   await writeOutcome(dispatch, 'completeGroupReplySuccess', cache => cache.completeGroupReplySuccess(data))
   return OK
 }
 
-/** A post names no draft, so its server would keep the one that was saved. Never fails. */
+/** Never fails. */
 const queueDraftDeletion = async (
   { run, lease, op, log }: Dispatch,
   { accountId, accountEmail, emailId, draftId }: ComposeEmailData,
 ): Promise<void> => {
-  if (!emailId || !draftId) return
-  await tryOrWarn(log, `draft of a group reply not deleted op_id:${op.id} reason:`, () => {
+  if (!emailId) return
+  await tryOrWarn(log, `draft of a sent message not deleted op_id:${op.id} reason:`, () => {
     assertLease(lease)
     return run.opQueueStorage.enqueue({
       accountId,
       accountEmail,
       emailId,
       opType: 'delete-server-draft',
-      apply: { draftId },
+      apply: { draftId: draftId ?? null },
       silentSuccess: true,
     })
   })

@@ -149,7 +149,7 @@ test.each(['saved earlier', 'never saved'])(
   },
 )
 
-test('a file that only the refused draft holds is still there when the message is sent again', async () => {
+test('a file that only the refused draft holds goes with the message that is sent again, and the draft goes then', async () => {
   const world = await openComposer()
   const { ops, box } = world
   const file = { id: 'part', filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
@@ -163,6 +163,7 @@ test('a file that only the refused draft holds is still there when the message i
   expect(box.messages.find(({ written }) => written?.html === 'whole')?.attachments).toMatchObject([
     { filename: 'plan.txt' },
   ])
+  expect([world.onServer('drafts'), await world.shownDrafts()]).toEqual([[], []])
 })
 
 test('a refused reply is posted into its group instead', async () => {

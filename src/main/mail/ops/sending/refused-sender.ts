@@ -9,7 +9,7 @@ import { composeDataOf } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { callListener } from '../queue-log.ts'
 import { cancelQueuedDraftUpserts } from './draft-saves.ts'
-import { queueSend } from './send.ts'
+import { hideDraft, queueSend } from './send.ts'
 
 /** Answers the id of the send that takes its place, or null when this way is not open to it. */
 export const recoverSendAsFailure = async (
@@ -53,8 +53,8 @@ const replaceRefusedSend = async (
 }
 
 /**
- * The server's draft still has the refused sender, so the new message does not continue it. It is deleted, unless it
- * holds the only copy of a file.
+ * The server's draft still has the refused sender, so the new message does not continue it. It is deleted: at once, or
+ * after the send when it holds the only copy of a file.
  */
 const resendFromPrimary = async (
   context: OpsContext,
@@ -62,23 +62,25 @@ const resendFromPrimary = async (
   data: ComposeEmailData,
 ): Promise<string> => {
   const { fromAddress, clientSendId, emailId, draftId, draftRevision, originalMessageId, ...message } = data
-  const cleanupId = data.attachments?.some(liesOnDraftOnly)
-    ? null
-    : await queueDraftCleanup(context, run, data)
+  const replacedDraft = data.attachments?.some(liesOnDraftOnly) && emailId ? { emailId, draftId } : null
+  const cleanupId = replacedDraft ? null : await queueDraftCleanup(context, run, data)
   const attachments = data.attachments?.map(file =>
     liesOnDraftOnly(file)
       ? { ...file, id: null, originMessageId: emailId, originAttachmentId: file.id }
       : file,
   )
   try {
-    return await queueSend(context, {
+    const opId = await queueSend(context, {
       ...message,
       attachments,
       fromIdentitySource: 'primary',
       groupKind: null,
       learnedOutcome: null,
       deliveryMode: 'mailbox',
+      ...(replacedDraft && { replacedDraft }),
     })
+    if (replacedDraft) await hideDraft(context, run, { ...data, ...replacedDraft }, { held: true })
+    return opId
   } catch (error) {
     if (cleanupId) await run.opQueueStorage.remove(cleanupId)
     throw error
