@@ -3,6 +3,7 @@ import { startBackend } from '#tests/support/local-backend.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { scriptedAgent } from '../agent/scripted-agent.ts'
 import { openCalendar } from '../calendar/calendar-route.ts'
+import { removeAccount } from '../mail/accounts.ts'
 import { inboxSettings } from '../mail/inbox-settings.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { SAMPLE_TODOS } from '../sample/agent-home/todos.ts'
@@ -127,7 +128,7 @@ test('a lifelike user has to-dos for mail, meetings and automations, and each le
   expect(await resolve('Lunch next week')).toMatchObject({ found: false, reason: 'no_invitation' })
 })
 
-test('new mail becomes a to-do only where the user has it sorted, and not in a removed mailbox', async () => {
+test('new mail becomes a to-do only where the user has it sorted, and a removed mailbox has none', async () => {
   const { store } = await startBackend({ messagesPerMailbox: 0, isLifelike: true })
   const todos = store.of(suggestedTodos)
   const mail = store.of(mailboxes)
@@ -146,8 +147,9 @@ test('new mail becomes a to-do only where the user has it sorted, and not in a r
   settings.set({ ...settings.get(), triage_disabled_accounts: [], auto_sort_enabled: false })
   expect(writes('Do you like pine?')).toBe(false)
   settings.set({ ...settings.get(), auto_sort_enabled: true })
-  mail.disconnect(mailbox.accountId)
+  removeAccount(store, mailbox.accountId)
   expect(writes('Do you like elm?')).toBe(false)
+  expect(todos.list().filter(({ metadata }) => metadata.platform === 'outlook')).toEqual([])
   mail.reconnect(mailbox.accountId)
   expect(writes('Do you like ash?')).toBe(true)
 })

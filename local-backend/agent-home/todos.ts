@@ -3,6 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { openCalendar } from '../calendar/calendar-route.ts'
+import { accountRemovals } from '../mail/accounts.ts'
 import { inboxSettings } from '../mail/inbox-settings.ts'
 import { categoryOf } from '../mail/mail-category.ts'
 import type { Mailbox } from '../mail/mailbox.ts'
@@ -127,10 +128,22 @@ const followMail = (store: UserStore, todos: SuggestedTodos): void =>
     todos.put(todoOfMail(mailbox, message, { text, brief: { intro: message.snippet } }))
   })
 
+/** What they ask for could not be opened any more. */
+const followRemovals = (store: UserStore, todos: SuggestedTodos): void => {
+  store.of(accountRemovals).add(accountId => {
+    const mailbox = store.of(mailboxes).find(accountId)
+    if (!mailbox) return
+    for (const { id, metadata } of todos.list())
+      if (metadata.platform === mailbox.provider && metadata.account_email === mailbox.owner.address)
+        todos.remove(id)
+  })
+}
+
 /** The user's: `store.of(suggestedTodos)`. */
 export const suggestedTodos = (store: UserStore): SuggestedTodos => {
   const todos = new SuggestedTodos(createFirstTodos(store))
   followMail(store, todos)
+  followRemovals(store, todos)
   return todos
 }
 
