@@ -166,15 +166,18 @@ const ZONE_RULES = [
   'END:VTIMEZONE',
 ]
 
-test('a series of another program keeps its hour and its exceptions, and one date of it is cancelled', async () => {
+test('a series of another program keeps its hour and its exceptions, and only its organiser changes it', async () => {
   const { listDates, organizer: mailbox } = await open()
+  let sender = 'ada@theirs.example'
   const receive = (method: string, ...events: readonly (readonly string[])[]): void => {
-    const common = ['UID:theirs', 'SUMMARY:Theirs', `ATTENDEE:mailto:${mailbox.owner.address}`]
+    const people = [`ORGANIZER:mailto:${sender}`, `ATTENDEE:mailto:${mailbox.owner.address}`]
+    const common = ['UID:theirs', 'SUMMARY:Theirs', ...people]
     const lines = events.flatMap(event => ['BEGIN:VEVENT', ...common, ...event, 'END:VEVENT'])
     const file = ['BEGIN:VCALENDAR', `METHOD:${method}`, ...ZONE_RULES, ...lines, 'END:VCALENDAR']
     const attachments = [attachCalendarFile(file.join('\r\n'))]
     const invitation = readAttachedInvitation(attachments)
-    mailbox.deliver({ to: [mailbox.owner], attachments, ...(invitation && { invitation }) })
+    const from = { name: '', address: sender }
+    mailbox.deliver({ from, to: [mailbox.owner], attachments, ...(invitation && { invitation }) })
   }
   const at = (name: string, clock: string) => `${name};${ZONE}:202703${clock}00`
   receive(
@@ -183,6 +186,9 @@ test('a series of another program keeps its hour and its exceptions, and one dat
     [at('RECURRENCE-ID', '16T0900'), at('DTSTART', '17T1500'), at('DTEND', '17T1600')],
   )
   receive('CANCEL', [at('RECURRENCE-ID', '23T0900'), at('DTSTART', '23T0900'), 'STATUS:CANCELLED'])
+  sender = 'eve@strangers.example'
+  receive('CANCEL', [at('RECURRENCE-ID', '30T0900'), at('DTSTART', '30T0900'), 'STATUS:CANCELLED'])
+  receive('REQUEST', [at('DTSTART', '02T1100'), 'DURATION:PT1H', 'RRULE:FREQ=WEEKLY;COUNT=5'])
   expect((await listDates()).map(({ startTime, status }) => [startTime.slice(5, 16), status])).toEqual([
     ['03-02T14:00', 'confirmed'],
     ['03-17T19:00', 'confirmed'],

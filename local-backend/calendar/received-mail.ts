@@ -66,7 +66,11 @@ const takeFile = (
   const occurrence = known && dateOf(context, known, recurrenceId)
   if (record.method === 'REPLY' || record.method === 'COUNTER') {
     if (occurrence) noteAnswer(context, mailbox, message, occurrence, record)
-  } else if (record.method === 'CANCEL') {
+    return
+  }
+  // Any mail can name a meeting. Only that of its organiser changes it.
+  if (known?.organizer && !sameEmail(known.organizer.address, message.from.address)) return
+  if (record.method === 'CANCEL') {
     if (occurrence) changeEvent(calendars, occurrence, { status: 'cancelled' }, 'single')
   } else if (record.start_time && record.attendees.some(({ email }) => calendars.isOwn(mailbox, email)))
     enterInvitation(context, mailbox, message, file, known)
