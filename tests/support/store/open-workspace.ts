@@ -26,7 +26,7 @@ export const openWorkspace = async (
     activeMode: ref<ShellMode>('mail'),
     isCommandPaletteOpen: ref(false),
     setComposerDismiss: () => () => {},
-    closeSettings() {},
+    closeOverlays() {},
   }
   const intents = createShellIntentBus()
   const scope = effectScope()

@@ -13,18 +13,21 @@ export type ShellHost = Readonly<{
   isCommandPaletteOpen: Ref<boolean>
   /** How Escape closes the composer. Answers how to take it back. */
   setComposerDismiss: (dismiss: () => void) => () => void
-  /** For whoever shows something that the settings would hide. A mailbox that is just being removed keeps them open. */
-  closeSettings: () => void
+  /**
+   * For whoever shows something that the settings, the search, a message or a file over the window would hide. One that
+   * is just saving or removing something stays.
+   */
+  closeOverlays: () => void
 }>
 
 const SHELL_HOST: InjectionKey<ShellHost> = Symbol('shellHost')
 
 /** One for each time that somebody is signed in: nothing is left for the next user. */
-export const provideShellHost = (closeSettings: () => void = () => {}): ShellHost => {
+export const provideShellHost = (closeOverlays: () => void = () => {}): ShellHost => {
   const host: ShellHost = {
     activeMode: ref('mail'),
     isCommandPaletteOpen: ref(false),
-    closeSettings,
+    closeOverlays,
     setComposerDismiss: dismiss => fillDismissSlot('composer', dismiss),
   }
   provide(SHELL_HOST, host)

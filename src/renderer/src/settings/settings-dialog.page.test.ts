@@ -53,7 +53,8 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
   return {
     added,
     grants,
-    openNotification: () => frame?.closeSettings(),
+    openNotification: () => frame?.closeOverlays(),
+    openMessage: () => push('app', 'onOpenEmailModal', { emailId: 'letter', accountId: 'gmail-a' }),
     dropLastMailbox: () => push('mail', 'onAccountsUpdated', { accounts: accounts.slice(0, -1) }),
   }
 }
@@ -144,6 +145,15 @@ test('the mouse selects and drags the text of a name, and leaves the mailboxes i
   next.dispatchEvent(new DragEvent('dragover', drag))
   await nextTick()
   expect(rows.last().element()).toBe(next)
+})
+
+test('a notice above a message that lies over the window leads to the settings in front of it', async () => {
+  const { openMessage } = showSettings()
+  openMessage()
+  await expect.element(page.getByTestId('email-reader-modal-surface')).toBeVisible()
+  requestSettings('accounts')
+  await button('General').click()
+  await expect.element(dialog.getByRole('heading', { name: 'General', level: 1 })).toBeVisible()
 })
 
 test('a question about a mailbox goes with the settings', async () => {

@@ -8,14 +8,16 @@ import { registerCommand } from '#renderer/core/keymap/commands.ts'
 import { type ContextKey, popContext, pushContext } from '#renderer/core/keymap/contexts.ts'
 import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
-import { useShellHost } from '#renderer/core/shell-host.ts'
+import { type ShellHost, useShellHost } from '#renderer/core/shell-host.ts'
 import { requestSettings, requestWorkspace } from '#renderer/core/shell-requests.ts'
+import { useSearchStore } from '#renderer/mail/search/search-store.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { PublicSession } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useAgentFileModalStore } from '../../agent/agent-file-modal-store.ts'
 import MainShell from './main-shell.vue'
 import type { Screens } from './screens.ts'
 
@@ -89,8 +91,9 @@ test.for([
     (push: Push) => push('inbox', 'onAction', { kind: 'openCalendarEvent', eventId: 'standup' }),
   ],
   ['the screen that a toast leads to', 'Doduz Adevu', () => requestWorkspace('brain')],
+  ['a message that the mail screen opens', 'Mail', (_: Push, frame?: ShellHost) => frame?.closeOverlays()],
 ] as const)(
-  '%s shows also from below the settings, the search and an open message',
+  '%s shows also from below the settings, the search, an open message and a file of the agent',
   async ([, screen, ask]) => {
     const { push } = openPageBridge({})
     onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
@@ -98,15 +101,28 @@ test.for([
       props: { open: Boolean },
       setup: props => () => (props.open ? h('p', 'Your mailboxes') : null),
     })
-    showComponent(MainShell, { screens: { settings: async () => ({ default: openSettings }) } })
-    await entry('Search mail, people and events').click()
+    let frame: ShellHost | undefined
+    const mail = defineComponent(() => {
+      frame = useShellHost()
+      return () => h('h1', 'Mail')
+    })
+    const screens = {
+      mail: async () => ({ default: mail }),
+      settings: async () => ({ default: openSettings }),
+    }
+    showComponent(MainShell, { screens })
+    useEmailStore().$patch({ lastSyncTime: '2026-03-04T05:06:07Z' })
     requestSettings('general')
+    await expect.element(page.getByText('Your mailboxes')).toBeVisible()
+    useSearchStore().openOverlay()
     const searchField = page.getByRole('textbox', { name: 'Search mail and people' })
     push('app', 'onOpenEmailModal', { emailId: 'letter', accountId: 'gmail-a' })
     const message = page.getByTestId('email-reader-modal-surface')
-    const covers = [page.getByText('Your mailboxes'), searchField, message]
+    useAgentFileModalStore().open({ name: 'notes.md', content: '# Plan' })
+    const file = page.getByRole('dialog', { name: 'notes.md' })
+    const covers = [page.getByText('Your mailboxes'), searchField, message, file]
     for (const cover of covers) await expect.element(cover).toBeVisible()
-    ask(push)
+    ask(push, frame)
     for (const cover of covers) await expect.element(cover).not.toBeInTheDocument()
     await expect.element(page.getByRole('heading', { name: screen })).toBeVisible()
   },

@@ -1,22 +1,18 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
-import { useSearchStore } from '../search/search-store.ts'
-import { useEmailReaderModalStore } from '../store/reader-modal.ts'
 
 test('an action that comes before the roster opens its message in the other account', async () => {
-  const { store, main, outlook } = await openWorkspace()
+  const { shell, store, main, outlook } = await openWorkspace()
   const [accountId, folderId] = [outlook.accountId, outlook.folderId('archive')]
   const { id: emailId } = outlook.deliver({ folderIds: [folderId] })
   expect(store.accountsInitialized).toBe(false)
-  const [search, reader] = [useSearchStore(), useEmailReaderModalStore()]
-  search.openOverlay()
-  await reader.open({ emailId, accountId })
+  const closeOverlays = vi.spyOn(shell, 'closeOverlays')
   main.pushInboxAction({ kind: 'openEmail', emailId, accountId, folderId })
   await expect.poll(() => [store.detail?.id, store.emails[0]?.id]).toEqual([emailId, emailId])
   expect([store.activeAccountId, store.activeFolderKey]).toEqual([accountId, 'archive'])
   // They would lie over the message.
-  expect([search.overlayOpen, reader.isOpen]).toEqual([false, false])
+  expect(closeOverlays).toHaveBeenCalledOnce()
 })
 
 test.each([

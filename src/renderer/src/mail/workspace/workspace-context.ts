@@ -13,10 +13,8 @@ import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { MailtoFill, OpenEmailRequest } from '#shared/types/window-start.ts'
 import type { BulkSelectionSummary, MailListApi, SelectedThreadContext } from '../list/list-types.ts'
 import { useMail } from '../mail-facade.ts'
-import { useSearchStore } from '../search/search-store.ts'
 import type { BulkRemovalReceipt } from '../store/email/change-types.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
-import { useEmailReaderModalStore } from '../store/reader-modal.ts'
 import type { AgentAttach } from '../use-agent-attach.ts'
 import type { ActionTarget, PrimaryAction } from './actions/action-target.ts'
 import {
@@ -152,8 +150,6 @@ export type WorkspaceHosts = Readonly<{
 /** Lives as long as the page, which ends at sign-out: nothing here has to be emptied. */
 export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
   const store = useEmailStore()
-  const search = useSearchStore()
-  const reader = useEmailReaderModalStore()
   return {
     ...hosts,
     store,
@@ -164,11 +160,9 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
 
     /** The page stays mounted while another mode shows. */
     isShown: computed(() => hosts.shell.activeMode.value === 'mail'),
-    /** Also from below the settings, the search or a message that is open over the window. */
+    /** Also from below whatever is open over the window. */
     showMail(): void {
-      hosts.shell.closeSettings()
-      search.closeOverlay()
-      reader.close()
+      hosts.shell.closeOverlays()
       hosts.shell.activeMode.value = 'mail'
     },
     /** The columns fill these while they are mounted. */
