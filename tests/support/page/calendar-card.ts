@@ -49,15 +49,19 @@ export const openCard = async (
     background = Promise.resolve(),
     accounts = [ACCOUNT],
     isOut = false,
+    failedReads = 0,
     ...detail
   }: Partial<CalendarEvent> & {
     background?: Promise<void>
     accounts?: readonly Account[]
     isOut?: boolean
+    failedReads?: number
   } = {},
 ) => {
   const server = {
     isOut,
+    /** So many requests for the event fail before it comes. */
+    failedReads,
     refusal: '',
     confirmed: [] as QorcalConfirmPayload[],
     updates: [] as UpdateEventParams[],
@@ -85,7 +89,7 @@ export const openCard = async (
       },
       getNotificationSettings: () =>
         server.isOut ? unanswered : answer({ defaultReminderMinutes: 10 as const, enabled: true }),
-      getEvent: () => (server.isOut ? unanswered : answer(event)),
+      getEvent: () => (server.isOut || server.failedReads-- > 0 ? unanswered : answer(event)),
       uploadAttachment: () =>
         answer({ eventId: event.id, event: { ...event, etag: '"2"' }, refreshRequired: false }),
       updateEvent: async change => {

@@ -254,6 +254,16 @@ test.for([
   expect(failure.elements()).toEqual([])
 })
 
+test('a file can delete its event although the first answers about that have failed', async () => {
+  const values = { action: 'delete', provider: 'caldav', 'event-id': 'event', summary: 'Spam' }
+  const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  const stored = { title: 'Board meeting', source: 'caldav', calendarId: 'team' } as const
+  await openCard({ content: tags.join('\n') }, { ...stored, failedReads: 2 })
+  await expect.element(page.getByText('Board meeting')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Delete event' })).toBeEnabled()
+  expect(failure.elements()).toEqual([])
+})
+
 test.each<[stated: string, times: readonly (string | null)[]]>([
   ['', [null, null]],
   ['<qorcal-start-time>2024-05-06T15:00</qorcal-start-time>', ['2024-05-06T15:00', '2024-05-06T16:30']],

@@ -1,7 +1,7 @@
 // What the card reads in the background while the user types already. An answer counts only for what the user has not
 // changed in the meantime, and a failure leaves the card as it is.
 
-import { whenever } from '@vueuse/core'
+import { promiseTimeout, whenever } from '@vueuse/core'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -24,6 +24,8 @@ import { actionOf, type Card, isCreate, platformOf } from './card-mode.ts'
 import { refreshCreationTargets } from './create-targets.ts'
 import { useSavedPermissions } from './guest-rules.ts'
 import { completeTimes } from './seeding.ts'
+
+const SECOND_TRY_MS = 1000
 
 const log = getLogger('QorcalCard')
 
@@ -108,16 +110,23 @@ const findAccount = async (accounts: readonly Account[], wanted: string | null):
 const fallbackAccount = (card: Card): Account | null =>
   isCreate(card) ? (card.state.accounts[0] ?? null) : null
 
+type EventRequest = Omit<GetEventParams, 'platform' | 'accountEmail'>
+
 /** Null also when it could not be read. */
-const readEvent = async (
-  card: Card,
-  request: Omit<GetEventParams, 'platform' | 'accountEmail'>,
-): Promise<CalendarEvent | null> => {
+const readEvent = async (card: Card, request: EventRequest): Promise<CalendarEvent | null> => {
   const accountEmail = actionOf(card)?.accountEmail ?? card.state.account?.email
   const event = omitUndefined({ ...request, platform: platformOf(card), accountEmail })
   const answer = await callMain(main => main.calendar?.getEvent(event))
   if (!answer.success) log.debug(`[QorcalCard] event unreadable reason:${answer.error.message}`)
   return answer.success ? answer.data : null
+}
+
+/** Without it the card can do nothing, and says that the event may be deleted: one failed answer is not enough for that. */
+const readNeededEvent = async (card: Card, request: EventRequest): Promise<CalendarEvent | null> => {
+  const event = await readEvent(card, request)
+  if (event) return event
+  await promiseTimeout(SECOND_TRY_MS)
+  return readEvent(card, request)
 }
 
 /** The lists hold no formatting. */
@@ -207,7 +216,8 @@ const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise
   if (lacksNamedEvent(card)) state.errorText = ''
   state.isNamedEventLoading = true
   await accountLookup
-  const event = await readEvent(card, { eventId, ...(calendarId && { calendarId }) })
+  const read = lacksNamedEvent(card) ? readNeededEvent : readEvent
+  const event = await read(card, { eventId, ...(calendarId && { calendarId }) })
   if (event) {
     state.namedEvent = event
     completeTimes(card, event)
@@ -227,7 +237,7 @@ const readAgentScopeDetail = async (card: Card): Promise<void> => {
   if (!needsAgentScopeDetail(card)) return
   state.isAgentScopeDetailLoading = true
   const detail = eventId
-    ? await readEvent(card, { eventId, refreshProvider: true, ...(calendarId && { calendarId }) })
+    ? await readNeededEvent(card, { eventId, refreshProvider: true, ...(calendarId && { calendarId }) })
     : null
   state.isAgentScopeDetailLoading = false
   const isMeant =
