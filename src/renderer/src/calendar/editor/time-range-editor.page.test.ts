@@ -46,8 +46,12 @@ test('a time is typed, or chosen with the arrows, and what is no time changes no
   await expect.element(page.getByRole('button', { name: /^End date/ })).toHaveFocus()
 
   await end.click()
+  const ringColour = () => getComputedStyle(end.element()).outlineColor
+  const usualColour = ringColour()
   await userEvent.keyboard('25{Enter}')
   await expect.element(end).toHaveAttribute('aria-invalid', 'true')
+  // The field still has the focus, whose ring is all that shows of its edge.
+  expect(ringColour()).not.toBe(usualColour)
   expect(range.endLocal).toBe('2025-03-10T17:00')
 
   await end.click()
