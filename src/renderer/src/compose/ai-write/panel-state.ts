@@ -9,9 +9,19 @@ import type {
   SuggestedActions,
 } from '#shared/types/ai-write.ts'
 
+type DraftEnvelope = Readonly<{
+  subject: string
+  to: readonly string[]
+  cc: readonly string[]
+  bcc: readonly string[]
+}>
+
 /** Subject and recipients that came with a text. A flag is the text "true", and an empty value clears only with it. */
 export type AiWriteMetadata = Readonly<
-  Partial<Record<'to' | 'cc' | 'bcc' | 'subject' | 'recipients_updated' | 'subject_updated', string>>
+  Partial<Record<'to' | 'cc' | 'bcc' | 'subject' | 'recipients_updated' | 'subject_updated', string>> & {
+    /** Those of the message when the user asked. */
+    before?: DraftEnvelope
+  }
 >
 
 /** A turn with a `kind` carries no draft. */
@@ -25,13 +35,7 @@ export type AiWriteChatTurn = Readonly<{
   metadata?: AiWriteTurnMetadata | null
 }>
 
-type DraftContent = Readonly<{
-  bodyHtml: string
-  subject: string
-  to: readonly string[]
-  cc: readonly string[]
-  bcc: readonly string[]
-}>
+type DraftContent = DraftEnvelope & Readonly<{ bodyHtml: string }>
 
 /** A draft as a proposal would leave it. */
 export type AppliedDraft = DraftContent &
@@ -159,6 +163,8 @@ export const createAiWritePanelFields = () =>
     suggestionsSequence: 0,
     /** In milliseconds since the epoch. */
     turnStartedAt: 0,
+    /** Subject and recipients of the message when the turn began. */
+    envelopeBefore: null as DraftEnvelope | null,
   })
 
 export type AiWritePanelFields = ReturnType<typeof createAiWritePanelFields>

@@ -28,6 +28,11 @@ const watchTyping = (): (() => boolean) => {
   return () => hasTyped
 }
 
+const isMissingIn =
+  (known: readonly string[]) =>
+  (entry: string): boolean =>
+    !known.some(other => other === entry || sameEmail(other, entry))
+
 export const createAiWriteAccept = (
   composer: ComposerContext<'noteAcceptedAiText' | 'showChangedBody' | 'wireBody'>,
 ) => {
@@ -81,7 +86,10 @@ export const createAiWriteAccept = (
     const epoch = ++state.aiLookupEpoch
     const isWanted = () => epoch === state.aiLookupEpoch && !state.composerUnmounted
 
-    const subject = metadata.subject?.trim()
+    // What the user has typed since they asked is newer: their subject stays, and so does whoever they have added.
+    const { before = state } = metadata
+    const isSubjectOpen = before.subject.trim() === state.subject.trim()
+    const subject = isSubjectOpen ? metadata.subject?.trim() : undefined
     if (subject ? !PLACEHOLDER_SUBJECT.test(subject) : subject === '' && metadata.subject_updated === 'true')
       state.subject = subject ?? ''
 
@@ -89,7 +97,7 @@ export const createAiWriteAccept = (
       const { emails, names } = splitAddressMetadata(metadata[field])
       if (emails.length > 0) showRow(field)
       if (emails.length > 0 || (metadata.recipients_updated === 'true' && names.length === 0))
-        state[field] = emails
+        state[field] = [...emails, ...state[field].filter(isMissingIn([...before[field], ...emails]))]
       return names.length > 0 ? [{ field, names }] : []
     })
     if (unknown.length === 0) return

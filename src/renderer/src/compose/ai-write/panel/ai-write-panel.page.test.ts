@@ -45,7 +45,8 @@ test('a wish becomes text in the message, which is kept only when the user accep
   answer({ type: 'chunk', data: '<p>I am so sorry</p>' }, { type: 'done' })
   await button('Accept').click()
   // The subject of the first answer was not taken back.
-  expect(accepted).toEqual([{ content: null, metadata: { subject: 'No' }, aiHtml: '<p>I am so sorry</p>' }])
+  const metadata = { subject: 'No', before: { subject: 'Lunch', to: ['ida@x.example'], cc: [], bcc: [] } }
+  expect(accepted).toEqual([{ content: null, metadata, aiHtml: '<p>I am so sorry</p>' }])
   expect(editor.innerHTML).toBe(`<p>I am so sorry</p>${BODY}`)
   await expect.element(prompt).not.toBeInTheDocument()
 })
@@ -156,7 +157,8 @@ test('a question back and a change of recipients leave the text alone', async ()
   await expect.element(prompt).toHaveFocus()
   await button('Accept').click()
   const metadata = { to: 'Ben', cc: '', bcc: '', recipients_updated: 'true' }
-  expect([accepted, editor.innerHTML]).toEqual([[{ content: null, metadata, aiHtml: null }], BODY])
+  expect(accepted).toMatchObject([{ content: null, metadata, aiHtml: null }])
+  expect(editor.innerHTML).toBe(BODY)
 })
 
 test('Escape closes an unused panel, throws a text away, and asks before it ends a conversation', async () => {
@@ -320,7 +322,7 @@ test('a panel that was left comes back with its text and its conversation', asyn
   })
   first.answer({ type: 'error', message: 'HTTP 500' })
   await button('Accept').click()
-  expect(first.accepted).toEqual([{ content: null, metadata: { subject: 'Lunch' }, aiHtml: '<p>New</p>' }])
+  expect(first.accepted).toMatchObject([{ metadata: { subject: 'Lunch' }, aiHtml: '<p>New</p>' }])
   expect(editor.innerHTML).toBe(`<p>New</p>${BODY}`)
 
   session.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })

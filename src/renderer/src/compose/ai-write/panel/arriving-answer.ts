@@ -17,7 +17,7 @@ export const createArrivingAnswer = (
   abortController: AbortController,
 ) => {
   const { session, editorElement } = inputs
-  const { generatedMetadata: earlierMetadata, currentReqId } = fields
+  const { generatedMetadata: earlierMetadata, currentReqId, envelopeBefore } = fields
   let earlier: Element | null = null
   let stream: AiWriteStreamHandle | null = null
   let text = ''
@@ -54,8 +54,9 @@ export const createArrivingAnswer = (
   const write = (isWhole: boolean): string | null => {
     const { question, metadata, html } = readAnswer(text, isWhole)
     if (!stream && html.trim()) begin()
+    const before = envelopeBefore && { before: envelopeBefore }
     // What this answer leaves out of subject and recipients stays as it was proposed before.
-    fields.generatedMetadata = metadata ? { ...earlierMetadata, ...metadata } : earlierMetadata
+    fields.generatedMetadata = metadata ? { ...earlierMetadata, ...metadata, ...before } : earlierMetadata
     if (stream && !stream.container.isConnected) {
       log.warn(`container detached mid-stream, aborting reqId:${currentReqId ?? '-'}`)
       abortController.abort()

@@ -92,6 +92,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
     const { sessionEpoch: epoch, chatHistory } = fields
     preview.setAside()
     const request = buildRequestData(panel, prompt, chatHistory)
+    const { subject, to, cc, bcc } = inputs.emailContext
     const [reqId, abortController] = [crypto.randomUUID(), new AbortController()]
     Object.assign(fields, {
       chatHistory: [...chatHistory, { type: 'user', content: prompt }],
@@ -105,6 +106,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
       v2SuggestedActions: null,
       currentReqId: reqId,
       abortController,
+      envelopeBefore: { subject, to, cc, bcc },
       turnStartedAt: Date.now(),
     } satisfies Partial<typeof fields>)
     funnel.open(reqId, feature)
