@@ -24,6 +24,7 @@ import StepGroup from '../steps/step-group.vue'
 import AssistantAnswer from '../transcript/assistant-answer.vue'
 import BootCard from '../transcript/boot-card.vue'
 import PlanPanel from '../transcript/plan-panel.vue'
+import UntakenNote from '../transcript/untaken-note.vue'
 import UserTurn from '../transcript/user-turn.vue'
 import type { CardContext } from './chat-context.ts'
 
@@ -60,11 +61,13 @@ const shownText = (content: string, { hidesRuleDrafts }: CardContext): string =>
 }
 
 const VIEWS: BlockViews = {
-  user({ key, content: text, images, files, skill, ...attached }, chat) {
+  user({ key, msgId, content: text, images, files, skill, ...attached }, chat) {
     const { emailAttachment, calendarAttachment, dezarudMention } = attached
-    const { boot } = chat.conversation
+    const { boot, busy, executionBlocked, untakenMessageId } = chat.conversation
     return [
       h(UserTurn, { text, images, files, emailAttachment, calendarAttachment, skill, dezarudMention }),
+      untakenMessageId.value === msgId &&
+        h(UntakenNote, { isBlocked: busy.value || executionBlocked.value, onSendAgain: chat.sendUntaken }),
       chat.turnKey.value === key && boot.value && h(BootCard, { boot: boot.value }),
     ]
   },

@@ -117,6 +117,8 @@ export type CardContext = ChatContext &
     inboxRulesKey: Readonly<Ref<string | null>>
     /** A card shows the rule that the agent proposes, in place of its JSON. */
     hidesRuleDrafts: Readonly<Ref<boolean>>
+    /** Sends the message again that the agent has not taken. */
+    sendUntaken: () => void
     /** Puts a beginning into the composer, before what the user has written there. */
     fillComposer: (text: string) => void
     /** Follows the deck that a helper of the agent is making. */

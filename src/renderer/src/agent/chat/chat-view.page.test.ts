@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref } from 'vue'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
+import type { AgentSendRequest, AgentStartRequest } from '#shared/types/agent-requests.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -66,6 +67,42 @@ test('a result that the agent has not finished is said to be on its way only whi
   await expect.element(drawing).toBeVisible()
   push('nativeAgent', 'onEvent', { reqId, kind: 'ask-ended', reason: 'aborted' })
   await expect.element(drawing).not.toBeInTheDocument()
+})
+
+test('a message that the agent has not taken can still be sent again after a later one', async () => {
+  const starts: AgentStartRequest[] = []
+  const sent = recordCalls<[AgentSendRequest]>()
+  const { push } = openPageBridge({
+    nativeAgent: {
+      start: request =>
+        starts.push(request) === 1 ? { success: false, error: { message: 'No network' } } : success(true),
+      send: sent.answer,
+    },
+  })
+  showComponent({ setup: () => () => h(ChatView, { embedded: true }) })
+  const box = page.getByRole('textbox')
+  const again = page.getByRole('button', { name: 'Try again' })
+  await box.fill('One')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(again).toBeVisible()
+  await box.fill('Two')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => starts.length).toBe(2)
+  await expect.element(again).toBeDisabled()
+
+  const { reqId = '', clientMessageId } = starts[1] ?? {}
+  const payload = { message_id: 's', role: 'user', client_message_id: clientMessageId }
+  const events: readonly AgentEvent[] = [
+    { reqId, kind: 'status', state: 'ready' },
+    { reqId, kind: 'ack', accepted: true, askId: 'a' },
+    { reqId, kind: 'message', messageType: 'message_start', payload },
+    { reqId, kind: 'ask-ended', askId: 'a', reason: 'completed' },
+  ]
+  for (const event of events) push('nativeAgent', 'onEvent', event)
+  await again.click()
+  await expect.poll(() => sent.calls).toMatchObject([[{ prompt: 'One' }]])
+  await expect.element(again).not.toBeInTheDocument()
+  await expect.element(box).toHaveFocus()
 })
 
 test('the keyboard goes on in the box when the last message that waits is removed', async () => {

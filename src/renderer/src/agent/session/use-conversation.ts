@@ -178,6 +178,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     state.refusedRequests = state.refusedRequests.filter(id => id !== request.id)
     void callMain(main => main.nativeAgent?.answer(request))
   }
+  const canRetry = computed(() => state.failedSend !== null && state.failedSend.error === state.error)
   const show = <Name extends keyof ConversationState>(name: Name) => computed(() => state[name])
   let stopListening: (() => void) | undefined
 
@@ -201,7 +202,11 @@ export const useConversation = (options: ConversationOptions = {}) => {
     loadingHistory: show('loadingHistory'),
     historyLoadFailed: show('historyLoadFailed'),
     executionBlocked: show('executionBlocked'),
-    canRetry: computed(() => state.failedSend !== null && state.failedSend.error === state.error),
+    canRetry,
+    /** The message that can be sent again while `error` does not tell of it: another one was sent since. */
+    untakenMessageId: computed(() =>
+      state.error && canRetry.value ? null : (state.failedSend?.bubbleId ?? null),
+    ),
     canQueueInject: computed(
       () =>
         canInteract.value &&
