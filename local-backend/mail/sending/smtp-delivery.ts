@@ -94,7 +94,6 @@ export const fileSentCopy = async (login: AccountLogin, raw: Buffer, messageId: 
 export const readMailAttachment = (login: AccountLogin, messageRef: string, part: string) =>
   withMailbox(login, imap => imap.attachment(messageRef, part))
 
-/** Null when it can no longer be read. */
 export const readOriginalMail = (login: AccountLogin, messageRef: string) =>
   withMailbox(login, imap => readOriginal(imap, messageRef))
 

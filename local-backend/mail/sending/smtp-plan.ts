@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { NativeMailError } from '#main/mail-api/direct/native-mail-error.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { Refusal } from '../../answers.ts'
+import { textOfHtml } from '../../html-text.ts'
 import type { SampleAttachment } from '../../sample/records.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { deleteStoredFiles, findStoredFile, PRIVATE_URL_PREFIX, storedFiles } from '../files.ts'
@@ -19,12 +20,13 @@ type AttachmentEntry = NonNullable<Outgoing['attachments']>[number]
 export const planSmtpSend = async (
   store: UserStore,
   account: ImapAccount,
-  asked: Outgoing,
+  given: Outgoing,
 ): Promise<Omit<SmtpPlan, 'dueAt'>> => {
   const { accountId, address } = account
   const provider = 'imap'
-  assertDeliverable(asked)
-  senderOf(store, { accountId, provider, owner: { name: '', address } }, asked.from_address)
+  assertDeliverable(given)
+  senderOf(store, { accountId, provider, owner: { name: '', address } }, given.from_address)
+  const asked = await addOriginal(store, account, given)
 
   const attachments: SampleAttachment[] = []
   const copiedFileIds: string[] = []
@@ -47,8 +49,42 @@ export const planSmtpSend = async (
     account: { accountId, provider, address },
     asked,
     messageId,
-    message: { snippet: contentOf(asked).snippet, attachments },
+    message: { snippet: contentOf(given).snippet, attachments },
     copiedFileIds,
+  }
+}
+
+/**
+ * Of a message of the agent the request may name the original by its id alone. From it the answer has its place in the
+ * conversation, and the quote that the window could not build.
+ */
+const addOriginal = async (store: UserStore, account: ImapAccount, asked: Outgoing): Promise<Outgoing> => {
+  const { reply_to_message_id: answeredId, include_original: isQuoteMissing } = asked
+  const originalId = answeredId ?? asked.forward_from_message_id
+  const isPlaceMissing = answeredId !== undefined && !asked.in_reply_to
+  if (!originalId || !(isQuoteMissing || isPlaceMissing)) return asked
+  const notAsked = new Refusal(
+    503,
+    'provider_unavailable',
+    'The mail server could not be asked for the original',
+  )
+  const password = store.of(imapAccounts).passwordOf(account.accountId)
+  if (!password) throw notAsked
+  const { readOriginalMail } = await import('./smtp-delivery.ts')
+  const original = await readOriginalMail({ ...account, password }, originalId).catch(() => {
+    throw notAsked
+  })
+  if (!original) {
+    if (answeredId) return asked
+    throw finalRefusal('original_not_found', 'The message to forward can no longer be read')
+  }
+  const { messageId, references, htmlBody: html = null } = original
+  const text = original.textBody ?? textOfHtml(html ?? '')
+  const { written } = contentOf(asked, isQuoteMissing ? { html, text } : undefined)
+  return {
+    ...asked,
+    body: written.html ?? written.text,
+    ...(isPlaceMissing && messageId && { in_reply_to: messageId, references: [...references, messageId] }),
   }
 }
 

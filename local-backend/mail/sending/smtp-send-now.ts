@@ -2,14 +2,12 @@
 // so the answer says whether the message may have left.
 
 import { messageOf } from '#shared/outside-values.ts'
-import { type Answer, ok, Refusal, refusal } from '../../answers.ts'
-import { textOfHtml } from '../../html-text.ts'
+import { type Answer, ok, refusal } from '../../answers.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { accountTroubles, assertProviderAdmits } from '../accounts.ts'
 import { deleteStoredFiles } from '../files.ts'
 import { type ImapAccount, imapAccounts } from '../imap/imap-accounts.ts'
-import { contentOf, finalRefusal, type Outgoing } from './outgoing.ts'
-import type { AccountLogin } from './smtp-delivery.ts'
+import { finalRefusal, type Outgoing } from './outgoing.ts'
 import { planSmtpSend } from './smtp-plan.ts'
 
 export const sendBySmtp = async (
@@ -23,8 +21,7 @@ export const sendBySmtp = async (
   // The keychain is locked.
   if (!password) return unavailable()
   const login = { ...account, password }
-  const asked = await addOriginal(login, given)
-  const { messageId, message, copiedFileIds } = await planSmtpSend(store, account, asked)
+  const { asked, messageId, message, copiedFileIds } = await planSmtpSend(store, account, given)
   const { composeScheduled, deliverBySmtp, fileSentCopy } = await import('./smtp-delivery.ts')
   try {
     const { attachments } = message
@@ -52,29 +49,6 @@ export const sendBySmtp = async (
     }
   } finally {
     await deleteStoredFiles(store, copiedFileIds)
-  }
-}
-
-/**
- * The request names the original by its id alone. From it the answer has its place in the conversation, and the quote that
- * the window could not build.
- */
-const addOriginal = async (login: AccountLogin, asked: Outgoing): Promise<Outgoing> => {
-  const { reply_to_message_id: answeredId, include_original: isQuoteMissing } = asked
-  const originalId = answeredId ?? (isQuoteMissing && asked.forward_from_message_id)
-  if (!originalId) return asked
-  const { readOriginalMail } = await import('./smtp-delivery.ts')
-  const original = await readOriginalMail(login, originalId).catch(() => {
-    throw new Refusal(503, 'provider_unavailable', 'The mail server could not be asked for the original')
-  })
-  if (!original) return asked
-  const { messageId, references, htmlBody: html = null } = original
-  const text = original.textBody ?? textOfHtml(html ?? '')
-  const { written } = contentOf(asked, isQuoteMissing ? { html, text } : undefined)
-  return {
-    ...asked,
-    body: written.html ?? written.text,
-    ...(answeredId && messageId && { in_reply_to: messageId, references: [...references, messageId] }),
   }
 }
 

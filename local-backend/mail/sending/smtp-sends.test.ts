@@ -181,7 +181,7 @@ test('a cancelled message and those of a removed mailbox stay', async () => {
   expect([smtp.commands, sends.listOf(accountId), own.of(storedFiles).all()]).toEqual([[], [], []])
 })
 
-test('a scheduled message keeps its files, also that of a mail which is deleted meanwhile, and a cancel gives them back', async () => {
+test('a scheduled message keeps its files and its quote, also those of a mail which is deleted meanwhile, and a cancel gives them back', async () => {
   const { api, accountId, account, smtp, backend } = await openDirectMail()
   const client = await connectOtherClient(account)
   const original = await new MailComposer({
@@ -196,9 +196,14 @@ test('a scheduled message keeps its files, also that of a mail which is deleted 
   const [plan] = (await api.listEmails({ accountId, folderId: 'INBOX' })).emails
   const file = { filename: 'note.txt', mimeType: 'text/plain', size: 4 }
   const { storageUrl } = await api.uploadAttachment({ ...file, fileBytes: Buffer.from('Note') })
-  const schedule = (clientSendId: string, attachments: ComposeEmailData['attachments']) =>
+  const schedule = (
+    clientSendId: string,
+    attachments: ComposeEmailData['attachments'],
+    more?: Partial<ComposeEmailData>,
+  ) =>
     api.scheduleEmail(
       composeData({
+        ...more,
         accountId,
         clientSendId,
         scheduledTime: new Date(Date.now() + HOUR_MS).toISOString(),
@@ -216,7 +221,8 @@ test('a scheduled message keeps its files, also that of a mail which is deleted 
   expect(await api.listScheduledEmails(listing)).toMatchObject([
     { scheduledActionId: id, needsReauth: false },
   ])
-  await schedule('forwarded', files.slice(1))
+  const forward = { forwardFromMessageId: plan?.id, includeOriginal: true }
+  await schedule('forwarded', files.slice(1), forward)
   const countFiles = () => backend.store.of(storedFiles).all().length
   const missing = { ...file, storageUrl: 'private://files/gone' }
   await expect(schedule('incomplete', [...files, missing])).rejects.toMatchObject({
@@ -229,11 +235,13 @@ test('a scheduled message keeps its files, also that of a mail which is deleted 
   const cancelled = await api.cancelScheduledSend(id)
   if (cancelled.outcome !== 'cancelled') throw new Error(cancelled.outcome)
   await expect(schedule('second', files)).rejects.toMatchObject({ code: 'attachment_not_found' })
+  await expect(schedule('empty', [], forward)).rejects.toMatchObject({ code: 'original_not_found' })
   await schedule('third', cancelled.email?.attachments)
   using _later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + HOUR_MS)
   await backend.store.of(smtpSends).look()
-  const sent = readMail(Buffer.from(smtp.mails[1]?.content ?? '', 'latin1'))
-  expect(sent.files.map(({ base64 }) => String(Buffer.from(base64, 'base64')))).toEqual([
+  const [forwarded, sent] = smtp.mails.map(({ content }) => readMail(Buffer.from(content, 'latin1')))
+  expect(forwarded?.body).toContain('See the plan.')
+  expect(sent?.files.map(({ base64 }) => String(Buffer.from(base64, 'base64')))).toEqual([
     'Note',
     'Two bridges',
   ])

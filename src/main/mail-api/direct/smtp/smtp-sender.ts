@@ -93,13 +93,14 @@ export const createNativeSmtp = (imap: Session, timeouts?: SmtpTimeouts): Native
 /** Moved or deleted since, or too large. Another attempt would fail like the first. */
 const UNREADABLE_CODES = ['not_found', 'history_expired', 'message_too_large']
 
-/** An answer also leaves when its original can no longer be read: only its place in the conversation depends on it. */
+/** Null when it can no longer be read. */
 export const readOriginal = (imap: Pick<NativeImap, 'read'>, ref: string): Promise<DecodedEmail | null> =>
   imap.read(ref).catch((error: unknown) => {
     if (UNREADABLE_CODES.includes(errorCode(error))) return null
     throw error
   })
 
+/** An answer also leaves when its original can no longer be read: only its place in the conversation depends on it. */
 const addReplyHeaders = async (imap: Session, mail: OutgoingMail): Promise<OutgoingMail> => {
   if (mail.inReplyTo || !mail.replyToMessageId) return mail
   const original = await readOriginal(imap, mail.replyToMessageId)

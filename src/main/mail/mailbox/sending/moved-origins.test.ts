@@ -68,7 +68,7 @@ test('a forward takes the files of its message along that has been archived mean
   expect(world.delivered()).toEqual(['From the composer', 'From the draft'])
 })
 
-test('the file of an archived message still opens in the composer, and goes with a scheduled forward', async () => {
+test('the file of an archived message still opens in the composer, and goes with a scheduled forward, as its text does', async () => {
   const { accountId, handlers, message, api, ...world } = await openForward()
   await world.archiveOrigin()
   const [{ filename = '', originMessageId, originAttachmentId } = {}] = world.attachments
@@ -77,10 +77,18 @@ test('the file of an archived message still opens in the composer, and goes with
   expect(Buffer.from(bytes).toString()).toContain('the plan')
 
   const scheduledTime = new Date(Date.now() + 3_600_000).toISOString()
-  const forward = message('Later', { attachments: world.attachments, scheduledTime })
+  const forward = message('Later', {
+    attachments: world.attachments,
+    scheduledTime,
+    forwardFromMessageId: originMessageId,
+    includeOriginal: true,
+  })
   await dataOf(handlers.scheduleSend(WINDOW, forward))
   const [scheduled] = await dataOf(handlers.listScheduled(WINDOW, { accountId }))
-  expect(scheduled?.attachments).toMatchObject([{ filename: 'plan.txt' }])
+  expect(scheduled).toMatchObject({
+    attachments: [{ filename: 'plan.txt' }],
+    body: expect.stringContaining('Here it is'),
+  })
 })
 
 test('what the agent answers to an archived message has its files, its quote and its place in the conversation', async () => {

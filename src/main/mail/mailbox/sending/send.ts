@@ -49,14 +49,7 @@ export const prepareDirectSend = (
   _runOnDraftChain(mailbox, data.emailId, async () => {
     const queue = _requireOps(mailbox)
     const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, data)
-    const presentIdOf = (id: string | null | undefined) => id && queue.movedIds.resolve(id)
-    return {
-      ...followMovedOrigins(queue, data),
-      replyToMessageId: presentIdOf(data.replyToMessageId),
-      forwardFromMessageId: presentIdOf(data.forwardFromMessageId),
-      ...(emailId && { emailId }),
-      ...(draftId && { draftId }),
-    }
+    return { ...followMovedOrigins(queue, data), ...(emailId && { emailId }), ...(draftId && { draftId }) }
   })
 
 /** The Sent row takes the draft's place. Outlook has only submitted the message, so its draft waits for the Sent copy. */
