@@ -214,6 +214,14 @@ test('writes to an old state, to a foreign meeting and of a draft that is there 
   expect((await update(theirs, { colorId: '3' })).event?.providerEventColorId).toBe('3')
 })
 
+const receiveFile = (mailbox: Mailbox, guest: string, lines: readonly string[]) => {
+  const event = ['UID:odd', 'SUMMARY:Odd', ...lines, `ATTENDEE:mailto:${guest}`]
+  const file = ['BEGIN:VCALENDAR', 'METHOD:REQUEST', 'BEGIN:VEVENT', ...event, 'END:VEVENT', 'END:VCALENDAR']
+  const attachments = [attachCalendarFile(file.join('\r\n'))]
+  const invitation = readAttachedInvitation(attachments)
+  return mailbox.deliver({ to: [mailbox.owner], attachments, ...(invitation && { invitation }) })
+}
+
 test.for([
   ['without a time', [], 0],
   ['that repeats twice', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=2'], 2],
@@ -221,13 +229,24 @@ test.for([
   ['with a rule against the rules', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=WEEKLY;BYYEARDAY=3'], 1],
 ] as const)('an invitation %s does no harm to the calendar', async ([, lines, dates]) => {
   const { gmail, list } = await open()
-  const guest = `ATTENDEE:mailto:${gmail.owner.address}`
-  const event = ['BEGIN:VEVENT', 'UID:odd', 'SUMMARY:Odd', ...lines, guest, 'END:VEVENT']
-  const ics = ['BEGIN:VCALENDAR', 'METHOD:REQUEST', ...event, 'END:VCALENDAR'].join('\r\n')
-  const attachments = [attachCalendarFile(ics)]
-  const invitation = readAttachedInvitation(attachments)
-  gmail.deliver({ to: [gmail.owner], attachments, ...(invitation && { invitation }) })
+  receiveFile(gmail, gmail.owner.address, lines)
   expect(await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')).toHaveLength(dates)
+})
+
+test('a meeting enters the calendar of whom it is passed on to, but not with a mail that invites somebody else', async () => {
+  const { api, backend, gmail, outlook, list, post } = await open()
+  startDelivery(backend.store)
+  const lines = ['DTSTART:20270503T090000Z', 'ORGANIZER:mailto:ada@theirs.example']
+  const listOdd = () => list('2027-05-03T00:00:00Z', '2027-05-04T00:00:00Z', 'Odd')
+  const { id } = receiveFile(gmail, 'ben@theirs.example', lines)
+  expect(await listOdd()).toEqual([])
+  const answer = { email_id: id, platform: 'gmail', response: 'ACCEPTED' }
+  expect(await post('respond-calendar-invite', answer)).toMatchObject({ import_available: true })
+
+  receiveFile(gmail, gmail.owner.address, lines)
+  const [{ id: eventId } = expect.unreachable()] = await listOdd()
+  await api.forwardEvent({ eventId, platform: 'google', recipients: [outlook.owner.address] })
+  await waitFor('the other copy', async () => (await listOdd()).some(({ source }) => source === 'outlook'))
 })
 
 test('a window has what runs into it, and whole days of every zone', async () => {

@@ -183,14 +183,15 @@ export const eventWrites = (context: CalendarContext) => {
         ({ address }) => !occurrence.guests.some(guest => sameEmail(guest.address, address)),
       )
       if (added.length === 0) return { ...resultOf(occurrence), effect: 'already_invited' }
-      if (!scope || !isOrganizer) {
-        tellGuests(context, occurrence, 'REQUEST', added, comment)
-        return { ...resultOf(occurrence), effect: 'invitation_sent' }
-      }
       const guests = [
         ...occurrence.guests,
         ...added.map((person): Guest => ({ ...person, response: 'needsAction' })),
       ]
+      if (!scope || !isOrganizer) {
+        // Only who is named as a guest gets the meeting into their calendar.
+        tellGuests(context, { ...occurrence, guests }, 'REQUEST', added, comment)
+        return { ...resultOf(occurrence), effect: 'invitation_sent' }
+      }
       const organizer = occurrence.organizer ?? calendars.ownerOf(occurrence.event).owner
       const after = changeEvent(calendars, occurrence, { guests, organizer }, scope)
       tellGuests(context, scope === 'all' ? wholeEvent(after.event) : after, 'REQUEST', added, comment)

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import { type Answer, json, ok, refusal } from '../../answers.ts'
 import { openCalendar } from '../../calendar/calendar-route.ts'
 import { assertProviderAdmits } from '../../mail/accounts.ts'
@@ -44,8 +45,10 @@ const withInvitation = (
 }
 
 /** The provider puts a meeting into the calendar by itself only when it names the mailbox as a guest. */
-const isGuest = ({ mailbox, message }: Invited): boolean =>
-  message.to.some(({ address }) => address === mailbox.owner.address)
+const isGuest = ({ mailbox, message, invitation: { record } }: Invited): boolean => {
+  const guests = record?.attendees.map(({ email }) => email) ?? message.to.map(({ address }) => address)
+  return guests.some(address => sameEmail(address, mailbox.owner.address))
+}
 
 const importRefusalOf = (invited: Invited): string | undefined => {
   if (invited.mailbox.provider !== 'gmail') return 'unsupported_provider'
