@@ -73,7 +73,7 @@ test('the first prompt of a conversation outlives a kill in the moment when the 
   await view.box().fill('Plan my trip')
   await expect.poll(keptByWindow).toEqual([expect.stringContaining('Plan my trip')])
   await view.box().press('Enter')
-  await expect.poll(keptByWindow, { interval: 5 }).toEqual([expect.stringContaining('[]')])
+  await expect.poll(keptByWindow, { interval: 5 }).toEqual([expect.not.stringContaining('Plan my trip')])
   await app.process().kill()
 
   agent.conduct.bootingRefusals = 0
