@@ -142,16 +142,23 @@ test('a connection that gives no sign of life is not lent, and the next operatio
   expect([running(), clients.length]).toEqual([['next'], 2])
 })
 
-test('why no other connection can be opened is told at once, though a silent one is still there', async () => {
-  const { connect, clients, start, finish, failures } = openPool()
-  await start('foreground', ['first'])
-  await finish('first')
-  clients[0]?.noop.mockReturnValue(new Promise(() => undefined))
-  await vi.advanceTimersByTimeAsync(33_000)
-  connect.mockRejectedValueOnce(new Error('No network'))
-  await start('foreground', ['next'])
-  expect(failures.get('next')).toMatchObject({ message: 'No network' })
-})
+test.each([
+  { atMs: 33_000, toldAfterMs: 0 },
+  { atMs: 30_000, toldAfterMs: 2000 },
+])(
+  'why no other connection can be opened is told as soon as the last one has been silent for 2 s: %j',
+  async ({ atMs, toldAfterMs }) => {
+    const { connect, clients, start, finish, failures } = openPool()
+    await start('foreground', ['first'])
+    await finish('first')
+    clients[0]?.noop.mockReturnValue(new Promise(() => undefined))
+    await vi.advanceTimersByTimeAsync(atMs)
+    connect.mockRejectedValueOnce(new Error('No network'))
+    await start('foreground', ['next'])
+    await vi.advanceTimersByTimeAsync(toldAfterMs)
+    expect(failures.get('next')).toMatchObject({ message: 'No network' })
+  },
+)
 
 test('once the network is back only the connection in use stays, and new ones are opened at once', async () => {
   const { pool, connect, clients, start, finish, running } = openPool()

@@ -27,8 +27,8 @@ type Connection<Client> = {
   readonly client: Client
   /** Null while it is free. */
   lentAs: MailPriority | null
-  /** Since then its sign of life is awaited, which may never come after a change of network. */
-  silentSinceMs: number | null
+  /** After a change of network a sign of life may never come. Nobody waits for a connection that has missed it. */
+  signOfLife: 'given' | 'awaited' | 'missed'
   uses: number
   lastUsedMs: number
 }
@@ -44,7 +44,6 @@ export const MAIL_POOL_CAPACITY = 4
 const IDLE_TTL_MS = 180_000
 /** Shorter than the silence after which the client gives up its socket. */
 const SWEEP_INTERVAL_MS = 30_000
-/** Nobody waits for a connection that has been silent for longer. */
 const MAXIMUM_SILENCE_MS = 2000
 const MAXIMUM_WAIT_MS = 10_000
 const MAXIMUM_WAITERS = 64
@@ -59,6 +58,9 @@ const FAILURE_MESSAGES: Readonly<Record<MailPoolError['code'], string>> = {
 
 const poolError = (code: MailPoolError['code']) => new MailPoolError(code, FAILURE_MESSAGES[code])
 
+const isThrottle = (failure: Error): boolean =>
+  failure instanceof NativeMailError && failure.code === 'provider_throttled'
+
 export class MailConnectionPool<Client extends PooledClient> {
   readonly #connect: () => Promise<Client>
   readonly #capacity: number
@@ -71,7 +73,7 @@ export class MailConnectionPool<Client extends PooledClient> {
   #isConnecting = false
   #isClosed = false
   #retryAtMs = -Infinity
-  #isThrottled = false
+  #lastFailure: Error = poolError('mailbox_busy')
   #created = 0
   #reused = 0
 
@@ -112,7 +114,7 @@ export class MailConnectionPool<Client extends PooledClient> {
    * no more logins still holds new ones back.
    */
   dropFree(): void {
-    if (!this.#isThrottled) this.#retryAtMs = -Infinity
+    if (!isThrottle(this.#lastFailure)) this.#retryAtMs = -Infinity
     for (const connection of this.#freeConnections()) this.#drop(connection)
     this.#drain()
   }
@@ -142,8 +144,7 @@ export class MailConnectionPool<Client extends PooledClient> {
 
   #acquire(priority: MailPriority, signal: AbortSignal | undefined): Promise<Connection<Client>> {
     this.#assertWanted(signal)
-    const isHopeless = this.#isHoldingBack() && !this.#hasUsableConnection()
-    if (isHopeless || this.#waiters.size >= MAXIMUM_WAITERS) throw poolError('mailbox_busy')
+    if (this.#isHopeless() || this.#waiters.size >= MAXIMUM_WAITERS) throw poolError('mailbox_busy')
 
     const { promise, resolve, reject } = Promise.withResolvers<Connection<Client>>()
     const giveUp = (code: MailPoolError['code']) => {
@@ -180,8 +181,9 @@ export class MailConnectionPool<Client extends PooledClient> {
       const isExpired = performance.now() - connection.lastUsedMs > this.#idleTtlMs
       if (isExpired || !connection.client.usable) this.#drop(connection)
     }
+    if (this.#isHopeless()) for (const waiter of this.#waiters) waiter.fail(this.#lastFailure)
     for (let waiter = this.#chooseWaiter(); waiter; waiter = this.#chooseWaiter()) {
-      const connection = this.#freeConnections().find(({ silentSinceMs }) => silentSinceMs === null)
+      const connection = this.#freeConnections().find(({ signOfLife }) => signOfLife === 'given')
       if (!connection) {
         if (this.#mayConnect()) void this.#addConnection()
         return
@@ -211,36 +213,36 @@ export class MailConnectionPool<Client extends PooledClient> {
       this.#connections.add({
         client,
         lentAs: null,
-        silentSinceMs: null,
+        signOfLife: 'given',
         uses: 0,
         lastUsedMs: performance.now(),
       })
     } catch (error) {
-      this.#holdBack(error instanceof Error ? error : new Error('Mailbox connection failed'))
+      this.#lastFailure = error instanceof Error ? error : new Error('Mailbox connection failed')
+      const delayMs = isThrottle(this.#lastFailure) ? THROTTLED_RETRY_DELAY_MS : RETRY_DELAY_MS
+      this.#retryAtMs = performance.now() + delayMs
     } finally {
       this.#isConnecting = false
       this.#drain()
     }
   }
 
-  #holdBack(failure: Error): void {
-    this.#isThrottled = failure instanceof NativeMailError && failure.code === 'provider_throttled'
-    this.#retryAtMs = performance.now() + (this.#isThrottled ? THROTTLED_RETRY_DELAY_MS : RETRY_DELAY_MS)
-    if (this.#hasUsableConnection()) return
-    for (const waiter of this.#waiters) waiter.fail(failure)
-  }
-
   /** The client's time-out for silence also ends a connection that only rests, so each one says a word. */
   #sweep(): void {
     this.#drain()
     for (const connection of this.#freeConnections())
-      if (connection.silentSinceMs === null) void this.#awaitLife(connection)
+      if (connection.signOfLife === 'given') void this.#awaitLife(connection)
   }
 
   async #awaitLife(connection: Connection<Client>): Promise<void> {
-    connection.silentSinceMs = performance.now()
+    connection.signOfLife = 'awaited'
+    const timer = setTimeout(() => {
+      connection.signOfLife = 'missed'
+      this.#drain()
+    }, MAXIMUM_SILENCE_MS).unref()
     await connection.client.noop().catch(() => connection.client.close())
-    connection.silentSinceMs = null
+    clearTimeout(timer)
+    connection.signOfLife = 'given'
     this.#drain()
   }
 
@@ -257,11 +259,10 @@ export class MailConnectionPool<Client extends PooledClient> {
     return performance.now() < this.#retryAtMs
   }
 
-  #hasUsableConnection(): boolean {
-    const earliestMs = performance.now() - MAXIMUM_SILENCE_MS
-    return [...this.#connections].some(
-      ({ client, silentSinceMs }) => client.usable && (silentSinceMs ?? Infinity) > earliestMs,
-    )
+  /** No connection will come free, and none can be opened now. */
+  #isHopeless(): boolean {
+    const isUsable = ({ client, signOfLife }: Connection<Client>) => client.usable && signOfLife !== 'missed'
+    return this.#isHoldingBack() && ![...this.#connections].some(isUsable)
   }
 
   #freeConnections(): Connection<Client>[] {
