@@ -13,6 +13,8 @@ export type Folder = Readonly<{
   /** Only true when the provider itself has just told the count; a cached one is measured again. */
   totalCountKnown?: boolean
   parentId: string | null
+  /** IMAP only: what parts the levels of its path. No name may hold it. */
+  delimiter?: string
   children?: readonly Folder[]
   type: 'system' | 'user'
 }>

@@ -17,7 +17,11 @@ const folder = (id: string, fields: Partial<Folder> = {}): Folder => ({
 
 const FOLDERS = {
   primary: [
-    folder('INBOX', { type: 'system', children: [folder('Clients', { children: [folder('Nordkai')] })] }),
+    folder('INBOX', {
+      type: 'system',
+      delimiter: '/',
+      children: [folder('Clients', { children: [folder('Nordkai')] })],
+    }),
     folder('CATEGORY_PROMOTIONS', { type: 'system' }),
     folder('STARRED'),
     folder('bin', { name: 'Trash', wellKnownName: 'deleteditems' }),
@@ -49,6 +53,7 @@ test.each([
   ['Trash', 'imap', 'Clients', ['Trash']],
   ['[Gmail]', 'imap', 'Clients', ['[Gmail]']],
   ['[gmail]/important', 'imap', 'Clients', ['[gmail]/important']],
+  ['Tax/2026', 'imap', 'Clients', ['Tax/2026']],
   ['Sent', 'outlook', 'Clients', ['Sent']],
   // Only an IMAP server may know its trash by such a name.
   ['Papierkorb', 'imap', 'Clients', ['Papierkorb']],

@@ -2,7 +2,7 @@
 
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
-import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
+import { findFolderByKey, flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { folderKeyOf, folderKeyOfName, imapRoleOfName } from '#shared/mail/folders.ts'
 import { cleanTidyFolderName, TIDY_MAX_NEW_FOLDERS, type TidyDestination } from '#shared/mail/tidy.ts'
 import { listOf } from '#shared/outside-values.ts'
@@ -41,16 +41,17 @@ export const normalizeFolderNames = (typed: unknown): readonly string[] => {
 
 /** The folders that the user names come first: so many as the assistant can choose among, the last are left out. */
 export const planDestinations = (
-  { folders, platform }: Pick<Account, 'folders' | 'platform'>,
+  account: Pick<Account, 'folders' | 'platform'>,
   candidates: readonly Folder[],
   names: readonly string[],
 ): PlannedDestinations => {
+  const existing = flattenAccountFolders(account.folders)
   const named: TidyDestination[] = []
   const rejectedNames: string[] = []
   for (const [index, name] of names.entries()) {
     const candidate = findFolderByName(candidates, name)
     if (candidate) named.push(toDestination(candidate))
-    else if (findFolderByName(flattenAccountFolders(folders), name) || isReservedName(name, platform))
+    else if (findFolderByName(existing, name) || isReservedName(name, account) || isPath(name, account))
       rejectedNames.push(name)
     else named.push({ id: `${TIDY_NEW_FOLDER_PREFIX}${index}`, name, isNew: true })
   }
@@ -82,8 +83,14 @@ const isInternalFolder = ({ id }: Folder): boolean => /^\[(Gmail|Google Mail)\](
 const isSystemFolder = (folder: Folder): boolean => folder.type === 'system' || folderKeyOf(folder) !== null
 
 /** An IMAP server's trash may be known by its name alone: a new folder with such a name would become the trash. */
-const isReservedName = (name: string, platform: string): boolean =>
+const isReservedName = (name: string, { platform }: Pick<Account, 'platform'>): boolean =>
   folderKeyOfName(name) !== null || (canonicalPlatform(platform) === 'imap' && imapRoleOfName(name) !== null)
+
+/** An IMAP server would make a folder inside another one. */
+const isPath = (name: string, account: Pick<Account, 'folders'>): boolean => {
+  const delimiter = findFolderByKey(account, 'inbox')?.delimiter
+  return delimiter !== undefined && name.includes(delimiter)
+}
 
 const isSameName = (one: string, other: string): boolean => comparable(one) === comparable(other)
 

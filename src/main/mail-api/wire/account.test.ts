@@ -75,7 +75,7 @@ test('IMAP folders nest by their paths unless they have a role, and the earlier 
   const sent = { id: 'INBOX/Sent', name: 'Sent', delimiter: '/', attributes: ['\\Sent'] }
   expect(parseImapFolderTree([...entries, sent, { id: 'Own', parent_folder_id: 'Own' }])).toMatchObject({
     primary: [
-      { id: 'INBOX', wellKnownName: 'inbox', type: 'system' },
+      { id: 'INBOX', wellKnownName: 'inbox', type: 'system', delimiter: '/' },
       { id: 'INBOX/Sent', wellKnownName: 'sentitems' },
     ],
     more: [

@@ -76,6 +76,7 @@ export const parseFolder = (entry: unknown): Folder | null => {
     // A count that came back through the cache may be stale.
     totalCountKnown: 'total_count' in entry,
     parentId: textOrNull(firstOf(entry, 'parent_folder_id', 'parent_id', 'parentId')),
+    ...(typeof entry.delimiter === 'string' && { delimiter: entry.delimiter }),
     ...(Array.isArray(entry.children) && { children: parseFolders(entry.children) }),
     type: entry.type === 'user' ? 'user' : 'system',
   }

@@ -41,6 +41,7 @@ export const _parseImapFolder = (value: unknown): Folder | null => {
     unreadCount: wireNumber(entry.unread_count),
     totalCount: wireNumber(entry.total_count),
     parentId: textOrNull(entry.parent_folder_id) ?? textOrNull(entry.parentId),
+    delimiter: filledText(entry.delimiter) ?? '/',
     type: wellKnownName ? 'system' : 'user',
   }
 }
