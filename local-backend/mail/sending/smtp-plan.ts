@@ -8,6 +8,7 @@ import { Refusal } from '../../answers.ts'
 import { textOfHtml } from '../../html-text.ts'
 import type { SampleAttachment } from '../../sample/records.ts'
 import type { UserStore } from '../../store/user-store.ts'
+import { accountTroubles, assertProviderAdmits } from '../accounts.ts'
 import { deleteStoredFiles, findStoredFile, PRIVATE_URL_PREFIX, storedFiles } from '../files.ts'
 import { type ImapAccount, imapAccounts } from '../imap/imap-accounts.ts'
 import { assertDeliverable, contentOf, finalRefusal, type Outgoing, senderOf } from './outgoing.ts'
@@ -71,7 +72,11 @@ const addOriginal = async (store: UserStore, account: ImapAccount, asked: Outgoi
   const password = store.of(imapAccounts).passwordOf(account.accountId)
   if (!password) throw notAsked
   const { readOriginalMail } = await import('./smtp-delivery.ts')
-  const original = await readOriginalMail({ ...account, password }, originalId).catch(() => {
+  const original = await readOriginalMail({ ...account, password }, originalId).catch(error => {
+    // The application then asks the user.
+    if (error instanceof NativeMailError && error.code === 'needs_reauth')
+      store.of(accountTroubles).set(account.accountId, { needsReauth: true })
+    assertProviderAdmits(store, account.accountId)
     throw notAsked
   })
   if (!original) {

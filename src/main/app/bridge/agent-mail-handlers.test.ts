@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { json, ok, refusal } from '#local-backend/answers.ts'
 import { keepAsFile } from '#local-backend/mail/files.ts'
+import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { attachedFile } from '#local-backend/sample/sample-files.ts'
 import { agentMailOperations } from '#main/agent/agent-mail.ts'
 import type { HomeContext } from '#main/agent/home/home-context.ts'
@@ -145,7 +146,7 @@ test('a message from an IMAP mailbox takes the place of its draft, under the id 
   ])
 })
 
-test('a message from an IMAP mailbox leaves through its own server, and is filed there once', async () => {
+test('a message from an IMAP mailbox leaves through its own server, and is filed there once; for a refused login the user is asked', async () => {
   const world = addAgent(await openSending('imap'))
   const { messageId } = await dataOf(world.send({ bcc: ['cy@mail.example'] }))
   expect([world.delivered(), world.smtp?.mails[0]?.content.includes(messageId ?? '-')]).toEqual([
@@ -165,6 +166,11 @@ test('a message from an IMAP mailbox leaves through its own server, and is filed
   world.smtp?.fail('receipt', 'drop', 1)
   expect(await world.send({})).toMatchObject({ success: false, error: { message: UNCERTAIN } })
   expect(world.delivered()).toEqual(['Final', 'Final'])
+
+  const replyToMessageId = (await world.list('sent'))[0]?.id
+  const accounts = world.backend.store.of(imapAccounts)
+  accounts.put({ ...(accounts.find(world.accountId) ?? expect.fail()), password: 'changed at the provider' })
+  expect(await world.send({ replyToMessageId })).toMatchObject({ error: { code: 'needs_reauth' } })
 })
 
 test.for([
