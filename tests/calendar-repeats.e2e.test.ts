@@ -60,6 +60,8 @@ test('rules of all kinds are saved and read back, in calendars of every provider
     await card.getByRole('button', { name: 'Calendar', exact: true }).click()
     await target.click()
     await choice('Daily').click()
+    // Beside the times as well.
+    await card.getByText('Daily', { exact: true }).nth(1).waitFor()
     await choice('Custom').click()
     await select('Ends', 'After a number of times')
     await card.getByRole('textbox', { name: 'Number of times' }).fill('4')
