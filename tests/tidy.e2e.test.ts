@@ -56,11 +56,14 @@ test('the inboxes of Gmail and of an IMAP server are tidied at once, and all mai
     return thisYear.isVisible()
   })
   await thisYear.check()
+  await dialog.getByRole('textbox').fill('Choir/2026')
+  await dialog.getByRole('textbox').press('Enter')
   await dialog.getByRole('textbox').fill('Choir')
   await dialog.getByRole('button', { name: 'Suggest folders' }).click()
   const move = dialog.getByRole('button', { name: /^Move/ })
   const planOf = (accountAddress: string) => dialog.locator('section').filter({ hasText: accountAddress })
   const [gmailPlan, imapPlan] = [planOf(gmail.owner.address), planOf(address)]
+  await imapPlan.getByText('Not possible as a new folder: Choir/2026').waitFor()
   await gmailPlan.getByRole('button', { name: 'Invoices' }).click()
   const invoice = gmailPlan
     .getByRole('listitem')
