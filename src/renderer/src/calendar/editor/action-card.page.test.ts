@@ -182,8 +182,9 @@ test('a calendar is offered for a new event also where none could be listed', as
   await expect.poll(() => server.confirmed).toMatchObject([{ platform: 'google', calendarId: null }])
 })
 
-test('whoever has a calendar only on a CalDAV server creates events there', async () => {
-  const { server } = await openCard({ event: { ...CREATE, account: null } }, { accounts: [] })
+test('whoever has a calendar only on a CalDAV server creates events there, with a link in place of a proposed meeting', async () => {
+  const event = { ...CREATE, account: null, onlineMeeting: true }
+  const { server } = await openCard({ event }, { accounts: [] })
   await expect.element(create).toBeDisabled()
   useCalendar().calendarSources = [
     {
@@ -197,8 +198,11 @@ test('whoever has a calendar only on a CalDAV server creates events there', asyn
     } as unknown as CalendarSubscription,
   ]
   await expect.element(page.getByText('Family (Home)')).toBeVisible()
+  const location = 'https://zoom.us/j/1'
+  await page.getByRole('textbox', { name: 'Meeting link' }).fill(location)
   await create.click()
-  await expect.poll(() => server.confirmed).toMatchObject([{ platform: 'caldav', calendarId: 'family' }])
+  const target = { platform: 'caldav', calendarId: 'family' }
+  await expect.poll(() => server.confirmed).toMatchObject([{ ...target, location, addOnlineMeeting: false }])
 })
 
 test('an event is not saved at its old time while the new one cannot be read', async () => {

@@ -6,7 +6,7 @@ import { useCalendarP1Feature } from '../newer-features-gate.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 import { type CardState, createCardState } from './card-state.ts'
 import type { Card } from './rules/card-mode.ts'
-import { useFirstCalDavTarget } from './rules/create-targets.ts'
+import { useFirstCalDavTarget, useNoMeetingOnCalDav } from './rules/create-targets.ts'
 import { seedCard, seedRecurrence } from './rules/seeding.ts'
 
 /**
@@ -32,6 +32,7 @@ export const useCard = (
     Object.assign(card.state, { phase: 'done', confirmedEventId: action.eventId ?? '' })
   watch(newerFeatures.enabled, () => seedRecurrence(card))
   useFirstCalDavTarget(card)
+  useNoMeetingOnCalDav(card)
   return card
 }
 

@@ -131,6 +131,18 @@ export const useFirstCalDavTarget = (card: Card): void => {
   })
 }
 
+/** No CalDAV server adds online meetings, and the card has no switch to take back one that was proposed. */
+export const useNoMeetingOnCalDav = (card: Card): void => {
+  const { state } = card
+  const isImpossible = () => state.edited.addOnlineMeeting && targetCalDavCalendar(card) !== undefined
+  const withdraw = (isProposed: boolean): void => {
+    if (!isProposed) return
+    state.edited.addOnlineMeeting = false
+    state.baseline = { ...state.baseline, addOnlineMeeting: false }
+  }
+  watch(isImpossible, withdraw, { immediate: true })
+}
+
 /** A calendar can go away while the card is open. */
 export const isTargetAvailable = (card: Card): boolean => {
   const { calendarRoster, targetCalendarId, account } = card.state
