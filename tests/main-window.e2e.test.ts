@@ -37,6 +37,21 @@ test('a page that crashes comes back and learns of it once', async () => {
   }
 })
 
+test('a page whose script could not be read is loaded again by itself', async () => {
+  const app = await startApp()
+  const page = app.page()
+  await heading(page).waitFor()
+  const devtools = await page.context().newCDPSession(page)
+  const block = (...urls: string[]) => devtools.send('Network.setBlockedURLs', { urls })
+  await devtools.send('Network.enable')
+  await block('*/assets/index-*')
+  const failure = page.waitForEvent('requestfailed', request => request.url().includes('/assets/index-'))
+  await page.evaluate(() => void vedovudBridge.window.reload())
+  await failure
+  await block()
+  await heading(page).waitFor()
+})
+
 test('what is being typed when the window closes is there after the next start', async () => {
   const app = await startApp()
   const pressCloseButton = async () => {

@@ -11,8 +11,22 @@ export default (host: PageHost): void => {
   reportVisibility()
   document.addEventListener('visibilitychange', reportVisibility)
   try {
-    Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: createPageApi(host), enumerable: true })
+    const api = createPageApi(host)
+    reloadUnlessWhole(() => void api.window.reload())
+    Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: api, enumerable: true })
   } catch (error) {
     console.error('The bridge to the main process is not available', error)
   }
+}
+
+const RELOAD_DELAY_MS = 500
+
+/** When the machine's network changes, the browser breaks off requests, also those for the page's own scripts. */
+const reloadUnlessWhole = (reload: () => void): void => {
+  let isWhole = true
+  const noteMissingPart = ({ target }: Event) => {
+    if (target instanceof Element && target.matches('script, link[rel=stylesheet]')) isWhole = false
+  }
+  addEventListener('error', noteMissingPart, { capture: true })
+  addEventListener('load', () => isWhole || setTimeout(reload, RELOAD_DELAY_MS))
 }
