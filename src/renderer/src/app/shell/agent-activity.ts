@@ -1,10 +1,12 @@
-import { type ComputedRef, computed, shallowRef } from 'vue'
+import { type ComputedRef, computed, getCurrentScope, shallowRef } from 'vue'
 import type { useNativeAgentShellStore } from '../../agent/agent-shell-store.ts'
 
 /** Whether the agent has answered where the user was not looking. Its code loads beside the first screen. */
 export const useAgentActivity = (): ComputedRef<boolean> => {
+  const scope = getCurrentScope()
   const shell = shallowRef<ReturnType<typeof useNativeAgentShellStore>>()
   void import('../../agent/agent-shell-store.ts').then(store => {
+    if (!scope?.active) return
     shell.value = store.useNativeAgentShellStore()
     return shell.value.readCachedRecents()
   })
