@@ -14,6 +14,7 @@ import { setDefaultBindings } from './core/keymap/bindings.ts'
 import { DEFAULT_BINDINGS, RIGHT_TO_LEFT_BINDINGS } from './core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from './core/keymap/dispatcher.ts'
 import { bootstrapKeymapPersistence } from './core/keymap/stored-bindings.ts'
+import { loadPart } from './core/load-part.ts'
 import { reportNetworkStatus } from './core/network-reports.ts'
 import { installRendererPerf } from './core/perf/long-frames.ts'
 import { startRendererSpanFlush } from './core/perf/span-flush.ts'
@@ -78,8 +79,12 @@ const openSideWindow =
 
 const WINDOWS: Readonly<Record<WindowKind, () => () => void | Promise<void>>> = {
   main: openMainWindow,
-  emailDetail: () => openSideWindow(import('./mail/email-detail-window.vue'), connectFeatures),
-  attachmentPreview: () => openSideWindow(import('./mail/attachment-preview-app.vue')),
+  emailDetail: () =>
+    openSideWindow(
+      loadPart(() => import('./mail/email-detail-window.vue')),
+      connectFeatures,
+    ),
+  attachmentPreview: () => openSideWindow(loadPart(() => import('./mail/attachment-preview-app.vue'))),
 }
 
 // Its screen loads while the rest starts.

@@ -7,15 +7,17 @@ import {
   type RouterHistory,
 } from 'vue-router'
 import { callMainPlain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
+import { loadPart } from '#renderer/core/load-part.ts'
 import { readAccountPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { LogoutReason } from '#shared/types/session.ts'
 import { loadScreen, SCREENS } from './shell/screens.ts'
 
-const loadShell = () => import('./shell/main-shell.vue')
+const loadShell = () => loadPart(() => import('./shell/main-shell.vue'))
+const loadLogin = () => loadPart(() => import('./login/login-screen.vue'))
 
 const routes: readonly RouteRecordRaw[] = [
   { path: '/', redirect: '/inbox' },
-  { path: '/login', name: 'login', component: () => import('./login/login-screen.vue') },
+  { path: '/login', name: 'login', component: loadLogin },
   { path: '/inbox', name: 'inbox', component: loadShell, meta: { requiresAuth: true } },
 ]
 

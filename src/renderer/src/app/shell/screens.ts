@@ -1,5 +1,5 @@
-import { promiseTimeout } from '@vueuse/core'
 import type { Component } from 'vue'
+import { loadPart } from '#renderer/core/load-part.ts'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
 
 type LoadScreen = () => Promise<Readonly<{ default: Component }>>
@@ -20,19 +20,10 @@ export const SCREENS = {
 
 const loadedScreens = new Map<LoadScreen, Component>()
 
-const RETRY_MS = 500
-
-/** When the machine's network changes, the browser breaks off requests, also those for the application's own scripts. */
-export const loadScreen = async (load: LoadScreen, triesLeft = 5): Promise<Component> => {
-  try {
-    const { default: screen } = await load()
-    loadedScreens.set(load, screen)
-    return screen
-  } catch (error) {
-    if (triesLeft === 1) throw error
-  }
-  await promiseTimeout(RETRY_MS)
-  return loadScreen(load, triesLeft - 1)
+export const loadScreen = async (load: LoadScreen): Promise<Component> => {
+  const { default: screen } = await loadPart(load)
+  loadedScreens.set(load, screen)
+  return screen
 }
 
 /** An import is answered only after the page has drawn a frame, also when the script has long been there. */

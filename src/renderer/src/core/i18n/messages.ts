@@ -5,6 +5,7 @@ import { createI18n } from 'vue-i18n'
 import enUS from '#locales/en-US/common.json'
 import { DEFAULT_LOCALE, type Locale } from '#shared/locales/registry.ts'
 import { isRecord } from '#shared/outside-values.ts'
+import { loadPart } from '../load-part.ts'
 import { getNumberFormat } from './intl-formats.ts'
 import { PLURAL_RULES } from './plural-rules.ts'
 
@@ -69,8 +70,9 @@ const loaded = new Set<Locale>([DEFAULT_LOCALE])
 export const ensureMessages = async (locale: Locale): Promise<boolean> => {
   if (loaded.has(locale)) return true
   try {
-    const messages = await loaders[`../../../../locales/${locale}/common.json`]?.()
-    if (!messages) return false
+    const load = loaders[`../../../../locales/${locale}/common.json`]
+    if (!load) return false
+    const messages = await loadPart(load)
     i18n.global.setLocaleMessage(locale, messages)
     loaded.add(locale)
     return true
