@@ -1,4 +1,3 @@
-import { ImapFlow } from 'imapflow'
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import type { ComposeDraftSnapshot } from '#shared/types/compose.ts'
@@ -6,6 +5,7 @@ import { buildComposerHost, openComposerWindow } from './support/app/composer-wi
 import { createMailScreen, type MailScreen } from './support/app/mail-screen.ts'
 import { dataOf } from './support/data-of.ts'
 import { mailAccount } from './support/mail-servers/mail-account.ts'
+import { connectOtherClient } from './support/mail-servers/other-client.ts'
 import { rawMail } from './support/mail-servers/raw-mail.ts'
 import { waitFor } from './support/wait-for.ts'
 
@@ -63,17 +63,7 @@ test('a reply from an IMAP mailbox arrives as it was written, and one without a 
   expect(mail.recipients.toSorted()).toEqual([ben.address, 'hidden@mail.test'].toSorted())
   expect(mail.content).not.toMatch(/^bcc:|hidden@/im)
 
-  await using mailbox = Object.assign(
-    new ImapFlow({
-      host: ben.host,
-      port: ben.tlsPort,
-      secure: true,
-      auth: { user: ben.address, pass: ben.password },
-      logger: false,
-    }),
-    { [Symbol.asyncDispose]: () => mailbox.logout() },
-  )
-  await mailbox.connect()
+  const mailbox = await connectOtherClient(ben)
   await mailbox.mailboxOpen('INBOX')
   const received = await mailbox.fetchOne('*', { envelope: true, source: true })
   if (!received) throw new Error('Nothing has arrived')
