@@ -2,7 +2,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { nextTick } from 'vue'
-import { dismissToast, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -65,10 +65,7 @@ const openProject = () => {
 const toastTexts = () => useAppToast().toasts.value.map(({ text, subtext }) => [text, subtext].join(' · '))
 
 beforeEach(() => setActivePinia(createPinia()))
-afterEach(() => {
-  vi.unstubAllGlobals()
-  for (const { id } of useAppToast().toasts.value) dismissToast(id)
-})
+afterEach(() => vi.unstubAllGlobals())
 
 test('an expired address is replaced once by a fresh one', async () => {
   const { project, fetched } = openProject()
