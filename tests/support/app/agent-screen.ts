@@ -7,6 +7,7 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
   const page = () => app.page()
   const transcript = () => page().getByRole('region', { name: 'Conversation', exact: true })
   const button = (name: string) => page().getByRole('button', { name, exact: true })
+  const box = () => page().getByRole('textbox', { name: 'Message to the agent' })
   const question = () => page().getByRole('region', { name: 'Question', exact: true })
 
   const pastConversation = (name: string): Locator =>
@@ -33,7 +34,7 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
   }
 
   const ask = async (prompt: string): Promise<void> => {
-    await page().getByRole('textbox', { name: 'Message to the agent' }).fill(prompt)
+    await box().fill(prompt)
     await page().keyboard.press('Enter')
   }
 
@@ -43,7 +44,7 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
     question,
     /** The box in which the user writes, with all that belongs to it. */
     composer: () => page().locator('.agent-prompt'),
-    box: () => page().getByRole('textbox', { name: 'Message to the agent' }),
+    box,
     /** Beside the conversation: one file, or all of them. */
     sidePane: (title: string) => page().getByRole('region', { name: title, exact: true }),
     /** In the transcript. */
@@ -73,7 +74,7 @@ export const agentScreen = ({ app }: Pick<MailScreen, 'app'>) => {
     ask,
     /** Leaves the open conversation for a new one. */
     async start(prompt: string): Promise<void> {
-      await page().getByRole('textbox', { name: 'Message to the agent' }).waitFor()
+      await box().waitFor()
       if (await button('Back to home').isVisible()) await button('Back to home').click()
       await ask(prompt)
     },
