@@ -18,13 +18,6 @@ export const giveUp = sentence => {
 
 /** Starts a program of the project. It ends with the task, and a signal that ends it ends the task too. */
 export const start = (command, args = [], options = {}) => {
-  const child = spawn(command, args, {
-    cwd: root,
-    env: environment,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-    ...options,
-  })
   let isInterrupted = false
   const pass = signal => {
     isInterrupted = true
@@ -36,11 +29,20 @@ export const start = (command, args = [], options = {}) => {
     isInterrupted = true
   }
   process.on('SIGINT', wait)
+  // After the listeners: a signal could come between.
+  const child = spawn(command, args, {
+    cwd: root,
+    env: environment,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+    ...options,
+  })
   const exitCode = new Promise(resolve => {
     child.once('error', error => giveUp(`${command} could not be started: ${error.message}`))
-    child.once('close', code => {
+    child.once('close', (code, signal) => {
       process.off('SIGTERM', pass).off('SIGINT', wait)
-      if (isInterrupted) process.exit(code ?? 1)
+      // A program can die of the signal before this process hears of it.
+      if (isInterrupted || signal === 'SIGINT' || signal === 'SIGTERM') process.exit(code ?? 1)
       resolve(code ?? 1)
     })
   })
