@@ -171,7 +171,8 @@ const describeActions = (workspace: Workspace): Commands => {
       id: CommandId.MailUndoSend,
       category: 'mail',
       titleKey: 'shortcuts.undoSend',
-      when: contexts => inMailListOnly(contexts) && contexts.has('send.undoPending'),
+      // Within its few seconds the user may write the next message already, or look at the calendar.
+      when: contexts => contexts.has('send.undoPending'),
       run: () => workspace.onUndoSendShortcut(),
     },
   ]

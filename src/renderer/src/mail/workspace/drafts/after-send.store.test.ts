@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
+import { snapshotContext } from '#renderer/core/keymap/contexts.ts'
 import { showToast, useAppToast } from '#renderer/core/toasts.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { describeMailCommands } from '../mail-commands.ts'
 
 type Composing = Awaited<ReturnType<typeof openComposing>>
 
@@ -66,6 +69,17 @@ test.each(['saved', 'not saved yet'])('a send that is taken back is a whole draf
 
   await workspace.onUndoSendShortcut()
   expect(main.toastTexts()[0]).toMatch(/^Too late/)
+})
+
+test('the key that takes a send back also works while the next message is written', async () => {
+  const { workspace, compose, write, send } = await openHolding(30)
+  const undoSend = describeMailCommands(workspace).find(({ id }) => id === CommandId.MailUndoSend)
+  await compose('new')
+  write('one', RECIPIENT)
+  expect(undoSend?.when?.(snapshotContext())).toBe(false)
+  await send()
+  await compose('new')
+  expect(undoSend?.when?.(snapshotContext())).toBe(true)
 })
 
 test('the offer to take a send back outlasts the notices of what is archived meanwhile', async () => {
