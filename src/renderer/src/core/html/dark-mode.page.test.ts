@@ -38,6 +38,14 @@ it('gives a dark link the link colour', () => {
   )
 })
 
+it('judges text on a card that became transparent by the colour behind it', () => {
+  const cardOnYellow =
+    '<div style="background:#ffd400"><div style="background:#fff"><p style="color:#111">a</p></div></div>'
+  const html = applyDarkModeRewrite(cardOnYellow, { ...DARK_EMAIL_THEME, surface: 'transparent' })
+  expect(html).toContain('<div style="background: transparent"')
+  expect(html).toContain('<p style="color:#111">')
+})
+
 it('takes the colours from the page only for the theme that it shows', () => {
   const { dataset } = document.documentElement
   Object.assign(dataset, { theme: 'dark', accent: 'teal' })

@@ -159,12 +159,10 @@ const findNearestChromatic = (
   readBackground: (element: Element) => string | undefined,
 ): Rgb | null => {
   for (let element = start; element && element !== end; element = getParentElement(element)) {
-    // A replaced background is opaque and hides every colour behind it.
-    if (getAttribute(element, BG_REWRITTEN_ATTR) !== null) return null
     const background = readBackground(element) ?? ''
     const color = parseColor(background)
-    if (color && isChromatic(color)) return color
-    // So does a dark card that keeps its colour.
+    if (color && isChromatic(color) && getAttribute(element, BG_REWRITTEN_ATTR) === null) return color
+    // A dark card hides every colour behind it, also one that was white before. One that became transparent does not.
     if (color && !/^rgba/i.test(background)) return null
   }
   return null
