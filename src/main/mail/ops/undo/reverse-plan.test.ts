@@ -77,6 +77,12 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
     'm',
   ],
   [
+    'from the sent mail, also in the inbox',
+    removal('gmail', 'archive', 'SENT', { wasInInbox: true }),
+    [`not-spam m from ${ARCHIVE} pin SENT`],
+    'm',
+  ],
+  [
     'from a system folder',
     removal('gmail', 'delete-soft', 'SPAM'),
     ['move m from BIN to SPAM pin SPAM'],

@@ -113,7 +113,9 @@ const planMessages = (route: Route, members: readonly Member[]): Steps => ({
 
 const messageSteps = (route: Route, { id: emailId, wasInInbox }: Member): readonly EnqueueInput[] => {
   const { restoreFolderId, inbox, isLabelRestore, isToArchive, pin, first } = route
-  const endsInInbox = restoreFolderId === inbox || (isLabelRestore && !isToArchive && wasInInbox !== false)
+  // Mail that the user has sent to themselves lies in the inbox too, and a move to Sent would not bring it back there.
+  const wasThere = wasInInbox ?? isLabelRestore
+  const endsInInbox = restoreFolderId === inbox || (wasThere && !isToArchive)
   if (endsInInbox) return [{ ...first, emailId, opType: 'not-spam', apply: pin }]
   if (isLabelRestore)
     return [{ ...first, emailId, opType: 'not-spam', apply: {} }, archiveAgain(route, emailId)]
