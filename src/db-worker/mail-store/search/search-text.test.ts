@@ -72,6 +72,7 @@ test.each([
   ['a<br>b&nbsp;&amp;&LT;&#39;\n\n c', '', "a b &<' c"],
   ['1 &lt; 2<p>3 < 4', '', '1 < 2 3 < 4'],
   ['kept<style>never closed', '', 'kept'],
+  ['two<style>b {}</style>words', '', 'two words'],
 ])('indexes of the html %j and the text %j: %j', (html, text, indexed) => {
   expect(extractFtsBody(html, text)).toBe(indexed)
 })

@@ -33,7 +33,7 @@ const decodeEntity = (_entity: string, sign: string | undefined, name: string): 
 const HIDDEN_ELEMENTS = [/<style\b.*?(?:<\/style\s*>|$)/gis, /<script\b.*?(?:<\/script\s*>|$)/gis] as const
 
 const textOfHtml = (html: string): string => {
-  const shown = HIDDEN_ELEMENTS.reduce((rest, element) => rest.replace(element, ''), html)
+  const shown = HIDDEN_ELEMENTS.reduce((rest, element) => rest.replace(element, ' '), html)
   // Only up to the last bracket: behind it every "<" would read the whole rest in vain.
   const tagsEnd = shown.lastIndexOf('>') + 1
   const untagged = shown.slice(0, tagsEnd).replace(/<[^>]*>/g, ' ') + shown.slice(tagsEnd)
