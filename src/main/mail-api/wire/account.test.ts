@@ -72,14 +72,20 @@ test('an IMAP entry needs its id, its address and a known profile; its servers c
 
 test('IMAP folders nest by their paths unless they have a role, and the earlier role wins', () => {
   const entries = ['A/B/C', 'A', 'A/B', 'X/Y', 'INBOX', ''].map(id => ({ id, delimiter: '/' }))
+  const unparented = { id: 'A/D', delimiter: '/', parent_folder_id: '' }
   const sent = { id: 'INBOX/Sent', name: 'Sent', delimiter: '/', attributes: ['\\Sent'] }
-  expect(parseImapFolderTree([...entries, sent, { id: 'Own', parent_folder_id: 'Own' }])).toMatchObject({
+  expect(
+    parseImapFolderTree([...entries, unparented, sent, { id: 'Own', parent_folder_id: 'Own' }]),
+  ).toMatchObject({
     primary: [
       { id: 'INBOX', wellKnownName: 'inbox', type: 'system', delimiter: '/' },
       { id: 'INBOX/Sent', wellKnownName: 'sentitems' },
     ],
     more: [
-      { name: 'A', children: [{ name: 'B', parentId: 'A', children: [{ name: 'C', parentId: 'A/B' }] }] },
+      {
+        name: 'A',
+        children: [{ name: 'B', parentId: 'A', children: [{ name: 'C', parentId: 'A/B' }] }, { name: 'D' }],
+      },
       { name: 'X/Y', parentId: null, type: 'user' },
       { name: 'Own', parentId: null },
     ],

@@ -60,7 +60,7 @@ export const parseImapFolderTree = (entries: readonly unknown[]): AccountFolders
   const byId = new Map(listed.map(({ folder }) => [folder.id, folder]))
   const childrenOf = Map.groupBy(listed, child => {
     const { id, wellKnownName } = child.folder
-    const parentId = child.folder.parentId ?? parentPathOf(child)
+    const parentId = child.folder.parentId || parentPathOf(child)
     // Many servers keep the trash and its like below the inbox, and everyone looks for them at the top level.
     const hasRole = wellKnownName !== null && wellKnownName !== 'inbox'
     return hasRole || parentId === id ? undefined : byId.get(parentId)
