@@ -68,6 +68,15 @@ test.each<[string, Setting, readOnly: boolean, family: string]>([
   ])
 })
 
+test('a developer can have any kind of place that cannot be written', () => {
+  const familyOf = (family?: string) => {
+    const variables = { VEDOVUD_DEV_FORCE_READONLY_VOLUME: '1', VEDOVUD_DEV_READONLY_FAMILY: family }
+    const { location } = setUp({ bundlePath: '' }, { isPackaged: false, variables })
+    return location.probeAppLocation().family
+  }
+  expect([undefined, 'translocation', 'unknown'].map(familyOf)).toEqual(['dmg', 'translocation', 'unknown'])
+})
+
 test('the offer comes back after a week, and never after the user said so, even if the move was taken', async () => {
   const { location, events, choices } = setUp({ bundlePath: '/Volumes/V/V.app' })
   location.probeAppLocation()

@@ -20,7 +20,9 @@ import { getUserConfig } from './user-config/store.ts'
 
 const MOVE_PROMPT_COOLDOWN_MS = 7 * 24 * 60 * 60 * 1000
 
-export type LocationFamily = 'dmg' | 'translocation' | 'unknown'
+const FAMILIES = ['dmg', 'translocation', 'unknown'] as const
+
+export type LocationFamily = (typeof FAMILIES)[number]
 
 export type AppLocationState = Readonly<{
   /** The application cannot replace itself where it is. */
@@ -80,7 +82,7 @@ export class AppLocation {
   probeAppLocation(): AppLocationState {
     const { isPackaged, folder, variables } = this.#surroundings
     if (!isPackaged && variables.VEDOVUD_DEV_FORCE_READONLY_VOLUME === '1') {
-      const family = variables.VEDOVUD_DEV_READONLY_FAMILY === 'translocation' ? 'translocation' : 'dmg'
+      const family = FAMILIES.find(known => known === variables.VEDOVUD_DEV_READONLY_FAMILY) ?? 'dmg'
       this.#log.warn(`[AppLocation] DEV override active read_only:true family:${family}`)
       this.#resolve(true, family)
     } else if (!isPackaged || !folder) {
