@@ -67,7 +67,7 @@ const readContact = (recipient: string | null | undefined): Pick<ParsedContact, 
 }
 
 /** Cuts at commas and semicolons, but not inside quotes or angle brackets. */
-const piecesOf = (list: string): readonly string[] => {
+export const piecesOf = (list: string): readonly string[] => {
   const pieces: string[] = []
   let start = 0
   let isInBrackets = false

@@ -57,9 +57,9 @@ test('participants stand once, where they first appear, under the first name giv
 })
 
 test("the assistant's recipients are parted into addresses and names", () => {
-  expect(splitAddressMetadata('"Ode, Ben" <ben@x.test>; Cy ,, d@x.test')).toEqual({
+  expect(splitAddressMetadata('"Ode, Ben" <ben@x.test>; Cy ,, d@x.test, "Ode, Ida"')).toEqual({
     emails: ['ben@x.test', 'd@x.test'],
-    names: ['"Ode', 'Cy'],
+    names: ['Cy', 'Ode, Ida'],
   })
   expect(splitAddressMetadata('"Boss <a@x.test>" <b@y.test>').emails).toEqual(['b@y.test'])
 })

@@ -1,7 +1,7 @@
 // Who gets a reply, and who takes part in a message.
 
 import { angleAddressesIn, bareAddressOf } from '#shared/mail/addresses.ts'
-import { splitAddressList, stripDisplayQuotes } from '#shared/mail/recipients.ts'
+import { piecesOf, splitAddressList, stripDisplayQuotes } from '#shared/mail/recipients.ts'
 import { listOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
@@ -86,9 +86,9 @@ export const threadParticipants = (
 export const splitAddressMetadata = (
   text: string | null | undefined,
 ): Readonly<{ emails: readonly string[]; names: readonly string[] }> => {
-  const pieces = textOf(text)
-    .split(/[,;]/)
-    .map(piece => (angleAddressesIn(piece)[0]?.address ?? /<([^<>]*)>/.exec(piece)?.[1] ?? piece).trim())
+  const pieces = piecesOf(textOf(text))
+    .map(piece => angleAddressesIn(piece)[0]?.address ?? /<([^<>]*)>/.exec(piece)?.[1] ?? piece)
+    .map(stripDisplayQuotes)
     .filter(Boolean)
   return {
     emails: pieces.filter(piece => piece.includes('@')),
