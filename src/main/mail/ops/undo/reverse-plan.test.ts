@@ -83,7 +83,13 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
     'm',
   ],
   [
-    'from a system folder',
+    'from the sent mail, under its labels',
+    removal('gmail', 'archive', 'SENT', { wasInInbox: false }),
+    [`not-spam m from ${ARCHIVE}`, 'then archive m from IN pin SENT'],
+    'm',
+  ],
+  [
+    'from the spam',
     removal('gmail', 'delete-soft', 'SPAM'),
     ['move m from BIN to SPAM pin SPAM'],
     'm',

@@ -1,12 +1,7 @@
 // The steps that bring removed mail back once the server has moved it. On Gmail they lead through the inbox: a move
 // into a label would replace the other labels, and an archive does not lift a message out of the trash.
 
-import {
-  GMAIL_SYNTHETIC_ARCHIVE_ID,
-  isGmailMarkLabel,
-  isGmailUserLabel,
-  isRestorableFolder,
-} from '#shared/mail/folder-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { filledText, wireBoolean, wireList } from '#shared/read-fields.ts'
 import type { EnqueueInput, OpApply, QueuedOp, UndoRestoreRequest } from '#shared/types/op-queue.ts'
@@ -31,7 +26,7 @@ type Steps = Readonly<{
 type Route = Readonly<{
   restoreFolderId: string
   inbox: string | null
-  /** Into a Gmail label, its starred or important mail, or its archive. */
+  /** Into whatever Gmail keeps as a label, such as its sent or starred mail, or into its archive. */
   isLabelRestore: boolean
   isToArchive: boolean
   /** Keeps the mail visible in its folder while the step that carries it waits. */
@@ -70,8 +65,7 @@ export const _planRemovalReverse = (
   const route: Route = {
     restoreFolderId,
     inbox,
-    isLabelRestore:
-      hasLabels && (isToArchive || isGmailUserLabel(restoreFolderId) || isGmailMarkLabel(restoreFolderId)),
+    isLabelRestore: hasLabels && !['SPAM', 'TRASH'].includes(restoreFolderId),
     isToArchive,
     pin: { restoreFolderId, ...(!isKnownApplied && { originUncertain: true }) },
     first: { ...account, sourceFolder: landing, undoOf },
@@ -113,9 +107,7 @@ const planMessages = (route: Route, members: readonly Member[]): Steps => ({
 
 const messageSteps = (route: Route, { id: emailId, wasInInbox }: Member): readonly EnqueueInput[] => {
   const { restoreFolderId, inbox, isLabelRestore, isToArchive, pin, first } = route
-  // Mail that the user has sent to themselves lies in the inbox too, and a move to Sent would not bring it back there.
-  const wasThere = wasInInbox ?? isLabelRestore
-  const endsInInbox = restoreFolderId === inbox || (wasThere && !isToArchive)
+  const endsInInbox = restoreFolderId === inbox || (isLabelRestore && !isToArchive && wasInInbox !== false)
   if (endsInInbox) return [{ ...first, emailId, opType: 'not-spam', apply: pin }]
   if (isLabelRestore)
     return [{ ...first, emailId, opType: 'not-spam', apply: {} }, archiveAgain(route, emailId)]
