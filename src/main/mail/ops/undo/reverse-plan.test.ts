@@ -88,12 +88,7 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
     [`not-spam m from ${ARCHIVE}`, 'then archive m from IN pin SENT'],
     'm',
   ],
-  [
-    'from the spam',
-    removal('gmail', 'delete-soft', 'SPAM'),
-    ['move m from BIN to SPAM pin SPAM'],
-    'm',
-  ],
+  ['from the spam', removal('gmail', 'delete-soft', 'SPAM'), ['move m from BIN to SPAM pin SPAM'], 'm'],
   [
     'from the archive of Outlook',
     removal('outlook', 'delete-soft', ARCHIVE),
