@@ -105,6 +105,20 @@ test('a template goes to the caret, keeps the subject, and leaves what is around
   await expect.element(subject).toHaveValue('Mine')
 })
 
+test('a template goes to the empty line in which the caret stands, and replaces what is selected', async () => {
+  const api = await openComposer({ prefillBody: 'one<br><br>two' })
+  await editor.click()
+  const { childNodes } = editor.element()
+  getSelection()?.collapse(editor.element(), 2)
+  await subject.click()
+  api.insertTemplate({ subject: '', bodyHtml: 'new' })
+  expect(editor.element().innerHTML).toMatch(/^one<br>new<br>two/)
+  getSelection()?.setBaseAndExtent(childNodes[0] as Text, 1, childNodes[0] as Text, 3)
+  await subject.click()
+  api.insertTemplate({ subject: '', bodyHtml: 'ld' })
+  expect(editor.element().innerHTML).toMatch(/^old<br>new<br>two/)
+})
+
 test('a message becomes a template without its signature', async () => {
   const api = await openComposer({ prefillSubject: 'Offer', prefillBody: '<p>Dear client</p>' })
   expect(api.templateSnapshot()).toEqual({

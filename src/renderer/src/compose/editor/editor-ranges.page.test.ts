@@ -1,12 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { listNodes } from '#renderer/core/html/dom-access.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
-import {
-  deserializeEditorCaret,
-  deserializeEditorRange,
-  serializeEditorRange,
-  templateInsertRange,
-} from './editor-ranges.ts'
+import { deserializeEditorCaret, deserializeEditorRange, serializeEditorRange } from './editor-ranges.ts'
 
 const ANCHOR = '<div data-ai-edit-anchor="true" contenteditable="false">Ask <b>for</b> a text</div>'
 const BODIES = [
@@ -75,24 +70,4 @@ test('a range keeps the end of a bold run, and none reaches into the writing pan
   expect(stored && deserializeEditorCaret(stored.end, openEditor('<p><b>bol</b></p>'))).toBeNull()
   expect(stored && deserializeEditorCaret(stored.end, openEditor('<p>bold</p>'))).toBeNull()
   expect(deserializeEditorCaret({ path: [0], offset: 0 }, openEditor('<p><br></p>'))?.startOffset).toBe(0)
-})
-
-test('a template replaces what was selected, and goes to the top when the caret is lost', () => {
-  const editor = openEditor('<p>one two</p>')
-  const [text] = listNodes(editor, NodeFilter.SHOW_TEXT)
-  if (!text) throw new Error('No text')
-  const insertAt = (start: number, end: number, target = editor) => {
-    const range = new Range()
-    range.setStart(text, start)
-    range.setEnd(text, end)
-    const { startContainer, startOffset, collapsed } = templateInsertRange(
-      target,
-      serializeEditorRange(range, editor),
-    )
-    return [startContainer, startOffset, collapsed]
-  }
-  expect(insertAt(4, 7)).toEqual([text, 4, false])
-  expect(insertAt(4, 4)).toEqual([text, 4, true])
-  const other = openEditor('x')
-  expect(insertAt(4, 7, other)).toEqual([other, 0, true])
 })

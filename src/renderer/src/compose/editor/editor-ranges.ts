@@ -42,16 +42,6 @@ export const deserializeEditorCaret = (point: EditorPoint, editor: Element): Ran
   return range
 }
 
-/** Where a template goes: in place of what was selected, or at the caret; without either at the top. */
-export const templateInsertRange = (editor: Element, caret: SerializedEditorRange | null): Range => {
-  const restored =
-    caret && (deserializeEditorRange(caret, editor) ?? deserializeEditorCaret(caret.start, editor))
-  if (restored) return restored
-  const top = new Range()
-  top.setStart(editor, 0)
-  return top
-}
-
 const toPoint = ({ node, offset }: Boundary, editor: Element): EditorPoint | null => {
   const element = node instanceof Element ? node : getParentElement(node)
   const path = element && !isInsideAiWriteAnchor(element) ? _elementPath(element, editor) : null

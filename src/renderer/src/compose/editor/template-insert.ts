@@ -12,7 +12,6 @@ import { mimeTypeFromFilename } from '../pictures/inline-images.ts'
 import { stripPromoSignature, stripSignature } from '../signatures/signature-placement.ts'
 import { templateBodyForInsert, templateBodyFromComposerHtml } from '../template-html.ts'
 import { parseForEditor } from './body-sync.ts'
-import { serializeEditorRange, templateInsertRange } from './editor-ranges.ts'
 import { restoreSelection } from './links.ts'
 
 type Needed = 'insertContent' | 'lastBodyRange' | 'reloadStoredPicture' | 'showChangedBody' | 'syncBody'
@@ -37,13 +36,12 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
     insertTemplate({ subject, bodyHtml }: Pick<MailTemplate, 'subject' | 'bodyHtml'>): (() => void) | null {
       const body = editor.value
       if (!body || (aiWrite.isOpen() && !aiWrite.closeIfEmpty())) return null
-      const range = actions.lastBodyRange()
-      const caret = range && serializeEditorRange(range, body)
+      const range = actions.lastBodyRange() ?? rangeAtStart(body)
       actions.syncBody()
       const before = { subject: state.subject, body: state.body }
 
       if (!state.subject.trim() && subject.trim()) state.subject = subject.trim()
-      restoreSelection(body, templateInsertRange(body, caret))
+      restoreSelection(body, range)
       const { content } = parseForEditor(templateBodyForInsert(scrubHtml(bodyHtml)))
       actions.insertContent(content)
       reloadPictures(body)
@@ -63,4 +61,10 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
       return { subject: state.subject, bodyHtml: html, hasUnsavedImages }
     },
   }
+}
+
+const rangeAtStart = (body: HTMLElement): Range => {
+  const range = new Range()
+  range.setStart(body, 0)
+  return range
 }
