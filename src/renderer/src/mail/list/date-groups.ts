@@ -3,12 +3,18 @@ import type { DateGroup, DateGroupKey, ThreadRow } from './list-types.ts'
 
 const GROUP_ORDER: readonly DateGroupKey[] = ['upcoming', 'today', 'yesterday', 'earlier']
 
-/** By the calendar of this device. Groups without a row are left out. */
 export const groupByDate = (
   rows: readonly ThreadRow[],
   now: Date,
   labels: Readonly<Record<DateGroupKey, string>>,
-): readonly DateGroup[] => {
+): readonly DateGroup[] =>
+  splitByDate(rows, now).map(([key, threads]) => ({ key, label: labels[key], threads }))
+
+/** By the calendar of this device. Groups without a row are left out. */
+export const splitByDate = <Row extends Pick<ThreadRow, 'sortTs'>>(
+  rows: readonly Row[],
+  now: Date,
+): readonly (readonly [DateGroupKey, readonly Row[]])[] => {
   const yesterday = startOfDay(now, -1)
   const today = startOfDay(now)
   const tomorrow = startOfDay(now, 1)
@@ -18,7 +24,7 @@ export const groupByDate = (
     return sortTs >= yesterday ? 'yesterday' : 'earlier'
   })
   return GROUP_ORDER.flatMap(key => {
-    const threads = groups.get(key)
-    return threads ? [{ key, label: labels[key], threads }] : []
+    const group = groups.get(key)
+    return group ? [[key, group] as const] : []
   })
 }

@@ -1,10 +1,18 @@
 // From one message to the next without the pointer, and which one opens when the present one is removed.
 
 import { computed, watch } from 'vue'
+import { useToday } from '#renderer/composables/today.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { groupConversations, listRowsAreStandalone, sortSoonestFirst } from '../list/grouping-rules.ts'
+import { splitByDate } from '../list/date-groups.ts'
+import {
+  groupConversations,
+  groupStandalone,
+  listRowsAreStandalone,
+  sortSoonestFirst,
+} from '../list/grouping-rules.ts'
+import type { ThreadGroup } from '../list/list-types.ts'
 import type { Direction, WorkspaceContext } from './workspace-context.ts'
 
 /** Enough for the list to fill a screen above its last row. */
@@ -18,17 +26,23 @@ export const createMessageNavigation = ({
   state,
   actions,
 }: WorkspaceContext<'fenceList' | 'selectEmail'>) => {
+  const today = useToday()
   const areRowsStandalone = () =>
     listRowsAreStandalone({
       conversationViewEnabled: appPreferences.conversationViewEnabled,
       isScheduled: store.isScheduledView,
     })
 
+  /** What returns first comes first on its day, but the days run the other way. */
+  const orderSnoozed = (groups: readonly ThreadGroup[]) =>
+    splitByDate(sortSoonestFirst(groups), today.value).flatMap(([, ofDay]) => ofDay)
+
   /** The stops of the list: a conversation is one, entered at its newest message. */
   const navigableRows = computed(() => {
-    if (areRowsStandalone()) return store.emails
-    const groups = groupConversations(store.emails)
-    return (store.isSnoozedView ? sortSoonestFirst(groups) : groups).map(group => group.representative)
+    const isStandalone = areRowsStandalone()
+    if (isStandalone && !store.isSnoozedView) return store.emails
+    const groups = isStandalone ? groupStandalone(store.emails) : groupConversations(store.emails)
+    return (store.isSnoozedView ? orderSnoozed(groups) : groups).map(group => group.representative)
   })
 
   const keyOf = ({ id, threadId }: EmailRow) => (areRowsStandalone() ? id : threadId || id)

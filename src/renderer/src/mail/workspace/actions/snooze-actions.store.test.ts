@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { snoozes } from '#local-backend/mail/snoozes.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
@@ -87,13 +87,15 @@ test('a snoozed conversation waits under Snoozed, where its time can be changed 
   expect(count()).toBe(0)
 })
 
-test('the keys walk through snoozed mail as it is listed: what returns first stands at the top', async () => {
+test.each([
+  ['one day, what returns first', 2, ['Now', 'Later', 'Now']],
+  ['two days, "Upcoming" before "Today"', 25, ['Later', 'Now', 'Later']],
+])('the keys walk through snoozed mail as it is listed: of %s', async (_, laterHours, expected) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date().setHours(12) })
+  afterUse(() => void vi.useRealTimers())
   const { store, workspace, rowOf, snooze, showSnoozed, settle } = await openInbox()
-  for (const [subject, hours] of [
-    ['Later', 2],
-    ['Now', 1],
-  ] as const)
-    await snooze(rowOf(subject), hours * 60 * MINUTE_MS)
+  await snooze(rowOf('Later'), laterHours * 60 * MINUTE_MS)
+  await snooze(rowOf('Now'), 60 * MINUTE_MS)
   await showSnoozed()
   const subjects = []
   for (const direction of [1, 1, -1] as const) {
@@ -101,7 +103,7 @@ test('the keys walk through snoozed mail as it is listed: what returns first sta
     await settle()
     subjects.push(store.selection?.subject)
   }
-  expect(subjects).toEqual(['Now', 'Later', 'Now'])
+  expect(subjects).toEqual(expected)
 })
 
 test('the undo of a snooze brings the conversation back at once', async () => {
