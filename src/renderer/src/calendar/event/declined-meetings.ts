@@ -1,6 +1,7 @@
 // The meetings that were declined during an out-of-office block, as the grid shows them inside it.
 
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import type { CalendarEvent, DeclinedMeeting } from '#shared/types/calendar-event.ts'
 
 export type DeclinedCell = Readonly<{
@@ -15,11 +16,12 @@ export type DeclinedCell = Readonly<{
 export const declinedCellsForBlock = (
   block: CalendarEvent,
   meetings: readonly DeclinedMeeting[],
+  timezone: string,
 ): readonly DeclinedCell[] => {
-  const blockSpan = readSpan(block.startTime, block.endTime)
+  const blockSpan = readSpan(block.startTime, block.endTime, timezone)
   if (!blockSpan) return []
   return meetings.flatMap(meeting => {
-    const span = meeting.isAllDay ? null : readSpan(meeting.start, meeting.end)
+    const span = meeting.isAllDay ? null : readSpan(meeting.start, meeting.end, timezone)
     if (!span) return []
     const [startMs, endMs] = [Math.max(span[0], blockSpan[0]), Math.min(span[1], blockSpan[1])]
     const key = `declined:${block.accountId ?? ''}:${block.id}:${meeting.id}`
@@ -79,7 +81,7 @@ export const declinedMeetingDetailsEvent = (
 }
 
 /** Null unless the end lies after the start. */
-const readSpan = (start: string, end: string): readonly [number, number] | null => {
-  const span = [Date.parse(start), Date.parse(end)] as const
-  return span[1] > span[0] ? span : null
+const readSpan = (start: string, end: string, timezone: string): readonly [number, number] | null => {
+  const [startMs, endMs] = [calendarTimeMs(start, timezone), calendarTimeMs(end, timezone)]
+  return startMs !== null && endMs !== null && endMs > startMs ? [startMs, endMs] : null
 }

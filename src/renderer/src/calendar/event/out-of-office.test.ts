@@ -57,7 +57,7 @@ const declined = (start: string, end: string, fields: Partial<DeclinedMeeting> =
 
 test('a declined meeting shows where it lies in the block', () => {
   const shown = (meeting: DeclinedMeeting, around: CalendarEvent = block) =>
-    declinedCellsForBlock(around, [meeting]).map(cell => {
+    declinedCellsForBlock(around, [meeting], 'Asia/Tokyo').map(cell => {
       const { startTime, endTime } = declinedMeetingAsEvent(cell)
       return `${cell.key} ${startTime.slice(11, 16)}-${endTime.slice(11, 16)}`
     })
@@ -65,6 +65,9 @@ test('a declined meeting shows where it lies in the block', () => {
   expect(shown(declined('16:00', '18:00'), { ...block, accountId: undefined })).toEqual([
     'declined::away:review 16:00-17:00',
   ])
+  // Without a zone the times are those of the calendar, which is in Tokyo here.
+  const onTheClock = { ...block, startTime: '2027-03-10T18:00:00', endTime: '2027-03-10T20:00:00' }
+  expect(shown(declined('08:00', '10:00'), onTheClock)).toEqual(['declined:gmail-a:away:review 09:00-10:00'])
   for (const hidden of [
     declined('17:00', '18:00'),
     declined('11:00', '10:00'),
@@ -77,7 +80,7 @@ test('a declined meeting shows where it lies in the block', () => {
 
 test('a declined meeting opens as the real event, or as one that can only be answered', () => {
   const open = (meeting: DeclinedMeeting, events: readonly CalendarEvent[] = []) => {
-    const [cell] = declinedCellsForBlock(block, [meeting])
+    const [cell] = declinedCellsForBlock(block, [meeting], 'Asia/Tokyo')
     return cell && declinedMeetingDetailsEvent(cell, events)
   }
   const early = declined('08:00', '10:00')

@@ -56,7 +56,7 @@ export const declinedSegments = (
   const cells = new Map(
     events
       .filter(isOooBlock)
-      .flatMap(block => declinedCellsForBlock(block, declined.get(calendarEventKey(block)) ?? []))
+      .flatMap(block => declinedCellsForBlock(block, declined.get(calendarEventKey(block)) ?? [], timezone))
       .map(cell => [declinedMeetingAsEvent(cell), cell] as const)
       .filter(([event]) => !shownKeys.has(calendarEventKey(event))),
   )

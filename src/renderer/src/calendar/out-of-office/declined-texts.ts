@@ -1,4 +1,5 @@
 import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import type { DeclinedMeeting } from '#shared/types/calendar-event.ts'
 
 const DAY = { weekday: 'short', month: 'short', day: 'numeric' } as const
@@ -10,8 +11,8 @@ export const declinedTime = (
   timeZone: string,
   locale: string,
 ): string => {
-  const [startMs, endMs] = [Date.parse(start), Date.parse(end)]
-  if (Number.isNaN(startMs) || Number.isNaN(endMs)) return ''
+  const [startMs, endMs] = [calendarTimeMs(start, timeZone), calendarTimeMs(end, timeZone)]
+  if (startMs === null || endMs === null) return ''
   const dayOf = (ms: number) => getDateTimeFormat(locale, { ...DAY, timeZone }).format(ms)
   const timeOf = (ms: number) => getDateTimeFormat(locale, { ...TIME, timeZone }).format(ms)
   const endDay = dayOf(startMs) === dayOf(endMs) ? '' : `${dayOf(endMs)}, `
