@@ -209,8 +209,8 @@ test('the machine is to blame when local work was slow while this process hardly
     const assessment = assessPressure(Date.now())
     return [pressureClassification(assessment), assessment.cpuDutyPct < 0, assessment.localEvidence]
   }
-  notePressureSlowOp('http', Date.now(), 9_000)
-  notePressureSlowOp('ipc', Date.now(), 1_000)
+  // Sending and searching wait for a server.
+  for (const domain of ['http', 'ipc', 'ipc', 'db_rpc']) notePressureSlowOp(domain, Date.now(), 9_000)
   vi.advanceTimersByTime(11_000)
   expect(judge()).toEqual(['none', false, 1])
   notePressureSlowOp('db_rpc', Date.now(), 1_000)
@@ -219,7 +219,7 @@ test('the machine is to blame when local work was slow while this process hardly
   vi.advanceTimersByTime(61_000)
   expect(judge()).toEqual(['none', false, 0])
   vi.setSystemTime(Date.now() + 70_000)
-  notePressureSlowOp('ipc', Date.now(), 1_000)
-  notePressureSlowOp('ipc', Date.now(), 1_000)
+  notePressureSlowOp('db_rpc', Date.now(), 1_000)
+  notePressureSlowOp('db_rpc', Date.now(), 1_000)
   expect(judge()).toEqual(['none', true, 2])
 })

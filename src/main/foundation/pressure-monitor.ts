@@ -20,8 +20,8 @@ export type PressureAssessment = Readonly<{
 
 const PRESSURE_WINDOW_MS = 60_000
 const MIN_SAMPLED_MS = 10_000
-/** Their operations wait for no network. */
-const LOCAL_DOMAINS: ReadonlySet<string> = new Set(['db_rpc', 'ipc'])
+/** The only one that waits for no network: many calls of the windows end at a server. */
+const LOCAL_DOMAIN = 'db_rpc'
 const LOCAL_EVIDENCE_MIN_MS = 1000
 const MIN_LOCAL_EVIDENCE = 2
 const CPU_DUTY_MAX_PCT = 20
@@ -72,7 +72,7 @@ export const assessPressure = (nowMs: number): PressureAssessment => {
     if (operations.length === 0) continue
     slowDomains.push(domain)
     slowOps += operations.length
-    if (LOCAL_DOMAINS.has(domain))
+    if (domain === LOCAL_DOMAIN)
       localEvidence += operations.filter(({ durationMs }) => durationMs >= LOCAL_EVIDENCE_MIN_MS).length
   }
 
