@@ -5,6 +5,7 @@ import { computed, onBeforeUnmount, type Ref, shallowRef } from 'vue'
 import type { SentMessage } from '#renderer/compose/composer-context.ts'
 import type InlineComposer from '#renderer/compose/inline-composer.vue'
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
+import { useSignatures } from '#renderer/compose/signature-store.ts'
 import { composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -41,6 +42,7 @@ export const useAnswerDraft = (
 ) => {
   const mail = useMail()
   const openDrafts = useOpenDrafts()
+  const signatureStore = useSignatures()
   const isSameUser = openDrafts.fence()
   const running = shallowRef<Promise<boolean> | null>(null)
   /** It stays in the mailbox of the answered message, because the sender does. */
@@ -51,7 +53,12 @@ export const useAnswerDraft = (
   let hasEnded = false
 
   const isUnedited = (snapshot: ComposeDraftSnapshot): boolean =>
-    composerIsUnedited({ ...snapshot, mode, originMail: origin })
+    composerIsUnedited({
+      ...snapshot,
+      mode,
+      originMail: origin,
+      signatures: signatureStore.loaded ? signatureStore.signatures.map(({ content }) => content) : undefined,
+    })
 
   const reportFailure = (logKey: 'composer.draftFailed' | 'mail.toast.sendFailed', subject: string): void => {
     const { t } = i18n.global

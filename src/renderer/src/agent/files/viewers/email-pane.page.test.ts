@@ -6,6 +6,7 @@ import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { Signature } from '#shared/types/signature.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -24,8 +25,20 @@ const emailOf = (id: string): EmailRow =>
     htmlBody: '<p>The panel has agreed.</p>',
   })
 
+const signatureOf = (content: string): Signature => ({
+  id: 'own',
+  name: 'Own',
+  content,
+  isDefault: true,
+  source: null,
+  appliedAccounts: [],
+  isDefaultFor: [],
+  createdAt: '',
+  updatedAt: '',
+})
+
 /** The dialog with which a docked agent shows an e-mail. `reads` and `saves` may answer otherwise. */
-const openDialog = async () => {
+const openDialog = async (signature?: string) => {
   const saves: ComposeEmailData[] = []
   const sent: ComposeEmailData[] = []
   const reads: string[] = []
@@ -37,6 +50,14 @@ const openDialog = async () => {
   openPageBridge({
     mail: {
       listAccounts: () => ({ success: true, data: [GMAIL] }),
+      listSignatures: () => ({
+        success: true,
+        data: {
+          signatures: signature ? [signatureOf(signature)] : [],
+          defaultSignatureId: 'own',
+          defaultSignaturePerAccount: {},
+        },
+      }),
       locateEmail: () => ({ success: true, data: null }),
       readEmail({ emailId, accountId }) {
         reads.push(`${accountId} ${emailId}`)
@@ -127,6 +148,19 @@ test('an answer becomes one draft, whatever takes its place', async () => {
   held.resolve()
   await expect.poll(() => saves.length).toBe(2)
   expect(saves[1]).toMatchObject({ emailId: 'draft', body: expect.stringContaining(' two') })
+})
+
+test('an answer that begins inside the signature is kept', async () => {
+  const { open, saves } = await openDialog('Kind regards')
+  for (const text of ['', 'Sunday works. ']) {
+    open('m1')
+    await answer('')
+    await expect.element(editor.getByText('Kind regards')).toBeVisible()
+    if (text) await userEvent.keyboard(`{ArrowDown}{ArrowDown}${text}`)
+    await dialog.getByRole('button', { name: 'Save draft and close' }).click()
+    await expect.element(editor).not.toBeInTheDocument()
+    expect(saves.map(({ body }) => body.includes('Sunday works.'))).toEqual(text ? [true] : [])
+  }
 })
 
 test('an answer that is sent takes the place of its draft, also while that is being saved', async () => {
