@@ -6,7 +6,7 @@ import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 type Time = string | null | undefined
 
 const DATE = { weekday: 'short', month: 'short', day: 'numeric' } as const
-const TIME = { hour: 'numeric', minute: '2-digit' } as const
+const TIME = { hour: 'numeric', minute: '2-digit', hour12: true } as const
 
 /** Empty without a start that can be read. */
 export const formatProposalTime = (start: Time, end: Time, timeZone: string, locale: string): string => {
