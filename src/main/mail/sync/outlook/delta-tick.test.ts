@@ -198,14 +198,16 @@ test.each([
   { name: 'the same token', subject: 'Second', token: 'https://one', link: undefined, stored: 'First' },
   { name: 'the same page', subject: 'First', token: 'https://two', link: 'https://two', stored: 'First' },
   { name: 'the same ids', subject: 'Second', token: 'https://two', link: 'https://two', stored: 'Second' },
+  { name: 'a page as its last one', subject: 'First', token: null, link: 'https://end', stored: 'First' },
 ])('a server that repeats $name ends the walk', async ({ subject, token, link, stored }) => {
   const inbox = await openOutlook()
   const { progress, storage } = inbox
   const start = progress.historyId
   const [emailId] = inbox.storedIds(inbox.accountId, inbox.inboxId)
-  const renaming = (name: string, pageToken: string) =>
+  const renaming = (name: string, pageToken: string | null) =>
     changesPage([{ type: 'updated', email_id: emailId, updates: { subject: name } }], {
       page_token: pageToken,
+      history_id: pageToken ? null : 'https://end',
     })
   inbox.answerChanges(renaming('First', 'https://one'), renaming(subject, token))
 

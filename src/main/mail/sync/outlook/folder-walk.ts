@@ -83,7 +83,7 @@ const walkPages = async (
         'duplicate page — advancing cursor past it',
         `pages:${pages} changes:${count} action:advance_delta_link`,
       )
-      position.link = page.pageToken ?? position.link
+      position.link = page.pageToken || page.newHistoryId || position.link
       position.pageToken = undefined
       return
     }
