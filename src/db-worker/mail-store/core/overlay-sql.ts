@@ -70,11 +70,17 @@ export const threadDeleteOverlay = (messageId: string, accountId: string, folder
       WHERE ${deletes} AND ${isInThreadOf(messageId, accountId)} AND live.op_type = 'thread-trash' ${isFromThere}))`
 }
 
-/** Selects the folders into which an undo is putting the message back. */
+/**
+ * Selects the folders into which an undo is putting the message back. That of a whole conversation keeps its members where
+ * they are again, and brings no other into the folder: one may lie in the trash, or has only just arrived.
+ */
 export const restorePinSql = (messageId: string, accountId: string): string => {
   const pins = `SELECT ${payloadValue('apply.restoreFolderId')} AS folder_id FROM op_queue live
     WHERE live.account_id = ${accountId} AND live.status IN (${OVERLAY_ACTIVE_STATUSES}) AND folder_id IS NOT NULL`
-  return `${pins} AND live.email_id = ${messageId} UNION ${pins} AND live.thread_id = ${threadOf(messageId)}`
+  const isThere = `EXISTS (SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id
+    AND held.email_id = ${messageId} AND held.folder_id = ${payloadValue('apply.restoreFolderId')})`
+  return `${pins} AND live.email_id = ${messageId}
+    UNION ${pins} AND live.thread_id = ${threadOf(messageId)} AND ${isThere}`
 }
 
 /** Takes the values `email` and `account`. */

@@ -166,14 +166,16 @@ test('damaged payloads and changes that were taken back hide nothing more', () =
   expect(_withRestorePins(opened.store, 'm1', 'a', ['WORK'])).toEqual(['WORK'])
 })
 
-test('an undo holds a message, or a conversation, in the folder to which it returns', () => {
+test('an undo holds a message, or the members of a conversation, in the folder to which they return', () => {
   insertMessage('m2', null, {})
+  insertMessage('thrown away', 't1', { TRASH: 100 })
   wait('move', { restoreFolderId: 'INBOX' }, { email_id: 'm1' })
   wait('thread-archive', { restoreFolderId: 'WORK' }, { thread_id: 't1' })
   wait('thread-archive', { restoreFolderId: 'OLD' }, { thread_id: 't1', status: 'dead' })
   wait('move', { restoreFolderId: 'OTHER' }, { email_id: 'm1', account_id: 'b' })
-  expect(_withRestorePins(opened.store, 'm1', 'a', ['X', 'WORK'])).toEqual(['X', 'WORK', 'INBOX'])
-  expect(_withRestorePins(opened.store, 'm2', 'a', ['X'])).toEqual(['X'])
+  expect(_withRestorePins(opened.store, 'm1', 'a', ['X'])).toEqual(['X', 'INBOX', 'WORK'])
+  for (const other of ['m2', 'thrown away'])
+    expect(_withRestorePins(opened.store, other, 'a', ['X'])).toEqual(['X'])
 })
 
 test('finds the messages that changes touch from the queue, however large the account', () => {
