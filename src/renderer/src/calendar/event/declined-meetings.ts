@@ -1,6 +1,6 @@
 // The meetings that were declined during an out-of-office block, as the grid shows them inside it.
 
-import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { sameCalendarEvent } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import type { CalendarEvent, DeclinedMeeting } from '#shared/types/calendar-event.ts'
 
@@ -52,22 +52,22 @@ export const declinedMeetingAsEvent = ({ meeting, block, startMs, endMs }: Decli
   readOnly: true,
 })
 
-/** What to open for the meeting; null when the answer can no longer change. `events` are those that are loaded. */
+/**
+ * What to open for the meeting; null when the answer can no longer change. `events` are those that are loaded, and the
+ * primary calendar is that of the block's account.
+ */
 export const declinedMeetingDetailsEvent = (
   cell: DeclinedCell,
   events: readonly CalendarEvent[],
+  primaryCalendarId?: string,
 ): CalendarEvent | null => {
   const { meeting, block } = cell
   if (!meeting.canChangeResponse) return null
   const { source, accountId } = block
-  const wantedKey =
-    meeting.calendarId &&
-    calendarEventKey({ id: meeting.id, source, accountId, calendarId: meeting.calendarId })
-  const loaded = events.find(event =>
-    wantedKey
-      ? calendarEventKey(event) === wantedKey
-      : event.id === meeting.id && event.source === source && event.accountId === accountId,
-  )
+  const loaded = events.find(event => {
+    const calendarId = meeting.calendarId || event.calendarId
+    return sameCalendarEvent(event, { id: meeting.id, source, accountId, calendarId }, primaryCalendarId)
+  })
   return (
     loaded ?? {
       ...declinedMeetingAsEvent(cell),

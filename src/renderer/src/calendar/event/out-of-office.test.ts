@@ -81,7 +81,7 @@ test('a declined meeting shows where it lies in the block', () => {
 test('a declined meeting opens as the real event, or as one that can only be answered', () => {
   const open = (meeting: DeclinedMeeting, events: readonly CalendarEvent[] = []) => {
     const [cell] = declinedCellsForBlock(block, [meeting], 'Asia/Tokyo')
-    return cell && declinedMeetingDetailsEvent(cell, events)
+    return cell && declinedMeetingDetailsEvent(cell, events, 'garden')
   }
   const early = declined('08:00', '10:00')
   expect(open({ ...early, canChangeResponse: false })).toBeNull()
@@ -91,7 +91,11 @@ test('a declined meeting opens as the real event, or as one that can only be ans
   expect(open(early, [elsewhere, real])).toBe(real)
   expect(open({ ...early, calendarId: 'garden' }, [exampleEvent({ id: 'review' }), real])).toBe(real)
 
-  const built = open({ ...early, calendarId: 'shed' }, [real])
+  // A list can give the main calendar its alias.
+  const inMain = exampleEvent({ id: 'review', calendarId: 'primary' })
+  expect(open({ ...early, calendarId: 'garden' }, [inMain])).toBe(inMain)
+
+  const built = open({ ...early, calendarId: 'shed' }, [real, inMain])
   expect(built).toMatchObject({ calendarId: 'shed', startTime: early.start, endTime: early.end })
   expect(resolveEventPermissions(built)).toMatchObject({
     canRsvp: true,

@@ -37,7 +37,8 @@ export const useDeclinedClicks = (actions: EventActions, area: () => Element | n
       const isCardOpen = card.value?.cellKey === cell.key
       closeDeclinedCard()
       if (isCardOpen || !(currentTarget instanceof Element)) return
-      const details = declinedMeetingDetailsEvent(cell, calendar.events)
+      const primary = calendar.primaryCalendarEntryFor(cell.block.accountId ?? '')
+      const details = declinedMeetingDetailsEvent(cell, calendar.events, primary?.id)
       if (details) {
         opened.value = { cellKey: cell.key, details }
         actions.onEventClick(details, currentTarget, timeStamp)
