@@ -1,5 +1,6 @@
 // Asks whether there is a newer version. What the answer changes comes by the updater's events.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { isNoUpdateMessage } from './failure-texts.ts'
@@ -37,8 +38,8 @@ export const checkForUpdates = async (updates: UpdateContext, source: CheckSourc
 
 const isChecking = ({ clock, state }: UpdateContext): boolean => {
   if (!state.status.checking) return false
+  if (isRecent(state.checkStartedAtMs, clock.now(), STUCK_CHECK_MS)) return true
   const stuckMs = clock.now() - state.checkStartedAtMs
-  if (stuckMs < STUCK_CHECK_MS) return true
   log.warn(`[Updater] Previous check stuck stuck_ms:${stuckMs} — abandoning it`)
   state.status.checking = false
   return false
@@ -48,8 +49,8 @@ const endSilentDownload = (updates: UpdateContext): void => {
   const { clock, pushStatus, state, track } = updates
   const { downloaded, downloading } = state.status
   if (!downloading || downloaded || state.isRestaging) return
+  if (isRecent(state.downloadActivityAtMs, clock.now(), SILENT_DOWNLOAD_MS)) return
   const idleMs = clock.now() - state.downloadActivityAtMs
-  if (idleMs < SILENT_DOWNLOAD_MS) return
   log.warn(`[Updater] Download stuck idle_ms:${idleMs}`)
   track('update_download_stuck', { idle_ms: idleMs })
   cancelDownload(updates)
@@ -93,8 +94,8 @@ const makesRoom = async (updates: UpdateContext): Promise<boolean> => {
 /** False while it still goes on, and when somebody has waited for its end. */
 const endSilentRestage = (updates: UpdateContext): boolean => {
   const { clock, state, track } = updates
+  if (isRecent(state.restageActivityAtMs, clock.now(), SILENT_DOWNLOAD_MS)) return false
   const idleMs = clock.now() - state.restageActivityAtMs
-  if (idleMs < SILENT_DOWNLOAD_MS) return false
   log.warn(`[Updater] Silent restage stuck idle_ms:${idleMs}`)
   track('update_stale_restage_failed', { error: 'stuck', idle_ms: idleMs })
   abandonRestage(updates)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { manualClock } from '#tests/support/manual-clock.ts'
 import { openUpdates } from '#tests/support/open-updates.ts'
 
 const MINUTE_MS = 60_000
@@ -86,6 +87,25 @@ test('a download that stands still is given up at the next check, which begins i
   expect(requests).toHaveLength(2)
   expect(service.getStatus()).toMatchObject({ available: true, downloading: true, error: undefined })
   expect(takeEvents()).toContainEqual(['update_download_stuck', { idle_ms: 10 * MINUTE_MS }])
+})
+
+test('a download is given up also when the clock was set back since its last sign of life', async () => {
+  const clock = manualClock()
+  let setBackMs = 0
+  const { service, feed, requests, stage } = openUpdates({
+    needs: { clock: { ...clock, now: () => clock.now() - setBackMs } },
+  })
+  feed.newest = '1.1.0'
+  await service.checkForUpdates()
+  setBackMs = 60 * MINUTE_MS
+  await service.checkForUpdates()
+  expect(requests).toHaveLength(2)
+  stage()
+  feed.newest = '1.2.0'
+  await service.checkForUpdates()
+  setBackMs *= 2
+  await service.checkForUpdates()
+  expect(requests).toHaveLength(4)
 })
 
 test('an error that a cache repeats is passed with a new address, until another version comes', async () => {
