@@ -5,6 +5,30 @@ import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useTranscript } from './transcript.ts'
 
+const useTranscriptOf = (conversation: Parameters<typeof useTranscript>[0]) => {
+  const scope = effectScope()
+  afterUse(() => scope.stop())
+  return scope.run(() => useTranscript(conversation))
+}
+
+test('of two open questions the user is asked the newer one first, as the card of the other says', async () => {
+  const { agent, open } = await openConversations()
+  const ask = (header: string) => ({ header, question: `${header}?`, options: [] })
+  agent.scenes.push({
+    name: 'two things',
+    async play(turn) {
+      await Promise.all([turn.ask([ask('Tone')]), turn.ask([ask('Length')])])
+    },
+  })
+  const conversation = open()
+  const transcript = useTranscriptOf(conversation)
+  const asked = () => transcript?.question.value?.function.arguments ?? ''
+  conversation.startNew('two things')
+  await waitFor('the newer question', () => asked().includes('Length'))
+  transcript?.markAnswered(transcript.question.value?.id ?? '')
+  expect(asked()).toContain('Tone')
+})
+
 test('a helper of a turn that was stopped does not seem to work again in the next one', async () => {
   const { agent, open } = await openConversations()
   agent.scenes.push({
@@ -15,9 +39,7 @@ test('a helper of a turn that was stopped does not seem to work again in the nex
     },
   })
   const conversation = open()
-  const scope = effectScope()
-  afterUse(() => scope.stop())
-  const transcript = scope.run(() => useTranscript(conversation))
+  const transcript = useTranscriptOf(conversation)
   /** Whether the agent waits for them. */
   const helpers = () =>
     transcript?.blocks.value.flatMap(({ type, key }) => (type === 'task' ? transcript.isAwaited(key) : []))

@@ -31,9 +31,10 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     }
   })
 
+  /** The newest: the card of an older one says that the agent has asked something since. */
   const question = computed((): WebToolCall | null => {
     if (!liveCallIds.value) return null
-    const asked = blocks.value.find(
+    const asked = blocks.value.findLast(
       block =>
         block.type === 'interactive' &&
         block.toolCall.function.name === 'question' &&
