@@ -1,3 +1,4 @@
+import { isRecent } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Power, PowerEvent } from '#platform/system/power.ts'
 import { RESUME_GRACE_MS } from './watch-rules.ts'
@@ -44,7 +45,7 @@ export class MachineState {
   }
 
   isInResumeGrace(nowMs: number): boolean {
-    return this.#lastResumeMs !== undefined && nowMs - this.#lastResumeMs < RESUME_GRACE_MS
+    return this.#lastResumeMs !== undefined && isRecent(this.#lastResumeMs, nowMs, RESUME_GRACE_MS)
   }
 
   /** -1 when the machine has not slept in this run. */

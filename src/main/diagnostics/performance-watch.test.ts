@@ -99,6 +99,14 @@ test('a machine that slept has not stalled, whether it says so or not', () => {
   vi.advanceTimersByTime(31_000)
   expect(watch.msSinceLastStall(Date.now())).toBe(Number.MAX_SAFE_INTEGER)
   expect(stallsIn(events)).toEqual([])
+
+  say('suspend')
+  say('resume')
+  // Whoever wakes up may hear from the network what time it is.
+  vi.setSystemTime(Date.now() - HOUR_MS)
+  holdUp(0)
+  holdUp(2_000)
+  expect(stallsIn(events)).toEqual([2_000])
 })
 
 test('the heartbeat gets the last minute, and the summary of an hour what the minutes add up to', () => {

@@ -53,7 +53,10 @@ test('the fifth slow crossing within ten minutes is told once', () => {
   expect(told).toEqual([
     { boundary: 'ipc', op: 'mailListWindowRead', count: 5, windowMs: 600_000, lastDurationMs: 1005 },
   ])
-  vi.setSystemTime(Date.now() + 600_000)
-  recordBoundary('ipc', 'mailListWindowRead', 1000, 0)
+  // Also when the system's clock is set back.
+  for (const laterMs of [-3_600_000, 600_000]) {
+    vi.setSystemTime(Date.now() + laterMs)
+    recordBoundary('ipc', 'mailListWindowRead', 1000, 0)
+  }
   expect(told).toHaveLength(1)
 })

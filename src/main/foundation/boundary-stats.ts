@@ -2,6 +2,7 @@
 // keeps callers waiting while the main loop itself stays healthy, so no hang detector sees it.
 
 import { isRecord } from '#shared/outside-values.ts'
+import { isRecent } from './clock.ts'
 import { getLogger } from './logger.ts'
 import { notePressureSlowOp } from './pressure-monitor.ts'
 
@@ -92,7 +93,7 @@ export const recordBoundary = (
 const noteRecurrence = (boundary: Boundary, op: string, durationMs: number, now: number): void => {
   const key = `${boundary}:${op}`
   if (!slowTimes.has(key) && slowTimes.size >= MAXIMUM_RECURRENCE_KEYS) return
-  const recent = (slowTimes.get(key) ?? []).filter(time => now - time < RECURRENCE_WINDOW_MS)
+  const recent = (slowTimes.get(key) ?? []).filter(time => isRecent(time, now, RECURRENCE_WINDOW_MS))
   const isRecurring = recent.length + 1 >= RECURRENCE_COUNT
   slowTimes.set(key, isRecurring ? [] : [...recent, now])
   if (!isRecurring) return
