@@ -269,6 +269,24 @@ test('what the user types while they sign out changes no mail', async () => {
   expect(archive).toHaveBeenCalledOnce()
 })
 
+test('the settings do not open below a menu', async () => {
+  setDefaultBindings(DEFAULT_BINDINGS)
+  onTestFinished(installShortcutDispatcher())
+  const dialog = defineComponent({
+    props: { open: Boolean },
+    setup: props => () => h('p', props.open ? 'Open settings' : 'No settings'),
+  })
+  showComponent(MainShell, { screens: { settings: async () => ({ default: dialog }) } })
+  const pressShortcut = () => userEvent.keyboard('{Control>},{/Control}')
+  await entry('Account').click()
+  await pressShortcut()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(entry('Sign out')).not.toBeInTheDocument()
+  expect(document.body.textContent).not.toContain('Open settings')
+  await pressShortcut()
+  await expect.element(page.getByText('Open settings')).toBeVisible()
+})
+
 test('Escape closes what lies on top, and the composer only where it can be seen', async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())

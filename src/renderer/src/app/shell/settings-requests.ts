@@ -10,6 +10,7 @@ import {
   shallowRef,
   watch,
 } from 'vue'
+import { isAnchoredOverlayOpen } from '#renderer/core/anchored-overlays.ts'
 import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { useCommands } from '#renderer/core/keymap/commands.ts'
@@ -75,7 +76,14 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
   // The dialog puts its own next step here as soon as it is there.
   onScopeDispose(fillDismissSlot('settings', close))
   useCommands(() => [
-    { id: CommandId.AppOpenSettings, category: 'global', titleKey: 'nav.settings', run: open },
+    {
+      id: CommandId.AppOpenSettings,
+      category: 'global',
+      titleKey: 'nav.settings',
+      // An open menu lies above every dialog.
+      when: () => !isAnchoredOverlayOpen(),
+      run: open,
+    },
   ])
 
   const inputs = computed(() => ({
