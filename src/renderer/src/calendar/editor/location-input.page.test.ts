@@ -1,20 +1,22 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
+import type { LocationSearchParams } from '#shared/types/calendar-accounts.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import LocationInput from './location-input.vue'
 
-const openField = () => {
+const placeNamed = (name: string) => ({ id: name, name, address: 'Coast', latitude: 35, longitude: 139 })
+
+const openField = (find = ({ query }: LocationSearchParams) => [placeNamed(`${query} harbour`)]) => {
   const searched: string[] = []
   const server = { wait: Promise.resolve() }
   openPageBridge({
     calendar: {
-      async searchLocations({ query }) {
-        searched.push(query)
+      async searchLocations(wanted) {
+        searched.push(wanted.query)
         await server.wait
-        const place = { id: query, name: `${query} harbour`, address: 'Coast', latitude: 35, longitude: 139 }
-        return { success: true, data: [place] }
+        return { success: true, data: find(wanted) }
       },
     },
   })
@@ -52,4 +54,30 @@ test('Enter takes no place that was found for less than has been typed since', a
   await expect.element(page.getByRole('option', { name: /^Berlin harbour/ })).toBeVisible()
   await userEvent.keyboard('{Enter}')
   expect(address.value).toBe('Berlin harbour, Coast')
+})
+
+test('Enter takes the place that fits best what has been typed, not the one that was first before', async () => {
+  const { address } = openField(({ query }) =>
+    (query === 'Ber' ? ['Bern', 'Berlin'] : ['Berlin', 'Bern']).map(placeNamed),
+  )
+  await field.click()
+  for (const [typed, best] of [
+    ['Ber', 'Bern Coast'],
+    ['l', 'Berlin Coast'],
+  ] as const) {
+    await userEvent.keyboard(typed)
+    await expect.element(page.getByRole('option').first()).toHaveTextContent(best)
+  }
+  await userEvent.keyboard('{Enter}')
+  expect(address.value).toBe('Berlin, Coast')
+})
+
+test('a place that only its nearness finds comes once the device knows where it is', async () => {
+  const locate = vi.spyOn(navigator.geolocation, 'getCurrentPosition').mockReturnValue()
+  const { searched } = openField(({ query, near }) => (near ? [placeNamed(query)] : []))
+  await field.click()
+  await userEvent.keyboard('Luna')
+  await vi.waitUntil(() => searched.length > 0)
+  locate.mock.calls[0]?.[0]({ coords: { latitude: 35, longitude: 139 } } as GeolocationPosition)
+  await expect.element(page.getByRole('option', { name: /^Luna/ })).toBeVisible()
 })

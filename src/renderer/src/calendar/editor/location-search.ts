@@ -15,6 +15,7 @@ export const useLocationSearch = () => {
   let near: LocationSearchParams['near']
   let isPositionAsked = false
   let latestSearch = 0
+  /** Empty unless places are wanted. */
   let query = ''
   /** The text for which the suggestions were found. */
   let answeredQuery = ''
@@ -31,6 +32,7 @@ export const useLocationSearch = () => {
 
   const stop = (): void => {
     latestSearch++
+    query = ''
     pause.stop()
     isSearching.value = false
     suggestions.value = []
@@ -54,8 +56,7 @@ export const useLocationSearch = () => {
     navigator.geolocation.getCurrentPosition(
       ({ coords: { latitude, longitude } }) => {
         near = { latitude, longitude }
-        const isInUse = isSearching.value || suggestions.value.length > 0
-        if (isInUse && isStillWanted()) search(query)
+        if (query && isStillWanted()) search(query)
       },
       () => {},
       POSITION_OPTIONS,
