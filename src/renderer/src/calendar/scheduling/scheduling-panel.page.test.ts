@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { type Locator, page, userEvent } from 'vitest/browser'
 import { defineComponent, h } from 'vue'
 import { returnFocusToEnabled } from '#renderer/core/returned-focus.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
@@ -83,11 +83,15 @@ const othersLink = (name: string): SchedulingCohostingItem => ({
 
 const showPanel = async ({
   accounts = [GMAIL],
+  ownLink = link('Call'),
+  cohostV2 = true,
   others = [],
   bookings = [],
   untilSaved = Promise.resolve(),
 }: Readonly<{
   accounts?: readonly Account[]
+  ownLink?: SchedulingEventType
+  cohostV2?: boolean
   others?: readonly SchedulingCohostingItem[]
   bookings?: readonly SchedulingBooking[]
   untilSaved?: Promise<void>
@@ -95,16 +99,21 @@ const showPanel = async ({
   const created: unknown[] = []
   const savedHours: unknown[] = []
   const chosenHours: (string | null)[] = []
+  const invited: string[] = []
   let refusals = 0
   let listed = others
-  let links = [link('Call')]
+  let links = [ownLink]
   let booked = bookings
   openPageBridge({
-    userCenter: { getInfo: async () => ({ schedulingCohostV2Enabled: true }) as UserCenterInfo },
+    userCenter: { getInfo: async () => ({ schedulingCohostV2Enabled: cohostV2 }) as UserCenterInfo },
     mail: { listAccounts: () => ok(accounts) },
     calendar: {
       listSchedulingEventTypes: async () => ok(links),
-      getSchedulingEventType: async id => ok(link(id)),
+      getSchedulingEventType: async id => ok(links.find(own => own.id === id) ?? link(id)),
+      async inviteSchedulingHost(_id, { email }) {
+        invited.push(email)
+        return { success: false, error: { message: '', code: 'scheduling_invite_ineligible' } }
+      },
       listSchedulingSchedules: async () => ok([HOURS, EVENINGS]),
       listSchedulingBookings: async () => ok(booked),
       listSchedulingCohosting: async () => ok(listed),
@@ -153,6 +162,7 @@ const showPanel = async ({
     created,
     savedHours,
     chosenHours,
+    invited,
     refuseSharing(): void {
       refusals = 1
     },
@@ -160,6 +170,13 @@ const showPanel = async ({
 }
 
 const saveButton = page.getByRole('button', { name: 'Save', exact: true })
+
+/** It ends the composition and does nothing else. */
+const pressEnterInInputMethod = (field: Locator): void => {
+  field
+    .element()
+    .dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true }))
+}
 
 test('an owner is named in their own words, and gets the hours that the dialog shows', async () => {
   const { chosenHours, refuseSharing } = await showPanel({ others: [othersLink('Tea')] })
@@ -247,6 +264,9 @@ test('half an address of a host stops the saving and stays in its field', async 
   await userEvent.keyboard('Garden talk')
   await page.getByRole('button', { name: 'Several people' }).click()
   const address = page.getByPlaceholder('Email address of another host')
+  await address.fill('elif@example.co')
+  pressEnterInInputMethod(address)
+  await expect.element(address).toHaveValue('elif@example.co')
   await address.fill('elif@')
   await saveButton.click()
   await expect.element(page.getByText('Enter a whole email address.')).toBeVisible()
@@ -261,6 +281,19 @@ test('half an address of a host stops the saving and stays in its field', async 
   await page.getByLabelText('Bookings a day').fill('')
   await saveButton.click()
   await expect.poll(() => created).toEqual(['Garden talk'])
+})
+
+test('nobody is invited to half an address that an input method still writes', async () => {
+  const ownLink = link('Call', { assignmentMode: 'collective', status: 'inactive' })
+  const { invited } = await showPanel({ ownLink, cohostV2: false })
+  await page.getByRole('button', { name: 'Call', exact: true }).click()
+  const address = page.getByPlaceholder('Email address', { exact: true })
+  await address.fill('elif@example.co')
+  pressEnterInInputMethod(address)
+  await address.fill('elif@example.com')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => invited).toContain('elif@example.com')
+  expect(invited).toHaveLength(1)
 })
 
 test('the end of the address takes what is typed at the caret', async () => {
