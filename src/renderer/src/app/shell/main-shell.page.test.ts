@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h, ref } from 'vue'
+import { useAnchoredOverlay } from '#renderer/core/anchored-overlays.ts'
 import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
@@ -276,7 +277,10 @@ test('the settings do not open below a menu', async () => {
     props: { open: Boolean },
     setup: props => () => h('p', props.open ? 'Open settings' : 'No settings'),
   })
-  showComponent(MainShell, { screens: { settings: async () => ({ default: dialog }) } })
+  // A field with an Escape of its own is no menu.
+  const mail = async () => fieldScreen('Letter', () => useAnchoredOverlay(() => true, vi.fn()))
+  showComponent(MainShell, { screens: { mail, settings: async () => ({ default: dialog }) } })
+  await expect.element(page.getByLabelText('Letter')).toBeVisible()
   const pressShortcut = () => userEvent.keyboard('{Control>},{/Control}')
   await entry('Account').click()
   await pressShortcut()

@@ -10,11 +10,11 @@ import {
   shallowRef,
   watch,
 } from 'vue'
-import { isAnchoredOverlayOpen } from '#renderer/core/anchored-overlays.ts'
 import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { useCommands } from '#renderer/core/keymap/commands.ts'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
+import { isMenuOpen } from '#renderer/core/overlay-contexts.ts'
 import {
   requestSettings,
   requestWorkspace,
@@ -80,8 +80,7 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
       id: CommandId.AppOpenSettings,
       category: 'global',
       titleKey: 'nav.settings',
-      // An open menu lies above every dialog.
-      when: () => !isAnchoredOverlayOpen(),
+      when: () => !isMenuOpen(),
       run: open,
     },
   ])
