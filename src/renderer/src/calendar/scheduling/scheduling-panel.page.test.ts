@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Locator, page, userEvent } from 'vitest/browser'
+import { cdp, type Locator, page, userEvent } from 'vitest/browser'
 import { defineComponent, h } from 'vue'
 import { returnFocusToEnabled } from '#renderer/core/returned-focus.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
@@ -303,6 +303,11 @@ test('the end of the address takes what is typed at the caret', async () => {
   await slug.fill('coffee-chat')
   await userEvent.keyboard('{Home}My ')
   await expect.element(slug).toHaveValue('my-coffee-chat')
+  // An accent waits for its letter.
+  await slug.fill('caf')
+  await cdp().send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 })
+  await cdp().send('Input.insertText', { text: 'é' })
+  await expect.element(slug).toHaveValue('cafe')
   await expect.element(page.getByRole('group', { name: 'Who hosts' })).toBeVisible()
 })
 
