@@ -1,5 +1,6 @@
 // Times as people and assistants write them, read as clock times such as "2024-05-06T09:30".
 
+import { withLatinDigits } from '#renderer/core/formats/digits.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 
@@ -18,7 +19,6 @@ export const qorcalWallClockInput = (value: string, zone: string): string => {
 const MORNING = /上午|오전|ص|(?<![a-z])(?:am|pg)(?![a-z])/
 const AFTERNOON = /下午|오후|م|(?<![a-z])(?:pm|ptg)(?![a-z])/
 const NOON = 12
-const ARABIC_ZERO = 0x660
 
 /**
  * The time that a user has typed, on the day of the previous one. On a clock of 12 hours "3" stays in that one's half
@@ -33,10 +33,6 @@ export const parseTimeInput = (text: string, previous: string, clockHours: 12 | 
   if (typeof hour !== 'number' || Number(minuteText) > 59) return null
   return `${date}T${String(hour).padStart(2, '0')}:${minuteText}`
 }
-
-/** The field shows the digits of the language, and a keyboard may have either. */
-const withLatinDigits = (text: string): string =>
-  text.replace(/[٠-٩]/g, digit => String(digit.charCodeAt(0) - ARABIC_ZERO))
 
 const toHourOfDay = (hour: number, typed: string, previous: string | null): number | null => {
   const isMorning = MORNING.test(typed)

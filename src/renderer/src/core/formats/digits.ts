@@ -7,3 +7,9 @@ export const inDigits = (value: number): string =>
 /** "05" */
 export const inTwoDigits = (value: number): string =>
   getNumberFormat(uiLocale(), { minimumIntegerDigits: 2 }).format(value)
+
+const ARABIC_ZERO = 0x660
+
+/** For what is typed: keyboards have the digits of their language, and input methods for Japanese or Chinese wide ones. */
+export const withLatinDigits = (text: string): string =>
+  text.normalize('NFKC').replace(/[٠-٩]/g, digit => String(digit.charCodeAt(0) - ARABIC_ZERO))

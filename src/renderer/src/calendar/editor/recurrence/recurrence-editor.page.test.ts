@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
 import type { RecurrenceRule } from '#shared/types/calendar-event.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -64,6 +64,16 @@ test('a rule of any kind is built with the keyboard alone', async () => {
   await userEvent.tab()
   await expect.element(interval).toHaveValue('1')
   expect(rule.value?.interval).toBe(1)
+})
+
+test('an input method can write the number', async () => {
+  const rule = showEditor({ frequency: 'daily', interval: 2 })
+  await interval.click()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await cdp().send('Input.imeSetComposition', { text: '１２', selectionStart: 2, selectionEnd: 2 })
+  await cdp().send('Input.insertText', { text: '１２' })
+  await expect.element(interval).toHaveValue('12')
+  expect(rule.value?.interval).toBe(12)
 })
 
 test('a weekly rule keeps its last day, and gives its days back after an excursion to months', async () => {
