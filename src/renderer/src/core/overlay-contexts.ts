@@ -15,8 +15,3 @@ const OVERLAYS: readonly ContextKey[] = [
 
 export const isOverlayOpen = (contexts: ContextSnapshot): boolean =>
   isAnchoredOverlayOpen() || OVERLAYS.some(key => contexts.has(key))
-
-/** Whether a menu or card lies above all that could open now. A field that takes Escape for itself is no such card. */
-export const isMenuOpen = (): boolean =>
-  isAnchoredOverlayOpen() &&
-  document.querySelector('[aria-modal="true"], [data-keyboard-shortcut-scope="modal"]') !== null

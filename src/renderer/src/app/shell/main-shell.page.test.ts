@@ -1,7 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h, ref } from 'vue'
-import { useAnchoredOverlay } from '#renderer/core/anchored-overlays.ts'
 import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
@@ -270,25 +269,14 @@ test('what the user types while they sign out changes no mail', async () => {
   expect(archive).toHaveBeenCalledOnce()
 })
 
-test('the settings do not open below a menu', async () => {
+test('the settings close an open menu, which would lie above them', async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())
-  const dialog = defineComponent({
-    props: { open: Boolean },
-    setup: props => () => h('p', props.open ? 'Open settings' : 'No settings'),
-  })
-  // A field with an Escape of its own is no menu.
-  const mail = async () => fieldScreen('Letter', () => useAnchoredOverlay(() => true, vi.fn()))
-  showComponent(MainShell, { screens: { mail, settings: async () => ({ default: dialog }) } })
-  await expect.element(page.getByLabelText('Letter')).toBeVisible()
-  const pressShortcut = () => userEvent.keyboard('{Control>},{/Control}')
+  showComponent(MainShell, { screens: { settings } })
   await entry('Account').click()
-  await pressShortcut()
-  await userEvent.keyboard('{Escape}')
+  await expect.element(entry('Sign out')).toBeVisible()
+  await userEvent.keyboard('{Control>},{/Control}')
   await expect.element(entry('Sign out')).not.toBeInTheDocument()
-  expect(document.body.textContent).not.toContain('Open settings')
-  await pressShortcut()
-  await expect.element(page.getByText('Open settings')).toBeVisible()
 })
 
 test('Escape closes what lies on top, and the composer only where it can be seen', async () => {

@@ -14,7 +14,6 @@ import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { useCommands } from '#renderer/core/keymap/commands.ts'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
-import { isMenuOpen } from '#renderer/core/overlay-contexts.ts'
 import {
   requestSettings,
   requestWorkspace,
@@ -76,13 +75,7 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
   // The dialog puts its own next step here as soon as it is there.
   onScopeDispose(fillDismissSlot('settings', close))
   useCommands(() => [
-    {
-      id: CommandId.AppOpenSettings,
-      category: 'global',
-      titleKey: 'nav.settings',
-      when: () => !isMenuOpen(),
-      run: open,
-    },
+    { id: CommandId.AppOpenSettings, category: 'global', titleKey: 'nav.settings', run: open },
   ])
 
   const inputs = computed(() => ({
