@@ -99,6 +99,7 @@ test.each<[Partial<EventTypeDraft>, string | undefined]>([
   [{ maxBookingsPerDay: '1.5' }, 'maxPerDayInvalid'],
   [{ maxBookingsPerDay: 'few' }, 'maxPerDayInvalid'],
   [{ maxBookingsPerDay: ' 3 ' }, undefined],
+  [{ maxBookingsPerDay: '٣' }, undefined],
   [{ locationType: 'in_person' }, 'locationRequired'],
   [{ locationType: 'custom' }, undefined],
   [{ schedulingWindowDays: 0 }, 'windowDaysInvalid'],

@@ -1,5 +1,6 @@
 // A booking link as the editor shows it: every field can be typed into, and no text is ever null.
 
+import { withLatinDigits } from '#renderer/core/formats/digits.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import type {
   SchedulingAssignmentMode,
@@ -176,7 +177,7 @@ export const eventTypeDraftError = (draft: EventTypeDraft): EventTypeDraftError 
     return 'bufferNegative'
   if (!isAtLeast(draft.minNoticeHours, 0)) return 'noticeNegative'
   if (!isAtLeast(draft.startTimeIncrementMinutes, LEAST_MINUTES)) return 'incrementTooSmall'
-  if (!isBlank(draft.maxBookingsPerDay) && !isCount(Number(draft.maxBookingsPerDay)))
+  if (!isBlank(draft.maxBookingsPerDay) && !isCount(readNumber(draft.maxBookingsPerDay)))
     return 'maxPerDayInvalid'
   if (draft.locationType === 'in_person' && isBlank(draft.locationValue)) return 'locationRequired'
   return windowError(draft) ?? questionError(draft)
@@ -206,6 +207,7 @@ const questionError = ({ customQuestions }: EventTypeDraft): EventTypeDraftError
 const isBlank = (text: string): boolean => text.trim() === ''
 /** A number field that was emptied holds no number. */
 const isAtLeast = (value: number, least: number): boolean => Number.isFinite(value) && value >= least
+const readNumber = (typed: string): number => Number(withLatinDigits(typed))
 const isCount = (value: number): boolean => Number.isInteger(value) && value >= 1
 
 /** `cohostV2`: whether the hosts of a link need not all have agreed before it is published. */
@@ -233,7 +235,7 @@ export const fromEventTypeDraft = (draft: EventTypeDraft, cohostV2 = false): Sch
     bufferBeforeMinutes: draft.bufferBeforeMinutes,
     bufferAfterMinutes: draft.bufferAfterMinutes,
     minNoticeHours: draft.minNoticeHours,
-    maxBookingsPerDay: isBlank(draft.maxBookingsPerDay) ? null : Number(draft.maxBookingsPerDay),
+    maxBookingsPerDay: isBlank(draft.maxBookingsPerDay) ? null : readNumber(draft.maxBookingsPerDay),
     schedulingWindowType: draft.schedulingWindowType,
     schedulingWindowDays: Number.isFinite(days) ? days : ROLLING_DAYS_DEFAULT,
     schedulingWindowStart: isRange ? draft.schedulingWindowStart : null,
