@@ -37,10 +37,29 @@ const readQuote = (html: string) => {
   const [, header, body] = parseCanonicalInert(html).querySelectorAll('.vedovud-reference-message')
   return {
     rows: [...(header?.querySelectorAll('div') ?? [])].map(row => row.textContent),
-    chips: [...(header?.querySelectorAll('span') ?? [])].map(chip => chip.textContent),
+    chips: [...(header?.querySelectorAll('span[style]') ?? [])].map(chip => chip.textContent),
     body: body?.innerHTML,
   }
 }
+
+test('an address in the header keeps its order also where people write from right to left', () => {
+  const page = document.createElement('div')
+  onTestFinished(() => page.remove())
+  page.dir = 'rtl'
+  page.innerHTML = buildReplyHtml({ from: 'Ada <ada@mail.test>' })
+  document.body.append(page)
+  const texts = document.createTreeWalker(page, NodeFilter.SHOW_TEXT)
+  while (!texts.nextNode()?.textContent?.includes('Ada'));
+  const { textContent } = texts.currentNode
+  const leftOf = (character: string) => {
+    const range = new Range()
+    const start = textContent?.lastIndexOf(character) ?? 0
+    range.setStart(texts.currentNode, start)
+    range.setEnd(texts.currentNode, start + 1)
+    return range.getBoundingClientRect().left
+  }
+  expect(leftOf('>')).toBeGreaterThan(leftOf('t'))
+})
 
 test('the header names what the message has, as text', () => {
   const [markup, longWord] = ['<img src=x onerror=alert(1)>', 'w'.repeat(10_000)]

@@ -108,11 +108,11 @@ const buildHeaderRows = (message: QuotedMessage): string => {
   const { t } = i18n.global
   const { from, date, to, cc, subject } = message
   return [
-    buildRow(t('mail.quote.from'), escapeLine(from || t('mail.quote.unknown'))),
-    buildRow(t('mail.quote.sent'), escapeLine(formatQuoteDate(date) ?? t('mail.quote.unknownDate'))),
-    buildRow(t('mail.quote.to'), escapeLine(joinRecipients(to) || t('mail.quote.unknown'))),
-    buildRow(t('mail.quote.cc'), escapeLine(joinRecipients(cc))),
-    buildRow(t('mail.quote.subject'), escapeLine(subject?.trim() || t('mail.quote.noSubject'))),
+    buildRow(t('mail.quote.from'), buildValue(from || t('mail.quote.unknown'))),
+    buildRow(t('mail.quote.sent'), buildValue(formatQuoteDate(date) ?? t('mail.quote.unknownDate'))),
+    buildRow(t('mail.quote.to'), buildValue(joinRecipients(to) || t('mail.quote.unknown'))),
+    buildRow(t('mail.quote.cc'), buildValue(joinRecipients(cc))),
+    buildRow(t('mail.quote.subject'), buildValue(subject?.trim() || t('mail.quote.noSubject'))),
     // The reader finds this row again by its label: every translation stands in `attachment-labels.ts`.
     buildRow(t('mail.quote.attachments'), attachmentChipsHtml(message)),
   ].join('')
@@ -120,6 +120,9 @@ const buildHeaderRows = (message: QuotedMessage): string => {
 
 const buildRow = (label: string, valueHtml: string): string =>
   valueHtml && `<div><b>${escapeHtml(label)}:</b> ${valueHtml}</div>`
+
+/** Beside an Arabic or Hebrew label the brackets of an address would otherwise change their places. */
+const buildValue = (text: string): string => text && `<span dir="auto">${escapeLine(text)}</span>`
 
 const joinRecipients = (entries: readonly string[] | null | undefined): string =>
   (entries ?? []).filter(Boolean).join('; ')

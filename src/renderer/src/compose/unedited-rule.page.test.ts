@@ -131,7 +131,7 @@ test.for(['reply', 'replyAll', 'forward'] as const)(
     for (const [shown, written] of [
       ['From:', 'Yes From:'],
       ['Ben &lt;', 'Yes Ben &lt;'],
-      ['Plan</div>', 'Plan Yes</div>'],
+      ['Plan</span>', 'Plan Yes</span>'],
     ] as const) {
       expect(message.body).toContain(shown)
       expect(composerIsUnedited({ ...message, body: message.body.replace(shown, written) }), written).toBe(
