@@ -3,6 +3,7 @@
 
 import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type {
@@ -82,12 +83,21 @@ export const panelRefresh = ({
     if (linkInfo.success) state.linkInfo = linkInfo.data
     actions.syncScheduleDraft()
 
-    const failures = [eventTypes, schedules, bookings].flatMap(answer =>
-      answer.success ? [] : failureText(answer.error, 'calendar.scheduling.loadFailed'),
-    )
-    state.error = [...new Set(failures)].join(' · ')
+    state.error = describeFailures({ types: eventTypes, availability: schedules, bookings })
     state.loading = false
     await refreshIfOwed()
+  }
+
+  /** Beside lists that are there, it names those that are not. */
+  const describeFailures = (answers: Readonly<Record<string, IpcResult<unknown>>>): string => {
+    const failures = Object.entries(answers).flatMap(([tab, answer]) => {
+      if (answer.success) return []
+      const name = i18n.global.t(`calendar.scheduling.tabs.${tab}`)
+      return { name, reason: failureText(answer.error, 'calendar.scheduling.loadFailed') }
+    })
+    const hasOthers = failures.length < Object.keys(answers).length
+    const names = hasOthers ? failures.map(({ name }) => name) : []
+    return [...names, ...new Set(failures.map(({ reason }) => reason))].join(' · ')
   }
 
   const refreshIfOwed = async (): Promise<void> => {

@@ -235,10 +235,9 @@ test('a link keeps its own hours when the schedules cannot be read', async () =>
       backend.faults.plan(SCHEDULES, { answer: json({ status: 1 }, 409) }, 9)
     },
   })
-  expect([state.schedulesLoaded, state.error]).toEqual([
-    false,
-    i18n.global.t('calendar.scheduling.loadFailed'),
-  ])
+  const { t } = i18n.global
+  const words = [t('calendar.scheduling.tabs.availability'), t('calendar.scheduling.loadFailed')]
+  expect([state.schedulesLoaded, state.error]).toEqual([false, words.join(' · ')])
   const { id, availabilityScheduleId } = link()
   panel.openEditor(link())
   editor.draft.name = 'Late call'
