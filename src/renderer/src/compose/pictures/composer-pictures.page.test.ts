@@ -410,8 +410,16 @@ test('a picture that only the backend keeps comes through the main process, and 
   URL.createObjectURL = createObjectURL
   expect(created).toBe(0)
 
-  await showComposer({ mode: 'draft', originMail })
+  const { snapshot } = await showComposer({ mode: 'draft', originMail })
   await expect.poll(() => body.element().querySelector('.vdv-broken-img')?.textContent).toBe('logo.png')
+  getSelection()?.selectAllChildren(body.element())
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => snapshot().attachments).toEqual([])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  // The message cites it again.
+  await expect
+    .poll(() => snapshot().attachments)
+    .toMatchObject([{ contentId: 'logo@x', storageUrl: `${STORED}9` }])
 })
 
 beforeEach(() => page.viewport(800, 600))

@@ -162,8 +162,9 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
 
   const adoptInsertedSubtree = (root: HTMLElement): void => {
     for (const image of imagesOf(root)) {
-      // One whose upload has just failed would begin again, for ever.
-      if (!editor.value?.contains(image) || image.closest(`.${BROKEN_BOX_CLASS}`)) continue
+      if (!editor.value?.contains(image)) continue
+      // One whose upload has just failed would begin again, for ever. It cites nothing any more.
+      if (image.closest(`.${BROKEN_BOX_CLASS}`) && !image.hasAttribute(CID_ATTRIBUTE)) continue
       adoptImgIfUnregistered(image)
       showStoredImg(image)
       boxSourcelessImage(image)
