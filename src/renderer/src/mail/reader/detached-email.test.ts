@@ -29,10 +29,10 @@ const open = (folders: readonly string[], folderId: string | null = null) => {
     reader,
     openings,
     reads,
-    answer: (index = 0) => {
+    answer: (index = 0, threadMessages: readonly EmailRow[] | null = null) => {
       // Only a conversation comes with the folders of its messages.
       const { folders: _, ...opened } = email
-      openings[index]?.resolve({ email: opened, threadMessages: null } as EmailOpenResponse)
+      openings[index]?.resolve({ email: opened, threadMessages } as EmailOpenResponse)
     },
     leave: (folder: string) => reader.onEmailUnmappedFromFolder({ ...OWN, folderId: folder }),
   }
@@ -59,7 +59,7 @@ test.each([
 test.each([null, 'INBOX'])('the window of a message from folder %s names all its folders', async folderId => {
   const { mail, reader, answer } = open(['INBOX', 'Label_1'], folderId)
   const loading = reader.load()
-  answer()
+  answer(0, [])
   await loading
   expect(reader.ownFolderIds.value).toEqual(['INBOX', 'Label_1'])
   if (!folderId) return

@@ -126,7 +126,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
       if (members && !findOwn(members)) originFolderId = null
     }
     if (originFolderId) return
-    const members = opened.threadMessages ?? (await listThread())
+    const members = opened.threadMessages?.length ? opened.threadMessages : await listThread()
     if (!isLatest()) return
     const folderIds = findOwn(members)?.folders ?? []
     const [folderId, another] = folderIds.filter(id => !isGmailMarkLabel(id))
