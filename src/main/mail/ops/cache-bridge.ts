@@ -95,6 +95,8 @@ type MessageWrites = Readonly<{
   removeThreadFromFolder(threadId: string, accountId: string, folderId: string): Promise<void>
   /** Takes it out of the inbox alone. Unless it was sent or thrown away, it then lies in the archive. */
   archiveGmailEmail(emailId: string, accountId: string): Promise<void>
+  /** Brings it back into the inbox, where it keeps the user's labels. */
+  returnGmailEmail(emailId: string, accountId: string): Promise<void>
   relocateEmailToFolder(
     emailId: string,
     accountId: string,

@@ -39,6 +39,14 @@ export const messageWrites = (mailbox: MailboxContext) =>
       await storage().coverMovedMail(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID, { emailId })
       _emitAccountEmails(mailbox, accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)
     },
+    async returnGmailEmail(emailId, accountId) {
+      const storage = leaseStorage(mailbox, accountId)
+      if (!storage) return
+      const labels = { addedFolderIds: ['INBOX'], removedFolderIds: ['SPAM', 'TRASH'] }
+      await storage().patchEmail(emailId, labels, accountId)
+      await storage().coverMovedMail(accountId, 'INBOX', { emailId })
+      await announceArrival(mailbox, accountId, 'INBOX', 'ops_return_email')
+    },
 
     async relocateEmailToFolder(emailId, accountId, folderId, providerEmailId) {
       const storage = leaseStorage(mailbox, accountId)

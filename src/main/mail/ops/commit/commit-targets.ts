@@ -63,19 +63,18 @@ export const resolveFolderLeft = (folders: Folders, change: Change, sourceFolder
 export const isSharedGmailLabel = (accountId: string, folderId: string): boolean =>
   providerKindFromAccountId(accountId) === 'gmail' && (folderId === 'INBOX' || isGmailUserLabel(folderId))
 
+/** A conversation that returns to the inbox keeps the user's labels, and so does a message that is no spam. */
+export const keepsGmailLabels = ({ accountId, opType }: Change, target: string): boolean =>
+  providerKindFromAccountId(accountId) === 'gmail' &&
+  target === 'INBOX' &&
+  (opType === 'not-spam' || THREAD_OP_TYPES.has(opType))
+
 /** Whether a move from `source` into such a label takes this other one off. The marks stay, such as the star. */
-export const isGmailLabelLeft = (
-  label: string,
-  { opType }: Pick<Change, 'opType'>,
-  source: string,
-  target: string,
-): boolean => {
+export const isGmailLabelLeft = (label: string, change: Change, source: string, target: string): boolean => {
   if (label === target) return false
-  const isToInbox = target === 'INBOX'
-  if (label === GMAIL_SYNTHETIC_ARCHIVE_ID) return isToInbox
+  if (label === GMAIL_SYNTHETIC_ARCHIVE_ID) return target === 'INBOX'
   if (!isGmailUserLabel(label)) return ['INBOX', 'SPAM', 'TRASH'].includes(label)
-  // A conversation that returns to the inbox keeps the user's labels.
-  return label === source && !(isToInbox && THREAD_OP_TYPES.has(opType))
+  return label === source && !keepsGmailLabels(change, target)
 }
 
 export const isGmailArchive = ({ accountId, opType }: Change): boolean =>

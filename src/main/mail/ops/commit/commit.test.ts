@@ -171,6 +171,8 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
     const { id, threadId } = box.deliver({ folderIds })
     return { accountId, emailId: id, threadId, sourceFolder: 'Label_a' }
   }
+  const question = box.deliver({ folderIds: ['Label_a'] })
+  box.deliver({ folderIds: ['INBOX'], previous: question })
   const archived = deliver('INBOX', 'Label_a')
   const conversation = deliver('INBOX', 'Label_a')
   const relabelled = deliver('INBOX', 'Label_a')
@@ -195,6 +197,8 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
   mail.wakeAll()
   await ops.move({ ...relabelled, targetFolderId: 'Label_b' })
   await ops.move({ ...returned, targetFolderId: 'INBOX' })
+  const answered = { ...returned, emailId: question.id, threadId: question.threadId }
+  await ops.threadMove({ ...answered, targetFolderId: 'INBOX' })
   await mail.untilSettled()
   expect(await mail.shownIds(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)).toEqual(
     expect.arrayContaining([archived, conversation, relabelled].map(({ emailId }) => emailId)),
@@ -213,6 +217,7 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
     [filed, ['Label_b']],
     [returned, ['INBOX', 'Label_a']],
     [returnedThread, ['INBOX', 'Label_a']],
+    [answered, ['INBOX', 'Label_a']],
   ] as const) {
     const cached = await storage.getFoldersForEmail(emailId)
     // Without an inbox label it lies in the archive as well.

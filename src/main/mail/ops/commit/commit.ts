@@ -16,6 +16,7 @@ import {
   isGmailArchive,
   isGmailLabelLeft,
   isSharedGmailLabel,
+  keepsGmailLabels,
   resolveFolderLeft,
 } from './commit-targets.ts'
 
@@ -94,8 +95,10 @@ const fileMessage = async (commit: Commit, emailId: string, source: string): Pro
   if (isGmailArchive(op)) return leasedCache(commit).archiveGmailEmail(emailId, op.accountId)
   if (!target) return leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, source)
   const labels = isSharedGmailLabel(op.accountId, target) ? await labelsOf(commit, emailId) : []
-  if (!labels.includes(target))
+  if (!labels.includes(target)) {
+    if (keepsGmailLabels(op, target)) return leasedCache(commit).returnGmailEmail(emailId, op.accountId)
     return leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, target)
+  }
   // A sync was faster. It has also brought the labels that stay, and the change feed would not bring them again.
   if (commit.isReplay && target === 'INBOX') return
   for (const label of labels)
