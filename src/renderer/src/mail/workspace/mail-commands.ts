@@ -35,8 +35,9 @@ export const useTemplateCommand = (workspace: Workspace): void => {
     id: CommandId.ComposeInsertTemplate,
     category: 'compose',
     titleKey: 'mailTemplates.menuLabel',
-    when: isComposerOnTop,
-    run: () => workspace.openTemplatePicker(),
+    when: contexts => isComposerOnTop(contexts) || inMailListOnly(contexts),
+    once: true,
+    run: () => workspace.composeFromTemplate(),
   }
   watch(
     () => workspace.templatesEnabled,

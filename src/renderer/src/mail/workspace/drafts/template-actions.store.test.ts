@@ -1,9 +1,15 @@
 import { expect, test } from 'vitest'
+import { effectScope } from 'vue'
 import { useMailTemplates } from '#renderer/compose/mail-templates-store.ts'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
+import { getCommand } from '#renderer/core/keymap/commands.ts'
+import type { ContextKey } from '#renderer/core/keymap/contexts.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import { useTemplateCommand } from '../mail-commands.ts'
 
 /** With the sample user's three templates. */
 const openWithTemplates = async (isInternalUser: boolean) => {
@@ -51,6 +57,20 @@ test('a template is chosen in a new message, inserted, and taken out again by th
   workspace.onSelectTemplate(chosen, { searched: false })
   expect(main.toastTexts()[0]).toContain('Finish')
   expect(templates.templates[0]?.useCount).toBe(1)
+})
+
+test('the key for templates also begins a message, but not behind a dialog', async () => {
+  const { workspace, menus } = await openWithTemplates(true)
+  const scope = effectScope()
+  afterUse(() => scope.stop())
+  scope.run(() => useTemplateCommand(workspace))
+  const command = getCommand(CommandId.ComposeInsertTemplate)
+  const isOffered = (...contexts: ContextKey[]) => command?.when?.(new Set(contexts))
+  expect([isOffered('mode.mail'), isOffered('mode.mail', 'settings.open')]).toEqual([true, false])
+  await command?.run()
+  expect(isOffered('mode.mail', 'compose.open')).toBe(true)
+  await command?.run()
+  expect(menus).toEqual(['new', 'new'])
 })
 
 test('a user without templates gets no composer for one', async () => {

@@ -21,14 +21,9 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
   /** While the dialog asks for its name. */
   const templateToSave = shallowRef<TemplateSnapshot | null>(null)
 
-  const openTemplatePicker = (): void => {
-    if (templatesEnabled.value) composeToolbar.value?.openTemplateMenu()
-  }
-
   return {
     templatesEnabled,
     templateToSave,
-    openTemplatePicker,
 
     onSelectTemplate(template: MailTemplate, { searched }: Readonly<{ searched: boolean }>): void {
       const undo = composerRef.value?.insertTemplate(template)
@@ -64,13 +59,14 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
       user.showToast({ tone: 'success', text: t('mailTemplates.savedToast', { name }), logKey })
     },
 
+    /** In the message that is being written, or in a new one. */
     async composeFromTemplate(): Promise<void> {
       if (!templatesEnabled.value) return
       if (!state.composer) await actions.openComposer('new', { source: 'shortcut' })
       // The first message of all still waits for the composer's code.
       await until(() => composeToolbar.value !== null || !state.composer).toBe(true)
       await nextTick()
-      openTemplatePicker()
+      composeToolbar.value?.openTemplateMenu()
     },
   }
 }
