@@ -8,10 +8,14 @@ import type { FunnelResult } from './adding-state.ts'
 import { providerOfPlatform } from './bind-providers.ts'
 
 /** Before the new account is registered, so that a first mailbox counts as the first. */
-export const _trackAddAccountFunnelResult = (mailbox: MailboxContext, result: FunnelResult): void => {
+export const _trackAddAccountFunnelResult = (
+  mailbox: MailboxContext,
+  result: FunnelResult,
+  knownAccountCount = mailbox.accounts.size,
+): void => {
   const { name, properties } = mailbox.addingSurroundings.buildAddAccountFunnelResult({
     ...result,
-    knownAccountCount: mailbox.accounts.size,
+    knownAccountCount,
   })
   trackEvent(name, properties)
 }

@@ -46,6 +46,7 @@ test('a mailbox is connected also when the answer is lost', async () => {
   expect(await connectImap(login)).toMatchObject({ data: { id: accountId } })
   expect(mailbox.accounts.has(accountId)).toBe(true)
   expect(events.map(({ name }) => name)).not.toContain('account_add_failed')
+  expect(events).toContainEqual(expect.objectContaining({ name: 'account_add_succeeded', account_count: 4 }))
 
   backend.faults.plan(CONNECT, { drop: 'before-effect' })
   expect(await connectImap({ ...login, password: 'another' })).toMatchObject({ success: false })

@@ -21,6 +21,8 @@ export const connectImapSmtpAccount = async (
 ): Promise<Account> => {
   const { profile } = login
   const isSameSession = captureSessionLease(mailbox)
+  // Before the request: a refresh can list the mailbox while its answer is on the way, or lost.
+  const knownAccountCount = mailbox.accounts.size
   trackEvent('account_add_started', { provider, profile })
   const account = await mailbox.api.connectImapSmtpAccount(login).catch(async error => {
     const connected = isSameSession() ? await findConnected(mailbox, login, error) : undefined
@@ -28,10 +30,9 @@ export const connectImapSmtpAccount = async (
     throw await reportFailure(mailbox, login, error)
   })
 
-  const knownAccountCount = mailbox.accounts.size
   const growth = buildAccountAddSucceededDims({ knownAccountCount, mergedIntoExisting: false })
   trackEvent('account_add_succeeded', { provider, profile, ...growth })
-  _trackAddAccountFunnelResult(mailbox, { ok: true, provider })
+  _trackAddAccountFunnelResult(mailbox, { ok: true, provider }, knownAccountCount)
   if (isSameSession()) {
     registerAddedAccounts(mailbox, [account])
     await refreshKeeping(mailbox, [account], 'imap-smtp-connected')
