@@ -137,6 +137,25 @@ test('the keyboard toggles the open message and grows and shrinks a range', asyn
   expect(steps).toEqual(['m3', 'm2 m3', 'm1 m2 m3', 'm2 m3'])
 })
 
+test('the keyboard extends a range by the lines on screen, not by hidden messages of a conversation', async () => {
+  const inYear = (id: string, year: number) =>
+    exampleEmail(id, Date.UTC(year, 0, 1), { threadId: id.charAt(0) })
+  const [newer, older, last] = [inYear('a3', 2020), inYear('a1', 2018), inYear('z', 2017)]
+  const { api, store, selected } = await showList([newer, ...singles(1), older, last])
+  api.extendBulkSelection(1, 'm0')
+  expect(selected()).toBe('m0 z')
+
+  api.clearSelection()
+  store.threadMessagesCache = new Map([['a', [newer, older]]])
+  api.openThread('a')
+  await frames()
+  const steps = Array.from({ length: 3 }, () => {
+    api.extendBulkSelection(-1, 'm0')
+    return selected()
+  })
+  expect(steps).toEqual(['a1 m0', 'a1 a3 m0', 'a1 a3 m0'])
+})
+
 test('select-all says that older mail is not covered, and its delete asks and deletes what it asked about', async () => {
   const { api, store, events, summary } = await showList(singles(150, { 7: { unread: true } }))
   api.selectAllLoaded()

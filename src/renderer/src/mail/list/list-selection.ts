@@ -165,7 +165,8 @@ export const useListSelection = (list: ListModel) => {
     extendBulkSelection(direction: 1 | -1, fallbackAnchorId: string | null): void {
       if (props.isScheduled) return
       nextSelectionSeq()
-      const order = props.emails.map(({ id }) => id)
+      // A message inside a closed conversation would be acted upon unseen. An open one shows its newest message twice.
+      const order = [...new Set(visibleEntries.value.map(({ id }) => id))]
       const bulkAnchorId = state.bulkAnchorId ?? fallbackAnchorId
       const cursorId = state.bulkCursorId ?? fallbackAnchorId
       const [anchor, cursor] = [order.indexOf(bulkAnchorId ?? ''), order.indexOf(cursorId ?? '')]
