@@ -146,6 +146,10 @@ test('the keyboard extends a range by the lines on screen, not by hidden message
   expect(selected()).toBe('m0 z')
 
   api.clearSelection()
+  api.extendBulkSelection(1, 'a1')
+  expect(selected()).toBe('a3 m0')
+
+  api.clearSelection()
   store.threadMessagesCache = new Map([['a', [newer, older]]])
   api.openThread('a')
   await frames()

@@ -2,7 +2,7 @@
 
 import { watch } from 'vue'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { flatEntryKey, resolveEntryIds } from './list-entries.ts'
+import { findRowContaining, flatEntryKey, resolveEntryIds } from './list-entries.ts'
 import { createSelectionState, type ListModel } from './list-model.ts'
 import type { ListEntry } from './list-types.ts'
 import { cachedMembers, rowLacksMembers } from './thread-rows.ts'
@@ -167,9 +167,16 @@ export const useListSelection = (list: ListModel) => {
       nextSelectionSeq()
       // A message inside a closed conversation would be acted upon unseen. An open one shows its newest message twice.
       const order = [...new Set(visibleEntries.value.map(({ id }) => id))]
+      const findPlace = (emailId: string | null): number => {
+        const place = order.indexOf(emailId ?? '')
+        if (place >= 0) return place
+        // A reply may have taken the place of the open message.
+        const row = findRowContaining(list.threadRows.value, conversations.value, emailId)
+        return order.indexOf(row?.representative.id ?? '')
+      }
       const bulkAnchorId = state.bulkAnchorId ?? fallbackAnchorId
       const cursorId = state.bulkCursorId ?? fallbackAnchorId
-      const [anchor, cursor] = [order.indexOf(bulkAnchorId ?? ''), order.indexOf(cursorId ?? '')]
+      const [anchor, cursor] = [findPlace(bulkAnchorId), findPlace(cursorId)]
       const bulkCursorId = order[cursor + direction]
       if (anchor < 0 || cursor < 0) {
         Object.assign(state, { bulkAnchorId: null, bulkCursorId: null })
