@@ -53,5 +53,5 @@ export const omitUndefined = <Fields extends object>(fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
 
 /** The value itself when it is one of some fixed words. */
-export const wordOf = <Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
+export const wordOf = <const Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
   words.find(word => word === value)
