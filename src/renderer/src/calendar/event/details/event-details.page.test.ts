@@ -95,6 +95,14 @@ test('the buttons and the menu of an event raise what the user wants with it', a
   await expect.poll(() => button('More').elements()).toEqual([])
 })
 
+test('a guest has a reminder of their own, but not in a calendar that keeps it in the event', async () => {
+  const { shown } = openDetails({ capabilities: { role: 'invitee', canRsvp: true } })
+  const reminder = page.getByRole('combobox', { name: 'Reminder' })
+  await expect.element(reminder).toBeVisible()
+  shown.event = { ...shown.event, id: 'other', source: 'caldav' }
+  await expect.element(reminder).not.toBeInTheDocument()
+})
+
 test('hundreds of guests are folded, and each group unfolds by itself', async () => {
   const attendees = Array.from({ length: 500 }, (_, index) => ({
     email: `guest${index}@example.com`,
