@@ -36,7 +36,11 @@ export const showExampleList = async (folder: EmailRow[]) => {
     tracking: { event: usage.answer },
     mail: {
       listWindowRead: read,
-      listThreadMessages: ({ threadId }) => server.threadsReady.then(() => membersOf(threadId)),
+      listThreadMessages: async ({ threadId }) => {
+        await server.threadsReady
+        if (server.isDown) throw new Error('down')
+        return membersOf(threadId)
+      },
       getLocalThreadMembers: ({ threadId }) => server.threadsReady.then(() => membersOf(threadId)),
       reconcileViewport: range => {
         reconciles.push(range)

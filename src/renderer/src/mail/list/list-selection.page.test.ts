@@ -90,6 +90,17 @@ test('a range also takes the messages of a closed conversation that lie below th
   expect(summary.value).toMatchObject({ count: 3, removableCount: 2 })
 })
 
+test('without a network the checkbox of a conversation also takes what lies below the loaded rows', async () => {
+  const [newest, , oldest] = conversation('a', 20)
+  if (!newest || !oldest) throw new Error('The conversation has no messages')
+  const { store, server, check, selected } = await showList([newest, ...singles(200), oldest])
+  store.threadsMetadata = new Map(store.threadsMetadata).set('a', exampleThread('a', 2))
+  await frames()
+  server.isDown = true
+  await check('row:a')
+  await expect.poll(selected).toBe('a1 a3')
+})
+
 test('a range over sixty conversations that were never opened takes each of them whole', async () => {
   const threads = Array.from({ length: 60 }, (_, index) => conversation(`t${index}-`, 20))
   const [newest, older] = [threads.flatMap(([first]) => first ?? []), threads.flatMap(([, ...rest]) => rest)]

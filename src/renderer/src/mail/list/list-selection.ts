@@ -105,8 +105,10 @@ export const useListSelection = (list: ListModel) => {
     const { threadId, accountId } = entry.row.representative
     const lacksMembers = entry.showBadge && cachedMembers(entry.row, conversations.value).length <= 1
     if (lacksMembers && threadId && accountId) {
-      // After a failure the toggle covers what is cached, at least the row's own message.
-      await store.fetchThreadMembers(threadId, accountId).catch(() => null)
+      // After a failure the toggle covers what this device has, at least the row's own message.
+      await store
+        .fetchThreadMembers(threadId, accountId)
+        .catch(() => store.loadLocalThreadMembers(threadId, accountId))
       if (seq !== selectionMutationSeq) return
     }
     applyToggle(entry)
