@@ -211,7 +211,9 @@ test('writes to an old state, to a foreign meeting and of a draft that is there 
   const [theirs] = await list('2027-05-05T00:00:00Z', '2027-05-06T00:00:00Z', 'Theirs')
   if (!theirs) throw new Error('No invitation')
   await expect(update(theirs, { title: 'Mine' })).rejects.toMatchObject({ code: 'not_organizer' })
-  expect((await update(theirs, { colorId: '3' })).event?.providerEventColorId).toBe('3')
+  const reminder = { mode: 'custom', minutesBefore: 5 } as const
+  const own = await update(theirs, { colorId: '3', reminder })
+  expect(own.event).toMatchObject({ providerEventColorId: '3', reminder })
 })
 
 const receiveFile = (mailbox: Mailbox, guest: string, lines: readonly string[]) => {
