@@ -171,6 +171,13 @@ test('the keyboard extends a range by the lines on screen, not by hidden message
   expect(steps).toEqual(['a1 m0', 'a1 a3 m0', 'a1 a3 m0'])
 })
 
+test('the list follows the end of a range that the keyboard extends', async () => {
+  const { api, region, line } = await showList(singles(60))
+  for (let step = 0; step < 20; step++) api.extendBulkSelection(1, 'm0')
+  const bottomOf = (element: HTMLElement | null) => element?.getBoundingClientRect().bottom ?? Infinity
+  await expect.poll(() => bottomOf(line('row:m20'))).toBeLessThanOrEqual(bottomOf(region))
+})
+
 test('select-all says that older mail is not covered, and its delete asks and deletes what it asked about', async () => {
   const { api, store, events, summary } = await showList(singles(150, { 7: { unread: true } }))
   api.selectAllLoaded()
