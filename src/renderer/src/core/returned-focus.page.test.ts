@@ -12,12 +12,14 @@ const showForm = () => {
     h('fieldset', { disabled: form.isSaving }, [h('input', { 'aria-label': 'Name' })]),
     h('button', 'Close'),
     h('p', 'Some words'),
+    h('p', { onMousedown: (event: Event) => event.preventDefault() }, 'An option'),
   ])
   const field = page.getByLabelText('Name')
   return {
     field,
-    async save() {
+    async save(choose = async () => {}) {
       await field.click()
+      await choose()
       form.isSaving = true
       await expect.poll(() => document.activeElement).toBe(document.body)
     },
@@ -30,6 +32,13 @@ const showForm = () => {
 test('a field goes on with the keys when its form has been saved', async () => {
   const { field, save, finish } = showForm()
   await save()
+  finish()
+  await expect.element(field).toHaveFocus()
+})
+
+test('a control goes on with the keys when what was chosen in its list has been saved', async () => {
+  const { field, save, finish } = showForm()
+  await save(() => page.getByText('An option').click())
   finish()
   await expect.element(field).toHaveFocus()
 })

@@ -10,10 +10,11 @@ export const returnFocusToEnabled = (): void => {
     wasDisabled = false
   }
   window.addEventListener('focusin', ({ target }) => follow(target instanceof Element ? target : null))
-  const leave = ({ target }: PointerEvent): void => {
-    if (target instanceof Node && !focused?.contains(target)) follow(null)
+  /** The list of a picker lets its button keep the focus when it is pressed. */
+  const leave = ({ target, defaultPrevented }: MouseEvent): void => {
+    if (!defaultPrevented && target instanceof Node && !focused?.contains(target)) follow(null)
   }
-  window.addEventListener('pointerdown', leave, { capture: true })
+  window.addEventListener('mousedown', leave)
 
   new MutationObserver(() => {
     if (focused?.matches(':disabled')) {
