@@ -116,3 +116,20 @@ test('mail is back in its folder with the undo, and all of it stays as it was wh
   ])
   expect(opened.values('SELECT email_id FROM email_folders')).toEqual(['2', '3'])
 })
+
+test.each([
+  ['waits', 'queued', ['answer', 'm']],
+  ['is on its way', 'running', []],
+  // The cache hears of it a moment later.
+  ['has just been made by the server', 'confirmed', []],
+])('a move that %s is undone by a second one, unless it could be cancelled', (_, status, returnedIds) => {
+  const places = ['answer', 'm'].map(emailId => ({ accountId: 'a', emailId, folderId: 'TRASH' }))
+  for (const { emailId: email_id } of places) {
+    opened.insert('emails', { id: email_id, account_id: 'a', thread_id: 't' })
+    opened.insert('email_folders', { email_id, account_id: 'a', folder_id: 'Label_1', date_ts: 1 })
+  }
+  // Gmail also moves what lies in other folders than the one on screen.
+  const move = { thread_id: 't', source_folder: 'INBOX', status }
+  opened.insert('op_queue', queuedChange('thread-move', { targetFolderId: 'TRASH' }, move))
+  expect(opened.queue.takeBackUnsentMoves(places, 'Label_1')).toMatchObject({ returnedIds })
+})

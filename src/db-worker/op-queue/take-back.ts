@@ -11,6 +11,7 @@ import {
 } from '#shared/types/op-queue.ts'
 import {
   bClassFolderOverlay,
+  OVERLAY_ACTIVE_STATUSES,
   OVERLAY_PENDING_STATUSES,
   payloadValue,
 } from '../mail-store/core/overlay-sql.ts'
@@ -35,23 +36,29 @@ const PLACES = `
     SELECT value ->> 'emailId' AS email_id, value ->> 'accountId' AS account_id, value ->> 'folderId' AS folder_id
     FROM json_each(:places))`
 
+/** By itself or with its conversation, which at Gmail moves wherever its messages lie. */
+const IS_MOVED_TO_PLACE = `live.op_type IN ('move', 'thread-move')
+    AND place.account_id = live.account_id AND place.folder_id = ${payloadValue('apply.targetFolderId')}
+    AND (place.email_id = live.email_id
+      OR live.thread_id = (SELECT thread_id FROM emails WHERE id = place.email_id))`
+
 /** Where a move has taken the place of an earlier one, the message is not in the folder from which this one takes it. */
 const REMOVE_UNSENT_SQL = `${PLACES}
   DELETE FROM op_queue AS live
-  WHERE live.status = 'queued' AND live.attempt_count = 0 AND live.op_type IN ('move', 'thread-move')
+  WHERE live.status = 'queued' AND live.attempt_count = 0
     AND coalesce(${payloadValue('maybeApplied')}, ${payloadValue('firstSourceFolder')}, ${payloadValue('undoOf')}) IS NULL
-    AND EXISTS (SELECT 1 FROM place
-      WHERE place.account_id = live.account_id AND place.folder_id = ${payloadValue('apply.targetFolderId')}
-        AND (place.email_id = live.email_id
-          OR live.thread_id = (SELECT thread_id FROM emails WHERE id = place.email_id)))
+    AND EXISTS (SELECT 1 FROM place WHERE ${IS_MOVED_TO_PLACE})
   RETURNING ${QUEUED_OP_COLUMNS}`
 
+/** The cache learns of a move only after the server has made it. */
 const HAVE_RETURNED_SQL = `${PLACES}
   SELECT place.email_id FROM place
   WHERE EXISTS (SELECT 1 FROM email_folders held
       WHERE held.account_id = place.account_id AND held.email_id = place.email_id AND held.folder_id = :target)
     AND NOT EXISTS (SELECT 1 FROM email_folders held
       WHERE held.account_id = place.account_id AND held.email_id = place.email_id AND held.folder_id = place.folder_id)
+    AND NOT EXISTS (SELECT 1 FROM op_queue live
+      WHERE live.status IN (${OVERLAY_ACTIVE_STATUSES}) AND ${IS_MOVED_TO_PLACE})
     AND ${bClassFolderOverlay('place.email_id', ':target', 'place.account_id', OVERLAY_PENDING_STATUSES)}`
 
 const createInstalled = (): Installed => ({})
