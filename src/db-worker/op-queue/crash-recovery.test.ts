@@ -21,6 +21,9 @@ test('after a crash everything is sent once more but messages, of which the user
   add('reversed', 'archive', { payload_json: RETIRED })
   add('reverse', 'not-spam', { status: 'dead', payload_json: '{"apply":{},"undoOf":"reversed"}' })
   add('removed again', 'archive', { payload_json: RETIRED })
+  // Gmail's archive takes nothing out of the label in which the user has seen the mail.
+  const fromLabel = RETIRED.replace('INBOX', 'Label_1')
+  add('removed from a label', 'archive', { payload_json: fromLabel, account_id: 'gmail-a' })
   const columns = 'id, status, attempt_count, next_retry_at, source_folder, last_error'
 
   const again = opTypes
@@ -30,9 +33,10 @@ test('after a crash everything is sent once more but messages, of which the user
     'failed before queued 3 - - busy',
     'reverse dead 0 5 - -',
     'removed again queued 1 - INBOX recovered-from-crash',
+    'removed from a label queued 1 - INBOX recovered-from-crash',
   ]
   const [skipped, quarantined] = [queue.recoverRunning('skip'), opened.lines(columns, `op_type <> 'send'`)]
-  expect(skipped).toMatchObject({ total: 18, byOpType: { archive: 3, star: 2 }, interruptedSends: [] })
+  expect(skipped).toMatchObject({ total: 19, byOpType: { archive: 4, star: 2 }, interruptedSends: [] })
   expect(quarantined).toEqual([...again, ...settled])
   expect(opened.values(`SELECT payload_json FROM op_queue WHERE id = 'removed again'`)).toEqual([
     '{"apply":{},"sourceFolder":"INBOX"}',

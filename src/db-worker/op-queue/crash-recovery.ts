@@ -24,10 +24,12 @@ const DROP_REVERSED_SQL = `
   WHERE live.status = 'running' AND ${IS_RETIRED_SQL}
     AND live.id IN (SELECT ${payloadValue('undoOf')} FROM op_queue live)`
 
-/** Its reverse has given way to something that the user did later. */
+/** Its reverse has given way to something that the user did later. On Gmail an archive leaves the inbox alone. */
 const RENEW_RETIRED_SQL = `
   UPDATE op_queue AS live
-  SET payload_json = json_remove(payload_json, '$.retired'), source_folder = json_extract(payload_json, '$.sourceFolder')
+  SET payload_json = json_remove(payload_json, '$.retired'),
+    source_folder = iif(account_id GLOB 'gmail-*' AND op_type IN ('archive', 'thread-archive'),
+      'INBOX', json_extract(payload_json, '$.sourceFolder'))
   WHERE live.status = 'running' AND ${IS_RETIRED_SQL}`
 
 const QUEUE_AGAIN_SQL = `
