@@ -6,6 +6,7 @@ import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
+import { listFoldersLeft } from '../commit/commit-targets.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { _logEnqueueResult, _trackAction, OP_TYPE_TO_ACTION, type TrackedAction } from './action-log.ts'
@@ -73,6 +74,13 @@ export const refreshAndWake = (
   for (const folderId of new Set(folderIds)) run.cache?.emitFolderRefresh(accountId, folderId ?? null)
   _wakeAccount(context, accountId)
 }
+
+/** The same for changes that take mail out of its folder. */
+export const refreshSourcesAndWake = (action: AccountAction, changes: readonly EnqueueInput[]): void =>
+  refreshAndWake(
+    action,
+    changes.flatMap(change => listFoldersLeft(action.run.cache, change, change.sourceFolder)),
+  )
 
 /** No removal can be reversed on an IMAP server, so it stays on the device for as long as Undo is offered. */
 export const removalHold = ({

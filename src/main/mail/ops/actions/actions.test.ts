@@ -67,6 +67,24 @@ test('a large selection drops its group posts, and costs one probe, one event an
   expect(refreshes.map(({ folderId }) => folderId)).toEqual(['INBOX', 'Label_1'])
 })
 
+test('Gmail mail that is archived from a label leaves the list of the inbox as well, and returns with the undo', async () => {
+  const { ops, put, gmail: accountId, refreshes } = await openActions()
+  const [message, selected] = await put(accountId, ['Label_1', 'INBOX'], ['message', 'selected'])
+  if (!message || !selected) throw new Error('no mail')
+  const thread = { accountId, threadId: 'thread', sourceFolder: 'Label_1' }
+  const removals = {
+    message: () => ops.archive(message),
+    selection: () => ops.archiveBatch({ items: [selected] }),
+    conversation: () => ops.threadArchive(thread),
+  }
+  for (const [kind, remove] of Object.entries(removals)) {
+    const { opIds } = await remove()
+    expect([kind, refreshes.splice(0).map(({ folderId }) => folderId)]).toEqual([kind, ['Label_1', 'INBOX']])
+    await ops.undoRemoval({ opIds, kind: 'archive' })
+    expect([kind, refreshes.splice(0).map(({ folderId }) => folderId)]).toEqual([kind, ['Label_1', 'INBOX']])
+  }
+})
+
 test('a group post takes no change, a personal message in the view of a group does', async () => {
   const { ops, put, outlook: accountId, outlookInbox, lines, refreshes } = await openActions()
   await put(accountId, [GROUP], ['post'], 'mixed')

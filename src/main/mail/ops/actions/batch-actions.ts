@@ -13,7 +13,7 @@ import {
   beginAction,
   deleteOpType,
   receiptOf,
-  refreshAndWake,
+  refreshSourcesAndWake,
   removalHold,
 } from './action-steps.ts'
 import { _settleFolderMaskBeforeMoveOut } from './folder-read.ts'
@@ -166,9 +166,9 @@ const enqueueSelection = async (
   const unreported = [...results]
   for (const group of groups) reportGroup(group, unreported.splice(0, group.changes.length), details)
   for (const [action, ofAccount] of Map.groupBy(groups, group => group.action))
-    refreshAndWake(
+    refreshSourcesAndWake(
       action,
-      ofAccount.flatMap(({ changes }) => changes.map(change => change.sourceFolder)),
+      ofAccount.flatMap(({ changes }) => changes),
     )
   return results
 }

@@ -15,6 +15,7 @@ import {
   enqueueAndReport,
   receiptOf,
   refreshAndWake,
+  refreshSourcesAndWake,
   removalHold,
 } from './action-steps.ts'
 import { _settleFolderMaskBeforeMoveOut } from './folder-read.ts'
@@ -63,7 +64,7 @@ export const archive = async (context: OpsContext, input: ArchiveInput): Promise
   const apply = { ...(await _removalUndoContexts(action.run.cache, accountId, [message])).get(emailId) }
   const change = { ...message, opType: 'archive', apply, ...removalHold(action) } as const
   const result = await enqueueAndReport(action, change, { source })
-  refreshAndWake(action, [message.sourceFolder])
+  refreshSourcesAndWake(action, [change])
   return receiptOf([result])
 }
 

@@ -12,6 +12,7 @@ import {
   enqueueAndReport,
   receiptOf,
   refreshAndWake,
+  refreshSourcesAndWake,
   removalHold,
 } from './action-steps.ts'
 import { _assertGroupOpSupported, _assertNotSnoozed } from './guards.ts'
@@ -70,12 +71,9 @@ const removeThread = async (
   { accountId, threadId, sourceFolder, platform, source }: ThreadInput,
 ): Promise<RemovalReceipt> => {
   const apply = { threadId, platform, ...(await _undoMemberSnapshot(action, threadId, sourceFolder)) }
-  const result = await enqueueAndReport(
-    action,
-    { accountId, emailId: null, threadId, opType, apply, sourceFolder, ...removalHold(action) },
-    { source },
-  )
-  refreshAndWake(action, [sourceFolder])
+  const change = { accountId, emailId: null, threadId, opType, apply, sourceFolder, ...removalHold(action) }
+  const result = await enqueueAndReport(action, change, { source })
+  refreshSourcesAndWake(action, [change])
   return receiptOf([result])
 }
 

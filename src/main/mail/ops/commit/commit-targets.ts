@@ -59,6 +59,16 @@ export const _resolveCommitTargetFolder = (
 export const resolveFolderLeft = (folders: Folders, change: Change, sourceFolder: string): string =>
   (isGmailArchive(change) && folders.resolveWellKnownFolderId(change.accountId, 'inbox')) || sourceFolder
 
+/** The lists that a change out of a folder touches, also the one on screen. Null stands for all of the account. */
+export const listFoldersLeft = (
+  folders: Folders | undefined,
+  change: Change,
+  sourceFolder: string | null | undefined,
+): readonly (string | null)[] =>
+  sourceFolder && folders
+    ? [sourceFolder, resolveFolderLeft(folders, change, sourceFolder)]
+    : [sourceFolder || null]
+
 /** The inbox or one of the user's labels, where mail lies under others as well. */
 export const isSharedGmailLabel = (accountId: string, folderId: string): boolean =>
   providerKindFromAccountId(accountId) === 'gmail' && (folderId === 'INBOX' || isGmailUserLabel(folderId))

@@ -13,6 +13,7 @@ import { _restoreFailedSendDraft } from '../sending/failed-send.ts'
 import { recordResultForUndo } from '../undo/removal-ledger.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 import { _commitWithUnreadDebt } from './commit.ts'
+import { listFoldersLeft } from './commit-targets.ts'
 import { _trackActionResult, leaveResultBatch, TELEMETRY_ERROR_TYPES } from './result-telemetry.ts'
 import { rollBackNotSpam, rollBackUndoStep } from './rollbacks.ts'
 
@@ -37,7 +38,9 @@ export const dropFiberResult = (source: ResultSource, op: QueuedOp): void => {
 /** The windows read again what the change touches: its source folder, or all folders of the account. */
 export const refreshAfter = ({ cache, op, payload, lease }: CacheWriter): void => {
   const leavesFolder = FOLDER_OP_TYPES.has(op.opType) || THREAD_OP_TYPES.has(op.opType)
-  if (lease()) cache.emitFolderRefresh(op.accountId, (leavesFolder && payload.sourceFolder) || null)
+  if (!lease()) return
+  const folderIds = listFoldersLeft(cache, op, leavesFolder ? payload.sourceFolder : null)
+  for (const folderId of new Set(folderIds)) cache.emitFolderRefresh(op.accountId, folderId)
 }
 
 const releaseResult = ({ context, run }: ResultSource, op: QueuedOp): void => {

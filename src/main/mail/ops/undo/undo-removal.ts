@@ -10,6 +10,7 @@ import type {
 } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _trackAction } from '../actions/action-log.ts'
+import { listFoldersLeft } from '../commit/commit-targets.ts'
 import { trackDiscard } from '../commit/result-telemetry.ts'
 import { REMOVAL_OP_TYPES, removalReversible, THREAD_OP_TYPES } from '../op-families.ts'
 import { parsePayload } from '../op-payload.ts'
@@ -115,7 +116,7 @@ const showTakenBack = (context: OpsContext, { cache }: OpsRun, takenBack: readon
     if (!row || (outcome !== 'discarded' && outcome !== 'reversed')) return []
     const isReversed = outcome === 'reversed'
     const folderIds = [
-      parsePayload(row)?.sourceFolder ?? null,
+      ...listFoldersLeft(cache, row, parsePayload(row)?.sourceFolder),
       ...((isReversed && plan?.refreshFolderIds) || []),
     ]
     return { accountId: row.accountId, isReversed, folderIds }
