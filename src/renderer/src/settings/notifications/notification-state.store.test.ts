@@ -103,14 +103,24 @@ test('a failure is told as long as the settings are open', async () => {
   const { main, start, open } = await openSettings()
   const tab = await open()
   main.intercept('setLegacyNotificationMode', () => REFUSED)
+  const readAgain = Promise.withResolvers<void>()
+  main.intercept('getLegacyNotificationMode', () => {
+    readAgain.resolve()
+    return REFUSED
+  })
   await tab.save('none')
-  expect([main.toastTexts(), tab.legacyMode.value]).toEqual([[NOT_SAVED], 'all'])
+  await readAgain.promise
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect([main.toastTexts(), tab.errorKey.value, tab.legacyMode.value]).toEqual([
+    [NOT_SAVED],
+    'settings.notifications.saveFailed',
+    'all',
+  ])
   const saving = tab.save('none')
   tab.close()
   await saving
   expect(main.toastTexts()).toHaveLength(1)
 
-  main.intercept('getLegacyNotificationMode', () => REFUSED)
   const unread = start()
   await expect.poll(() => unread.errorKey.value).toBe('settings.notifications.loadFailed')
   expect([main.toastTexts().length, unread.areModesDisabled.value]).toEqual([2, true])

@@ -53,7 +53,7 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
     showFailure(key)
   }
 
-  const readSettings = async () => {
+  const readSettings = async (isQuiet: boolean) => {
     const isLatest = user.fenceLatest('settings')
     try {
       const stored = await mail.getNotificationSettings()
@@ -64,10 +64,10 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
       log.warn('[Settings] getNotificationSettings failed', error)
       if (!isLatest()) return
       missed.add('settings')
-      if (isEnhancedOffered.value) fail('settings.notifications.loadFailed')
+      if (!isQuiet && isEnhancedOffered.value) fail('settings.notifications.loadFailed')
     }
   }
-  const readLegacyMode = async () => {
+  const readLegacyMode = async (isQuiet: boolean) => {
     const isLatest = user.fenceLatest('legacy mode')
     try {
       const stored = await mail.getLegacyNotificationMode()
@@ -78,10 +78,11 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
       log.warn('[Settings] getLegacyNotificationMode failed', error)
       if (!isLatest()) return
       missed.add('legacy mode')
-      if (!isEnhanced.value) fail('settings.notifications.loadFailed')
+      if (!isQuiet && !isEnhanced.value) fail('settings.notifications.loadFailed')
     }
   }
-  const readStored = () => Promise.all([readSettings(), readLegacyMode()])
+  const readStored = ({ isQuiet = false } = {}) =>
+    Promise.all([readSettings(isQuiet), readLegacyMode(isQuiet)])
 
   const refresh = () => {
     errorKey.value = undefined
@@ -114,8 +115,9 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
     isSaving.value = false
     if (isShown()) {
       if (!isStored) tellFailure('settings.notifications.saveFailed')
-      // Reads were dropped, and a change that was announced meanwhile has not been read.
-      void readStored()
+      // Reads were dropped, and a change that was announced meanwhile has not been read. Without a network that fails like
+      // the write, of which the user has been told.
+      void readStored({ isQuiet: !isStored })
     }
     return isStored
   }
