@@ -108,20 +108,35 @@ const openWindow = async (changePage = (page: Page) => page) => {
   return { window, page, events, hear, run }
 }
 
-test('whoever opens a window hears of its first load, also when the browser is late to say that it runs', async () => {
-  const { run } = await openWindow(({ session, targetId }) => {
-    const loaded = new Promise<void>(resolve =>
-      session.on('Page.frameNavigated', ({ frame }) => {
-        if (frame.url === ADDRESS) session.on('Page.loadEventFired', () => resolve())
-      }),
-    )
-    const send: ProtocolSession['send'] = async (method, ...params) => {
-      const answer = await session.send(method, ...params)
-      if (method === 'Runtime.runIfWaitingForDebugger') await loaded
-      return answer
-    }
-    return { session: { ...session, send }, targetId }
-  })
+test.each<[string, (session: ProtocolSession) => Partial<ProtocolSession>]>([
+  [
+    'is late to say that it runs',
+    session => {
+      const loaded = new Promise<void>(resolve =>
+        session.on('Page.frameNavigated', ({ frame }) => {
+          if (frame.url === ADDRESS) session.on('Page.loadEventFired', () => resolve())
+        }),
+      )
+      return {
+        async send(method, ...params) {
+          const answer = await session.send(method, ...params)
+          if (method === 'Runtime.runIfWaitingForDebugger') await loaded
+          return answer
+        },
+      }
+    },
+  ],
+  [
+    'does not tell where it has gone',
+    session => ({
+      on: (event, listener) => (event === 'Page.frameNavigated' ? () => {} : session.on(event, listener)),
+    }),
+  ],
+])('whoever opens a window hears of its first load, also when the browser %s', async (_, change) => {
+  const { run } = await openWindow(({ session, targetId }) => ({
+    session: { ...session, ...change(session) },
+    targetId,
+  }))
   expect(await run('document.title')).toBe('Mail')
 })
 

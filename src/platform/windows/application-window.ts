@@ -163,8 +163,7 @@ export const openApplicationWindow = async (
     // The browser asks nobody before a page goes to "about:blank".
     if (hasShownPage && !showsPage && !isReplacingPage) void attempt(reload())
   })
-  page.on('Page.loadEventFired', () => {
-    if (!showsPage) return
+  const noteLoad = (): void => {
     void writeTitle()
     void attempt(visibility.showAfterLoad())
     // The browser does not give the keyboard to the page that follows a crashed one.
@@ -172,6 +171,16 @@ export const openApplicationWindow = async (
     hadFocusAtCrash = false
     if (native) void attempt(sharpenIcon(page, native))
     events.emit('loaded')
+  }
+  const noteUntoldPage = async (): Promise<void> => {
+    if (!(await hasLoadedPage(page))) return
+    showsPage = true
+    noteLoad()
+  }
+  page.on('Page.loadEventFired', () => {
+    if (showsPage) noteLoad()
+    // Now and then the browser does not tell of a navigation that gives the page another process.
+    else void attempt(noteUntoldPage())
   })
 
   const watch = (nowHasFocus: boolean): void => {
@@ -202,6 +211,11 @@ export const openApplicationWindow = async (
   void attempt(page.send('Runtime.runIfWaitingForDebugger'))
   void attempt(connection.begin(connection.nextAddress()))
   return window
+}
+
+const hasLoadedPage = async (page: ProtocolSession): Promise<boolean> => {
+  const expression = `document.readyState === 'complete' && location.protocol === 'https:'`
+  return (await page.send('Runtime.evaluate', { expression })).result.value === true
 }
 
 /** `#rrggbb` */
