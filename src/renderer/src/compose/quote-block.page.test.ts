@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { listNodes } from '#renderer/core/html/dom-access.ts'
 import { linkQuotedAttachments } from '#renderer/mail/reader/body/quoted-attachment-links.ts'
 import { SUPPORTED_LOCALES } from '#shared/locales/registry.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
@@ -48,14 +49,13 @@ test('an address in the header keeps its order also where people write from righ
   page.dir = 'rtl'
   page.innerHTML = buildReplyHtml({ from: 'Ada <ada@mail.test>' })
   document.body.append(page)
-  const texts = document.createTreeWalker(page, NodeFilter.SHOW_TEXT)
-  while (!texts.nextNode()?.textContent?.includes('Ada'));
-  const { textContent } = texts.currentNode
+  const text = listNodes(page, NodeFilter.SHOW_TEXT).find(({ textContent }) => textContent?.includes('Ada'))
+  if (!text) throw new Error('The header does not name the sender')
   const leftOf = (character: string) => {
     const range = new Range()
-    const start = textContent?.lastIndexOf(character) ?? 0
-    range.setStart(texts.currentNode, start)
-    range.setEnd(texts.currentNode, start + 1)
+    const start = text.textContent?.lastIndexOf(character) ?? 0
+    range.setStart(text, start)
+    range.setEnd(text, start + 1)
     return range.getBoundingClientRect().left
   }
   expect(leftOf('>')).toBeGreaterThan(leftOf('t'))

@@ -158,7 +158,7 @@ test('the keyboard extends a range by the lines on screen, not by hidden message
 
   api.clearSelection()
   api.extendBulkSelection(1, 'a1')
-  expect(selected()).toBe('a3 m0')
+  expect(selected()).toBe('a1 a3 m0')
 
   api.clearSelection()
   store.threadMessagesCache = new Map([['a', [newer, older]]])

@@ -167,8 +167,9 @@ export const useListSelection = (list: ListModel) => {
     extendBulkSelection(direction: 1 | -1, fallbackAnchorId: string | null): void {
       if (props.isScheduled) return
       nextSelectionSeq()
-      // A message inside a closed conversation would be acted upon unseen. An open one shows its newest message twice.
-      const order = [...new Set(visibleEntries.value.map(({ id }) => id))]
+      // The messages of an open conversation follow as lines of their own.
+      const lines = visibleEntries.value.filter(line => line.isThreadMember || !line.badgeOpen)
+      const order = lines.map(({ id }) => id)
       const findPlace = (emailId: string | null): number => {
         const place = order.indexOf(emailId ?? '')
         if (place >= 0) return place
@@ -185,7 +186,9 @@ export const useListSelection = (list: ListModel) => {
       } else if (bulkCursorId === undefined) {
         Object.assign(state, { bulkAnchorId, bulkCursorId: cursorId })
       } else {
-        select(new Set(sliceBetween(order, anchor, cursor + direction)), { bulkAnchorId, bulkCursorId })
+        const range = sliceBetween(lines, anchor, cursor + direction)
+        const ids = range.flatMap(line => resolveEntryIds(line, conversations.value))
+        select(new Set(ids), { bulkAnchorId, bulkCursorId })
         syncReadingPaneToSelection()
       }
     },

@@ -173,7 +173,8 @@ const describeActions = (workspace: Workspace): Commands => {
       category: 'mail',
       titleKey: 'shortcuts.undoSend',
       // Within its few seconds the user may write the next message already, or look at the calendar.
-      when: contexts => contexts.has('send.undoPending'),
+      // A text field has an undo of its own, which the user may have put on the same keys.
+      when: contexts => contexts.has('send.undoPending') && !focusIsTextField(),
       run: () => workspace.onUndoSendShortcut(),
     },
   ]

@@ -97,10 +97,10 @@ test.for<[metadata: AiWriteMetadata, subject: string, recipients: string]>([
 
 test('the subject and the people that the user has typed while the answer arrived stay', async () => {
   const { accept, state, recipients } = await openComposer()
-  const before = { subject: 'Lunch', to: ['cy@mail.test'], cc: [], bcc: [] }
+  const before = { subject: 'Lunch', to: ['cy@mail.test', 'out@mail.test'], cc: [], bcc: [] }
   Object.assign(state, { subject: 'Supper', to: ['Cy <cy@mail.test>', 'new@mail.test', 'ida@mail.test'] })
-  accept({ metadata: { subject: 'Dinner', to: 'Ida <ida@mail.test>', before } })
-  expect([state.subject, recipients()]).toEqual(['Supper', 'ida@mail.test,new@mail.test |  | '])
+  accept({ metadata: { subject: 'Dinner', to: 'Ida <ida@mail.test>, out@mail.test', before } })
+  expect([state.subject, recipients()]).toEqual(['Supper', 'new@mail.test,ida@mail.test |  | '])
 })
 
 test('a name that can mean two people waits in its row, and the user is told', async () => {

@@ -11,7 +11,7 @@ import { RECIPIENT_FIELDS, type RecipientField } from '../../recipients/chip-mov
 import { splitAddressMetadata } from '../../reply-recipients.ts'
 import type { AiWriteAcceptPayload } from '../panel-contract.ts'
 import type { AiWriteMetadata } from '../panel-state.ts'
-import { createProposalApplier } from './apply-proposal.ts'
+import { createProposalApplier, movedSince } from './apply-proposal.ts'
 import { resolveAiWriteMode } from './context.ts'
 import { resolveAiRecipientName } from './recipient-lookup.ts'
 
@@ -27,11 +27,6 @@ const watchTyping = (): (() => boolean) => {
   document.addEventListener('beforeinput', note, { capture: true, once: true })
   return () => hasTyped
 }
-
-const isMissingIn =
-  (known: readonly string[]) =>
-  (entry: string): boolean =>
-    !known.some(other => other === entry || sameEmail(other, entry))
 
 export const createAiWriteAccept = (
   composer: ComposerContext<'noteAcceptedAiText' | 'showChangedBody' | 'wireBody'>,
@@ -86,18 +81,19 @@ export const createAiWriteAccept = (
     const epoch = ++state.aiLookupEpoch
     const isWanted = () => epoch === state.aiLookupEpoch && !state.composerUnmounted
 
-    // What the user has typed since they asked is newer: their subject stays, and so does whoever they have added.
+    // What the user has changed since they asked is newer: their subject stays, and whoever they have moved stays there or away.
     const { before = state } = metadata
     const isSubjectOpen = before.subject.trim() === state.subject.trim()
     const subject = isSubjectOpen ? metadata.subject?.trim() : undefined
     if (subject ? !PLACEHOLDER_SUBJECT.test(subject) : subject === '' && metadata.subject_updated === 'true')
       state.subject = subject ?? ''
 
+    const isMoved = movedSince(before, state)
     const unknown = RECIPIENT_FIELDS.flatMap(field => {
       const { emails, names } = splitAddressMetadata(metadata[field])
       if (emails.length > 0) showRow(field)
       if (emails.length > 0 || (metadata.recipients_updated === 'true' && names.length === 0))
-        state[field] = [...emails, ...state[field].filter(isMissingIn([...before[field], ...emails]))]
+        state[field] = [...emails.filter(email => !isMoved(email)), ...state[field].filter(isMoved)]
       return names.length > 0 ? [{ field, names }] : []
     })
     if (unknown.length === 0) return

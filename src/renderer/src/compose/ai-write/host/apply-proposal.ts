@@ -56,11 +56,7 @@ export const createProposalApplier = (
   const takeRecipients = (proposal: Proposal): void => {
     const entries = RECIPIENT_FIELDS.flatMap(field => state[field])
     const known = new Map(entries.toReversed().map(entry => [bareAddressOf(entry), entry]))
-    const [placesBefore, places] = [listPlaces(proposal.undo), listPlaces(state)]
-    const isMoved = (entry: string): boolean => {
-      const address = bareAddressOf(entry)
-      return placesBefore.get(address) !== places.get(address)
-    }
+    const isMoved = movedSince(proposal.undo, state)
     for (const field of RECIPIENT_FIELDS) {
       const proposed = proposal[field].filter(address => !isMoved(address))
       state[field] = [
@@ -126,10 +122,19 @@ export const createProposalApplier = (
   }
 }
 
+type RecipientRows = Readonly<Record<RecipientField, readonly string[]>>
+
+/** Tells of an entry whether the user has added, moved or taken it out since. */
+export const movedSince = (before: RecipientRows, now: RecipientRows): ((entry: string) => boolean) => {
+  const [placesBefore, places] = [listPlaces(before), listPlaces(now)]
+  return entry => {
+    const address = bareAddressOf(entry)
+    return placesBefore.get(address) !== places.get(address)
+  }
+}
+
 /** In which row each address stands. */
-const listPlaces = (
-  rows: Readonly<Record<RecipientField, readonly string[]>>,
-): ReadonlyMap<string, RecipientField> =>
+const listPlaces = (rows: RecipientRows): ReadonlyMap<string, RecipientField> =>
   new Map(
     RECIPIENT_FIELDS.flatMap(field =>
       rows[field]

@@ -19,7 +19,7 @@ test('replies are suggested once the servers answer', async () => {
 })
 
 test('a wish becomes text in the message, which is kept only when the user accepts it', async () => {
-  const { ask, answer, editor, session, requests, accepted, prompt } = await openPanel()
+  const { ask, answer, editor, session, requests, accepted, prompt, inputs } = await openPanel()
   await ask('Decline')
   expect(requests[0]?.body).toMatchObject({
     user_prompt: 'Decline',
@@ -34,6 +34,7 @@ test('a wish becomes text in the message, which is kept only when the user accep
   answer({ type: 'chunk', data: ', no</p>' }, { type: 'done' })
   await expect.element(button('Accept')).toBeVisible()
 
+  inputs.emailContext = { subject: 'Supper', to: [], cc: [], bcc: [] }
   await ask('Warmer')
   expect(requests[1]?.body).toMatchObject({
     user_selection_text: '<p>Sorry, no</p>',
@@ -42,10 +43,10 @@ test('a wish becomes text in the message, which is kept only when the user accep
       { role: 'assistant', content: '<p>Sorry, no</p>' },
     ],
   })
-  answer({ type: 'chunk', data: '<p>I am so sorry</p>' }, { type: 'done' })
+  answer({ type: 'chunk', data: '<cc>Ben</cc><p>I am so sorry</p>' }, { type: 'done' })
   await button('Accept').click()
-  // The subject of the first answer was not taken back.
-  const metadata = { subject: 'No', before: { subject: 'Lunch', to: ['ida@x.example'], cc: [], bcc: [] } }
+  // The subject of the first answer was not taken back, and is older than what the user has typed since.
+  const metadata = { subject: 'No', cc: 'Ben', before: { subject: 'Lunch', to: ['ida@x.example'], cc: [], bcc: [] } }
   expect(accepted).toEqual([{ content: null, metadata, aiHtml: '<p>I am so sorry</p>' }])
   expect(editor.innerHTML).toBe(`<p>I am so sorry</p>${BODY}`)
   await expect.element(prompt).not.toBeInTheDocument()

@@ -1,7 +1,8 @@
 // Shows an answer in the message while it arrives. What waited there before comes back if nothing takes its place.
 
 import { escapeHtml } from '#shared/mail/plain-html.ts'
-import type { AiWriteTurnMetadata } from '../panel-state.ts'
+import type { RecipientField } from '../../recipients/chip-moves.ts'
+import type { AiWriteMetadata, AiWriteTurnMetadata } from '../panel-state.ts'
 import { showsSomething } from '../session/join-halves.ts'
 import type { AiWriteStreamHandle } from '../session/session-state.ts'
 import { isInsideLine } from './answer-place.ts'
@@ -51,12 +52,28 @@ export const createArrivingAnswer = (
     session.settleStreaming(earlierMetadata)
   }
 
+  /** Each field as it was when the answer that proposes it was asked for. */
+  const beforeOf = (metadata: AiWriteMetadata): Pick<AiWriteMetadata, 'before'> => {
+    if (!envelopeBefore) return {}
+    const earlier = earlierMetadata?.before ?? envelopeBefore
+    const placeOf = (field: 'subject' | RecipientField) => (field in metadata ? envelopeBefore : earlier)
+    return {
+      before: {
+        subject: placeOf('subject').subject,
+        to: placeOf('to').to,
+        cc: placeOf('cc').cc,
+        bcc: placeOf('bcc').bcc,
+      },
+    }
+  }
+
   const write = (isWhole: boolean): string | null => {
     const { question, metadata, html } = readAnswer(text, isWhole)
     if (!stream && html.trim()) begin()
-    const before = envelopeBefore && { before: envelopeBefore }
     // What this answer leaves out of subject and recipients stays as it was proposed before.
-    fields.generatedMetadata = metadata ? { ...earlierMetadata, ...metadata, ...before } : earlierMetadata
+    fields.generatedMetadata = metadata
+      ? { ...earlierMetadata, ...metadata, ...beforeOf(metadata) }
+      : earlierMetadata
     if (stream && !stream.container.isConnected) {
       log.warn(`container detached mid-stream, aborting reqId:${currentReqId ?? '-'}`)
       abortController.abort()

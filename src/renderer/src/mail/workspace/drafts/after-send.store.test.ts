@@ -73,6 +73,8 @@ test.each(['saved', 'not saved yet'])('a send that is taken back is a whole draf
 
 test('the key that takes a send back also works while the next message is written', async () => {
   const { workspace, compose, write, send } = await openHolding(30)
+  vi.stubGlobal('HTMLElement', Object)
+  vi.stubGlobal('document', { activeElement: null })
   const undoSend = describeMailCommands(workspace).find(({ id }) => id === CommandId.MailUndoSend)
   await compose('new')
   write('one', RECIPIENT)
