@@ -77,7 +77,7 @@ test('a place that only its nearness finds comes once the device knows where it 
   const { searched } = openField(({ query, near }) => (near ? [placeNamed(query)] : []))
   await field.click()
   await userEvent.keyboard('Luna')
-  await vi.waitUntil(() => searched.length > 0)
+  await expect.poll(() => searched.length).toBeGreaterThan(0)
   locate.mock.calls[0]?.[0]({ coords: { latitude: 35, longitude: 139 } } as GeolocationPosition)
   await expect.element(page.getByRole('option', { name: /^Luna/ })).toBeVisible()
 })

@@ -1,6 +1,6 @@
 // The user's out-of-office blocks in the day grid: bands behind the events, with the meetings that were declined meanwhile.
 
-import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { calendarEventKey, sameCalendarEvent } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent, DeclinedMeeting } from '#shared/types/calendar-event.ts'
 import {
   type DeclinedCell,
@@ -51,14 +51,18 @@ export const declinedSegments = (
   events: readonly CalendarEvent[],
   days: readonly GridDay[],
   timezone: string,
+  primaryCalendarIdOf: (accountId: string) => string | undefined,
 ): readonly DeclinedSegment[] => {
-  const shownKeys = new Set(events.map(calendarEventKey))
+  const isShown = (meeting: CalendarEvent): boolean => {
+    const primaryId = primaryCalendarIdOf(meeting.accountId ?? '')
+    return events.some(event => sameCalendarEvent(event, meeting, primaryId))
+  }
   const cells = new Map(
     events
       .filter(isOooBlock)
       .flatMap(block => declinedCellsForBlock(block, declined.get(calendarEventKey(block)) ?? [], timezone))
       .map(cell => [declinedMeetingAsEvent(cell), cell] as const)
-      .filter(([event]) => !shownKeys.has(calendarEventKey(event))),
+      .filter(([event]) => !isShown(event)),
   )
   return buildTimedEventSegments([...cells.keys()], days, timezone).flatMap(segment => {
     const cell = cells.get(segment.ev)

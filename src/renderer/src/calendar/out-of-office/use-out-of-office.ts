@@ -19,6 +19,7 @@ export const useOutOfOffice = () => {
       oooBlocks.value.length > 0 ? calendar.visibleEvents : [],
       calendar.weekDays,
       calendar.referenceTz,
+      accountId => calendar.primaryCalendarEntryFor(accountId)?.id,
     ),
   )
 
