@@ -50,6 +50,8 @@ export class MachineState {
 
   /** -1 when the machine has not slept in this run. */
   sinceResumeS(nowMs: number): number {
-    return this.#lastResumeMs === undefined ? -1 : Math.floor((nowMs - this.#lastResumeMs) / 1000)
+    return this.#lastResumeMs === undefined
+      ? -1
+      : Math.max(0, Math.floor((nowMs - this.#lastResumeMs) / 1000))
   }
 }

@@ -173,7 +173,8 @@ export const openApplicationWindow = async (
     events.emit('loaded')
   }
   const noteUntoldPage = async (): Promise<void> => {
-    if (!(await hasLoadedPage(page))) return
+    // The answer may come from the page that follows, which has then told of itself.
+    if (!(await hasLoadedPage(page)) || showsPage) return
     showsPage = true
     noteLoad()
   }

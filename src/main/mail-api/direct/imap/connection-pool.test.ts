@@ -132,15 +132,18 @@ test('a resting connection is kept alive for three minutes; a broken or older on
   expect(await borrow()).toEqual(loggedIn)
 })
 
-test('a connection that gives no sign of life is not lent, and the next operation opens another', async () => {
-  const { clients, start, finish, running } = openPool()
-  await start('foreground', ['first'])
-  await finish('first')
-  clients[0]?.noop.mockReturnValue(new Promise(() => undefined))
-  await vi.advanceTimersByTimeAsync(30_000)
-  await start('foreground', ['next'])
-  expect([running(), clients.length]).toEqual([['next'], 2])
-})
+test.each([4, 1])(
+  'a connection without a sign of life gives way to another, in a pool of %i',
+  async capacity => {
+    const { clients, start, finish, running } = openPool(capacity)
+    await start('foreground', ['first'])
+    await finish('first')
+    clients[0]?.noop.mockReturnValue(new Promise(() => undefined))
+    await vi.advanceTimersByTimeAsync(33_000)
+    await start('foreground', ['next'])
+    expect([running(), clients.length]).toEqual([['next'], 2])
+  },
+)
 
 test.each([
   { atMs: 33_000, toldAfterMs: 0 },

@@ -185,6 +185,8 @@ export class MailConnectionPool<Client extends PooledClient> {
     for (let waiter = this.#chooseWaiter(); waiter; waiter = this.#chooseWaiter()) {
       const connection = this.#freeConnections().find(({ signOfLife }) => signOfLife === 'given')
       if (!connection) {
+        const silent = this.#freeConnections().find(({ signOfLife }) => signOfLife === 'missed')
+        if (silent && this.#connections.size === this.#capacity) this.#drop(silent)
         if (this.#mayConnect()) void this.#addConnection()
         return
       }

@@ -163,7 +163,7 @@ test('a file that only the refused draft holds goes with the message that is sen
   expect(box.messages.find(({ written }) => written?.html === 'whole')?.attachments).toMatchObject([
     { filename: 'plan.txt' },
   ])
-  expect([world.onServer('drafts'), await world.shownDrafts()]).toEqual([[], []])
+  expect([box.find(draft.id), await world.shownDrafts()]).toEqual([undefined, []])
 })
 
 test('a refused reply is posted into its group instead', async () => {
