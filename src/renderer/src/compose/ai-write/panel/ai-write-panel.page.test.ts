@@ -46,7 +46,11 @@ test('a wish becomes text in the message, which is kept only when the user accep
   answer({ type: 'chunk', data: '<cc>Ben</cc><p>I am so sorry</p>' }, { type: 'done' })
   await button('Accept').click()
   // The subject of the first answer was not taken back, and is older than what the user has typed since.
-  const metadata = { subject: 'No', cc: 'Ben', before: { subject: 'Lunch', to: ['ida@x.example'], cc: [], bcc: [] } }
+  const metadata = {
+    subject: 'No',
+    cc: 'Ben',
+    before: { subject: 'Lunch', to: ['ida@x.example'], cc: [], bcc: [] },
+  }
   expect(accepted).toEqual([{ content: null, metadata, aiHtml: '<p>I am so sorry</p>' }])
   expect(editor.innerHTML).toBe(`<p>I am so sorry</p>${BODY}`)
   await expect.element(prompt).not.toBeInTheDocument()
