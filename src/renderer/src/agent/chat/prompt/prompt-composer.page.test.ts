@@ -241,8 +241,10 @@ test('whoever has answered the question, or stopped the agent, goes on in the bo
   const call = { name: 'question', arguments: JSON.stringify({ request_id: 'r1', questions }) }
   const { given } = await open({ question: { id: 'c1', function: call } })
   await page.getByRole('radio', { name: 'Friday' }).click()
-  given.question = { id: 'c2', function: { ...call, arguments: call.arguments.replace('r1', 'r2') } }
-  await expect.poll(() => document.activeElement?.closest('.agent-card')).not.toBeNull()
+  const next = call.arguments.replace('r1', 'r2').replace('Which day?', 'Which evening?')
+  given.question = { id: 'c2', function: { ...call, arguments: next } }
+  await expect.element(page.getByText('Which evening?')).toBeVisible()
+  expect(document.activeElement?.closest('.agent-card')).not.toBeNull()
   await page.getByRole('radio', { name: 'Friday' }).click()
   given.question = null
   await expect.element(box).toHaveFocus()
