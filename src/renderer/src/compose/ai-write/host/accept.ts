@@ -81,7 +81,8 @@ export const createAiWriteAccept = (
     const epoch = ++state.aiLookupEpoch
     const isWanted = () => epoch === state.aiLookupEpoch && !state.composerUnmounted
 
-    // What the user has changed since they asked is newer: their subject stays, and whoever they have moved stays there or away.
+    // What the user has changed since they asked is newer: their subject stays, and whoever they have moved stays there or
+    // away.
     const { before = state } = metadata
     const isSubjectOpen = before.subject.trim() === state.subject.trim()
     const subject = isSubjectOpen ? metadata.subject?.trim() : undefined
