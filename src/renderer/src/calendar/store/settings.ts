@@ -107,7 +107,21 @@ export const openSettings = (): CalendarSettings => {
       () => storeSetting(settings, field),
       { flush: 'sync' },
     )
-  if (!settings.pinnedTimezones.includes(settings.referenceTz))
-    settings.pinnedTimezones = [...settings.pinnedTimezones, settings.referenceTz]
+  const { pinnedTimezones, acknowledgedSystemTz, referenceTz } = settings
+  // Unless the user has chosen a zone, the calendar has followed the computer here from the acknowledged one.
+  const followed = isZone(readStoredValue(CHOSEN_ZONE)) ? referenceTz : acknowledgedSystemTz
+  settings.pinnedTimezones = pinnedAfterSystemTzUpdate(pinnedTimezones, followed, referenceTz)
   return settings
+}
+
+/** The new zone takes the place of the one that it follows. */
+export const pinnedAfterSystemTzUpdate = (
+  pinned: readonly string[],
+  reference: string,
+  target: string,
+): readonly string[] => {
+  if (pinned.includes(target)) return pinned
+  return pinned.includes(reference)
+    ? pinned.map(zone => (zone === reference ? target : zone))
+    : [...pinned, target]
 }

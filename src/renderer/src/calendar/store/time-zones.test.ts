@@ -81,6 +81,20 @@ test('a calendar that has declined to follow the computer does not follow it at 
   expect(storedZone()).toBe(JSON.stringify(settings.referenceTz))
 })
 
+test('the next start knows where the computer was', () => {
+  const settings = openSettings()
+  const home = settings.referenceTz
+  vi.stubEnv('TZ', home)
+  const zones = timeZones({ settings, state: { plannerSelection: null }, window: createWindowState() })
+  zones.setCalendarPaneActive(true)
+  expect(stored.get('vedovud.calendar.acknowledgedTimezone')).toBe(JSON.stringify(home))
+
+  // The calendar has followed the computer from Chatham, which nobody has pinned.
+  stored.set('vedovud.calendar.acknowledgedTimezone', '"Pacific/Chatham"')
+  stored.set('vedovud.calendar.pinnedTimezones', '["Pacific/Chatham","Pacific/Apia"]')
+  expect(openSettings().pinnedTimezones).toEqual([home, 'Pacific/Apia'])
+})
+
 test('a zone that was renamed is offered by its present name', () => {
   expect(openZones().openPaneIn('Asia/Calcutta')).toBe('Asia/Kolkata')
 })

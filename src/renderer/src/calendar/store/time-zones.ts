@@ -4,7 +4,7 @@
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { systemZone } from '../calendar-zone.ts'
 import type { CalendarContext } from './context.ts'
-import { storeSetting, type TimezoneLayout } from './settings.ts'
+import { pinnedAfterSystemTzUpdate, storeSetting, type TimezoneLayout } from './settings.ts'
 import type { SessionState } from './state.ts'
 
 export const timeZones = ({
@@ -15,6 +15,8 @@ export const timeZones = ({
   Readonly<{ state: Pick<SessionState, 'plannerSelection'> }>) => {
   const acknowledge = (zone: string): void => {
     settings.acknowledgedSystemTz = zone
+    // Also the first one, which is no change: the computer may have travelled by the next start.
+    storeSetting(settings, 'acknowledgedSystemTz')
     window.systemTzBannerZone = null
   }
 
@@ -82,16 +84,4 @@ export const timeZones = ({
       storeSetting(settings, 'pinnedTimezones')
     },
   }
-}
-
-/** The new zone takes the place of the one that it follows. */
-const pinnedAfterSystemTzUpdate = (
-  pinned: readonly string[],
-  reference: string,
-  target: string,
-): readonly string[] => {
-  if (pinned.includes(target)) return pinned
-  return pinned.includes(reference)
-    ? pinned.map(zone => (zone === reference ? target : zone))
-    : [...pinned, target]
 }
