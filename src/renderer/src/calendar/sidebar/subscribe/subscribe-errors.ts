@@ -41,6 +41,8 @@ export const describeError = (error: unknown): string => {
   const textKey = findFailure(error)?.textKey
   if (textKey) return textKey
   const message = messageOf(error)
-  if (message) log.warn('[SubscribeCalendarDialog] unmapped subscribe error reason:', message)
+  // The server may quote the address that it has tried, and that of a private feed is its password.
+  const reason = message.replace(/\S*[/@]\S*/g, '…')
+  if (reason) log.warn('[SubscribeCalendarDialog] unmapped subscribe error reason:', reason)
   return GENERIC
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import { SAMPLE_CALENDAR_SERVERS, SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
@@ -137,6 +137,19 @@ test.each([
   expect(usage().at(-1)).toMatchObject(['discover_failed', { reason }])
   flow.open()
   expect(flow.form.value).toMatchObject({ address: '', errorKey: '' })
+})
+
+test('the address of a private feed stays out of the log, also when the server quotes it', async () => {
+  const { main, flow, discover } = await openFlow()
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  onTestFinished(() => warn.mockRestore())
+  const address = 'https://feeds.example/private-3f9a/basic.ics'
+  const refusal = { success: false, error: { message: `"${address}" could not be reached` } }
+  main.intercept('discoverSource', () => refusal)
+  flow.open()
+  await discover(address)
+  expect(warn.mock.calls.join()).toContain('… could not be reached')
+  expect(warn.mock.calls.join()).not.toContain('private-3f9a')
 })
 
 test('what an earlier opening has looked up changes nothing in a later one', async () => {
