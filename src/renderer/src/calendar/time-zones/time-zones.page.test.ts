@@ -1,6 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, nextTick } from 'vue'
 import { setLocale } from '#renderer/core/i18n/i18n.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
@@ -147,6 +147,22 @@ test('the keyboard stays with the time zones when the notice of a new one is ans
   await expect.element(follow).not.toBeInTheDocument()
   await expect.poll(() => document.activeElement).not.toBe(document.body)
 })
+
+test.each(['planner', 'gutter'] as const)(
+  'the keyboard stays with the time zones when the last other one goes from the %s',
+  async layout => {
+    const { calendar } = await openWeek()
+    calendar.pinnedTimezones = [NEW_YORK, TOKYO]
+    calendar.setTimezoneLayout(layout)
+    await nextTick()
+    const remove = page.getByRole('button', { name: 'Remove Tokyo' })
+    remove.element().focus()
+    await userEvent.keyboard('{Enter}')
+    await expect.element(remove).not.toBeInTheDocument()
+    const heads = document.querySelector('.zone-heads')
+    await expect.poll(() => heads?.contains(document.activeElement)).toBe(true)
+  },
+)
 
 test('a click on an event shows its hours in the planner, and no second box over it', async () => {
   await openWeek()
