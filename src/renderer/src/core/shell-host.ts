@@ -34,6 +34,14 @@ export const provideShellHost = (closeOverlays: () => void = () => {}): ShellHos
   return host
 }
 
+const IS_SCREEN_SHOWN: InjectionKey<() => boolean> = Symbol('isScreenShown')
+
+/** For one of the screens, which stays mounted while another mode shows. */
+export const provideScreenShown = (isShown: () => boolean): void => provide(IS_SCREEN_SHOWN, isShown)
+
+/** For what a screen draws over the window: it would stay there. Without a mode of its own, a screen always shows. */
+export const useScreenShown = (): (() => boolean) => inject(IS_SCREEN_SHOWN, () => true, false)
+
 export const useShellHost = (): ShellHost => {
   const host = inject(SHELL_HOST)
   if (!host) throw new Error('This component only works inside the signed-in frame')

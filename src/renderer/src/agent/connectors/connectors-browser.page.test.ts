@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { nextTick } from 'vue'
+import { h, nextTick, ref } from 'vue'
+import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ConnectorsBrowser from './connectors-browser.vue'
@@ -64,8 +65,15 @@ const openPanel = (installed: readonly string[] = [], fails = false) => {
       },
     },
   })
-  showComponent(ConnectorsBrowser, { onClose: () => closings.push('close') })
+  const isScreenShown = ref(true)
+  showComponent({
+    setup() {
+      provideScreenShown(() => isScreenShown.value)
+      return () => h(ConnectorsBrowser, { onClose: () => closings.push('close') })
+    },
+  })
   return {
+    isScreenShown,
     server,
     events,
     closings,
@@ -153,4 +161,18 @@ test('a key is sent once all fields hold something, and connects also when the f
   await expect.element(button('Connected PayPal')).toBeVisible()
   await userEvent.keyboard('{Escape}')
   expect(closings).toEqual(['close'])
+})
+
+test('whoever is led to a mail with the key finds the form again as they have left it', async () => {
+  const { isScreenShown } = openPanel()
+  await button('Connect PayPal').click()
+  const form = page.getByRole('dialog', { name: 'Connect PayPal' })
+  const field = form.getByRole('textbox').first()
+  await field.fill('client')
+  isScreenShown.value = false
+  await expect.element(form).not.toBeInTheDocument()
+  expect(document.querySelector('[aria-modal="true"]')).toBeNull()
+  isScreenShown.value = true
+  await expect.element(field).toHaveFocus()
+  await expect.element(field).toHaveValue('client')
 })

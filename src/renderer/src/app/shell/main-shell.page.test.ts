@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h, ref } from 'vue'
+import OverlayLayer from '#renderer/components/overlay-layer.vue'
 import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
@@ -277,6 +278,21 @@ test('the settings close an open menu, which would lie above them', async () => 
   await expect.element(entry('Sign out')).toBeVisible()
   await userEvent.keyboard('{Control>},{/Control}')
   await expect.element(entry('Sign out')).not.toBeInTheDocument()
+})
+
+test('a menu closes when the user is led to another screen, which it would cover', async () => {
+  const menuScreen = defineComponent(() => {
+    const isOpen = ref(true)
+    const close = () => {
+      isOpen.value = false
+    }
+    return () => h('div', isOpen.value ? [h(OverlayLayer, { onClose: close }, () => 'Move to folder')] : [])
+  })
+  showComponent(MainShell, { screens: { mail: async () => ({ default: menuScreen }), settings } })
+  const menu = page.getByText('Move to folder')
+  await expect.element(menu).toBeVisible()
+  requestWorkspace('calendar')
+  await expect.element(menu).not.toBeInTheDocument()
 })
 
 test('Escape closes what lies on top, and the composer only where it can be seen', async () => {

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import type { App } from 'vue'
+import { type App, h, ref } from 'vue'
 import SignatureEditor from '#renderer/compose/signature-editor.vue'
 import { QORCAL_AGENT_PORT_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
+import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarEventResolution } from '#shared/types/agent-home.ts'
@@ -87,13 +88,20 @@ const openModal = (
     onSuccess: () => raised.push('success'),
     onClose: () => raised.push('close'),
   }
-  const request = { action: 'schedule', todo: exampleTodo(), scheduleCalendar: SCHEDULE }
-  showComponent(QuickActionModal, { ...request, ...props, ...listeners }, (app: App) =>
+  const request = { action: 'schedule' as const, todo: exampleTodo(), scheduleCalendar: SCHEDULE }
+  const isScreenShown = ref(true)
+  const screen = {
+    setup() {
+      provideScreenShown(() => isScreenShown.value)
+      return () => h(QuickActionModal, { ...request, ...props, ...listeners })
+    },
+  }
+  showComponent(screen, {}, (app: App) =>
     app
       .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor)
       .provide(QORCAL_AGENT_PORT_KEY, createQorcalAgentPort(app.config.globalProperties.$pinia)),
   )
-  return { confirmed, raised }
+  return { confirmed, raised, isScreenShown }
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -183,6 +191,20 @@ test('the details are edited in the card, with the meeting that was switched on'
   await expect.element(page.getByRole('checkbox', { name: 'Online meeting' })).toBeChecked()
   await button('Cancel').click()
   expect(raised).toEqual(['close'])
+})
+
+test('what the user has begun does not lie over the screen that they are led to, and waits for them', async () => {
+  const { isScreenShown, raised } = openModal({}, { accounts: OTHERS })
+  await button('Edit details').click()
+  const title = page.getByRole('textbox', { name: 'Title' })
+  await title.fill('Tea with Ada')
+  isScreenShown.value = false
+  await expect.element(title).not.toBeInTheDocument()
+  expect(document.querySelector('[aria-modal="true"]')).toBeNull()
+  isScreenShown.value = true
+  await expect.element(title).toHaveFocus()
+  await expect.element(title).toHaveValue('Tea with Ada')
+  expect(raised).toEqual([])
 })
 
 test.for([
