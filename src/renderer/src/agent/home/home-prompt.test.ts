@@ -102,6 +102,19 @@ test('a question about a to-do stands behind what the user had written, and give
   expect(boxText()).toBe('In German, please')
 })
 
+test('a question about a to-do gives way to the next one also after a conversation, or when another is sent at once', async () => {
+  const { prompt, box } = openHome()
+  box.setText('In German, please')
+  await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply' })
+  await prompt.seedFromTodo(EXAMPLE, { boxText: 'Decline', autoSubmit: true })
+  prompt.leaveContext()
+  const next = openHome()
+  next.box.setText('In German, please\n\nReply')
+  next.prompt.resumeContext()
+  await next.prompt.seedFromTodo(EXAMPLE, { boxText: 'Thank them' })
+  expect(next.boxText()).toBe('In German, please\n\nThank them')
+})
+
 test('an action on a to-do is sent at once, and what the user had written stays with what it is about', async () => {
   const { prompt, box, boxText } = openHome()
   prompt.attachEvent(EVENT)

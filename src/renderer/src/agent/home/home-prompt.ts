@@ -53,7 +53,7 @@ type PreparedContext =
 /** The words that wait in the box while a conversation is open are about something. */
 const useLeftContext = defineStore('agentHomeLeftContext', () => {
   const { state, fence } = useUserScope()
-  return { fence, left: state(() => ({ text: '', context: null as PreparedContext | null })) }
+  return { fence, left: state(() => ({ text: '', proposed: '', context: null as PreparedContext | null })) }
 })
 
 type HomePrompt = Readonly<{
@@ -76,19 +76,20 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
   /** Behind the user's own words, with the gap between them. */
   let proposedText = ''
 
-  const hasProposedText = (): boolean =>
-    proposedText !== '' && composer.value?.readUnsent().text.endsWith(proposedText) === true
+  /** Empty once the user has changed it: then it is theirs. */
+  const readProposed = (): string =>
+    composer.value?.readUnsent().text.endsWith(proposedText) ? proposedText : ''
 
   /** In the place of what was proposed before. The user's own words stay, and are about what comes next. */
   const propose = (text: string): void => {
     const written = composer.value?.readUnsent().text ?? ''
-    const own = hasProposedText() ? written.slice(0, -proposedText.length) : written
+    const own = written.slice(0, written.length - readProposed().length)
     proposedText = own && text ? `\n\n${text}` : text
     composer.value?.setText(own + proposedText)
   }
 
   const clearProposedText = (): void => {
-    if (hasProposedText()) propose('')
+    if (readProposed()) propose('')
   }
 
   const prepare = (context: PreparedContext | null): void => {
@@ -115,11 +116,12 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
 
   /** What the user has written themselves stays for later. */
   const sendAtOnce = (fill: () => void): void => {
-    const [unsent, context] = [composer.value?.readUnsent(), currentContext()]
+    const [unsent, proposed, context] = [composer.value?.readUnsent(), readProposed(), currentContext()]
     composer.value?.prepareHandoff()
     fill()
     composer.value?.submit()
     if (unsent) composer.value?.takeBack(unsent)
+    proposedText = proposed
     if (context) prepare(context)
   }
 
@@ -127,9 +129,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
     /** Without what was proposed: that is about something else than itself. */
     readOwnWords(): UnsentPrompt | undefined {
       const unsent = composer.value?.readUnsent()
-      return unsent && hasProposedText()
-        ? { ...unsent, text: unsent.text.slice(0, -proposedText.length) }
-        : unsent
+      return unsent && { ...unsent, text: unsent.text.slice(0, unsent.text.length - readProposed().length) }
     },
 
     /** The user has sent what is in the box. */
@@ -190,7 +190,8 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
     /** Before the home closes. */
     leaveContext(): void {
       const context = currentContext()
-      if (context && isSameUser()) Object.assign(left, { context, text: composer.value?.readUnsent().text })
+      if (!context || !isSameUser()) return
+      Object.assign(left, { context, proposed: readProposed(), text: composer.value?.readUnsent().text })
     },
     /**
      * Once the box has its words again, perhaps behind older ones. If a new conversation has taken them, they are about
@@ -198,7 +199,10 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
      */
     resumeContext(): void {
       const text = composer.value?.readUnsent().text
-      if (left.context && `\n\n${text}`.endsWith(`\n\n${left.text}`)) prepare(left.context)
+      if (left.context && `\n\n${text}`.endsWith(`\n\n${left.text}`)) {
+        proposedText = left.proposed
+        prepare(left.context)
+      }
       left.context = null
     },
 
