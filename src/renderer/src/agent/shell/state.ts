@@ -4,7 +4,7 @@
 import type { AgentAttachment } from '#renderer/core/ports/agent-attach-port.ts'
 import type { AgentRecent, ProjectFileEntry } from '#shared/types/agent-home.ts'
 import type { AgentTodo, TodoRefreshState, TodoTaxonomy } from '#shared/types/agent-todo.ts'
-import type { DezarudSelection } from '#shared/types/dezarud.ts'
+import type { DezarudChatAgent, DezarudSelection } from '#shared/types/dezarud.ts'
 import type { AgentPaneFile, EmailAttachmentRef, PrivateFileRef, SkillRef } from '../session/types.ts'
 
 /** Answers whether it keeps the user in the chat. Then it calls `leave` once they have agreed to lose their work. */
@@ -145,6 +145,8 @@ export const createShellState = () => ({
   ...createRecents(),
   /** What the user has begun to write of a new automation. The home closes when they look at another one. */
   automationRequest: '',
+  /** The agent of a team that is to run it. */
+  automationAgent: null as DezarudChatAgent | null,
 })
 
 /** What the files of the store keep for themselves. */

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, ref } from 'vue'
+import { h, ref, shallowRef } from 'vue'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { setDogfoodPref } from '#renderer/core/preferences/dogfood-preferences.ts'
 import type { SkillSchedule } from '#shared/types/agent-home.ts'
@@ -61,6 +61,7 @@ const openPanel = async ({ canDelegate = false, isAgentFeatureOn = true } = {}) 
   })
   const isOpen = ref(false)
   const request = ref('')
+  const agent = shallowRef<DezarudChatAgent | null>(null)
   showComponent({
     setup: () => () =>
       isOpen.value &&
@@ -68,6 +69,10 @@ const openPanel = async ({ canDelegate = false, isAgentFeatureOn = true } = {}) 
         request: request.value,
         'onUpdate:request': (text: string) => {
           request.value = text
+        },
+        agent: agent.value,
+        'onUpdate:agent': (chosen: DezarudChatAgent | null) => {
+          agent.value = chosen
         },
         onClose() {
           isOpen.value = false
@@ -104,10 +109,13 @@ test('each automation says when it runs, and those that are known stay when they
   await expect.poll(() => page.getByRole('dialog').element().contains(document.activeElement)).toBe(true)
 })
 
-test('the agent of the team that the user has chosen is named to the conversation', async () => {
+test('the agent of the team that the user has chosen stays when the panel closes, and is named to the conversation', async () => {
   const { shell, isOpen } = await openPanel({ canDelegate: true })
   await page.getByRole('button', { name: /^Choose the agent/ }).click()
   await page.getByRole('button', { name: /^Drawing desk/ }).click()
+  await expect.element(page.getByRole('button', { name: /^Choose the agent.*Drawing desk$/ })).toHaveFocus()
+  await closePanel()
+  isOpen.value = true
   const field = page.getByRole('textbox', { name: 'What should happen with your mail by itself?' })
   await field.fill('Measure every plan')
   await userEvent.keyboard('{Enter}')
