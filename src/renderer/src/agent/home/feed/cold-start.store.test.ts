@@ -187,6 +187,16 @@ test('an unknown state hides no to-do', async () => {
   }
 })
 
+test('a server that never answers is soon asked less often', async () => {
+  const { home, push, takeCalls, wait } = openColdStart(undefined)
+  await home.init()
+  push('mailAccountsUpdated', { accounts: [{ id: 'gmail-ada@example.com' }], source: 'server' })
+  await wait(700)
+  takeCalls()
+  await wait(60)
+  expect(takeCalls()).toEqual(['homeColdStart', 'homeColdStart'])
+})
+
 test('nobody is told that there is nothing to do before it is known whether the server still learns', async () => {
   const { home, server } = openColdStart(undefined)
   const first = Promise.withResolvers<object>()

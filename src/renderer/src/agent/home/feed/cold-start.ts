@@ -39,10 +39,10 @@ export const coldStart = (feed: FeedContext) => {
     else progress.stopProgress()
   }
 
+  const activeDelayMs = (): number => (polls < MAXIMUM_ACTIVE_POLLS ? ACTIVE_POLL_MS : BLOCKED_POLL_MS)
   const _coldStartPollDelayMs = (): number | null => {
     if (coldStartBlocked.value) return BLOCKED_POLL_MS
-    if (!coldStartActive.value) return null
-    return polls < MAXIMUM_ACTIVE_POLLS ? ACTIVE_POLL_MS : BLOCKED_POLL_MS
+    return coldStartActive.value ? activeDelayMs() : null
   }
 
   const armPollIn = (delayMs: number | null): void => {
@@ -81,7 +81,7 @@ export const coldStart = (feed: FeedContext) => {
         return armPoll()
       }
     }
-    armPollIn(_coldStartPollDelayMs() ?? ACTIVE_POLL_MS)
+    armPollIn(_coldStartPollDelayMs() ?? activeDelayMs())
   }
 
   /** At once, or as soon as the home shows again. */
