@@ -42,11 +42,12 @@ export const openForward = (
       return { kind: 'modify', forwardRoute }
     case 'forward-invite':
       return { kind: 'seed', seed: { ...seedForAddGuests(event, tz, { inPlace: true }), forwardRoute } }
-    case 'copy':
-      return {
-        kind: 'seed',
-        seed: { ...seedForDuplicate(event, tz, copyAccountId), forwardRoute, forwardCopy: true },
-      }
+    case 'copy': {
+      const copy = seedForDuplicate(event, tz, copyAccountId)
+      // Whoever is invited already would get a second invitation to the same meeting.
+      const guests = { attendees: [], optionalAttendees: [] }
+      return { kind: 'seed', seed: { ...copy, ...guests, forwardRoute, forwardCopy: true } }
+    }
     case 'forward-disabled':
     case null:
       return null

@@ -120,6 +120,14 @@ test('where guests cannot be added in place, forwarding makes a copy and adding 
   })
 })
 
+test('an event forwarded as a copy invites nobody a second time; a duplicate has the same guests', () => {
+  const event = exampleEvent({ source: 'caldav', attendees: [guest(ANN), guest(BEN, { optional: true })] })
+  const copy = { attendees: [], optionalAttendees: [] }
+  expect(openForward(event, { inPlaceEnabled: true })).toMatchObject({ seed: copy })
+  const duplicate = { attendees: [ANN, BEN], optionalAttendees: [BEN] }
+  expect(seedForDuplicate(event)).toMatchObject(duplicate)
+})
+
 test('colleagues whose calendars show are invited once, and never the user', () => {
   const overlay = (email: string, fields: Partial<ColleagueOverlay> = {}): ColleagueOverlay => ({
     email,

@@ -147,6 +147,13 @@ test('the views show a deletion and an answer at once, and in the right calendar
   expect(calendar.events).toEqual([])
 })
 
+test('a copy that forwards an event is headed as one', async () => {
+  const { host } = openHost()
+  const seed = createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', null)
+  host.openSeed({ ...seed, forwardCopy: true })
+  await expect.element(page.getByRole('heading', { name: 'Forward a copy' })).toBeVisible()
+})
+
 test('Escape closes the menu that is open, and only then the dialog', async () => {
   const { host } = openHost()
   host.openSeed(createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', null))
