@@ -128,6 +128,15 @@ test('a user without access sees no to-dos, and can try again', async () => {
   await expect.element(page.getByRole('heading', { level: 1 })).toHaveFocus()
 })
 
+test('a run that failed before it had a conversation is told too, and leads nowhere', async () => {
+  await openHome([
+    newTodo({ id: 'early', runStatus: 'FAILED' }),
+    newTodo({ id: 'late', runStatus: 'FAILED', projectId: 'project' }),
+  ])
+  await expect.poll(() => page.getByText('Failed', { exact: true }).elements()).toHaveLength(2)
+  expect(page.getByRole('button', { name: 'Failed', exact: true }).elements()).toHaveLength(1)
+})
+
 test('a meeting that only the server knows can be edited too', async () => {
   const startTime = new Date(Date.now() + 60_000).toISOString()
   await openHome([newTodo({ kind: 'calendar', text: 'Plan the garden', startTime })])
