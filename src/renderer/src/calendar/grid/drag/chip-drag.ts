@@ -35,8 +35,14 @@ type Drop = Readonly<{ event: CalendarEvent; mode: DragMode; times: DraggedTimes
 /** The chip waits where it was dropped until the user has said how much of the series is meant. */
 type ScopePrompt = Readonly<{ drop: Drop; scopes: readonly RecurringScope[]; anchor: DOMRectReadOnly }>
 
+const scopesOf = ({ source, capabilities }: CalendarEvent): readonly RecurringScope[] =>
+  resolveEditScopes(source, capabilities?.supportedEditScopes)
+
 export const canDragEvent = (event: CalendarEvent): boolean =>
-  isCalendarWriteSource(event.source) && resolveEventPermissions(event).canEdit
+  isCalendarWriteSource(event.source) &&
+  resolveEventPermissions(event).canEdit &&
+  // Some servers let none of a series be changed.
+  (!event.recurring || scopesOf(event).length > 0)
 
 export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => {
   const { t } = useI18n()
@@ -101,9 +107,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
       void reschedule(dropped)
       return
     }
-    const scopes = resolveEditScopes(event.source, event.capabilities?.supportedEditScopes)
-    if (scopes.length === 0) releaseChip()
-    else scopePrompt.value = { drop: dropped, scopes, anchor: chip.getBoundingClientRect() }
+    scopePrompt.value = { drop: dropped, scopes: scopesOf(event), anchor: chip.getBoundingClientRect() }
   }
 
   return {

@@ -234,6 +234,12 @@ test('an event of a series waits where it was dropped until the user has said ho
   expect(scopes()).toEqual(['all'])
 })
 
+test('an event of a series cannot be dragged where the server lets none of it be changed', async () => {
+  await openWeek({ ...TEA, source: 'caldav', recurring: true, capabilities: { canEdit: true } })
+  await expect.poll(place).toBe('3 9:00')
+  expect(chip()?.matches('.is-draggable')).toBe(false)
+})
+
 test('a drag that changes nothing is a click, unless the day has held it back', async () => {
   const { writes } = await openWeek({
     ...TEA,
@@ -300,6 +306,11 @@ test('free time is selected with a click and becomes an event with Enter, a doub
 
   await click(1, 8.3)
   await expect.poll(slot).toBeDefined()
+  // Enter presses a button that was clicked meanwhile.
+  await page.getByRole('button', { name: 'Thu 9' }).click()
+  await userEvent.keyboard('{Enter}')
+  expect([slot(), cardTimes()]).toEqual(['8:15 AM – 8:45 AM', [undefined, undefined]])
+  await click(1, 8.3)
   await userEvent.keyboard('{Enter}')
   await expect.poll(cardTimes).toEqual(['8:15 AM', '8:45 AM'])
   await userEvent.keyboard('{Escape}')

@@ -49,6 +49,13 @@ export const useSlotDrag = ({ grid, columns, actions, lens, isActive }: Host) =>
   const dragged = shallowRef<DaySlot | null>(null)
   const isPressed = ref(false)
 
+  /** The last one since free time was selected. It has the focus, and Enter presses it again. */
+  let pressedButton: Element | null = null
+  const rememberButton = ({ target }: Event): void => {
+    pressedButton = target instanceof Element ? target.closest('button, a') : null
+  }
+  useEventListener('pointerdown', rememberButton, { capture: true })
+
   const clearSlotSelection = (): void => {
     selected.value = null
   }
@@ -76,6 +83,7 @@ export const useSlotDrag = ({ grid, columns, actions, lens, isActive }: Host) =>
   const select = (day: GridDay, minute: number): void => {
     calendar.clearPlannerSelection()
     selected.value = { day: dateOf(day), slot: clickedSlot(minute) }
+    pressedButton = null
     calendarTelemetry.slotSelected('grid_click')
   }
 
@@ -108,6 +116,7 @@ export const useSlotDrag = ({ grid, columns, actions, lens, isActive }: Host) =>
     const { target, key } = press
     if (!selected.value || !isActive() || press.defaultPrevented || belongsToInputMethod(press)) return
     if (isAnchoredOverlayOpen() || (target instanceof Element && target.closest(OWN_KEYS))) return
+    if (key === 'Enter' && target === pressedButton) return
     if (key === 'Enter') createIn(selected.value, 'slot_key')
     else if (key === 'Escape' || LEADING_ELSEWHERE.test(key)) clearSlotSelection()
     if (key !== 'Enter' && key !== 'Escape') return
