@@ -112,11 +112,16 @@ test('an untouched event closes without a request', async () => {
 })
 
 test('a reminder alone is one request, and the title that is saved with it meets no conflict', async () => {
-  const { server, results } = await openCard({ event: edit({ reminder: { mode: 'none' } }) })
+  const { server, results, tracked } = await openCard({ event: edit({ reminder: { mode: 'none' } }) })
   await chooseReminder('15 minutes before')
   await title.fill('Lunch')
   await save.click()
   await expect.poll(() => results).toHaveLength(1)
+  expect(tracked.find(([name]) => name === 'calendar_reminder_set')?.[1]).toMatchObject({
+    mode: 'custom',
+    minutes_before: 15,
+    scope: 'event',
+  })
   expect(server.updates.map(({ reminder }) => reminder)).toEqual([{ mode: 'custom', minutesBefore: 15 }])
   expect(server.confirmed.map(({ etag, title: sent }) => [etag, sent])).toEqual([['"2"', 'Lunch']])
 })

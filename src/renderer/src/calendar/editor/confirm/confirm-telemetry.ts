@@ -1,5 +1,6 @@
 // What is counted when a card is confirmed. No title, address or time is among it.
 
+import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
 import type { GuestPermissions } from '#shared/calendar/guest-permissions.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { ForwardEffect, RecurrenceRule } from '#shared/types/calendar-event.ts'
@@ -8,19 +9,19 @@ import { choiceToReminder } from '../confirm-request.ts'
 import { type Card, isCreate, platformOf } from '../rules/card-mode.ts'
 import { recipientsOf } from '../rules/guest-rules.ts'
 import { scopeOf } from '../rules/scopes.ts'
-import { showsReminder } from './reminder-save.ts'
+import { levelOf, showsReminder } from './reminder-save.ts'
 
 const modeOf = (card: Card): 'create' | 'edit' => (isCreate(card) ? 'create' : 'edit')
 
 const reminderSet = (card: Card): void => {
   const { choice, isTouched } = card.state.reminder
   const reminder = choiceToReminder(choice)
-  trackCard('calendar_reminder_set', {
+  calendarTelemetry.reminderSet({
     platform: platformOf(card),
     mode: reminder.mode,
-    minutes_before: reminder.mode === 'custom' ? reminder.minutesBefore : undefined,
+    minutesBefore: reminder.mode === 'custom' ? reminder.minutesBefore : undefined,
     changed: isTouched,
-    level: isCreate(card) ? undefined : scopeOf(card) === 'all' ? 'series' : 'event',
+    scope: isCreate(card) ? undefined : levelOf(card),
   })
 }
 

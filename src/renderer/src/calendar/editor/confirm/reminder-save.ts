@@ -15,7 +15,7 @@ export const showsReminder = (card: Card): boolean =>
   !isOutOfOffice(card)
 
 /** For the whole series, or this event alone. */
-const levelOf = (card: Card): 'series' | 'event' => (scopeOf(card) === 'all' ? 'series' : 'event')
+export const levelOf = (card: Card): 'series' | 'event' => (scopeOf(card) === 'all' ? 'series' : 'event')
 
 export const isReminderChanged = (card: Card): boolean => {
   const { isTouched, choice, saved } = card.state.reminder
