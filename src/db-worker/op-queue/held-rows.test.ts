@@ -35,6 +35,17 @@ test('before the application closes, what was only held back may leave, and ever
   ])
 })
 
+test('before an account leaves, only its own changes are released', () => {
+  const { queue, clock } = opened
+  for (const account_id of ['a', 'b']) {
+    const held = { account_id, next_retry_at: clock.now + 1 }
+    add(`send of ${account_id}`, 'send', held)
+    add(`archive of ${account_id}`, 'archive', held)
+  }
+  expect([queue.releaseHeldSends('b'), queue.releaseHeldRemovals('b')]).toEqual([1, 1])
+  expect(opened.lines('id', 'next_retry_at IS NULL')).toEqual(['send of b', 'archive of b'])
+})
+
 test('a message on its way remembers its draft, and forgets a revision that the server has refused', () => {
   const { queue } = opened
   const composeData = { subject: 'Hello', draftId: 'd1', draftRevision: 'r1' }

@@ -31,12 +31,13 @@ const withComposeData = (payload: unknown, changes: Payload): Payload | undefine
 }
 
 export const heldRows = (store: StoreContext) => {
-  const release = (condition: string, nowMs: number): number => {
-    return store.run(
-      `UPDATE op_queue SET next_retry_at = NULL WHERE status = 'queued' AND ${condition} AND next_retry_at > ?`,
-      nowMs,
+  const release = (condition: string, accountId: string | null): number =>
+    store.run(
+      `UPDATE op_queue SET next_retry_at = NULL
+      WHERE status = 'queued' AND ${condition} AND next_retry_at > ? AND account_id = ifnull(?, account_id)`,
+      readQueueClock(store),
+      accountId,
     )
-  }
 
   /** Undefined when there is no such send. */
   const readSendRow = (opId: string) =>
@@ -46,14 +47,17 @@ export const heldRows = (store: StoreContext) => {
     )
 
   return {
-    /** Also those that wait for another attempt: a message that the user has sent leaves before the application closes. */
-    releaseHeldSends: (nowMs = readQueueClock(store)): number => release(`op_type = 'send'`, nowMs),
+    /**
+     * Of all accounts unless one is given. Also those that wait for another attempt: a message that the user has sent
+     * leaves before the application closes.
+     */
+    releaseHeldSends: (accountId: string | null = null): number => release(`op_type = 'send'`, accountId),
 
     /** Not those that have failed: they would all run into the provider that has just refused them. */
-    releaseHeldRemovals: (nowMs = readQueueClock(store)): number =>
+    releaseHeldRemovals: (accountId: string | null = null): number =>
       release(
         `op_type IN ('archive', 'delete-soft', 'thread-archive', 'thread-trash') AND attempt_count = 0`,
-        nowMs,
+        accountId,
       ),
 
     /** The next attempt goes on with this draft, also after a restart. False when there is no message to change. */

@@ -4,7 +4,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { Semaphore } from '#shared/semaphore.ts'
 import { NetworkStateMonitor } from './network/network-gate.ts'
 import type { OpsContext, OpsRun, OpsStartOptions } from './ops-context.ts'
-import { callListener } from './queue-log.ts'
+import { callListener, tryOrWarn } from './queue-log.ts'
 import { recoverAtStart } from './recovery.ts'
 import { DraftTurns } from './sending/draft-turns.ts'
 import { EmailIdAliases } from './sending/email-id-aliases.ts'
@@ -63,9 +63,14 @@ export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<nu
   }
 }
 
-/** Sends what waits only for its turn: the account is about to leave, and its queue with it. */
-export const drainAccount = async ({ fibers }: OpsContext, accountId: string): Promise<void> =>
-  fibers.get(accountId)?.drainNow()
+/** Sends all that waits, also what the user could still undo: the account is about to leave, and its queue with it. */
+export const drainAccount = async ({ run, fibers, log }: OpsContext, accountId: string): Promise<void> => {
+  await tryOrWarn(log, `drainAccount release failed account_id:${accountId} msg:`, async () => {
+    await run?.opQueueStorage.releaseHeldSends(accountId)
+    await run?.opQueueStorage.releaseHeldRemovals(accountId)
+  })
+  await fibers.get(accountId)?.drainNow()
+}
 
 /** Before a sign-out: whatever still waits then comes to the server only when the same user is back. Never fails. */
 export const finishForSignOut = async (context: OpsContext): Promise<void> => {

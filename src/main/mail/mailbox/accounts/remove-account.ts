@@ -38,8 +38,8 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
     )
   // What is being written, and what waits for its undo or its turn, would go with the mailbox.
   await mailbox.storeDrafts?.('account_removal')
-  await mailbox.opsService?.flushHeldOps()
-  await mailbox.opsService?.drainAccount(findRegistered()?.id ?? '')
+  const leaving = findRegistered()
+  if (leaving) await mailbox.opsService?.drainAccount(leaving.id)
   if (!isSameSession()) throw new Error('Session changed')
   const registered = findRegistered()
   const removeLogin = api.prepareAccountRemovalCleanup(removal)

@@ -124,12 +124,13 @@ test.for(PROVIDERS)(
   },
 )
 
-test('a message that waits for its undo leaves before its mailbox is removed', async () => {
-  const { mailbox, accountId, backend, config, send } = await openSending('gmail')
+test('a message that waits for its undo leaves before its own mailbox is removed, not another', async () => {
+  const { mailbox, mail, backend, config, send, outbox } = await openSending('gmail')
   await config.setUndoSendDelaySeconds(30)
   await send('Whole')
-  const { email = '' } = mailbox.accounts.get(accountId) ?? {}
-  await removeAccount(mailbox, { email, platform: 'gmail' })
+  await removeAccount(mailbox, { email: mail.of('outlook').owner.address, platform: 'outlook' })
+  expect([backend.requests.to(SEND_ROUTE), await outbox()]).toMatchObject([[], [{ status: 'queued' }]])
+  await removeAccount(mailbox, { email: mail.of('gmail').owner.address, platform: 'gmail' })
   expect(backend.requests.to(SEND_ROUTE)).toHaveLength(1)
 })
 
