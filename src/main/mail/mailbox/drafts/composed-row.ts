@@ -40,9 +40,13 @@ export const buildComposedFields = (mailbox: MailboxContext, data: ComposeEmailD
   } satisfies Partial<EmailRow>
 }
 
+/** A quoted message brings its own. */
+const STYLE_SHEET = /<style\b.*?(?:<\/style\s*>|$)/gis
+
 const snippetOfBody = (body: string, contentType: ComposeEmailData['contentType']): string => {
-  const text = body.replace(/<[^>]+>/g, ' ')
-  const shown = contentType === 'html' ? decodeCharacters(text) : text
+  const isHtml = contentType === 'html'
+  const text = (isHtml ? body.replace(STYLE_SHEET, ' ') : body).replace(/<[^>]+>/g, ' ')
+  const shown = isHtml ? decodeCharacters(text) : text
   return cutText(shown.replace(/\s+/g, ' ').trim(), SNIPPET_LENGTH)
 }
 

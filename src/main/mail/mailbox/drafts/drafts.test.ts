@@ -47,7 +47,8 @@ test.each(['gmail', 'outlook'] as const)('at %s a draft is saved, uploaded and d
       savedAttachments: [{ clientId: 'chip', size: 5 }],
     },
   ])
-  const emailId = await upload({ emailId: firstId, body: '<p>Hi</p>\n\n<b>Ann &amp; Ben</b>&nbsp;' })
+  const body = '<style>p { color: red }</style><p>Hi</p>\n\n<b>Ann &amp; Ben</b>&nbsp;'
+  const emailId = await upload({ emailId: firstId, body })
   expect(server.messages.map(({ id }) => id)).toEqual([emailId])
   expect(await rowOf(emailId)).toMatchObject({
     snippet: 'Hi Ann & Ben',
