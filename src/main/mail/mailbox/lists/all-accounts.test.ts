@@ -64,8 +64,10 @@ test.each([
   }
 })
 
-test('a mailbox that waits for a new sign-in does not end the list for the others', async () => {
-  const { mailbox, mail } = await openQuietMailbox()
+/** The first 50 of 60 messages of each account are cached: of one hour at Gmail, of two days at Outlook. */
+const openHalfCached = async () => {
+  const world = await openQuietMailbox()
+  const { mailbox, mail, stores } = world
   const [gmail, outlook] = [mail.of('gmail'), mail.of('outlook')]
   const deliver = async (server: typeof gmail, intervalMs: number) => {
     const folderIds = [server.folderId('trash')]
@@ -75,13 +77,37 @@ test('a mailbox that waits for a new sign-in does not end the list for the other
   }
   await deliver(gmail, 60_000)
   await deliver(outlook, HOUR)
-  registerTerminalAuthFailure(gmail.accountId, 'needs_reauth')
 
   const list = { folderKey: 'trash', limit: 1000 } as const
-  expect(await loadMoreAggregate(mailbox, list)).toEqual({ advanced: true })
-  const { emails, hasMoreBelow } = await listWindowRead(mailbox, { ...list, op: 'reload' })
-  const countOf = (id: string) => emails.filter(({ accountId }) => accountId === id).length
-  expect([countOf(gmail.accountId), countOf(outlook.accountId), hasMoreBelow]).toEqual([50, 60, true])
+  return {
+    gmail,
+    opsService: stores().opsService,
+    loadMore: () => loadMoreAggregate(mailbox, list),
+    async countRows() {
+      const { emails, hasMoreBelow } = await listWindowRead(mailbox, { ...list, op: 'reload' })
+      const countOf = (id: string) => emails.filter(({ accountId }) => accountId === id).length
+      return [countOf(gmail.accountId), countOf(outlook.accountId), hasMoreBelow]
+    },
+  }
+}
+
+test('a mailbox that waits for a new sign-in does not end the list for the others', async () => {
+  const { gmail, loadMore, countRows } = await openHalfCached()
+  registerTerminalAuthFailure(gmail.accountId, 'needs_reauth')
+  expect(await loadMore()).toEqual({ advanced: true })
+  expect(await countRows()).toEqual([50, 60, true])
+})
+
+test('without a network the list goes down to the oldest mail that any account has cached', async () => {
+  const { opsService, countRows } = await openHalfCached()
+  expect(await countRows()).toEqual([50, 1, true])
+  await expect
+    .poll(() => {
+      // Each time: the answer to an earlier request would prove the network.
+      opsService.reportNavigator(false)
+      return countRows()
+    })
+    .toEqual([50, 50, true])
 })
 
 test('a refresh fails only when every account has, and a failed load of older mail only says so', async () => {

@@ -30,7 +30,10 @@ export const _computeAggregateFloor = async (
   view: CursorView,
 ): Promise<number | null> => findHighestBottom(await listLoadableEnds(mailbox, storage, folders, view))
 
-/** An account that waits for a new sign-in would end the list for all others. The gap below its own mail stays. */
+/**
+ * An account that cannot be asked, for want of a sign-in or of the network, would end the list for all others. The gap
+ * below its own mail stays.
+ */
 export const listLoadableEnds = (
   mailbox: MailboxContext,
   storage: SqliteStorageProxy,
@@ -39,7 +42,9 @@ export const listLoadableEnds = (
 ): Promise<readonly OpenEnd[]> =>
   listOpenEnds(
     storage,
-    folders.filter(({ accountId }) => !needsAttention(mailbox, accountId)),
+    mailbox.opsService?.isOffline()
+      ? []
+      : folders.filter(({ accountId }) => !needsAttention(mailbox, accountId)),
     view,
   )
 
