@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { computed, nextTick, shallowReactive, shallowRef } from 'vue'
+import { projectFiles } from '#local-backend/agent/project-files.ts'
 import { json } from '#local-backend/answers.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -16,8 +17,13 @@ import { useSlashCommands } from './prompt/slash-skills.ts'
 const PROJECT = 'sample-bridge'
 const DRAFT = { name: 'Answer.vedovud', path: 'drafts/Answer.vedovud', kind: 'vedovud' } as const
 
+const PLACES = [
+  { place: 'on its own screen', inputs: {} },
+  { place: 'beside the mail', inputs: { embedded: true } },
+]
+
 const openFiles = async (inputs: ChatViewProps, project: string | null = PROJECT) => {
-  const { window, main, usageEvents } = await openConversations({ isLifelike: true })
+  const { window, main, usageEvents, backend } = await openConversations({ isLifelike: true })
   const [shell, modal] = [useNativeAgentShellStore(), useAgentFileModalStore()]
   if (project && !inputs.embedded) shell.openProject(project)
   const agentReceiver = shallowRef(() => {})
@@ -27,29 +33,61 @@ const openFiles = async (inputs: ChatViewProps, project: string | null = PROJECT
     modal,
     window,
     main,
+    deliver: (path: string, content: string) =>
+      backend.store.of(projectFiles).put(PROJECT, { path, content }),
     open: async (file: TurnFile) => files.openProducedFile(describeDeliveredFile(file).file),
+    /** From the line of a step. */
+    openStep: (name: string, content?: string) => files.openFile({ name, kind: 'file', content }),
     failures: () =>
       usageEvents().flatMap(([name, told]) => (name === 'agent_file_open_failed' ? [told] : [])),
   }
 }
 
-test.for([
-  { place: 'on its own screen', inputs: {} },
-  { place: 'beside the mail', inputs: { embedded: true } },
-])('a file of the conversation opens $place, and one that is gone is told', async ({ inputs }) => {
-  const { shell, modal, window, open, failures } = await openFiles(inputs)
-  const shown = () => (inputs.embedded ? modal.file : shell.paneFile)
-  await open({ name: 'lamps.json', path: 'lamps.json' })
-  expect(shown()).toMatchObject({ name: 'lamps.json', projectId: PROJECT })
+test.for(PLACES)(
+  'a file of the conversation opens $place, and one that is gone is told',
+  async ({ inputs }) => {
+    const { shell, modal, window, open, failures } = await openFiles(inputs)
+    const shown = () => (inputs.embedded ? modal.file : shell.paneFile)
+    await open({ name: 'lamps.json', path: 'lamps.json' })
+    expect(shown()).toMatchObject({ name: 'lamps.json', projectId: PROJECT })
 
-  await open({ name: 'Gone.md', path: 'notes/Gone.md' })
-  expect(window.toastTexts()).toEqual(['“Gone.md” could not be opened'])
-  expect(failures()).toEqual([{ kind: 'markdown', reason: 'unavailable', nested: true, has_snapshot: false }])
+    await open({ name: 'Gone.md', path: 'notes/Gone.md' })
+    expect(window.toastTexts()).toEqual(['“Gone.md” could not be opened'])
+    expect(failures()).toEqual([
+      { kind: 'markdown', reason: 'unavailable', nested: true, has_snapshot: false },
+    ])
 
-  await open({ ...DRAFT, content: 'as the agent wrote it' })
-  expect(shown()).toEqual({ ...DRAFT, projectId: PROJECT, content: 'as the agent wrote it' })
-  expect(window.toastTexts()).toHaveLength(1)
-})
+    await open({ ...DRAFT, content: 'as the agent wrote it' })
+    expect(shown()).toEqual({ ...DRAFT, projectId: PROJECT, content: 'as the agent wrote it' })
+    expect(window.toastTexts()).toHaveLength(1)
+  },
+)
+
+test.for(PLACES)(
+  'a step shows its own text $place, but a draft, or what it has no text of, as it is now',
+  async ({ inputs }) => {
+    const { shell, modal, window, deliver, openStep } = await openFiles(inputs)
+    const shown = () => (inputs.embedded ? modal.file : shell.paneFile)
+    deliver('notes/plan.md', 'now')
+    deliver('Answer.vedovud', 'as it was sent')
+    openStep('/workspace/notes/plan.md', 'then')
+    expect(shown()).toMatchObject({ content: 'then' })
+    openStep('/workspace/notes/plan.md')
+    await expect.poll(shown).toMatchObject({ content: 'now' })
+    openStep('/workspace/Answer.vedovud', 'as the agent wrote it')
+    await expect.poll(shown).toMatchObject({
+      path: 'Answer.vedovud',
+      projectId: PROJECT,
+      content: 'as it was sent',
+    })
+    openStep('Drawings as built.pdf')
+    await expect
+      .poll(shown)
+      .toMatchObject({ name: 'Drawings as built.pdf', downloadUrl: expect.stringContaining('http') })
+    openStep('photo.png', 'Image read successfully')
+    await expect.poll(window.toastTexts).toEqual(['“photo.png” could not be opened'])
+  },
+)
 
 test('what cannot be shown goes to the browser, and without an address the user is told', async () => {
   const { main, window, open, failures } = await openFiles({ embedded: true }, null)

@@ -13,10 +13,11 @@ import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { ProducedFile } from '../cards/delivered-file.ts'
 import { deckFile } from '../decks/deck-file.ts'
-import { previewType } from '../files/file-kind.ts'
+import { draftKindOf, previewType } from '../files/file-kind.ts'
 import type { OpenOutcome } from '../files/open-delivered-file.ts'
 import type { InboxRules } from '../inbox-rules/use-inbox-rules.ts'
 import type { AgentPaneFile } from '../session/types.ts'
+import { lastPathSegment } from '../steps/tool-call.ts'
 import type { ChatContext, FileActions } from './chat-context.ts'
 
 type Failure = 'no_url' | 'unavailable' | 'timeout'
@@ -35,7 +36,7 @@ export const createFileActions = (
   /** The calendar shows a draft itself that belongs to its open event. */
   const isInCalendar = (): boolean => inputs.active !== false && Boolean(inputs.attachCalendar)
 
-  const openFile = (file: AgentPaneFile): void => {
+  const showFile = (file: AgentPaneFile): void => {
     if (inputs.embedded) modal.open(file, agentReceiver.value, isInCalendar())
     else shell.openFile(file)
   }
@@ -60,24 +61,32 @@ export const createFileActions = (
     if (outcome === 'opened' || outcome === 'superseded') return undefined
     if (!kind || !content || outcome !== 'unavailable') return outcome
     // The text as the agent wrote it.
-    openFile(omitUndefined({ name, path, projectId: projectId.value ?? undefined, kind, content }))
+    showFile(omitUndefined({ name, path, projectId: projectId.value ?? undefined, kind, content }))
     return undefined
+  }
+
+  const openProducedFile = async (file: ProducedFile): Promise<void> => {
+    openingFiles.add(file.name)
+    const failure = await open(file)
+    openingFiles.delete(file.name)
+    if (failure && isSameUser()) reportFailure(file, failure)
   }
 
   return {
     openingFiles,
-    openFile,
+    openProducedFile,
 
-    async openProducedFile(file) {
-      openingFiles.add(file.name)
-      const failure = await open(file)
-      openingFiles.delete(file.name)
-      if (failure && isSameUser()) reportFailure(file, failure)
+    openFile(file) {
+      const { name: path, kind, content } = file
+      if (kind !== 'file' || hasOwnText(file)) return showFile(file)
+      const name = lastPathSegment(path)
+      const stored = { name, path, kind: draftKindOf(path), content, previewable: true }
+      void openProducedFile(omitUndefined(stored))
     },
 
     openRuleSample({ id, subject }) {
       if (!inboxRules.draft) return
-      openFile({
+      showFile({
         name: subject || i18n.global.t('agent.qev.noSubject'),
         kind: 'email',
         _emailEnvelope: {
@@ -94,11 +103,15 @@ export const createFileActions = (
     previewRenderResult({ kind, ...deck }) {
       if (!deck.projectId || !deck.name) return
       sendEvent('ai_agent_render_card_previewed', { kind })
-      openFile(deckFile(deck))
+      showFile(deckFile(deck))
     },
     openRenderResult: ({ url }) => openInBrowser(url),
   }
 }
+
+/** A step of the agent shows the file as it was then, if it knows the text. What a tool tells of a picture is none. */
+const hasOwnText = ({ name, content }: AgentPaneFile): boolean =>
+  content !== undefined && previewType(name) !== 'image' && !draftKindOf(name)
 
 /** Its name and path may tell of the user, and the log can leave the machine. */
 const reportFailure = (file: ProducedFile, reason: Failure): void => {

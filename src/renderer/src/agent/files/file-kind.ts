@@ -1,4 +1,6 @@
 import { getFileExtension, indexByKey } from '#renderer/core/formats/file-types.ts'
+import { wordOf } from '#shared/read-fields.ts'
+import type { DeliveredFileKind } from '../session/types.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
 
 /** How a file of the agent is shown. A "binary" one opens in another program. */
@@ -54,6 +56,10 @@ const TEXT_TYPES: ReadonlySet<PreviewType> = new Set([
 
 export const previewType = (name: string): PreviewType =>
   TYPE_OF_EXTENSION.get(agentFileExtension(name)) ?? 'text'
+
+/** Of a file that the user can send or carry out, so no older text of it may pass for the file. */
+export const draftKindOf = (name: string): DeliveredFileKind | undefined =>
+  wordOf(['vedovud', 'qorcal'], previewType(name))
 
 /** Whether a file is opened with its text. All others are opened with their address. */
 export const isTextType = (type: PreviewType): boolean => TEXT_TYPES.has(type)

@@ -26,6 +26,7 @@ test('a file is found by its path, also beside another one of its name', () => {
   ]
   const find = (name: string, path?: string) => findRosterFile(roster, { name, path })?.path
   expect([find('a.csv', 'out/a.csv'), find('b.csv', 'out/b.csv')]).toEqual(['out/a.csv', 'b'])
+  expect(find('a.csv', '/workspace/out/a.csv')).toBe('out/a.csv')
   expect([find('a.csv', 'moved/a.csv'), find('a.csv'), find('c.csv')]).toEqual([
     'in/a.csv',
     'in/a.csv',

@@ -4,12 +4,16 @@ import type { AgentFileRecord } from '../session/types.ts'
 
 export type FileReference = Readonly<{ name: string; path?: string | undefined }>
 
-/** The path counts first, since files in several folders can have one name. */
+/**
+ * The path counts first, since files in several folders can have one name. The agent's own begins outside of the project.
+ */
 export const findRosterFile = <File extends AgentFileRecord>(
   roster: readonly File[],
   { name, path }: FileReference,
 ): File | undefined =>
-  (path && roster.find(file => file.name === path || file.path === path)) ||
+  (path &&
+    (roster.find(file => file.name === path || file.path === path) ??
+      roster.find(file => path.endsWith(`/${file.path}`)))) ||
   roster.find(file => file.name === name)
 
 /** With fresh addresses. Null when the project cannot be asked. */

@@ -2,9 +2,9 @@
 // A draft is known only when it was written before it is delivered, so calls come here in their order.
 
 import { isRecord, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
-import { filledText, type WireRecord, wireList, wordOf } from '#shared/read-fields.ts'
+import { filledText, type WireRecord, wireList } from '#shared/read-fields.ts'
 import { matchesTool } from '../blocks/render-kinds.ts'
-import { previewType } from '../files/file-kind.ts'
+import { draftKindOf } from '../files/file-kind.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
 import type { Conversation } from './state.ts'
 import type {
@@ -44,7 +44,7 @@ export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
     const path = textOf(result.dest_path)
     const name = fileNameOf(path)
     const description = descriptions?.get(name)
-    const kind = kindOf(path)
+    const kind = draftKindOf(path)
     return {
       name,
       path: path.replace(/^\/+/, ''),
@@ -61,7 +61,7 @@ export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
       if (call.name === WRITE_TOOL) {
         const path = typeof args.filePath === 'string' ? args.filePath : textOf(args.file_path)
         const content = textOf(args.content)
-        if (content && kindOf(path)) writtenTexts.set(path, content)
+        if (content && draftKindOf(path)) writtenTexts.set(path, content)
         return
       }
       const { descriptions, written } = readDelivery(wireList(args.files))
@@ -86,7 +86,7 @@ export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
 const withDelivered = (message: AgentMessage, written: readonly DeliveredDraft[]): AgentMessage => {
   const addTo = (known: readonly DeliveredDraft[] | undefined, kind: DeliveredFileKind) => {
     const added = written.filter(
-      ({ filePath }) => kindOf(filePath) === kind && !known?.some(draft => draft.filePath === filePath),
+      ({ filePath }) => draftKindOf(filePath) === kind && !known?.some(draft => draft.filePath === filePath),
     )
     return added.length > 0 ? [...(known ?? []), ...added] : known
   }
@@ -95,9 +95,6 @@ const withDelivered = (message: AgentMessage, written: readonly DeliveredDraft[]
   if (drafts === message.drafts && calendarItems === message.calendarItems) return message
   return { ...message, ...(drafts && { drafts }), ...(calendarItems && { calendarItems }) }
 }
-
-const kindOf = (path: string): DeliveredFileKind | undefined =>
-  wordOf<DeliveredFileKind>(['vedovud', 'qorcal'], previewType(path))
 
 const fileNameOf = (path: string): string => lastPathSegment(path) || path
 

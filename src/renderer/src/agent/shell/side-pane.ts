@@ -5,7 +5,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
 import { awaitWriteBack } from '../drafts/write-backs.ts'
 import { fetchFileText } from '../files/fetch-text.ts'
-import { isTextType, previewType } from '../files/file-kind.ts'
+import { draftKindOf, isTextType, previewType } from '../files/file-kind.ts'
 import { type OpenOutcome, openDeliveredFile } from '../files/open-delivered-file.ts'
 import { type FileReference, findRosterFile, readRoster } from '../files/roster.ts'
 import type { AgentPaneFile } from '../session/types.ts'
@@ -15,7 +15,7 @@ import type { ShellContext } from './context.ts'
 const ROSTER_URL_MAX_AGE_MS = 45 * 60 * 1000
 
 /** An address that is known may lead to its text from before the last save. */
-const isDraft = ({ name }: FileReference): boolean => ['vedovud', 'qorcal'].includes(previewType(name))
+const isDraft = ({ name }: FileReference): boolean => draftKindOf(name) !== undefined
 
 type Pane = Readonly<{
   file?: AgentPaneFile

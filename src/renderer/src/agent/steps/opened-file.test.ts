@@ -28,6 +28,7 @@ test('the stored file opens where the step does not tell the text', () => {
   ).toEqual(file)
   expect(open('write', { ...path, content: 7 })).toEqual(file)
   expect(open('edit', { ...path, oldString: '', newString: '' })).toEqual(file)
+  expect(open('edit', { filePath: 'Answer.vedovud', newString: 'beans' })).not.toHaveProperty('content')
   expect(open('write', { content: 'text of no file' })).toBeNull()
 })
 

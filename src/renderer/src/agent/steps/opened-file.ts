@@ -1,6 +1,7 @@
 // What a viewer gets when the user opens the file of a step.
 
 import { textOf } from '#shared/outside-values.ts'
+import { draftKindOf } from '../files/file-kind.ts'
 import type { AgentMessage, AgentPaneFile, WebToolCall } from '../session/types.ts'
 import { argumentText, parseArgs, TOOL_DONE_MARKER } from './tool-call.ts'
 
@@ -25,7 +26,8 @@ const contentOf = (toolCall: WebToolCall, message?: AgentMessage | null): string
     case 'write':
       return typeof content === 'string' ? content : null
     case 'edit':
-      return changeText(textOf(oldString), textOf(newString))
+      // Both sides in one text would be read as one draft.
+      return draftKindOf(filePathOf(toolCall)) ? null : changeText(textOf(oldString), textOf(newString))
     default:
       return null
   }
