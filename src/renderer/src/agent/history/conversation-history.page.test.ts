@@ -5,10 +5,12 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import type { AgentRecent } from '#shared/types/agent-home.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import ConversationHistory from './conversation-history.vue'
 
 const HOUR_MS = 3_600_000
 const PAGE_SIZE = 50
+const NO_CONNECTION = { success: false, error: { message: 'No connection' } } as const
 
 const conversation = (name: string, hoursAgo = 0, fields: Partial<AgentRecent> = {}): AgentRecent => ({
   id: `id-${name}`,
@@ -43,12 +45,13 @@ const openHistory = (server: Server, props: Record<string, unknown> = {}) => {
           hasMore: false,
         }),
       recentsSyncHead: () => {
-        if (server.isOut) return { success: false, error: { message: 'No connection' } }
+        if (server.isOut) return NO_CONNECTION
         cached = server.cached ?? server.rows.length
         return success({ serverHasMore: serverHasMore(), fetched: 0 })
       },
       recentsSyncMore: () => {
         pagesRead++
+        if (server.isOut) return NO_CONNECTION
         cached += PAGE_SIZE
         return success({ serverHasMore: serverHasMore() && cached < 200, fetched: PAGE_SIZE })
       },
@@ -69,17 +72,31 @@ const openHistory = (server: Server, props: Record<string, unknown> = {}) => {
 const row = (name: string) => page.getByRole('button', { name, exact: true })
 const names = () =>
   [...document.querySelectorAll('li button:first-child')].map(button => button.textContent.trim())
+const showsAtEnd = (name: string) => {
+  const scroller = document.querySelector('ul')?.parentElement
+  scroller?.scrollTo({ top: scroller.scrollHeight })
+  return names().includes(name)
+}
 const focused = () => document.activeElement?.textContent.trim()
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
 
 // The first one: a page hears of the network through the bridge that it has begun with.
 test('what could not be listed without a network is there once the server answers', async () => {
-  const server = { rows: [conversation('One')], isOut: true }
+  const rows = Array.from({ length: 70 }, (_, number) => conversation(`No. ${number}`, number))
+  const server = { rows, cached: 50, isOut: true }
   const { push } = openHistory(server)
   await expect.element(page.getByText(/will appear here/)).toBeVisible()
   server.isOut = false
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.element(row('One')).toBeVisible()
+  await expect.element(row('No. 0')).toBeVisible()
+
+  server.isOut = true
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await expect.poll(() => showsAtEnd('No. 49')).toBe(true)
+  await expect.poll(() => useNativeAgentShellStore().recentsHasMore).toBe(false)
+  server.isOut = false
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => showsAtEnd('No. 69')).toBe(true)
 })
 
 test('with the keyboard alone a conversation is found, opened and deleted', async () => {
@@ -159,12 +176,7 @@ test('of a long history only the rows near the view are drawn, and its end asks 
   await expect.element(row('No. 0')).toBeVisible()
   await expect.poll(() => document.querySelectorAll('li').length).toBeLessThan(40)
   expect(pagesRead()).toBe(0)
-  const scroller = document.querySelector('ul')?.parentElement
-  const isAtEnd = () => {
-    scroller?.scrollTo({ top: scroller.scrollHeight })
-    return names().includes('No. 199')
-  }
-  await expect.poll(isAtEnd).toBe(true)
+  await expect.poll(() => showsAtEnd('No. 199')).toBe(true)
   expect([pagesRead(), names().includes('No. 200')]).toEqual([3, false])
   expect(document.querySelectorAll('li').length).toBeLessThan(40)
 })
