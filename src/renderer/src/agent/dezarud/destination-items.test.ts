@@ -74,8 +74,10 @@ test.each<[string, Partial<DestinationSource>, readonly string[]]>([
   ['all without people', { ...FULL, mode: 'all', people: [], query: 'site' }, [SITE]],
 
   ['no agents yet', {}, ['= empty']],
+  ['agents that could not be loaded', { hasFailed: true }, ['= directoryFailed']],
   ['no agent of that name', { ...FULL, query: 'x' }, ['= noMatches']],
   ['no channels yet', { mode: 'channel' }, ['= emptyChannels']],
+  ['channels that could not be loaded', { mode: 'channel', hasFailed: true }, ['= directoryFailed']],
   ['no channel of that name', { ...FULL, mode: 'channel', query: 'x' }, ['= noChannelMatches']],
   ['nobody to mention', { mode: 'mention', query: 'x' }, ['= noMatches']],
   ['a mention that has just begun', { mode: 'mention' }, ['= typeName']],

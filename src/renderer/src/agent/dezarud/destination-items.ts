@@ -28,6 +28,8 @@ export type DestinationSource = Readonly<{
   /** Whoever shows the picker has searched them. */
   people: readonly DezarudMember[]
   isLoading: boolean
+  /** Nobody knows whether there are agents and channels. */
+  hasFailed?: boolean
   isSearchingPeople: boolean
 }>
 
@@ -149,9 +151,10 @@ export const listDestinations = (
 }
 
 const reasonForNone = (source: DestinationSource): string => {
-  const { mode, agents, channels, isLoading, isSearchingPeople } = source
+  const { mode, agents, channels, isLoading, hasFailed, isSearchingPeople } = source
   const hasQuery = source.query.trim() !== ''
   if (isLoading) return 'agent.dezarud.loading'
+  if (hasFailed && agents.length + channels.length === 0) return 'mail.forwardDezarud.directoryFailed'
   switch (mode) {
     case 'channel':
       return channels.length > 0 ? 'agent.dezarud.noChannelMatches' : 'agent.dezarud.emptyChannels'
