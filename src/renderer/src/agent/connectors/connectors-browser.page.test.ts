@@ -120,6 +120,24 @@ test('only the latest lists count, and failed ones leave the cards where they ar
   await expect.element(banner('Not all connectors could be loaded')).not.toBeInTheDocument()
 })
 
+test('of two services that are disconnected one after the other, both stay busy until the latest lists', async () => {
+  const { server, readCount } = openPanel(['notion', 'slack'])
+  const [earlier, latest] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  await expect.element(button('Connected Notion')).toBeVisible()
+  server.listsWait = earlier.promise
+  await button('Connected Notion').click()
+  await expect.poll(readCount).toBe(2)
+  server.listsWait = latest.promise
+  await button('Connected Slack').click()
+  await expect.poll(readCount).toBe(3)
+  earlier.resolve()
+  // By then a card that does not wait would be drawn as free.
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  await expect.element(button('Connected Notion')).toHaveAttribute('aria-disabled', 'true')
+  latest.resolve()
+  await expect.element(button('Connected Notion')).toHaveAttribute('aria-disabled', 'false')
+})
+
 test('nothing but an error and a way out shows when the first lists fail', async () => {
   const { server } = openPanel([], true)
   await expect.element(banner('The connectors could not be loaded')).toBeVisible()

@@ -59,7 +59,12 @@ export const useConnectors = () => {
   // --- Reading
 
   let lastLoad = 0
-  const load = async (): Promise<void> => {
+  let newestLists: Promise<void> | undefined
+  const load = (): Promise<void> => {
+    newestLists = readLists()
+    return newestLists
+  }
+  const readLists = async (): Promise<void> => {
     if (!isOpen) return
     lastLoad += 1
     const current = lastLoad
@@ -68,7 +73,8 @@ export const useConnectors = () => {
       fetchConnectorCatalog(),
       fetchConnectorAllowlist(),
     ])
-    if (current !== lastLoad) return
+    // Whoever waits for these waits for those that count.
+    if (current !== lastLoad) return isOpen ? newestLists : undefined
     isLoading.value = false
     hasLoadFailed.value = installed.status === 'rejected'
     if (installed.status === 'rejected') {
