@@ -42,7 +42,7 @@ const show = (references: readonly AgentEmailReference[], more: object = {}) => 
     },
   })
   const [open, filter] = [vi.fn(), vi.fn()]
-  const props = shallowReactive({ references, ...more })
+  const props = shallowReactive({ references, isBlocked: false, ...more })
   showComponent(() => h(EmailReferences, { ...props, onOpenFile: open, onFilterRelevant: filter }))
   return { props, read, mark, open, filter }
 }
@@ -57,7 +57,11 @@ test('rows take from the cache what they lack, once, and only when they show', a
   expect(read.mock.calls.map(([query]) => query)).toEqual(
     ['m0', 'm1'].map(emailId => ({ emailId, accountId: 'account', cacheOnly: true })),
   )
-  await page.getByRole('button', { name: 'Keep only what matters' }).click()
+  const keepFewer = page.getByRole('button', { name: 'Keep only what matters' })
+  await keepFewer.click()
+  props.isBlocked = true
+  await expect.element(keepFewer).toHaveAttribute('aria-disabled', 'true')
+  await keepFewer.click({ force: true })
   expect(filter).toHaveBeenCalledOnce()
 
   const toggle = page.getByRole('button', { name: 'Show 8 more' })

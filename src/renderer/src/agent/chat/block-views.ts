@@ -93,6 +93,7 @@ const VIEWS: BlockViews = {
       references: block.references,
       scanTotal: block.scanTotal,
       unavailableReason: block.unavailableReason,
+      isBlocked: chat.conversation.busy.value || chat.conversation.executionBlocked.value,
       onOpenFile: chat.openFile,
       onFilterRelevant: () => chat.filterRelevant(block),
     }),
