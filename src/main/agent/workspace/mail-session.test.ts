@@ -89,8 +89,9 @@ test('an agent of the team takes a prompt, asks, and goes on with the answer', a
   delays.length = 0
   const begin = Promise.withResolvers<void>()
   agents.startHeldUntil = begin.promise
-  // One answer in between fails.
+  // One answer in between fails, and the next is a gateway's page.
   backend.faults.plan(SNAPSHOT, { answer: json({}, 503) })
+  backend.faults.plan(SNAPSHOT, { answer: { status: 200, body: '<html>' } })
   const askId = session.ask({ prompt: 'question', clientMessageId: 'message-1' })
   await until('queued')
   expect([session.activeAskId, delays.includes(5000)]).toEqual([askId, true])

@@ -1,5 +1,6 @@
 // What an agent of a team does for one conversation, and how the user steers it.
 
+import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
@@ -54,6 +55,9 @@ export const snapshotOperations = ({ requests }: DezarudContext) => {
       const snapshot: DezarudWorkspaceSnapshot = await requests
         .ofUser(target.ownerId)
         .get(pathOf(projectId, target), query)
+      // A gateway's page. As a snapshot it would say that the agent has finished.
+      if (Object.keys(snapshot).length === 0)
+        throw new VURaziError('NetworkError', 'The snapshot is no JSON object', { code: 'ENETWORK' })
       const hasNewWork =
         !inboxId &&
         unchangedInboxId !== undefined &&
