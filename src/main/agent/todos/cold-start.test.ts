@@ -56,11 +56,15 @@ test.each<[answer: WireRecord, snapshot: Partial<ColdStartSnapshot>]>([
 })
 
 test('a window can follow how the assistant learns anew, to its end', async () => {
-  const { start } = await openAgentHome()
+  const { backend, start } = await openAgentHome()
   const home = start()
   expect(await home.getColdStart()).toMatchObject({ step: 'done', percent: 100 })
   const seen = [await home.retryColdStart()]
   while (seen.at(-1)?.step !== 'done') seen.push(await home.getColdStart())
   expect(seen.map(({ percent }) => percent)).toEqual([0, 30, 60, 90, 100])
   expect(seen[0]).toMatchObject({ personaState: 'generating', backfillAllReady: false })
+
+  // A gateway's page says nothing about it.
+  backend.faults.plan('POST /api/inbox-brain/cold-start', { answer: { status: 200, body: '<html>' } })
+  await expect(home.getColdStart()).rejects.toThrow('no JSON object')
 })

@@ -23,11 +23,11 @@ const TRIED_PERCENT = 95
 export const coldStartOperations = ({ requests }: HomeContext) => ({
   /** Begins what has not begun yet. Asked again, it changes nothing. */
   getColdStart: async (): Promise<ColdStartSnapshot> =>
-    _normalizeColdStart(await requests.post(COLD_START, {})),
+    _normalizeColdStart(await requests.postRecord(COLD_START, {})),
 
   /** After a failure. */
   retryColdStart: async (): Promise<ColdStartSnapshot> =>
-    _normalizeColdStart(await requests.post(COLD_START, { retry: true })),
+    _normalizeColdStart(await requests.postRecord(COLD_START, { retry: true })),
 })
 
 export const _normalizeColdStart = (raw: WireRecord): ColdStartSnapshot => {
