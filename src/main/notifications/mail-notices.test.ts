@@ -119,7 +119,7 @@ test('nobody who wants no notices gets one after a start, when the settings are 
 })
 
 test('each mode announces what it lets through, and nobody hears of what is no news', async () => {
-  const { gmail, outlook, imap, desktop, choose, arrive, takeShown } = await openNotices()
+  const { gmail, outlook, imap, mailbox, desktop, choose, arrive, takeShown } = await openNotices()
   const promotion = { providerCategory: 'promotions', labelIds: ['INBOX'] }
   const important = { ...promotion, labelIds: ['INBOX', 'IMPORTANT'] }
   const other = { providerCategory: 'other' }
@@ -146,6 +146,8 @@ test('each mode announces what it lets through, and nobody hears of what is no n
     // The server tells of these.
     ['vedovud_needs_you', gmail, important, false],
     ['vedovud_important', outlook, {}, false],
+    // Of these nobody else would.
+    ['vedovud_needs_you', imap, {}, true],
     ['all', gmail, { unread: false }, false],
     ['all', gmail, { from: `Me <${gmail.owner.address.toUpperCase()}>` }, false],
   ]
@@ -154,6 +156,16 @@ test('each mode announces what it lets through, and nobody hears of what is no n
     arrive(accountId, [email])
     expect([mode, email, await takeShown()]).toEqual([mode, email, isShown ? [ONE] : []])
   }
+
+  choose('vedovud_needs_you')
+  _applyNotificationSnapshot(mailbox, {
+    version: '1',
+    reset: false,
+    classifications: [],
+    unavailable_accounts: [],
+  })
+  arrive(imap.accountId, [{}])
+  expect(await takeShown()).toEqual([])
 
   const { accountId } = gmail
   const shownWith = async (hasFocus: boolean, isEnhanced: boolean) => {

@@ -1,6 +1,6 @@
 // What the server has last said about notifications: the user's settings, and its verdict on each recent message.
 
-import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { canonicalPlatform, isImapAccountId } from '#shared/mail/account-ids.ts'
 import { foldAddress } from '#shared/mail/addresses.ts'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
@@ -81,6 +81,13 @@ export class NotificationSyncState {
     if (!this.settings) return 'all'
     const own = account && this.settings.accounts[account.email.toLowerCase()]
     return own?.mode ?? this.settings.default_mode
+  }
+
+  /** IMAP mail only when the server has said so: to whoever has no other mailbox it says nothing at all. */
+  isClassified(accountId: string): boolean {
+    return (
+      !isImapAccountId(accountId) || this.#classifying.unavailable_accounts?.includes(accountId) === false
+    )
   }
 
   classifications(

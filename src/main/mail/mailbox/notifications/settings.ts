@@ -1,7 +1,11 @@
 // Which new mail the user wants to hear of. Without enhanced notifications this device keeps one choice for all
 // mailboxes; with them the server keeps a mode for each.
 
-import { isMailNotificationMode, type MailNotificationMode } from '#shared/mail/notification-modes.ts'
+import {
+  isCategoryNotificationMode,
+  isMailNotificationMode,
+  type MailNotificationMode,
+} from '#shared/mail/notification-modes.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CloudNotificationSettings } from '#shared/types/notifications.ts'
 import { listKnownAccounts } from '../accounts/lookups.ts'
@@ -12,11 +16,17 @@ export type LegacyNotificationMode = 'all' | 'none'
 export const isEnhancedNotificationsEnabled = ({ notificationState }: MailboxContext): boolean =>
   notificationState.settings?.enhanced_notifications_enabled === true
 
-/** Without an account, the one for mailboxes that have none of their own. */
-export const getNotificationMode = (mailbox: MailboxContext, accountId?: string): MailNotificationMode =>
-  isEnhancedNotificationsEnabled(mailbox)
-    ? mailbox.notificationState.mode(accountId === undefined ? null : mailbox.accounts.get(accountId))
-    : getLegacyNotificationMode(mailbox)
+/**
+ * Without an account, the one for mailboxes that have none of their own. Where nobody classifies the mail, a category
+ * would never let any through.
+ */
+export const getNotificationMode = (mailbox: MailboxContext, accountId?: string): MailNotificationMode => {
+  const { notificationState, accounts } = mailbox
+  if (!isEnhancedNotificationsEnabled(mailbox)) return getLegacyNotificationMode(mailbox)
+  if (accountId === undefined) return notificationState.mode()
+  const mode = notificationState.mode(accounts.get(accountId))
+  return isCategoryNotificationMode(mode) && !notificationState.isClassified(accountId) ? 'all' : mode
+}
 
 /** By category as soon as any mailbox is not told of all its mail. */
 export const getNotificationBadgeMode = (mailbox: MailboxContext): 'all' | 'vedovud_important' => {
