@@ -422,4 +422,23 @@ test('a picture that only the backend keeps comes through the main process, and 
     .toMatchObject([{ contentId: 'logo@x', storageUrl: `${STORED}9` }])
 })
 
+test('a picture copied out of a message that has closed shows in the next one', async () => {
+  const picture = await drawPicture(30, 20)
+  const first = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteFile(picture)
+  await first.finishUpload()
+  await expect.poll(() => first.snapshot().attachments?.[0]?.status).toBe('uploaded')
+  const copy = onlyPicture().outerHTML
+  await first.close()
+  const bytes = new Uint8Array(await picture.arrayBuffer())
+  const { snapshot } = await showComposer({ prefillBody: '<p>See</p>' }, async () => ({
+    success: true,
+    data: { bytes },
+  }))
+  pasteHtml(copy)
+  await expect.poll(() => onlyPicture().naturalWidth).toBe(30)
+  expect(body.element().querySelector('.vdv-broken-img')).toBeNull()
+  expect(snapshot().body).toContain(`src="cid:${snapshot().attachments?.[0]?.contentId}"`)
+})
+
 beforeEach(() => page.viewport(800, 600))

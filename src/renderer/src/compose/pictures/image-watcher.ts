@@ -149,15 +149,32 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
     if (plan === 'fetch') void adoptImgByFetch(image, src)
   }
 
+  const showFromStorage = (image: HTMLImageElement, cid: string, storageUrl: string): void => {
+    const filename = image.alt || 'image'
+    const mimeType = mimeTypeFromFilename(filename)
+    void actions.reloadStoredPicture(image, { cid, storageUrl, filename, mimeType })
+  }
+
   /** A signature brings the address of its picture, which the page cannot load: that takes the session. */
   const showStoredImg = (image: HTMLImageElement): void => {
     const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
     const storageUrl = image.getAttribute('src')
     if (!cid || !isUploadedFileUrl(storageUrl)) return
     image.removeAttribute('src')
-    const filename = image.alt || 'image'
-    const mimeType = mimeTypeFromFilename(filename)
-    void actions.reloadStoredPicture(image, { cid, storageUrl, filename, mimeType })
+    showFromStorage(image, cid, storageUrl)
+  }
+
+  const reloadedImages = new WeakSet<HTMLImageElement>()
+  /** It was copied out of an editor that has closed since, and its preview went with that. Answers whether it was. */
+  const reloadLostPreview = (image: HTMLImageElement): boolean => {
+    const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
+    const storageUrl = image.getAttribute(FILE_URL_ATTRIBUTE)
+    if (!cid || !isUploadedFileUrl(storageUrl) || !image.src.startsWith('blob:')) return false
+    // What the backend has may be no picture either.
+    if (reloadedImages.has(image)) return false
+    reloadedImages.add(image)
+    showFromStorage(image, cid, storageUrl)
+    return true
   }
 
   const adoptInsertedSubtree = (root: HTMLElement): void => {
@@ -186,9 +203,13 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
     // It has been fetched from its message. Others wait for an upload, or for bytes that come through the bridge.
     if (OWN_SOURCE.test(target.src) && !target.hasAttribute(PENDING_ID_ATTRIBUTE))
       target.classList.remove(UPLOADING_CLASS)
-    if (type === 'load') unwrapBrokenBox(target)
+    if (type === 'load') {
+      unwrapBrokenBox(target)
+      return
+    }
+    if (reloadLostPreview(target)) return
     // A stranger's pictures fail by the dozen, and a Content-ID only says that the bytes are still to come.
-    else if (target.classList.contains(INLINE_IMAGE_CLASS) && !target.src.startsWith('cid:'))
+    if (target.classList.contains(INLINE_IMAGE_CLASS) && !target.src.startsWith('cid:'))
       wrapImgInBrokenBox(target)
   }
 
