@@ -399,6 +399,13 @@ test('an action that was confirmed before can only be looked at', async () => {
   expect(create.elements()).toEqual([])
 })
 
+test('the answer of a guest shows beside the address', async () => {
+  const attendees = [{ email: 'ben@example.com', responseStatus: 'tentative', optional: false }] as const
+  await openCard({ event: edit({ attendees }) }, { attendees })
+  const readDot = () => document.querySelector<HTMLElement>('[title="ben@example.com"] .dot')?.dataset.status
+  await expect.poll(readDot).toBe('tentative')
+})
+
 test("guests join somebody else's meeting, also one whose address is only half a chip", async () => {
   const attendees = [{ email: 'ben@example.com', optional: false }]
   const seed = seedForAddGuests(exampleEvent({ attendees }), ZONE, { inPlace: false })
