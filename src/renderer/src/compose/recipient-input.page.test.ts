@@ -25,6 +25,8 @@ type Field = InstanceType<typeof RecipientChipInput>
 const CONTACTS: readonly FoundContact[] = [
   { email: 'mira@x.test', displayName: 'Mira Okafor', photoUrl: null },
   { email: 'mi+lo@x.test', displayName: '<img src=x onerror=alert(1)>', photoUrl: null },
+  { email: 'zoe@x.test.au', displayName: 'Zoe Adams', photoUrl: null },
+  { email: 'zoe@x.test', displayName: 'Zoe Baker', photoUrl: null },
 ]
 const [A, B, C] = ['a@x.test', 'b@x.test', 'c@x.test']
 const NEVER_ANSWERED = '@slow.test'
@@ -164,7 +166,7 @@ test('Enter before the address book has answered takes the typed address, not a 
   expect(rows.to).toEqual([`mike${NEVER_ANSWERED}`])
 })
 
-test('a whole address is nobody else whose address ends like it', async () => {
+test('a whole address is nobody else whose address ends like it, or begins with it', async () => {
   const { rows } = await showRows()
   await userEvent.keyboard(A)
   await expect.element(page.getByText(`No contacts match “${A}”`)).toBeVisible()
@@ -172,6 +174,10 @@ test('a whole address is nobody else whose address ends like it', async () => {
   await expect.element(page.getByRole('option', { name: /Mira/ })).toBeVisible()
   await userEvent.keyboard('{Enter}')
   expect(rows.to).toEqual([A, 'Mira Okafor <mira@x.test>'])
+  await userEvent.keyboard('zoe@x.test')
+  await expect.poll(() => page.getByRole('option').elements()).toHaveLength(1)
+  await userEvent.keyboard('{Enter}')
+  expect(rows.to.at(-1)).toBe('Zoe Baker <zoe@x.test>')
 })
 
 test('Tab after a comma and a blank leaves the row and adds nobody', async () => {

@@ -80,11 +80,15 @@ export const mergeSuggestions = (local: Rows, remote: Rows, excludedEntries: rea
 }
 
 /**
- * Once a whole address is typed, only those that it can still become. Otherwise Enter would pick "joann@x.com" for
- * somebody who has typed "ann@x.com".
+ * Once a whole address is typed, only the one who has it, or else those that it can still become. Otherwise Enter would
+ * pick "joann@x.com" or "ann@x.com.au" for somebody who has typed "ann@x.com".
  */
-export const rowsForTypedAddress = (rows: Rows, query: string): Rows =>
-  looksLikeEmail(query) ? rows.filter(row => keyOf(row).startsWith(query.trim().toLowerCase())) : rows
+export const rowsForTypedAddress = (rows: Rows, query: string): Rows => {
+  if (!looksLikeEmail(query)) return rows
+  const typed = query.trim().toLowerCase()
+  const owner = rows.find(row => keyOf(row) === typed)
+  return owner ? [owner] : rows.filter(row => keyOf(row).startsWith(typed))
+}
 
 const completeRow = (known: ContactSuggestion, remote: ContactSuggestion): ContactSuggestion => {
   const lacksName = !known.displayName || isDerivedName(known)
