@@ -13,6 +13,8 @@ export type SignatureDraft = {
   /** Empty for all mailboxes. */
   appliedAccount: string
   content: string
+  /** As the editor last said. */
+  isTooLong: boolean
 }
 
 export type TemplateDraft = {
@@ -21,6 +23,8 @@ export type TemplateDraft = {
   name: string
   subject: string
   body: string
+  /** As the editor last said. */
+  isTooLong: boolean
 }
 
 export type PromptDraft = Pick<AiShortcut, 'name' | 'instruction' | 'category'> & {
@@ -55,6 +59,7 @@ export const draftSignature = (signature: Signature | null): SignatureDraft =>
     name: signature?.name ?? '',
     appliedAccount: signature?.appliedAccounts[0] ?? '',
     content: signature?.content ?? '',
+    isTooLong: false,
   })
 
 export const draftTemplate = (template: MailTemplate | null): TemplateDraft =>
@@ -63,4 +68,5 @@ export const draftTemplate = (template: MailTemplate | null): TemplateDraft =>
     name: template?.name ?? '',
     subject: template?.subject ?? '',
     body: template?.bodyHtml ?? '',
+    isTooLong: false,
   })

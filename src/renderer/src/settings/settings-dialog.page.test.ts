@@ -194,6 +194,19 @@ test('what is half written in a form is there again after a notification has clo
   }
 })
 
+test('a signature that is too long cannot be saved in a form that opens again either', async () => {
+  const { openNotification } = showSettings()
+  requestSettings('signatures')
+  await button('New signature').click()
+  const save = page.getByRole('button', { name: 'Save', exact: true })
+  await page.getByRole('textbox', { name: 'What stands below your mail' }).fill('x'.repeat(2001))
+  await expect.element(save).toBeDisabled()
+  openNotification()
+  await expect.element(dialog).not.toBeInTheDocument()
+  requestSettings('signatures')
+  await expect.element(save).toBeDisabled()
+})
+
 test('a setting that is asked for has the focus once, also on a page that opens again', async () => {
   showSettings()
   requestSettings('accounts')

@@ -1,11 +1,13 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { h, shallowRef } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { answerTemplates, exampleTemplate } from '#tests/support/page/template-answers.ts'
+import { provideOpenForms } from '../open-forms.ts'
 import MailTemplateSettings from './templates-tab.vue'
 
 const STORED = 'https://www.viriroro.example/api/files/s/logo'
@@ -51,8 +53,14 @@ const showTemplates = (templates: readonly MailTemplate[], limit?: number, isDow
     revokeObjectURL(url)
   })
   onTestFinished(() => void vi.restoreAllMocks())
-  showComponent(MailTemplateSettings)
-  return { events: events.calls, server, urls, push, upload, sendPictures: bytes.resolve }
+  const isOpen = shallowRef(true)
+  showComponent({
+    setup() {
+      provideOpenForms()
+      return () => (isOpen.value ? h(MailTemplateSettings) : null)
+    },
+  })
+  return { events: events.calls, server, urls, push, upload, sendPictures: bytes.resolve, isOpen }
 }
 
 const choose = async (template: string, action: string) => {
@@ -72,7 +80,7 @@ test('templates that could not be loaded come once the servers answer, and nothi
 })
 
 test('a template is written, and a refusal leaves all that was typed', async () => {
-  const { events, server } = showTemplates([])
+  const { events, server, isOpen } = showTemplates([])
   await expect.element(page.getByText('No templates yet')).toBeVisible()
   await button('New template').click()
   await expect.element(field('Name')).toHaveFocus()
@@ -82,6 +90,11 @@ test('a template is written, and a refusal leaves all that was typed', async () 
   await userEvent.fill(field('Subject'), ' Thank you ')
   const excess = editor.getByText('20,001 / 20,000')
   await body.fill('x'.repeat(20_001))
+  await expect.element(excess).toBeVisible()
+  await expect.element(button('Save')).toBeDisabled()
+  isOpen.value = false
+  await expect.element(editor).not.toBeInTheDocument()
+  isOpen.value = true
   await expect.element(excess).toBeVisible()
   await expect.element(button('Save')).toBeDisabled()
   await body.fill('Dear all')
