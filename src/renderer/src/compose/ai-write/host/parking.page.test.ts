@@ -127,6 +127,19 @@ test('an answer that waits comes back with its conversation and the place, and c
   }
 })
 
+test('a wish that has no answer yet stands in its field again', async () => {
+  const { api, show, requests } = await openMessage()
+  await show(BODY)
+  api().openAiWrite()
+  await userEvent.fill(prompt, 'Offer Friday')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => requests.length).toBe(1)
+  const parked = api().captureAiWriteState()
+  expect(parked?.panel.chatHistory).toEqual([])
+  await show(BODY, parked)
+  await expect.element(prompt).toHaveValue('Offer Friday')
+})
+
 test('a signature that was picked beside an answer comes into the message once that is settled', async () => {
   const { api, show, answer, requests } = await openMessage()
   await show(BODY)

@@ -133,6 +133,15 @@ test('a stop keeps what has arrived, or else the wish', async () => {
   expect(results).toEqual([...round, ...round, ...round])
 })
 
+test('a wish outlives a panel that closes before its answer comes', async () => {
+  const { ask, session, prompt } = await openPanel()
+  await ask('Write')
+  session.commit('bail')
+  await expect.element(prompt).not.toBeInTheDocument()
+  session.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
+  await expect.element(prompt).toHaveValue('Write')
+})
+
 test('a send takes over what has arrived, also what is not drawn yet', async () => {
   const { ask, answer, editor, panel, accepted, cancelled } = await openPanel()
   await ask('Write')

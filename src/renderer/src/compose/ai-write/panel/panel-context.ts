@@ -108,5 +108,13 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
         toolStatusKeysInFlight: [],
       } satisfies Partial<typeof fields>)
     },
+    /** A wish that has brought nothing goes back into its field: nobody should type it again. */
+    takeBackWish(): boolean {
+      const last = fields.chatHistory.at(-1)
+      if (fields.prompt.trim() || last?.type !== 'user') return false
+      fields.chatHistory = fields.chatHistory.slice(0, -1)
+      fields.prompt = last.content
+      return true
+    },
   }
 }

@@ -31,11 +31,13 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
   }
 
   const abortTurn = (): void => {
-    const { abortController, currentReqId } = fields
+    const { abortController, currentReqId, isGenerating } = fields
     if (currentReqId) funnel.close(currentReqId, aiWriteV1Outcome('aborted'))
     // What waited before this turn comes back in place of what it has shown.
     abortController?.abort()
     panel.endTurn()
+    // At once: whoever keeps the panel's state for later reads it right after this.
+    if (isGenerating) panel.takeBackWish()
     preview.bringBack()
   }
 
@@ -157,8 +159,8 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
 
     /** The session has closed, whoever did that. */
     shutDown(): void {
-      const { prompt } = fields
       abortTurn()
+      const { prompt } = fields
       dictation.cleanup()
       resetState()
       // Whoever only looks at the message again finds what they had typed.

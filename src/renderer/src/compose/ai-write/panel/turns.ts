@@ -74,14 +74,9 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
     return writeText(fields.currentReqId, request, abort)
   }
 
-  /** A wish that has brought nothing goes back into its field: nobody should type it again. */
-  const restorePromptIfUnanswered = (prompt: string, epoch: number): void => {
+  const restorePromptIfUnanswered = (epoch: number): void => {
     if (epoch !== fields.sessionEpoch || !inputs.session.isOpen || fields.isGenerating) return
-    const last = fields.chatHistory.at(-1)
-    if (fields.prompt.trim() || last?.type !== 'user' || last.content !== prompt) return
-    fields.chatHistory = fields.chatHistory.slice(0, -1)
-    fields.prompt = prompt
-    void panel.focusPromptIfFree()
+    if (panel.takeBackWish()) void panel.focusPromptIfFree()
   }
 
   const startGeneration = async (
@@ -120,7 +115,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
       panel.endTurn()
       preview.bringBack()
     }
-    if (!outcome.ok) restorePromptIfUnanswered(prompt, epoch)
+    if (!outcome.ok) restorePromptIfUnanswered(epoch)
   }
 
   return {
