@@ -35,7 +35,7 @@ export const PANEL_BODY = '<p>Hello Ida,</p><p>Kind regards</p>'
 export const openWritingPanel = async ({
   trigger = 'toolbar' as AiWriteTrigger,
   body = PANEL_BODY,
-  suggestions = ['Yes'] as readonly string[],
+  suggestions = ['Yes'] as readonly string[] | Promise<readonly string[]>,
   ownPrompts = [] as readonly AiShortcut[],
 } = {}) => {
   const requests: AiDraftWriteStart[] = []
@@ -56,9 +56,9 @@ export const openWritingPanel = async ({
         cancelled.push(reqId)
         return { success: true, data: true }
       },
-      fetchReplySuggestions: request => {
+      fetchReplySuggestions: async request => {
         asked.push(request)
-        return { success: true, data: { suggestions } }
+        return { success: true, data: { suggestions: await suggestions } }
       },
     },
     tracking: {

@@ -241,6 +241,14 @@ test('on a reply the panel suggests what to say, and leaves the keyboard to the 
   await expect.poll(() => tracked).toContain('vedovud_ai_reply_suggestions_result')
 })
 
+test('the place of suggestions that are still loading closes with the first wish', async () => {
+  const { ask } = await openPanel({ trigger: 'auto_reply', suggestions: new Promise(() => {}) })
+  const isReserved = () => document.querySelector('.ai-panel .skeleton') !== null
+  await expect.poll(isReserved).toBe(true)
+  await ask('Decline')
+  await expect.poll(isReserved).toBe(false)
+})
+
 test('an own prompt that is made for a reply writes it, in the language that the user has chosen', async () => {
   const prompt = { instruction: 'Thank them', category: 'general', is_active: true, order: 0 } as const
   const {
