@@ -35,6 +35,7 @@ test('a rule is tried on the open message, beside what the user expects, and sav
   await expect.element(page.getByText('As expected')).toBeVisible()
   await expect.element(page.getByText('<i>Late</i>')).toBeVisible()
   await page.getByRole('radio', { name: 'is fine' }).click()
+  await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Not as expected')).toBeVisible()
   expect(asked).toEqual([
     { question, draft: expect.objectContaining({ subject: 'Oak', body: message.body }) },
