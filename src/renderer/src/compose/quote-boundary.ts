@@ -14,6 +14,7 @@ import {
   FOREIGN_SEPARATOR_SELECTOR,
   OWN_ANCHOR_SELECTOR,
   OWN_CONTAINER_SELECTOR,
+  OWN_SEPARATOR_SELECTOR,
   QUOTE_CONTAINER_SELECTOR,
 } from '#shared/mail/quote-markers.ts'
 
@@ -22,6 +23,8 @@ export type QuoteBoundaryKind = 'own_top' | 'foreign_separator' | 'foreign_conta
 
 export type QuoteBoundary = Readonly<{ element: Element; kind: QuoteBoundaryKind }>
 
+/** Programs that begin a quote with one put no element round it. */
+const QUOTE_SEPARATOR = `${OWN_SEPARATOR_SELECTOR}, ${FOREIGN_SEPARATOR_SELECTOR}`
 const QUOTE_STARTS = [OWN_ANCHOR_SELECTOR, FOREIGN_SEPARATOR_SELECTOR, QUOTE_CONTAINER_SELECTOR].join(', ')
 /** Our own container counts too: a quote that the user pasted may stand above it and be the boundary. */
 export const ANY_QUOTE_CONTAINER = [OWN_CONTAINER_SELECTOR, QUOTE_CONTAINER_SELECTOR].join(', ')
@@ -42,16 +45,16 @@ export const isQuotedNode = (node: Node, boundary: QuoteBoundary | null, root: E
   return boundary !== null && boundary.kind !== 'foreign_container' && comesAfter(node, boundary.element)
 }
 
-export const isNestedInQuoteRoot = (node: Node, root: Element, containers = ANY_QUOTE_CONTAINER): boolean =>
-  listAncestors(node, root).some(ancestor => matchesSelector(ancestor, containers))
+export const isNestedInQuoteRoot = (node: Node, root: Element): boolean =>
+  listAncestors(node, root).some(ancestor => matchesSelector(ancestor, ANY_QUOTE_CONTAINER))
 
 /**
- * Puts an element round what begins with each of the `starts`, as other quotes have one. Those in `containers` have it
- * already. For a parsed document that is in no window.
+ * Puts an element round each quote that begins with a separator, as other quotes have one. For a parsed document that is
+ * in no window.
  */
-export const wrapQuotedTails = (root: Element, starts: string, containers = ANY_QUOTE_CONTAINER): void => {
-  for (const start of selectAll(root, starts))
-    if (!isNestedInQuoteRoot(start, root, containers)) wrapFrom(start, root)
+export const wrapQuotedTails = (root: Element): void => {
+  for (const start of selectAll(root, QUOTE_SEPARATOR))
+    if (!isNestedInQuoteRoot(start, root)) wrapFrom(start, root)
 }
 
 /** A block quote ends what is quoted in it: text may follow below. */

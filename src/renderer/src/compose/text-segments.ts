@@ -1,11 +1,7 @@
 // A message cut into the lines that its reader sees: the subject, what the user has written, and what is quoted.
 
 import { getChildNodes, getLocalName, parseInertBody, selectAll } from '#renderer/core/html/dom-access.ts'
-import { FOREIGN_SEPARATOR_SELECTOR, OWN_SEPARATOR_SELECTOR } from '#shared/mail/quote-markers.ts'
 import { ANY_QUOTE_CONTAINER, isNestedInQuoteRoot, wrapQuotedTails } from './quote-boundary.ts'
-
-/** Programs that begin a quote with one put no element round it. */
-const QUOTE_SEPARATOR = `${OWN_SEPARATOR_SELECTOR}, ${FOREIGN_SEPARATOR_SELECTOR}`
 
 export type ComposeTranslateSegment = Readonly<{
   id: string
@@ -43,7 +39,7 @@ export const extractComposeTranslateSegments = ({
   const quotedLines: string[] = []
   if (bodyHtml.trim()) {
     const body = parseInertBody(bodyHtml)
-    wrapQuotedTails(body, QUOTE_SEPARATOR)
+    wrapQuotedTails(body)
     const quotes = selectAll(body, ANY_QUOTE_CONTAINER).filter(quote => !isNestedInQuoteRoot(quote, body))
     // The text before and after a quote never shares a line.
     for (const quote of quotes) Element.prototype.replaceWith.call(quote, document.createElement('br'))

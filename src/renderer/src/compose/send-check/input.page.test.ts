@@ -59,6 +59,13 @@ test('text below an indented quote is still the sender’s, and so are links and
   })
 })
 
+test('text and pictures below our own quote are the sender’s', () => {
+  const html = `${buildReplyHtml(email({ htmlBody: '<p>Theirs</p>' }))}<p>Below</p><img src="cid:own">`
+  const { body, quotedBody } = sendCheckBody(html)
+  expect([body, quotedBody.split('\n').at(-1)]).toEqual(['Below', 'Theirs'])
+  expect(sendCheckBodyFacts(html, [], null).inlineImageCount).toBe(1)
+})
+
 test('only a message without HTML is told by its plain text, and one without a body by its beginning', () => {
   const bodies = [{ htmlBody: '<p>a</p>', textBody: 'b' }, { textBody: 'b' }, {}]
   expect(bodies.map(fields => describeMessage(email(fields)).body)).toEqual(['a', 'b', 'Snippet'])
