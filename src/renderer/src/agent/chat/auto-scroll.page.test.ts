@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { effectScope, shallowRef } from 'vue'
+import { effectScope, nextTick, shallowRef } from 'vue'
 import { useChatAutoScroll } from './auto-scroll.ts'
 
 const HEIGHT = 300
@@ -101,6 +101,32 @@ test('a view that content has moved goes on to follow', async () => {
   pane.lastElementChild?.remove()
   await nextScroll(pane)
   expect([distance(), toBottomVisible.value]).toEqual([0, true])
+})
+
+test('what the user opens at the end stays in place until it is closed, and a field that opens is followed', async () => {
+  const { pane, toBottomVisible, distance, grow, answerMore, autoScrollToBottom } = showTranscript()
+  const toggle = pane.appendChild(document.createElement('button'))
+  toggle.ariaExpanded = 'false'
+  const press = async (change: () => void): Promise<void> => {
+    toggle.addEventListener('click', change, { once: true })
+    toggle.focus({ preventScroll: true })
+    toggle.click()
+    await nextTick()
+    autoScrollToBottom()
+  }
+  answerMore()
+  await nextScroll(pane)
+  const top = pane.scrollTop
+  await press(() => grow(500))
+  expect([pane.scrollTop, toBottomVisible.value]).toEqual([top, true])
+  await press(() => pane.lastElementChild?.remove())
+  expect([pane.scrollTop, toBottomVisible.value]).toEqual([top, false])
+
+  await press(() => {
+    grow(500)
+    pane.appendChild(document.createElement('input')).focus({ preventScroll: true })
+  })
+  expect([distance(), toBottomVisible.value]).toEqual([0, false])
 })
 
 test('selected text of the transcript stays in place, and the button follows again', async () => {

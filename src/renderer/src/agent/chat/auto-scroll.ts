@@ -1,10 +1,13 @@
-// Keeps a transcript at its end while an answer grows, until the user scrolls up or selects text in it.
+// Keeps a transcript at its end while an answer grows, until the user scrolls up, opens a card or selects text in it.
 
 import { useEventListener } from '@vueuse/core'
-import { type Ref, readonly, ref, watch } from 'vue'
+import { nextTick, type Ref, readonly, ref, watch } from 'vue'
 
 const STICK_THRESHOLD_PX = 40
 const KEYS_UP: readonly string[] = ['ArrowUp', 'PageUp', 'Home']
+
+const isAtEndOf = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement): boolean =>
+  scrollHeight - clientHeight - scrollTop <= STICK_THRESHOLD_PX
 
 export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | undefined>>) => {
   /** Whether to offer a way back to the end. */
@@ -32,10 +35,11 @@ export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | u
   )
 
   const onScroll = ({ currentTarget }: Event): void => {
-    const { scrollTop, scrollHeight, clientHeight } = currentTarget as HTMLElement
+    const element = currentTarget as HTMLElement
+    const { scrollTop, scrollHeight } = element
     const isOwn = scrollTop === ownOffset
     const growth = scrollHeight - lastContentHeight
-    const isAtEnd = scrollHeight - clientHeight - scrollTop <= STICK_THRESHOLD_PX
+    const isAtEnd = isAtEndOf(element)
     ownOffset = undefined
     lastContentHeight = scrollHeight
     // Content that changes can move the view by itself, but what grows never moves it to its end.
@@ -56,6 +60,19 @@ export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | u
   useEventListener(document, 'keydown', ({ key, target }) => {
     const isHere = target === document.body || container.value?.contains(target as Node)
     isGoingUp = KEYS_UP.includes(key) && isHere === true
+  })
+
+  /** What the user opens is read from its beginning, until it is closed again. */
+  const stayAt = async (toggle: Element): Promise<void> => {
+    await nextTick()
+    // A field that has opened has the focus now. With the end in view, its buttons show too.
+    if (!container.value || toggle !== document.activeElement) return
+    userScrolled = !isAtEndOf(container.value)
+    showButton()
+  }
+  useEventListener(container, 'click', ({ target }) => {
+    const toggle = target instanceof Element && target.closest('[aria-expanded]')
+    if (toggle) void stayAt(toggle)
   })
 
   const isTextSelected = (): boolean => {
