@@ -91,8 +91,6 @@ export type AiWritePanelEvents = {
 export type AiWritePanelMethods = Readonly<{
   /** A turn runs, or its result waits for the user. */
   isWorking: boolean
-  /** A proposal for the text waits, which a send accepts. */
-  proposesText: boolean
   /** Fills the field and sends nothing. */
   prefillPrompt(text: string): void
   /** Begins a dictation into the field, or ends it. */

@@ -144,7 +144,6 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
         (!state.bodyIsEmpty ||
           // A send accepts what the assistant shows.
           composer.aiSession.hasContent ||
-          composer.aiPanel.value?.proposesText === true ||
           state.attachments.some(({ isInline }) => !isInline)) &&
         !actions.isUploading.value &&
         // It shows as failed, and the message would leave without it.

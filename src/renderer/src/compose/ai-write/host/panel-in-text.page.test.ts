@@ -15,15 +15,7 @@ const prompt = panel.getByRole('textbox')
 
 const openMessage = async (prefillBody: string) => {
   const requests: AiDraftWriteStart[] = []
-  const sent: string[] = []
-  const sendable: boolean[] = []
   const { push } = openPageBridge({
-    mail: {
-      send({ body }) {
-        sent.push(body)
-        return { success: true, data: { messageId: '', platform: 'gmail', queued: true, opId: 'op' } }
-      },
-    },
     aiDraftWrite: {
       start(request) {
         requests.push(request)
@@ -35,14 +27,7 @@ const openMessage = async (prefillBody: string) => {
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
   showComponent(() =>
     h('div', { style: 'display: flex; block-size: 500px; inline-size: 700px' }, [
-      h(InlineComposer, {
-        mode: 'new',
-        accounts: [ACCOUNT],
-        prefillTo: ['ben@mail.test'],
-        prefillBody,
-        ref: composer,
-        onCanSendChange: (canSend: boolean) => void sendable.push(canSend),
-      }),
+      h(InlineComposer, { mode: 'new', accounts: [ACCOUNT], prefillBody, ref: composer }),
     ]),
   )
   await nextTick()
@@ -61,8 +46,6 @@ const openMessage = async (prefillBody: string) => {
   }
   return {
     api,
-    sendable,
-    sent,
     async propose(wish: string, html: string) {
       const { reqId, body } = await ask(wish)
       const mutation = {
@@ -173,22 +156,6 @@ test('what was copied beside the panel is pasted without it, and stays when the 
   await expect.element(panel).not.toBeInTheDocument()
   expect(editor.element().textContent).toBe('HelloWorldHeFridaylloWorld')
   expect(api().snapshot().body).not.toMatch(/data-ai|ai-generated/)
-})
-
-test('a proposal that is the only text can be sent', async () => {
-  applyConfirmed({ aiWriteV2Effective: true })
-  onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))
-  const { api, propose, sendable, sent } = await openMessage('<p>Hello</p>')
-  editor.element().focus()
-  document.execCommand('selectAll')
-  await userEvent.keyboard('{Delete}')
-  await expect.poll(() => sendable.at(-1)).toBe(false)
-  api().openAiWrite('shortcut')
-  await expect.element(prompt).toHaveFocus()
-  await propose('Greet', '<p>Hi Ben</p>')
-  await expect.poll(() => sendable.at(-1)).toBe(true)
-  await api().send()
-  expect(sent).toEqual([expect.stringContaining('Hi Ben')])
 })
 
 test.for(['Discard', 'Accept'])('an undo beside a proposal and a redo after "%s" mix no texts', async end => {
