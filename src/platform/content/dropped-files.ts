@@ -1,6 +1,7 @@
 import type { ProtocolSession } from '../browser/protocol.ts'
+import { PLATFORM_WORLD } from '../windows/frame-guard.ts'
 
-// Runs in the page. Only types that both sides know may stand in it.
+// Runs in the page. It travels there as source text, so it uses nothing from outside but its arguments.
 const guard = () => {
   type Drag = Event & {
     dataTransfer?: { types: readonly string[]; dropEffect: string }
@@ -31,7 +32,7 @@ export const refuseDroppedFiles = async (page: ProtocolSession): Promise<void> =
     page.send('Page.enable'),
     page.send('Page.addScriptToEvaluateOnNewDocument', {
       source: `(${guard})()`,
-      worldName: 'platform',
+      worldName: PLATFORM_WORLD,
       runImmediately: true,
     }),
   ])

@@ -60,8 +60,8 @@ type Click = Event & Readonly<{ clientX: number; clientY: number }>
 type Word = Readonly<{ node: PageElement; start: number; text: string }>
 
 /**
- * Runs in each frame, in a world of its own. A mail can shadow the members of its document and of its forms, so those
- * are reached through their prototypes. Only types that both sides know may stand in it.
+ * Runs in each frame, in a world of its own. It travels there as source text, so it uses nothing from outside. A mail
+ * can shadow the members of its document and of its forms, so those are reached through their prototypes.
  */
 export const watchMenuRequests = (): void => {
   const frame = globalThis as unknown as Frame

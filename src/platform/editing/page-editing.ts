@@ -43,7 +43,7 @@ type ClipboardPage = Readonly<{
   }
 }>
 
-// Run in the page. Only types that both sides know may stand in them.
+// Run in the page. They travel there as source text, so they use nothing from outside but their arguments.
 const writeText = (text: string) =>
   (globalThis as unknown as ClipboardPage).navigator.clipboard.writeText(text)
 

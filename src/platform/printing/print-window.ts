@@ -114,7 +114,7 @@ type PreviewPage = Readonly<{
   document: Readonly<{ querySelector(selector: string): EventTarget | null }>
 }>
 
-// Runs in the preview. Only types that both sides know may stand in it.
+// Runs in the preview. It travels there as source text, so it uses nothing from outside.
 const waitForConfirmation = async () => {
   const { document } = globalThis as unknown as PreviewPage
   for (;;) {

@@ -7,7 +7,7 @@ import type { Page } from './pages.ts'
 
 type Objecting = EventTarget & { top: unknown; objectToClose?: (event: Event) => void }
 
-// Run in the page. Only types that both sides know may stand in them.
+// Run in the page. They travel there as source text, so they use nothing from outside but their arguments.
 const startObjecting = () => {
   const page = globalThis as unknown as Objecting
   if (page.top !== page) return

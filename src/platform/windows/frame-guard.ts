@@ -8,7 +8,7 @@ export const PLATFORM_WORLD = 'platform'
 
 export type GuardOptions = Readonly<{ allowsDeveloperTools: boolean }>
 
-// Runs in the page. Only types that both sides know may stand in it.
+// Runs in the page. It travels there as source text, so it uses nothing from outside but its arguments.
 const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiOrigin: string }>) => {
   type Key = Event &
     Readonly<

@@ -2,7 +2,7 @@ import type { ProtocolSession } from '../browser/protocol.ts'
 import { PLATFORM_WORLD } from './frame-guard.ts'
 import type { Page } from './pages.ts'
 
-// Runs in the page. Only types that both sides know may stand in it.
+// Runs in the page. It travels there as source text, so it uses nothing from outside but its arguments.
 const pick = (accept: string): Promise<unknown> => {
   type Field = EventTarget & { type: string; accept: string; files?: readonly unknown[]; click(): void }
   type Document = Readonly<{ createElement(name: 'input'): Field }>

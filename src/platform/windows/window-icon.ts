@@ -17,7 +17,7 @@ type DrawingPage = Readonly<{
   OffscreenCanvas: new (width: number, height: number) => Readonly<{ getContext(kind: '2d'): Drawing }>
 }>
 
-// Runs in the page. Only types that both sides know may stand in it.
+// Runs in the page. It travels there as source text, so it uses nothing from outside but its arguments.
 const draw = async (sizes: readonly number[]): Promise<string[]> => {
   const { document, Image, OffscreenCanvas } = globalThis as unknown as DrawingPage
   const link = document.querySelector('link[rel=icon]')

@@ -14,7 +14,7 @@ type WatchedPage = EventTarget &
     reportWindow(hasFocus: string): void
   }>
 
-// Runs in the page. Only types that both sides know may stand in it.
+// Runs in the page. It travels there as source text, so it uses nothing from outside but its arguments.
 const watch = () => {
   const page = globalThis as unknown as WatchedPage
   if (page.top !== page) return
