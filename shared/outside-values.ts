@@ -20,6 +20,12 @@ export const parseJson = (text: string): unknown => {
   }
 }
 
+/** Undefined for what is no JSON, and for JSON that is no record. */
+export const parseRecord = (text: string): Readonly<Record<string, unknown>> | undefined => {
+  const value = parseJson(text)
+  return isRecord(value) ? value : undefined
+}
+
 /** Of whatever was thrown. */
 export const messageOf = (thrown: unknown): string =>
   thrown instanceof Error ? thrown.message : String(thrown)

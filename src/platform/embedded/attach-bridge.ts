@@ -1,6 +1,6 @@
 // The few calls that an embedded page can make. They have nothing to do with those of the UI.
 
-import { messageOf, recordOf, textOf } from '#shared/outside-values.ts'
+import { messageOf, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { relayMessages } from '../page-calls/page-side.ts'
 import { connectEmbeddedPage, isEmbeddedPage } from './bridge-page-side.ts'
@@ -14,7 +14,8 @@ export const attachBridge = async (
   bridge: EmbeddedPageOptions['bridge'],
 ): Promise<void> => {
   const answer = async (payload: string): Promise<object> => {
-    const { id, channel, argument } = readRequest(payload)
+    // The page may have changed what sends its requests.
+    const { id, channel, argument } = recordOf(parseJson(payload))
     try {
       const { frameTree } = await frame.send('Page.getFrameTree')
       if (!page.mayCall(frameTree.frame.url)) throw new Error('This page has no access')
@@ -46,13 +47,4 @@ export const attachBridge = async (
       source: `(${connectEmbeddedPage})(${isEmbeddedPage}, ${bridge.isOfferedTo}, ${await bridge.readScript()})`,
     }),
   ])
-}
-
-/** The page may have changed what sends its requests. */
-const readRequest = (payload: string): Readonly<Record<string, unknown>> => {
-  try {
-    return recordOf(JSON.parse(payload))
-  } catch {
-    return {}
-  }
 }

@@ -1,7 +1,7 @@
 // Turns a frame of the sandbox into one record. Whatever a server sends, nothing here throws: the sandbox is updated
 // more often than this application, and a frame that it does not know must not end a conversation.
 
-import { isRecord } from '#shared/outside-values.ts'
+import { isRecord, parseRecord } from '#shared/outside-values.ts'
 import { filledText, wordOf } from '#shared/read-fields.ts'
 import type { AgentMessageEventType, AgentPayload, AgentProjectEventType } from '#shared/types/agent-event.ts'
 import type { QevAck, QevFrame, QevInjectAck } from './frame.ts'
@@ -81,15 +81,6 @@ export const decodeFrame = (text: string): QevFrame => {
       return decodeOcEvent(fields)
     default:
       return { type: 'unknown', rawType: type }
-  }
-}
-
-const parseRecord = (text: string): AgentPayload | undefined => {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
   }
 }
 

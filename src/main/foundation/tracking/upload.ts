@@ -1,3 +1,4 @@
+import { parseJson, recordOf } from '#shared/outside-values.ts'
 import { ANONYMOUS_OK_EVENTS } from '#shared/telemetry/event-sets.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { TrackingEvent } from './event-buffer.ts'
@@ -60,19 +61,9 @@ export const settledCounts = (
   body: unknown,
   batch: readonly TrackingEvent[],
 ): Readonly<{ accepted: number; dropped: number }> => {
-  const { accepted, dropped } = parseBody(body)
+  const { accepted, dropped } = recordOf(typeof body === 'string' ? parseJson(body) : body)
   return {
     accepted: typeof accepted === 'number' ? accepted : batch.length,
     dropped: typeof dropped === 'number' ? dropped : 0,
-  }
-}
-
-const parseBody = (body: unknown): Readonly<Record<string, unknown>> => {
-  if (typeof body !== 'string') return typeof body === 'object' && body !== null ? { ...body } : {}
-  try {
-    const parsed: unknown = JSON.parse(body)
-    return typeof parsed === 'object' && parsed !== null ? { ...parsed } : {}
-  } catch {
-    return {}
   }
 }

@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '#shared/outside-values.ts'
+import { isRecord, parseRecord, recordOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { OpPayload, QueuedOp } from '#shared/types/op-queue.ts'
 
@@ -9,12 +9,8 @@ export type StoredPayload = Omit<OpPayload, 'apply'> & Readonly<{ apply: Fields 
 
 /** Null when the stored text is no payload. */
 export const parsePayload = ({ payloadJson }: QueuedOp): StoredPayload | null => {
-  try {
-    const payload: unknown = JSON.parse(payloadJson)
-    return isRecord(payload) ? { ...payload, apply: recordOf(payload.apply) } : null
-  } catch {
-    return null
-  }
+  const payload = parseRecord(payloadJson)
+  return payload ? { ...payload, apply: recordOf(payload.apply) } : null
 }
 
 /** Empty when the row holds no message. */

@@ -1,7 +1,7 @@
 // Lets a sign-in finish although the application was ended while the user was in the browser.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { parseRecord } from '../json-answer.ts'
+import { parseRecord } from '#shared/outside-values.ts'
 import type { KeychainStorage } from '../stored/encrypted-file.ts'
 
 /** The backend's tokens live half as long, so an older verifier opens nothing. */

@@ -1,8 +1,7 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import { textOf } from '#shared/outside-values.ts'
+import { parseRecord, textOf } from '#shared/outside-values.ts'
 import type { AuthContext, Session } from '../auth-context.ts'
-import { parseRecord } from '../json-answer.ts'
 import type { KeychainStorage } from './encrypted-file.ts'
 
 const log = getLogger('main')
