@@ -5,8 +5,8 @@ import { startDatabaseThread } from './database-thread.ts'
 import { openCalendarApi } from './open-calendar-api.ts'
 
 /** The calendar service between a real backend and a real database thread, with the file of "ada" open. */
-export const openCalendarService = async (options: Parameters<typeof openCalendarApi>[0] = {}) => {
-  const opened = await openCalendarApi(options)
+export const openCalendarService = async () => {
+  const opened = await openCalendarApi()
   const database = startDatabaseThread()
   await database.store.open('ada')
   const changes: CalendarEventsChange[] = []

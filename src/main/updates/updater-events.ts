@@ -33,16 +33,16 @@ export const followUpdater = (updates: UpdateContext): void => {
 }
 
 /** The updater's own lines. That there is nothing new is no error. */
-export const logOfUpdater = (main: Log = log): Log => {
+export const logOfUpdater = (): Log => {
   const prefixed = (write: Log['info']) => (line: string, error?: unknown) =>
     write(`[AutoUpdater] ${line}`, error)
-  const logError = prefixed(main.error)
+  const logError = prefixed(log.error)
   return {
-    debug: prefixed(main.debug),
-    info: prefixed(main.info),
-    warn: prefixed(main.warn),
+    debug: prefixed(log.debug),
+    info: prefixed(log.info),
+    warn: prefixed(log.warn),
     error: (line, error) =>
-      isNoUpdateMessage(line) ? main.info('[AutoUpdater] No update available (204)') : logError(line, error),
+      isNoUpdateMessage(line) ? log.info('[AutoUpdater] No update available (204)') : logError(line, error),
   }
 }
 

@@ -24,7 +24,8 @@ export const readProxyVariables = (
 }
 
 /** No settings where the desktop has none. Rejects when it gives no answer. */
-export const readDesktopProxies = async (platform = process.platform): Promise<ProxySettings> => {
+export const readDesktopProxies = async (): Promise<ProxySettings> => {
+  const { platform } = process
   const [program, ...words] = commandOf[platform] ?? [
     'gsettings',
     'list-recursively',

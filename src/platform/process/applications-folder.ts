@@ -32,8 +32,8 @@ const isRunning = (bundle: string): boolean => {
 }
 
 /** Absent on systems without such a folder. */
-export const applicationsFolder = (platform = process.platform): ApplicationsFolder | undefined => {
-  if (platform !== 'darwin') return undefined
+export const applicationsFolder = (): ApplicationsFolder | undefined => {
+  if (process.platform !== 'darwin') return undefined
   const bundlePath = bundleOf(process.execPath)
   const target = join(FOLDER, basename(bundlePath))
   return {

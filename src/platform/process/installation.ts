@@ -19,11 +19,11 @@ export const dataHomeOf = (homeFolder: string): string =>
   process.env.XDG_DATA_HOME || join(homeFolder, '.local/share')
 
 /** What starts this build. A run from source has none. */
-export const findLauncher = (versionFolder = VERSION_FOLDER): Launcher | undefined => {
-  const versions = dirname(versionFolder)
+export const findLauncher = (): Launcher | undefined => {
+  const versions = dirname(VERSION_FOLDER)
   const installed = join(dirname(versions), 'current/vedovud')
   if (basename(versions) === 'versions' && existsSync(installed))
     return { path: installed, isInstalled: true }
-  const path = join(versionFolder, 'vedovud')
+  const path = join(VERSION_FOLDER, 'vedovud')
   return existsSync(path) ? { path, isInstalled: false } : undefined
 }

@@ -12,7 +12,7 @@ import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
 import { imapProviderQuirks } from '../provider-quirks.ts'
 import { composeMessage, loadAttachments } from './compose-message.ts'
 import type { NativeSendResult, NativeSmtp, OutgoingMail } from './native-smtp.ts'
-import { SmtpConnection, type SmtpTimeouts } from './smtp-connection.ts'
+import { SmtpConnection } from './smtp-connection.ts'
 
 type Session = Pick<NativeImap, 'credentials' | 'read' | 'appendSent' | 'findProviderSentCopy'>
 type SentCopy = Pick<NativeSendResult, 'messageId' | 'sentCopyStatus'>
@@ -23,9 +23,9 @@ const SENT_COPY_RETRY_MS = 1500
 const log = getLogger('main')
 
 /** Connects with its first send. */
-export const createNativeSmtp = (imap: Session, timeouts?: SmtpTimeouts): NativeSmtp => {
+export const createNativeSmtp = (imap: Session): NativeSmtp => {
   const { credentials } = imap
-  const connection = new SmtpConnection(credentials, timeouts)
+  const connection = new SmtpConnection(credentials)
   let isClosed = false
 
   const assertUsable = (): void => {
