@@ -102,8 +102,8 @@ export const renewSnapshot = (facts: CampaignFacts, answered: Answered): Campaig
 
 const MIN_RETRY_MS = 60_000
 const MAX_RETRY_MS = 60 * MIN_RETRY_MS
-/** A browser's timer of more than 24 days runs out at once. */
-const MAX_TIMER_MS = 24 * MAX_RETRY_MS
+/** A day. A browser's timer of more than 24 days would run out at once. */
+const MAX_TIMER_MS = 86_400_000
 
 /** Null when nothing will change by itself. `failures` are those of the status since it was last read. */
 export const delayUntilRefresh = (
