@@ -12,9 +12,10 @@ import { openMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { selectionOf } from '../destination-items.ts'
 import { useDezarudDirectoryStore } from '../directory-store.ts'
 import { useForwardSession } from './forward-session.ts'
-import { agentRecipientSelection, channelRecipientSelection } from './recipients.ts'
+import { channelRecipientSelection } from './recipients.ts'
 
 type Outcome = 'posted' | 'refused' | 'answer lost'
 
@@ -134,9 +135,10 @@ test('one destination is one recipient, and no more than five are taken', async 
   const session = begin()
   const [agent] = directory.dezarudAgents
   if (!agent) throw new Error('There are no agents')
+  const toAgent = selectionOf({ kind: 'agent-dm', agent })
   const everything = [...directory.dezarudChannels.map(({ channel: { name } }) => channel(name))]
   for (const selection of everything) session.toggleRecipient(selection)
-  session.toggleRecipient(agentRecipientSelection(agent))
+  session.toggleRecipient(toAgent)
   expect(session.state.recipients).toHaveLength(5)
   expect(session.state.error).toBe('You can forward to 5 recipients at once.')
   session.toggleRecipient({
@@ -144,7 +146,7 @@ test('one destination is one recipient, and no more than five are taken', async 
     channelName: 'Drawings',
     channelIconUrl: 'https://x.test/',
   })
-  session.toggleRecipient(agentRecipientSelection(agent))
+  session.toggleRecipient(toAgent)
   expect(session.state.recipients.at(-1)?.key).toBe(`agent:${agent.serverId}:${agent.id}`)
   expect(session.state).toMatchObject({ error: '', recipients: { length: 5 } })
 })

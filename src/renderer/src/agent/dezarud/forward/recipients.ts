@@ -1,7 +1,6 @@
 // Where one message can be forwarded to at once: channels, the user's agents, and people.
 
 import type {
-  DezarudAgent,
   DezarudChannelRow,
   DezarudMember,
   DezarudSelection,
@@ -39,12 +38,6 @@ export const channelRecipientSelection = ({ workspace, channel }: DezarudChannel
   channelId: channel.id,
   channelName: channel.name,
   channelIconUrl: channel.iconUrl,
-})
-
-export const agentRecipientSelection = (agent: DezarudAgent): DezarudSelection => ({
-  workspace: { id: agent.serverId, slug: agent.serverSlug, name: agent.serverName },
-  agent,
-  kind: 'dm',
 })
 
 /** Without a workspace, for a person of one that the directory does not name. */
