@@ -159,13 +159,13 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
   [
     'no member in the inbox, but the rest of the conversation',
     removal('gmail', 'thread-trash', LABEL, { ...members(false), undoThreadInInbox: true }),
-    ['thread-move t from BIN to IN', `then archive m0 from IN pin ${LABEL}`],
+    [`thread-move t from BIN to IN pin ${LABEL}`, `then archive m0 from IN pin ${LABEL}`],
     'm0',
   ],
   [
     'a conversation partly in spam and partly in the inbox',
     removal('gmail', 'thread-trash', 'SPAM', { ...members(false), undoThreadInInbox: true }),
-    ['thread-move t from BIN to IN', 'then move m0 from IN to SPAM pin SPAM'],
+    ['thread-move t from BIN to IN pin SPAM', 'then move m0 from IN to SPAM pin SPAM'],
     'm0',
   ],
   [
@@ -175,7 +175,11 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
       undoThreadInInbox: false,
       undoOthers: [{ id: 'old' }],
     }),
-    ['thread-move t from BIN to IN', 'then move m0 from IN to SPAM pin SPAM', 'then archive old from IN'],
+    [
+      'thread-move t from BIN to IN pin SPAM',
+      'then move m0 from IN to SPAM pin SPAM',
+      'then archive old from IN',
+    ],
     'm0',
   ],
   ['an archived conversation', removal('gmail', 'thread-trash', ARCHIVE), throughInbox(ARCHIVE), 't'],

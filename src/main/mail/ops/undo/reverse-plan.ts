@@ -159,14 +159,8 @@ const planThread = (route: Route, payload: StoredPayload): Steps | null => {
   const isAllInInbox = outsideInbox.length === 0 && payload.apply.undoThreadInInbox !== false
   const isSomeInInbox = payload.apply.undoThreadInInbox === true || outsideInbox.length < members.length
   if (!isLabelRestore || isSomeInInbox || (isAllInInbox && !isToArchive)) {
-    // A pin on the conversation would also hold members in the folder that never lay there.
-    const isEachPinned = members.length > 0 && outsideInbox.length === members.length
     return {
-      reverses: [
-        moveTo(inbox, isEachPinned ? {} : pin),
-        ...outsideInbox.map(({ id }) => leaveInboxAgain(route, id)),
-        ...others,
-      ],
+      reverses: [moveTo(inbox, pin), ...outsideInbox.map(({ id }) => leaveInboxAgain(route, id)), ...others],
       restored,
     }
   }
