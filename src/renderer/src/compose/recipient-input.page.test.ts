@@ -178,6 +178,8 @@ test('a whole address is nobody else whose address ends like it, or begins with 
   await expect.poll(() => page.getByRole('option').elements()).toHaveLength(1)
   await userEvent.keyboard('{Enter}')
   expect(rows.to.at(-1)).toBe('Zoe Baker <zoe@x.test>')
+  await userEvent.keyboard('zoe@x.test')
+  await expect.element(page.getByText('No contacts match “zoe@x.test”')).toBeVisible()
 })
 
 test('Tab after a comma and a blank leaves the row and adds nobody', async () => {
