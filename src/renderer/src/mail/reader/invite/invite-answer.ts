@@ -15,12 +15,14 @@ import type {
 } from '#shared/types/email.ts'
 import { imapUnsupportedI18nKey } from '../../account-rules.ts'
 import type { InviteChoice } from './invite-rules.ts'
+import { useLateNews } from './late-news.ts'
 
 type ImportOutcome = 'imported' | 'already' | 'unavailable'
 
 export const useInviteAnswer = (target: () => InviteTarget, invitation: () => CalendarInvitation) => {
   const { t } = useI18n()
   const { track } = useTracking()
+  const prepareLateNews = useLateNews(() => invitation().summary)
 
   const pendingResponse = ref<InviteChoice>()
   const responding = computed(() => pendingResponse.value !== undefined)
@@ -55,6 +57,7 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
     if (isBusy.value) return
     pendingResponse.value = response
     responseError.value = ''
+    const tellIfClosed = prepareLateNews()
     const startedAt = performance.now()
     const use = { provider: providerKindFromAccountId(target().accountId), response }
     track('mail_invite_response_started', { ...use, scope: scope ?? 'none' })
@@ -73,6 +76,7 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
             '[Invite] respond',
             error.code ?? 'unknown',
           )
+      tellIfClosed('mail.invite.responseFailed')
       const reason = telemetryCode(error.code ?? error.message)
       track('mail_invite_response_failed', { ...use, reason, scope: scope ?? 'none' })
       return
@@ -88,6 +92,8 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
     })
     const isImap = target().platform === 'imap'
     providerCalendarMissed.value = !isImap && !providerUpdated
+    if (providerCalendarMissed.value && response !== 'DECLINED')
+      tellIfClosed('mail.invite.calendarMissed', 'warn')
     importOutcome.value = undefined
     importError.value = ''
     const isOffered = importAvailable && offered && (!isImap || offered.platform === 'caldav')
@@ -102,6 +108,7 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
     if (!importTarget.value || isBusy.value) return
     importing.value = true
     importError.value = ''
+    const tellIfClosed = prepareLateNews()
     const startedAt = performance.now()
     const provider = providerKindFromAccountId(target().accountId)
     track('mail_invite_import_started', { provider })
@@ -111,6 +118,7 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
     const use = { provider, duration_ms: Math.round(performance.now() - startedAt) }
     if (!result.success) {
       importError.value = t('mail.invite.importFailed')
+      tellIfClosed('mail.invite.importFailed')
       const code = telemetryCode(result.error.code ?? 'unknown')
       track('mail_invite_import_failed', { ...use, code })
     } else if (result.data.imported) {

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { useCalendarZone } from '#renderer/calendar/calendar-zone.ts'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarMutationResult, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import type {
   CalendarInvitation,
@@ -18,6 +19,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import MailDetailPanel from '../../mail-detail-panel.vue'
 
 type MoveAnswer = IpcResult<CalendarMutationResult>
+type ResponseAnswer = IpcResult<InviteResponse>
 
 const OFFER = { platform: 'google', accountEmail: 'ada@example.com', label: 'Home' } as const
 
@@ -59,7 +61,9 @@ const openInvitation = (fields: Partial<CalendarInvitation> = {}, email: Partial
   const moves: UpdateEventParams[] = []
   const next = {
     move: { success: true, data: { eventId: 'e1', htmlLink: '' } } as MoveAnswer | Promise<MoveAnswer>,
-    response: { success: true, data: { message: '', providerUpdated: true } } as IpcResult<InviteResponse>,
+    response: { success: true, data: { message: '', providerUpdated: true } } as
+      | ResponseAnswer
+      | Promise<ResponseAnswer>,
     import: { success: true, data: { imported: false, reason: 'no_calendar' } } as IpcResult<InviteImport>,
   }
   openPageBridge({
@@ -133,6 +137,31 @@ test('an answer shows at once; a failed one says so and leaves the old one', asy
   await expect.element(card.getByText('No connection.', { exact: false })).toBeVisible()
   await expect.element(button('Accept')).toHaveAttribute('aria-pressed', 'true')
   await expect.element(button('Decline')).toHaveAttribute('aria-pressed', 'false')
+})
+
+test.each<[what: string, answer: ResponseAnswer, notice: object]>([
+  [
+    'was not sent',
+    { success: false, error: { message: 'HTTP 500' } },
+    { tone: 'error', text: 'Your answer was not sent. Try again.' },
+  ],
+  [
+    'has not brought the meeting into the calendar',
+    { success: true, data: { message: '', providerUpdated: false } },
+    { tone: 'warn', text: expect.stringContaining('the meeting is not in your calendar') },
+  ],
+])('whoever has read on still hears that the answer %s', async (_, answer, notice) => {
+  const { next, props } = openInvitation()
+  const late = Promise.withResolvers<ResponseAnswer>()
+  next.response = late.promise
+  await button('Accept').click()
+  const { calendarInvitation: _gone, ...plain } = props.detail
+  Object.assign(props, { detail: { ...plain, id: 'm2' } })
+  await expect.element(card).not.toBeInTheDocument()
+  late.resolve(answer)
+  await expect
+    .poll(() => useAppToast().toasts.value[0])
+    .toMatchObject({ ...notice, subtext: 'Design review' })
 })
 
 test('the time is that of the calendar, and named by its zone when the computer has another one', async () => {

@@ -10,11 +10,13 @@ import { telemetryCode } from '#shared/telemetry/values.ts'
 import type { CalendarInvitation, InviteTarget } from '#shared/types/email.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import { canAcceptProposal } from './invite-rules.ts'
+import { useLateNews } from './late-news.ts'
 
 export const useProposalAnswer = (target: () => InviteTarget, invitation: () => CalendarInvitation) => {
   const { t } = useI18n()
   const { track } = useTracking()
   const roster = useAccountsStore()
+  const prepareLateNews = useLateNews(() => invitation().summary)
 
   const acceptingProposal = ref(false)
   const proposalAccepted = ref(false)
@@ -28,6 +30,7 @@ export const useProposalAnswer = (target: () => InviteTarget, invitation: () => 
     if (!isOffered.value || !eventId || acceptingProposal.value) return
     acceptingProposal.value = true
     proposalAcceptError.value = ''
+    const tellIfClosed = prepareLateNews()
     const startedAt = performance.now()
     const { accountId } = target()
     const use = { surface: 'mail_card', provider: providerKindFromAccountId(accountId) }
@@ -62,6 +65,7 @@ export const useProposalAnswer = (target: () => InviteTarget, invitation: () => 
       '[Invite] acceptProposal',
       reason,
     )
+    tellIfClosed('mail.invite.proposalAcceptFailed')
     track('calendar_proposal_accept_failed', { ...use, reason })
   }
 

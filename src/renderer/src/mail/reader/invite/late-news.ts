@@ -1,0 +1,29 @@
+// Tells how a request has ended when the user has read on meanwhile: the card that would say so has gone.
+
+import { tryOnScopeDispose } from '@vueuse/core'
+import { defineStore } from 'pinia'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { ToastTone } from '#renderer/core/toasts.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+
+const useInviteNotices = defineStore('inviteNotices', () => {
+  const { fence, showToast } = useUserScope()
+  return { fence, showToast }
+})
+
+/** Call the result before the request, and what that answers with the key of the news. */
+export const useLateNews = (meeting: () => string) => {
+  const notices = useInviteNotices()
+  let hasClosed = false
+  tryOnScopeDispose(() => {
+    hasClosed = true
+  })
+
+  return () => {
+    const isSameUser = notices.fence()
+    const subtext = meeting()
+    return (logKey: string, tone: ToastTone = 'error'): void => {
+      if (hasClosed && isSameUser()) notices.showToast({ tone, text: i18n.global.t(logKey), subtext, logKey })
+    }
+  }
+}
