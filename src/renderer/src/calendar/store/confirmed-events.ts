@@ -44,6 +44,9 @@ export const confirmedEvents = (store: CalendarContext<'applyPendingEventPatches
       if (oldest !== undefined && confirmed.size >= CONFIRMED_EVENTS_MAX && !confirmed.has(key))
         confirmed.delete(oldest)
       pending.confirmedEvents = confirmed.set(key, { event, storedAt: Date.now() })
+      // An accepted move is part of it, unless the event has been given another time since.
+      if (pending.times.get(key)?.isAccepted)
+        pending.times = new Map([...pending.times].filter(([moved]) => moved !== key))
 
       const index = state.events.findIndex(row => calendarEventKey(row) === key)
       const row = state.events[index]

@@ -11,6 +11,7 @@ export const liveRefresh = (
     | 'applyConnectionStatus'
     | 'fetchConnection'
     | 'fetchEvents'
+    | 'forgetConfirmedEvents'
     | 'pollCalendarSources'
     | 'readRosterChoices'
     | 'refreshCalendarAccounts'
@@ -36,8 +37,13 @@ export const liveRefresh = (
       await actions.fetchEvents({ quiet: true })
   }
 
-  const takeEventsChange = ({ action }: CalendarEventsChange): void => {
+  const takeEventsChange = ({ action, platform }: CalendarEventsChange): void => {
     log.info(`[useCalendar] events_changed action:${action} → refresh`)
+    // A series has changed, and what was confirmed of one of its dates before would lie on top of that.
+    if (action === 'update')
+      actions.forgetConfirmedEvents(
+        ({ source, recurringEventId }) => source === platform && recurringEventId !== undefined,
+      )
     void actions.fetchEvents({ quiet: true })
   }
 

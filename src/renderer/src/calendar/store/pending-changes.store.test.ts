@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { callMain } from '#renderer/core/bridge.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openCalendar, openWeek } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -34,6 +35,23 @@ test('a reminder and a removal show at once, and only their rows change', async 
     ['other', 'google'],
     ['one', 'outlook'],
   ])
+})
+
+test('what was confirmed of one date gives way to a later change of its series', async () => {
+  const { calendar } = await openWeek({
+    title: 'Tea',
+    startTime: '2027-03-08T10:00:00Z',
+    endTime: '2027-03-08T11:00:00Z',
+    recurrence: { frequency: 'daily', interval: 1, count: 2 },
+  })
+  const titles = () => calendar.visibleEvents.map(({ title }) => title)
+  const [date = expect.fail()] = calendar.visibleEvents
+  const renamed = await calendar.writeEvent(date, { title: 'Coffee' })
+  calendar.mergeMutationEvent(renamed.success ? renamed.data.event : expect.fail())
+  expect(titles()).toEqual(['Coffee', 'Tea'])
+  const { id: eventId, source: platform } = date
+  await callMain(main => main.calendar?.updateEvent({ eventId, platform, title: 'Lunch', editScope: 'all' }))
+  await expect.poll(titles).toEqual(['Lunch', 'Lunch'])
 })
 
 test('a deleted event stays away from lists that still have it, for a minute', async () => {

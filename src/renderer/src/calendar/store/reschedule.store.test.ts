@@ -81,6 +81,16 @@ test('a move that meets the change of another device shows that one, and works t
   expect([await moveTo(12), hour()]).toEqual(['ok', 12])
 })
 
+test('an event that gets another time right after a move shows that one', async () => {
+  const { calendar, calendarApi, row, hour, moveTo } = await openMoves()
+  await moveTo(12)
+  const { id: eventId, source: platform } = row()
+  const change = { eventId, platform, startTime: at(17), endTime: at(18), timezone: 'UTC' }
+  const { event } = await calendarApi.updateEvent(change)
+  calendar.mergeMutationEvent(event)
+  expect(hour()).toBe(17)
+})
+
 test('a change made elsewhere after a move shows a minute later', async () => {
   const { calendar, calendarApi, row, hour, moveTo } = await openMoves()
   await moveTo(12)
