@@ -21,6 +21,7 @@ test.for([
 test('a file is found by its path, also beside another one of its name', () => {
   const roster = [
     { name: 'a.csv', path: 'in/a.csv' },
+    { name: 'a.csv', path: 'a.csv' },
     { name: 'a.csv', path: 'out/a.csv' },
     { name: 'out/b.csv', path: 'b' },
   ]
