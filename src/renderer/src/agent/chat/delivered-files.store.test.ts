@@ -86,6 +86,14 @@ test.for(PLACES)(
       .toMatchObject({ name: 'Drawings as built.pdf', downloadUrl: expect.stringContaining('http') })
     openStep('photo.png', 'Image read successfully')
     await expect.poll(window.toastTexts).toEqual(['“photo.png” could not be opened'])
+    // With its project, each change would be written to where only the agent can write.
+    openStep('/workspace/Unfinished.vedovud', 'as far as it is')
+    await expect.poll(shown).toEqual({
+      name: 'Unfinished.vedovud',
+      path: '/workspace/Unfinished.vedovud',
+      kind: 'vedovud',
+      content: 'as far as it is',
+    })
   },
 )
 

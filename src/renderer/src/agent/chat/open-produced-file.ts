@@ -49,8 +49,11 @@ export const createFileActions = (
     return modal.openProducedFile(projectId.value, file, agentReceiver.value, isInCalendar())
   }
 
-  /** Answers why nothing shows, or nothing when the user sees the file, or has asked for another one since. */
-  const open = async (file: ProducedFile): Promise<Failure | undefined> => {
+  /**
+   * Answers why nothing shows, or nothing when the user sees the file, or has asked for another one since. Where the project
+   * does not have it, the text of the agent opens as one of `textProjectId`.
+   */
+  const open = async (file: ProducedFile, textProjectId: string | null): Promise<Failure | undefined> => {
     const { name, path, kind, content, previewable, openUrl } = file
     if (!previewable) {
       if (!openUrl) return 'no_url'
@@ -61,13 +64,13 @@ export const createFileActions = (
     if (outcome === 'opened' || outcome === 'superseded') return undefined
     if (!kind || !content || outcome !== 'unavailable') return outcome
     // The text as the agent wrote it.
-    showFile(omitUndefined({ name, path, projectId: projectId.value ?? undefined, kind, content }))
+    showFile(omitUndefined({ name, path, projectId: textProjectId ?? undefined, kind, content }))
     return undefined
   }
 
-  const openProducedFile = async (file: ProducedFile): Promise<void> => {
+  const openProducedFile = async (file: ProducedFile, textProjectId = projectId.value): Promise<void> => {
     openingFiles.add(file.name)
-    const failure = await open(file)
+    const failure = await open(file, textProjectId)
     openingFiles.delete(file.name)
     if (failure && isSameUser()) reportFailure(file, failure)
   }
@@ -81,7 +84,8 @@ export const createFileActions = (
       if (kind !== 'file' || hasOwnText(file)) return showFile(file)
       const name = lastPathSegment(path)
       const stored = { name, path, kind: draftKindOf(path), content, previewable: true }
-      void openProducedFile(omitUndefined(stored))
+      // The project takes no text for the agent's own path, and what cannot be saved holds up all messages to the agent.
+      void openProducedFile(omitUndefined(stored), path.startsWith('/') ? null : projectId.value)
     },
 
     openRuleSample({ id, subject }) {
