@@ -48,8 +48,10 @@ test('the server is asked once a minute, and without a network the device still 
   const next = useDezarudDirectoryStore()
   await next.loadCachedDezarudDirectory()
   expect(next).toMatchObject({ ...lists, dezarudAgentsLoading: false })
-  await next.refreshDezarudDirectory()
-  expect(next).toMatchObject({ ...lists, dezarudDirectoryResolved: false })
+  const refresh = next.refreshDezarudDirectory()
+  expect(next.dezarudDirectoryFailed).toBe(false)
+  await refresh
+  expect(next).toMatchObject({ ...lists, dezarudDirectoryResolved: false, dezarudDirectoryFailed: true })
 })
 
 test('another user gets a directory of their own, also when only its owner tells of the change', async () => {

@@ -112,6 +112,8 @@ export const useDezarudDirectoryStore = defineStore('dezarudDirectory', () => {
     dezarudAgentsLoading: computed(
       () => !isPainted.value && (activity.isReadingDevice || activity.refresh !== null),
     ),
+    /** The server has not answered, and is not being asked. */
+    dezarudDirectoryFailed: computed(() => !state.dezarudDirectoryResolved && activity.refresh === null),
     resetIfOwnerChanged,
     resetDirectoryState,
 
