@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
 import { measureCaretRect } from '#renderer/composables/caret-rect.ts'
+import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import type { DezarudDirectorySnapshot, DezarudMember, DezarudSelection } from '#shared/types/dezarud.ts'
 import type { DezarudForward } from '#shared/types/dezarud-forward.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -85,19 +86,23 @@ const showDialog = async (
       },
     },
   })
-  const isOpen = ref(true)
-  showComponent(() =>
-    isOpen.value
-      ? h(ForwardToDezarudDialog, {
-          detail: exampleEmail('m1', 0),
-          provider: 'gmail',
-          onClose: () => {
-            isOpen.value = false
-          },
-        })
-      : null,
-  )
-  return { main, sent, isOpen }
+  const [isOpen, isScreenShown] = [ref(true), ref(true)]
+  showComponent({
+    setup() {
+      provideScreenShown(() => isScreenShown.value)
+      return () =>
+        isOpen.value
+          ? h(ForwardToDezarudDialog, {
+              detail: exampleEmail('m1', 0),
+              provider: 'gmail',
+              onClose: () => {
+                isOpen.value = false
+              },
+            })
+          : null
+    },
+  })
+  return { main, sent, isOpen, isScreenShown }
 }
 
 test('a message goes out by keyboard alone, and each Escape closes one layer', async () => {
@@ -134,6 +139,15 @@ test('a message goes out by keyboard alone, and each Escape closes one layer', a
   await dialog.getByRole('button', { name: 'Close' }).click()
   await question.getByRole('button', { name: 'Discard' }).click()
   expect(isOpen.value).toBe(false)
+})
+
+test('whoever is led to another screen finds the note as they have left it', async () => {
+  const { isScreenShown } = await showDialog()
+  await note.fill('See the second page')
+  isScreenShown.value = false
+  await expect.element(note).not.toBeInTheDocument()
+  isScreenShown.value = true
+  await expect.element(note).toHaveValue('See the second page')
 })
 
 test('a workspace that is missing, loading or out of reach is told apart, and asked for again', async () => {
