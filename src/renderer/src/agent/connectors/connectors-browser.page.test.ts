@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref } from 'vue'
 import { provideScreenShown } from '#renderer/core/shell-host.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ConnectorsBrowser from './connectors-browser.vue'
@@ -33,6 +34,7 @@ const openPanel = (installed: readonly string[] = [], fails = false) => {
     /** Holds the next lists back. */
     listsWait: Promise.resolve(),
     keyWait: Promise.resolve(),
+    revokeWait: Promise.resolve(),
   }
   const events: string[] = []
   const closings: unknown[] = []
@@ -57,7 +59,10 @@ const openPanel = (installed: readonly string[] = [], fails = false) => {
       connectorsAllowlist: () => ok({ toolIds: ['all'], isAdmin: false, isExplicit: false }),
       connectorsWebOrigin: () => ok('data:'),
       connectorsOpenOAuth: () => ok(true),
-      connectorsRevoke: () => (server.fails ? REFUSED : ok(true)),
+      async connectorsRevoke() {
+        await server.revokeWait
+        return server.fails ? REFUSED : ok(true)
+      },
       async connectorsConnectLight({ connector }) {
         await server.keyWait
         server.installed.add(connector)
@@ -65,14 +70,15 @@ const openPanel = (installed: readonly string[] = [], fails = false) => {
       },
     },
   })
-  const isScreenShown = ref(true)
+  const [isOpen, isScreenShown] = [ref(true), ref(true)]
   showComponent({
     setup() {
       provideScreenShown(() => isScreenShown.value)
-      return () => h(ConnectorsBrowser, { onClose: () => closings.push('close') })
+      return () => isOpen.value && h(ConnectorsBrowser, { onClose: () => closings.push('close') })
     },
   })
   return {
+    isOpen,
     isScreenShown,
     server,
     events,
@@ -94,6 +100,21 @@ test('a failed disconnection says so and changes nothing, and what is gone from 
   server.installed.delete('slack')
   changed()
   await expect.element(button('Connected Slack')).not.toBeInTheDocument()
+})
+
+test('a disconnection that fails once the panel is closed is told too', async () => {
+  const { server, isOpen } = openPanel(['notion'])
+  const answer = Promise.withResolvers<void>()
+  server.revokeWait = answer.promise
+  await button('Connected Notion').click()
+  await expect.element(button('Connected Notion')).toHaveAttribute('aria-disabled', 'true')
+  isOpen.value = false
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  server.fails = true
+  answer.resolve()
+  await expect
+    .poll(() => useAppToast().toasts.value)
+    .toMatchObject([{ text: 'That did not work. Try again.', subtext: 'Notion' }])
 })
 
 test('only the latest lists count, and failed ones leave the cards where they are', async () => {

@@ -2,9 +2,11 @@
 
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { ConnectorCatalogEntry, InstalledConnectorTool } from '#shared/types/agent-connectors.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import {
   type ConnectorCard,
   type ConnectorState,
@@ -41,13 +43,15 @@ export type MailSuiteGuidance = Readonly<{
   isMailSuite: boolean
 }>
 
-type Disconnection = Readonly<{ connector: string; authType: 'oauth' | 'api_key' | 'mcp' }>
+type Disconnection = Readonly<{ title: string; connector: string; authType: 'oauth' | 'api_key' | 'mcp' }>
 
 const log = getLogger('ConnectorsBrowser')
 
 const lightRevokeUrl = (name: string): string => `/api/oauth/${name}/revoke`
 
 export const useConnectors = () => {
+  const shell = useNativeAgentShellStore()
+  const isSameUser = shell.fence()
   let isOpen = true
   const state = shallowRef(NOTHING_KNOWN)
   const webOrigin = ref<string | null>(null)
@@ -102,7 +106,7 @@ export const useConnectors = () => {
     clearTimeout(pendingTimers.value.get(name))
     pendingTimers.value = new Map([...pendingTimers.value].filter(([pending]) => pending !== name))
   }
-  const connect = async ({ name, oauthUrl }: ConnectorCatalogEntry): Promise<void> => {
+  const connect = async ({ name, title, oauthUrl }: ConnectorCatalogEntry): Promise<void> => {
     if (!oauthUrl || pendingTimers.value.has(name)) return
     hasActionFailed.value = false
     const timer = window.setTimeout(() => endPending(name), OAUTH_PENDING_TIMEOUT_MS)
@@ -111,7 +115,7 @@ export const useConnectors = () => {
     try {
       await openConnectorOAuth(oauthUrl)
     } catch (error) {
-      failAction(error)
+      failAction(error, title)
       endPending(name)
     }
   }
@@ -135,14 +139,18 @@ export const useConnectors = () => {
   // --- Disconnecting
 
   const busyKeys = shallowRef<ReadonlySet<string>>(new Set())
-  const failAction = (error: unknown): void => {
+  const failAction = (error: unknown, title: string): void => {
     log.warn('[Connectors] connector action failed', error)
     hasActionFailed.value = true
+    if (isOpen || !isSameUser()) return
+    // Otherwise the user would take the service for disconnected.
+    const logKey = 'agent.connectors.actionFailed'
+    shell.showToast({ tone: 'error', text: i18n.global.t(logKey), subtext: title, logKey })
   }
   /** The card stays busy until the server's lists are here. */
   const disconnect = async (
     key: string,
-    { connector, authType }: Disconnection,
+    { title, connector, authType }: Disconnection,
     request: () => Promise<void>,
   ): Promise<void> => {
     if (busyKeys.value.has(key)) return
@@ -153,7 +161,7 @@ export const useConnectors = () => {
       sendEvent('agent_connector_revoked', { connector, auth_type: authType })
       await load()
     } catch (error) {
-      failAction(error)
+      failAction(error, title)
     } finally {
       busyKeys.value = new Set([...busyKeys.value].filter(busy => busy !== key))
     }
@@ -177,18 +185,20 @@ export const useConnectors = () => {
       sendEvent('agent_connector_revoke_redirected', { connector: title, intercept })
       return
     }
-    void disconnect(key, { connector: key, authType: 'oauth' }, () => revokeConnectorOAuth(revokeUrl))
+    void disconnect(key, { title, connector: key, authType: 'oauth' }, () => revokeConnectorOAuth(revokeUrl))
   }
-  const removeMcp = ({ key }: InstalledConnectorTool): void =>
-    void disconnect(key, { connector: 'mcp', authType: 'mcp' }, () => uninstallConnectorMcp(key))
+  const removeMcp = ({ key }: InstalledConnectorTool, title: string): void =>
+    void disconnect(key, { title, connector: 'mcp', authType: 'mcp' }, () => uninstallConnectorMcp(key))
 
   const disconnectCard = (card: ConnectorCard): void => {
     const { key, title } = card
     if (card.kind === 'catalog') revokeUnlessShared(key, title, card.source.revokeUrl ?? revokeUrlOf(key))
     else if (card.kind === 'light') {
       const revokeUrl = card.source.revokePath ?? lightRevokeUrl(key)
-      void disconnect(key, { connector: key, authType: 'api_key' }, () => revokeConnectorOAuth(revokeUrl))
-    } else if (card.kind === 'mcp' || card.source.isMcp) removeMcp(card.source)
+      void disconnect(key, { title, connector: key, authType: 'api_key' }, () =>
+        revokeConnectorOAuth(revokeUrl),
+      )
+    } else if (card.kind === 'mcp' || card.source.isMcp) removeMcp(card.source, title)
     else revokeUnlessShared(key, title, revokeUrlOf(key))
   }
 
