@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
@@ -19,6 +20,12 @@ test('an answer from the window of a group message goes to the group', async () 
       groupId: folderId.slice(GROUP_FOLDER_PREFIX.length),
       htmlBody: expect.any(String),
     })
+})
+
+test('an answer from the window of a message that cannot be read any more says so', async () => {
+  const { workspace, main, gmail } = await openWorkspace()
+  await workspace.replyFromDetachedWindow({ mode: 'reply', emailId: 'gone', accountId: gmail.accountId })
+  expect(main.toastTexts()).toEqual([i18n.global.t('mail.detail.loadFailed')])
 })
 
 test('what a link in a mail asks to write is text', async () => {

@@ -14,6 +14,11 @@ type Context = WorkspaceContext<'focusRecipientsOnOpen' | 'openComposer' | 'sele
 type DraftRequest = NonNullable<Context['store']['pendingEditDraft']>
 
 export const createComposeRequests = ({ store, mail, showMail, actions, log }: Context) => {
+  const showLoadFailure = (): void => {
+    const logKey = 'mail.detail.loadFailed'
+    showToast({ tone: 'error', text: i18n.global.t('mail.detail.loadFailed'), logKey })
+  }
+
   const editDraft = async ({ emailId, accountId }: DraftRequest): Promise<void> => {
     actions.focusRecipientsOnOpen(emailId)
     try {
@@ -21,8 +26,7 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
       await actions.selectEmail(draft, { source: 'deep_link' })
     } catch (error) {
       log.error(`[MailWorkspace] edit draft failed email_id:${emailId} reason:${messageOf(error)}`)
-      const logKey = 'mail.detail.loadFailed'
-      showToast({ tone: 'error', text: i18n.global.t('mail.detail.loadFailed'), logKey })
+      showLoadFailure()
     }
   }
 
@@ -90,6 +94,7 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
         store.pendingReply = { mode, origin: await readOrigin(request) }
       } catch (error) {
         log.error(`[MailWorkspace] replyToEmail relay failed email_id:${emailId} reason:${messageOf(error)}`)
+        showLoadFailure()
       }
     },
 
