@@ -201,7 +201,7 @@ test('an IMAP cycle moves the cursor of its folder alone', async () => {
 
   expect(await inbox.update()).toMatchObject({ changeCount: 1 })
   expect(await inbox.storage.getEmail(String(leaving))).toBeFalsy()
-  expect(progress.imapFolderCursors?.[inboxId]).not.toBe(before[inboxId])
+  expect([before[inboxId], undefined]).not.toContain(progress.imapFolderCursors?.[inboxId])
   expect(progress).toMatchObject({ historyId: null, imapFolderCursors: { [archiveId]: before[archiveId] } })
   expect(inbox.backend.requests.to(CHANGES_ROUTE)).toEqual([])
 })

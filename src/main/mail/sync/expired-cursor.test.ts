@@ -58,7 +58,7 @@ test('an IMAP folder recovers alone', async () => {
   inbox.mail.expireCursors()
 
   expect(await inbox.update()).toMatchObject({ kind: 'initial' })
-  expect(progress.imapFolderCursors?.[inboxId]).not.toBe(before[inboxId])
+  expect([before[inboxId], undefined]).not.toContain(progress.imapFolderCursors?.[inboxId])
   expect(progress.imapFolderCursors?.[archiveId]).toBe(before[archiveId])
   expect(await _isFolderLive(sync, accountId, archiveId)).toBe(true)
   expect(requested).toEqual([])

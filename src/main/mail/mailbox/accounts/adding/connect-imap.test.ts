@@ -56,7 +56,7 @@ test('a mailbox that is connected again keeps its folders, also while no list of
   const { backend, connectImap, mail, mailbox } = await openAdding()
   const { accountId: id, owner } = mail.of('imap')
   const folders = mailbox.accounts.get(id)?.folders
-  expect(folders?.primary).not.toEqual([])
+  expect(folders?.primary?.length).toBeGreaterThan(0)
   const login = { profile: 'icloud', email: owner.address, username: owner.address, password: 'new' }
   const account = { id, email: owner.address, profile: 'icloud' }
   backend.faults.plan(CONNECT, { answer: ok({ account }) })
