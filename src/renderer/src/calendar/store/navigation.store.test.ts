@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { zonedParts } from '#shared/calendar/zoned-time.ts'
 import { openCalendarAt } from '#tests/support/store/calendar-at.ts'
@@ -169,6 +169,22 @@ test.each<[string, (calendar: Calendar) => void, string]>([
 ])('%s', (_, go, expected) => {
   const { calendar } = openCalendarAt('2027-09-01T12:00Z')
   go(calendar)
+  expect(inView(calendar)).toBe(expected)
+})
+
+test.each<[string, (calendar: Calendar) => void, string]>([
+  ['today', () => undefined, 'week from 2027-10-01, day 0'],
+  ['tomorrow', calendar => calendar.goToNextWeek(), 'week from 2027-10-01, day 0'],
+  ['yesterday', calendar => calendar.goToPrevWeek(), 'week from 2027-09-29, day 0'],
+  ['this week', calendar => calendar.setDaysShown(7), 'week from 2027-09-26, day 4'],
+  ['this month', calendar => calendar.setViewMode('month'), '10/2027'],
+  ['another month', showDecember, '12/2027'],
+])('who has left the calendar on %s finds it where it belongs after midnight', async (_, go, expected) => {
+  const { calendar } = openCalendarAt('2027-09-30T23:59Z')
+  calendar.setDaysShown(1)
+  go(calendar)
+  vi.advanceTimersByTime(60_000)
+  await nextTick()
   expect(inView(calendar)).toBe(expected)
 })
 

@@ -1,7 +1,7 @@
 // Steps through time in each of the three views. Whoever goes from one view to another stays on the same day.
 
-import { computed } from 'vue'
-import { addDays, addMonths, dayFrom, firstOfMonth } from '../days.ts'
+import { computed, watch } from 'vue'
+import { addDays, addMonths, dayFrom, dayOf, firstOfMonth } from '../days.ts'
 import type { CalendarContext } from './context.ts'
 import type { CalendarViewMode } from './settings.ts'
 import { AGENDA_PAGE_DAYS } from './state.ts'
@@ -9,6 +9,7 @@ import { AGENDA_PAGE_DAYS } from './state.ts'
 export const navigation = ({
   settings,
   state,
+  window,
   today,
   actions,
 }: CalendarContext<'columnOfDay' | 'movePlannerTo' | 'moveRangeTo'>) => {
@@ -33,6 +34,18 @@ export const navigation = ({
     else if (settings.viewMode === 'month') showInMonth(day)
     else showInAgenda(day)
   }
+
+  const isInView = (day: string): boolean =>
+    settings.viewMode === 'week' ? actions.columnOfDay(day) >= 0 : firstOfMonth(day) === state.monthFirstDay
+  // The application runs for days: whoever has left the calendar on today takes it for today in the morning. The agenda
+  // goes on to the new day by itself.
+  watch(
+    [() => dayOf(new Date(window.now), settings.referenceTz), () => settings.referenceTz],
+    ([day, zone], [dayBefore, zoneBefore]) => {
+      if (settings.viewMode === 'agenda' || zone !== zoneBefore) return
+      if (isInView(dayBefore) && !isInView(day)) show(day)
+    },
+  )
 
   /** Today if the view shows it, else the day with which the view begins. */
   const dayToShowIn = (next: CalendarViewMode): string => {
