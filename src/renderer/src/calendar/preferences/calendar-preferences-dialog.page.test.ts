@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { h, ref } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarNotificationSettings } from '#shared/types/calendar-accounts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
@@ -54,6 +56,27 @@ test('reminders are locked until the server has told them, and a failed load can
   await reminders.click()
   await expect.element(reminders).toBeChecked()
   expect(saved).toEqual([{ defaultReminderMinutes: 0 }, { defaultReminderMinutes: null }, { enabled: true }])
+})
+
+test('a default reminder that was not saved is told also when the dialog has closed', async () => {
+  const late = Promise.withResolvers<IpcResult<CalendarNotificationSettings>>()
+  openPageBridge({
+    userCenter: { getInfo: () => ({ calendarP1Enabled: true }) as UserCenterInfo },
+    calendar: {
+      getNotificationSettings: () => ({ success: true, data: { defaultReminderMinutes: 15, enabled: true } }),
+      updateNotificationSettings: () => late.promise,
+    },
+  })
+  const isOpen = ref(true)
+  showComponent(() => isOpen.value && h(CalendarPreferencesDialog))
+  await expect.element(list('Default reminder')).toHaveDisplayValue('15 minutes before')
+  await userEvent.selectOptions(list('Default reminder'), 'When it starts')
+  await expect.element(list('Default reminder')).toBeDisabled()
+  isOpen.value = false
+  await expect.element(list('Default reminder')).not.toBeInTheDocument()
+  late.resolve({ success: false, error: { message: 'offline' } })
+  const notice = { tone: 'error', text: 'The change was not saved. Try again.' }
+  await expect.poll(() => useAppToast().toasts.value).toMatchObject([notice])
 })
 
 test('work cannot end before it starts', async () => {

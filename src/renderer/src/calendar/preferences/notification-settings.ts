@@ -3,10 +3,13 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { ref, shallowRef } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { CalendarNotificationSettings } from '#shared/types/calendar-accounts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { useEventNotices } from '../event/event-notices.ts'
 
 export const useCalendarNotificationSettings = () => {
+  const notices = useEventNotices()
   /** As last loaded or saved. */
   const settings = shallowRef<CalendarNotificationSettings>()
   const busy = ref(false)
@@ -26,11 +29,22 @@ export const useCalendarNotificationSettings = () => {
     if (!isActive || busy.value) return
     busy.value = true
     error.value = null
+    const isSameUser = notices.fence()
     const answer = await request()
-    if (!isActive) return
+    if (!isActive) {
+      // The dialog is closed, and nobody sees its `error`.
+      if (step === 'save' && !answer.success && isSameUser()) showFailure()
+      return
+    }
     busy.value = false
     if (answer.success) settings.value = answer.data
     else error.value = step
+  }
+
+  const showFailure = (): void => {
+    const { t } = i18n.global
+    const logKey = 'calendar.preferences.saveError'
+    notices.showToast({ tone: 'error', text: t(logKey), subtext: t('calendar.preferences.title'), logKey })
   }
 
   return {
