@@ -47,7 +47,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     isSilent: false,
     losesAnswers: false,
     beforeSave() {},
-    whileSending() {},
+    async whileSending() {},
     async whileListing() {},
     draftReads: 0,
     waiting: [] as readonly Partial<ScheduledEmail>[] | null,
@@ -96,9 +96,9 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
         calls.saved.push(draft)
         return failing(errors.save, { draftId: 'd1', messageId: '18c2f0a1b2c3d4e5' })
       },
-      vedovudSend(message) {
+      async vedovudSend(message) {
         calls.sent.push(message)
-        server.whileSending()
+        await server.whileSending()
         return failing(errors.send, { messageId: 'm9' })
       },
       projectFileSave({ content, replaces }) {
@@ -282,6 +282,7 @@ test('a draft that was corrected after a lost answer leaves neither with its old
 
 /** What the page remembers is that of an earlier start from then on. */
 const endApplication = (): void => {
+  setActivePinia(createPinia())
   for (const [key, record] of Object.entries(localStorage))
     if (key.startsWith('vedovud.agentDraftSend:'))
       localStorage.setItem(key, JSON.stringify({ ...JSON.parse(record), run: 0 }))
@@ -398,7 +399,7 @@ test('who throws away the old text of a draft keeps the newer one', async () => 
 
 test('a draft that left while its user signed out is not offered again', async () => {
   const { card, server, signOut, openAgain, files } = await openCard()
-  server.whileSending = signOut
+  server.whileSending = async () => signOut()
   await card.send()
   expect(openAgain().end).toMatchObject({ kind: 'sent', messageId: 'm9' })
   // The next user has nothing to do with the file.
@@ -420,6 +421,26 @@ test('a draft that two places show is sent from one of them', async () => {
   expect(other.end).toMatchObject({ kind: 'sent', messageId: 'm9' })
   await other.send()
   expect(sent).toHaveLength(1)
+})
+
+test('a draft that opens again while it is being sent waits for the outcome, and keeps the last words', async () => {
+  const { card, type, server, errors, openAgain } = await openCard()
+  const words = '<p>They are ready on Monday.</p>'
+  type(words)
+  const opened: unknown[] = []
+  server.whileSending = async () => {
+    const next = openAgain()
+    const opening = next.setUp()
+    await new Promise(resolve => setTimeout(resolve, 50))
+    const wasReady = next.state.ready
+    void opening.then(() => opened.push([wasReady, next.end?.kind, next.parsed?.html]))
+  }
+  errors.send = { message: 'refused' }
+  await card.send()
+  await expect.poll(() => opened).toEqual([[false, undefined, words]])
+  delete errors.send
+  await card.send()
+  await expect.poll(() => opened.slice(1)).toEqual([[false, 'sent', words]])
 })
 
 test('words that could not be saved are there again after a crash, until newer ones are saved', async () => {

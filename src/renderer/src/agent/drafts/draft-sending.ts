@@ -62,6 +62,12 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   const showError = (logKey: ErrorKey): void =>
     void openDrafts.showToast({ tone: 'error', text: t(logKey), duration: REFUSAL_MS, logKey })
 
+  /** When the send fails, the next card of the file begins with the last words. */
+  const begin = (params: AgentDraftParams): void => {
+    state.sendState = 'sending'
+    if (state.isEdited) actions.keepWords(params)
+  }
+
   /** Answers the draft with the ids of the one in the mailbox, which the server then puts away. */
   const prepareDraftForTransport = async (params: AgentDraftParams): Promise<AgentDraftParams> => {
     const { draftPersistence } = actions
@@ -138,7 +144,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   }
 
   const deliver = async (params: AgentDraftParams): Promise<void> => {
-    state.sendState = 'sending'
+    begin(params)
     let messageId: string | undefined
     try {
       const message = await prepareDraftForTransport(params)
@@ -167,7 +173,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     if (!params) return showError('compose.errNoAccount')
     if ([params.to, params.cc, params.bcc].every(list => !list?.length))
       return showError('compose.errNoRecipient')
-    await openDrafts.finishBeforeQuit(deliver(params))
+    await openDrafts.followSend(scope, deliver(params))
   }
 
   const sendReviewed = async (intent: 'send' | 'check'): Promise<void> => {
@@ -208,7 +214,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   }
 
   const schedule = async (params: AgentDraftParams, target: Date): Promise<void> => {
-    state.sendState = 'sending'
+    begin(params)
     try {
       const message = await prepareDraftForTransport(params)
       const scheduledAt = target.toISOString()
@@ -273,7 +279,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       // A date that is none fails the comparison too.
       if (!(target >= scheduleSendSlots.earliest(new Date()))) return showError('compose.scheduleTimePassed')
       const params = actions.buildParams(true)
-      if (params && state.canSend) await openDrafts.finishBeforeQuit(schedule(params, target))
+      if (params && state.canSend) await openDrafts.followSend(scope, schedule(params, target))
     },
   }
 }

@@ -15,6 +15,7 @@ import {
   type VedovudDraftBinding,
   writeVedovudDraftBinding,
 } from './draft-binding.ts'
+import { useOpenDrafts } from './open-drafts.ts'
 import { awaitWriteBack } from './write-backs.ts'
 
 /** The second one: only this device had the draft, and it is no longer here. */
@@ -126,6 +127,7 @@ export const createDraftSetup = (card: DraftCardContext<'draftPersistence' | 'te
 
   const prepare = async (): Promise<void> => {
     if (card.isClosed.value) return findSender()
+    await useOpenDrafts().untilSendEnds(scope)
     await actions.tellOfCutOffSend()
     if (card.isClosed.value) return
     // An earlier card of the same file may be saving its last words.

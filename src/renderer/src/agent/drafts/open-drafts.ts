@@ -32,16 +32,30 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
   // The main process ends the wait when it takes too long.
   listenToMain(main => main.app?.registerQuitDraftFlush(() => Promise.allSettled(unfinished)))
 
+  /** The application waits for it before it quits. */
+  const finishBeforeQuit = <Result>(work: Promise<Result>): Promise<Result> => {
+    unfinished.add(work)
+    const forget = () => void unfinished.delete(work)
+    work.then(forget, forget)
+    return work
+  }
+
+  /** The last send of each file. */
+  const sends = new Map<string, Promise<void>>()
+
   return {
     fence: user.fence,
     showToast: user.showToast,
+    finishBeforeQuit,
 
-    /** The application waits for it before it quits. */
-    finishBeforeQuit<Result>(work: Promise<Result>): Promise<Result> {
-      unfinished.add(work)
-      const forget = () => void unfinished.delete(work)
-      work.then(forget, forget)
-      return work
+    /** The next card of the file waits for it as well, or would offer to send the message again. */
+    followSend(scope: VedovudFileScope, sending: Promise<void>): Promise<void> {
+      if (scope.projectId && scope.path) sends.set(keyOf(scope), sending)
+      return finishBeforeQuit(sending)
+    },
+    /** Never rejects. */
+    async untilSendEnds(scope: VedovudFileScope): Promise<void> {
+      await Promise.allSettled([sends.get(keyOf(scope))])
     },
 
     /** The side pane and the dialog can show the same draft, which must not be sent from both. */
