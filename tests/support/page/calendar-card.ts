@@ -63,6 +63,8 @@ export const openCard = async (
     /** So many requests for the event fail before it comes. */
     failedReads,
     refusal: '',
+    /** Confirms are answered after it. */
+    whileConfirming: Promise.resolve(),
     confirmed: [] as QorcalConfirmPayload[],
     updates: [] as UpdateEventParams[],
     /** The texts that were written into files of the assistant, by path. */
@@ -104,6 +106,7 @@ export const openCard = async (
       },
       calendarConfirm: async request => {
         server.confirmed.push(request)
+        await server.whileConfirming
         return server.refusal
           ? { success: false, error: { message: 'refused', code: server.refusal } }
           : { success: true, data: { eventId: request.eventId ?? 'new', htmlLink: '' } }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
 import type { CalendarSubscription } from '#shared/types/calendar-accounts.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
@@ -374,6 +375,20 @@ test('what the user has changed in a proposal is still there when its card opens
   await expect.poll(() => results).toHaveLength(1)
   expect(server.confirmed.map(request => request.title)).toEqual(['Supper', 'Supper'])
   expect(new Set(server.confirmed.map(({ draftId }) => draftId)).size).toBe(1)
+})
+
+test('who has closed a proposal still hears that it could not be carried out', async () => {
+  const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
+  const { server, reopen } = await openCard({ content, projectId: 'project', path: 'closed.qorcal' })
+  const late = Promise.withResolvers<void>()
+  Object.assign(server, { refusal: 'timeout', whileConfirming: late.promise })
+  await create.click()
+  await expect.poll(() => server.confirmed).toHaveLength(1)
+  await reopen()
+  late.resolve()
+  await expect
+    .poll(() => useAppToast().toasts.value[0])
+    .toMatchObject({ tone: 'error', text: expect.stringMatching(/./), subtext: 'Lunch' })
 })
 
 test('the next user gets a proposal without the changes of the last one', async () => {
