@@ -9,6 +9,7 @@ import { recoverAtStart } from './recovery.ts'
 import { DraftTurns } from './sending/draft-turns.ts'
 import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { forgetCommits } from './undo/removal-ledger.ts'
+import { DISPATCH_BUDGET_MS } from './worker/account-worker.ts'
 import { KeyedMutex } from './worker/keyed-mutex.ts'
 
 const GLOBAL_DISPATCH_CONCURRENCY = 6
@@ -65,11 +66,16 @@ export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<nu
 
 /** Sends all that waits, also what the user could still undo: the account is about to leave, and its queue with it. */
 export const drainAccount = async ({ run, fibers, log }: OpsContext, accountId: string): Promise<void> => {
-  await tryOrWarn(log, `drainAccount release failed account_id:${accountId} msg:`, async () => {
-    await run?.opQueueStorage.releaseHeldSends(accountId)
-    await run?.opQueueStorage.releaseHeldRemovals(accountId)
+  const storage = run?.opQueueStorage
+  const failureLine = `drainAccount release failed account_id:${accountId} msg:`
+  const waiting = await tryOrWarn(log, failureLine, async () => {
+    await storage?.releaseHeldSends(accountId)
+    await storage?.releaseHeldRemovals(accountId)
+    return storage?.listOutbox(accountId)
   })
-  await fibers.get(accountId)?.drainNow()
+  // A message with large attachments would be lost on its way.
+  const hasMessage = waiting?.some(({ opType }) => opType === 'send')
+  await fibers.get(accountId)?.drainNow(hasMessage ? DISPATCH_BUDGET_MS : undefined)
 }
 
 /** Before a sign-out: whatever still waits then comes to the server only when the same user is back. Never fails. */

@@ -106,6 +106,26 @@ test('a server that never answers holds the quit for twice five seconds, and los
   expect(ops.getQueueSummary()).toEqual({ pending: 1, dead: 0 })
 })
 
+test('a mailbox that is to be removed waits until a large message has left', async () => {
+  const clock = manualClock()
+  const { ops, backend, gmail, run, hold } = await openWorld({ clock })
+  const release = hold(SEND)
+  await run(sendFrom(gmail, inTenMinutes()))
+  let isDrained = false
+  void ops.drainAccount(gmail.accountId).then(() => {
+    isDrained = true
+  })
+  await backend.requests.waitFor(SEND)
+  await clock.advance(20_000)
+  expect(isDrained).toBe(false)
+  release()
+  await waitFor('the mailbox to be free', async () => {
+    await clock.advance(25)
+    return isDrained
+  })
+  expect(gmail.messages.filter(({ subject }) => subject === 'Plans')).toHaveLength(1)
+})
+
 test.each([
   ['a change that succeeds is gone', ARCHIVE, {}, []],
   [

@@ -14,7 +14,7 @@ import type { FiberDeps, StopReason, WorkerState } from './worker-state.ts'
 const COALESCE_WINDOW = 20
 const QUIT_BUDGET_MS = 5_000
 /** A little longer than a send may take. */
-const DISPATCH_BUDGET_MS = 65_000
+export const DISPATCH_BUDGET_MS = 65_000
 const WAIT_STEP_MS = 25
 
 export class AccountWorkerFiber {
