@@ -98,8 +98,8 @@ test('a mailbox that waits for a new sign-in does not end the list for the other
   expect(await countRows()).toEqual([50, 60, true])
 })
 
-test('without a network the list goes down to the oldest mail that any account has cached', async () => {
-  const { opsService, countRows } = await openHalfCached()
+test('without a network the list shows all that is cached, and a load finds out whether the network is back', async () => {
+  const { opsService, countRows, loadMore } = await openHalfCached()
   expect(await countRows()).toEqual([50, 1, true])
   await expect
     .poll(() => {
@@ -108,6 +108,8 @@ test('without a network the list goes down to the oldest mail that any account h
       return countRows()
     })
     .toEqual([50, 50, true])
+  opsService.reportNavigator(false)
+  expect(await loadMore()).toEqual({ advanced: true })
 })
 
 test('a refresh fails only when every account has, and a failed load of older mail only says so', async () => {

@@ -22,18 +22,21 @@ export const hasMoreOnServer = async (
   view: CursorView,
 ): Promise<boolean> => (await listOpenEnds(storage, folders, view)).length > 0
 
-/** Below it, one account would be missing between the rows of the others. */
+/**
+ * Below it, one account would be missing between the rows of the others. Without a network there is none: what is cached
+ * is all that can be shown.
+ */
 export const _computeAggregateFloor = async (
   mailbox: MailboxContext,
   storage: SqliteStorageProxy,
   folders: readonly AccountFolder[],
   view: CursorView,
-): Promise<number | null> => findHighestBottom(await listLoadableEnds(mailbox, storage, folders, view))
+): Promise<number | null> =>
+  mailbox.opsService?.isOffline()
+    ? null
+    : findHighestBottom(await listLoadableEnds(mailbox, storage, folders, view))
 
-/**
- * An account that cannot be asked, for want of a sign-in or of the network, would end the list for all others. The gap
- * below its own mail stays.
- */
+/** An account that waits for a new sign-in would end the list for all others. The gap below its own mail stays. */
 export const listLoadableEnds = (
   mailbox: MailboxContext,
   storage: SqliteStorageProxy,
@@ -42,9 +45,7 @@ export const listLoadableEnds = (
 ): Promise<readonly OpenEnd[]> =>
   listOpenEnds(
     storage,
-    mailbox.opsService?.isOffline()
-      ? []
-      : folders.filter(({ accountId }) => !needsAttention(mailbox, accountId)),
+    folders.filter(({ accountId }) => !needsAttention(mailbox, accountId)),
     view,
   )
 
