@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { h, ref } from 'vue'
+import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import type {
   CalendarSourceDiscovery,
   CalendarSubscription,
@@ -89,9 +91,15 @@ const openSection = async (listed: readonly CalendarSubscription[]) => {
       deleteSource: calls.deleteSource,
     },
   })
-  showComponent(SourcesSection)
+  const isScreenShown = ref(true)
+  showComponent({
+    setup() {
+      provideScreenShown(() => isScreenShown.value)
+      return () => h(SourcesSection)
+    },
+  })
   await useCalendar().refreshCalendarSources()
-  return { ...calls, refreshes }
+  return { ...calls, refreshes, isScreenShown }
 }
 
 const rowOf = (name: string) => page.getByRole('checkbox', { name: new RegExp(`^${name}`) })
@@ -137,6 +145,18 @@ test('while a source is read anew, all its calendars wait, and other sources do 
     'calendar_subscription_toggled',
     'calendar_subscription_refresh_failed',
   ])
+})
+
+test('whoever is led to a mail while they subscribe finds the dialog again as they have left it', async () => {
+  const { isScreenShown } = await openSection([])
+  await button('Subscribe to a calendar').click()
+  const address = page.getByRole('textbox', { name: 'Address' })
+  await address.fill('dav.example')
+  isScreenShown.value = false
+  await expect.element(address).not.toBeInTheDocument()
+  isScreenShown.value = true
+  await expect.element(address).toHaveFocus()
+  await expect.element(address).toHaveValue('dav.example')
 })
 
 test('the keyboard subscribes, reconnects and unsubscribes, and never loses its place', async () => {
