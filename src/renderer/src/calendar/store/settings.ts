@@ -109,8 +109,11 @@ export const openSettings = (): CalendarSettings => {
     )
   const { pinnedTimezones, acknowledgedSystemTz, referenceTz } = settings
   // Unless the user has chosen a zone, the calendar has followed the computer here from the acknowledged one.
-  const followed = isZone(readStoredValue(CHOSEN_ZONE)) ? referenceTz : acknowledgedSystemTz
+  const hasFollowed = !isZone(readStoredValue(CHOSEN_ZONE))
+  const followed = hasFollowed ? acknowledgedSystemTz : referenceTz
   settings.pinnedTimezones = pinnedAfterSystemTzUpdate(pinnedTimezones, followed, referenceTz)
+  // The next journey begins here, also when the user never looks at the calendar before it.
+  if (hasFollowed) settings.acknowledgedSystemTz = referenceTz
   return settings
 }
 

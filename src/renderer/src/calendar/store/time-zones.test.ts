@@ -93,6 +93,7 @@ test('the next start knows where the computer was', () => {
   stored.set('vedovud.calendar.acknowledgedTimezone', '"Pacific/Chatham"')
   stored.set('vedovud.calendar.pinnedTimezones', '["Pacific/Chatham","Pacific/Apia"]')
   expect(openSettings().pinnedTimezones).toEqual([home, 'Pacific/Apia'])
+  expect(stored.get('vedovud.calendar.acknowledgedTimezone')).toBe(JSON.stringify(home))
 })
 
 test('a zone that was renamed is offered by its present name', () => {
