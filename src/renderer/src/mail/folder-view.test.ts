@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { applySavedOrder } from '#renderer/core/saved-order.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
+import { exampleFolder as folder } from '#tests/support/page/example-folders.ts'
 import {
   aggregateMarkAllReadTarget,
   displayFolderLabel,
@@ -13,16 +14,6 @@ import {
   withNestedGmailLabels,
 } from './folder-view.ts'
 
-const folder = (id: string, fields: Partial<Folder> = {}): Folder => ({
-  id,
-  name: id,
-  wellKnownName: null,
-  unreadCount: 0,
-  totalCount: 0,
-  parentId: null,
-  type: 'user',
-  ...fields,
-})
 const label = (name: string) => folder(`Label_${name}`, { name })
 const outline = (folders: readonly Folder[]): string =>
   folders.map(({ name, children }) => (children?.length ? `${name}(${outline(children)})` : name)).join(' ')

@@ -4,6 +4,7 @@ import { h, shallowReactive } from 'vue'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
+import { eventLayer } from '#tests/support/page/event-layer.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -68,13 +69,6 @@ const openAgenda = async (events: readonly CalendarEvent[]) => {
 const entry = (title: string) => page.getByTitle(title, { exact: true })
 const topOf = async (title: string): Promise<number> => (await boxAtRest(() => entry(title).element())).top
 const focusedTitle = () => document.activeElement?.getAttribute('title')
-/** What lies over the agenda. */
-const layer = (): string => {
-  if (document.querySelector('[data-testid="calendar-action-card"]')) return 'editor'
-  const details = document.querySelector('[data-testid="event-details"]')
-  if (!details) return 'nothing'
-  return details.closest('[aria-modal="true"]') ? 'dialog' : 'card'
-}
 const clickOn = async (title: string, atMs: number): Promise<void> => {
   const { left, top } = await boxAtRest(() => entry(title).element())
   await mouse('press', left + 20, top + 8, { atMs })
@@ -128,25 +122,25 @@ test('one click opens an event, a quick second one edits or expands it, and the 
   const { reports } = await openAgenda([inDays(1, 'Own'), INVITATION])
   await expect.element(entry('Own')).toBeVisible()
   await clickOn('Own', 1000)
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await clickOn('Own', 1300)
-  await expect.poll(layer).toBe('editor')
+  await expect.poll(eventLayer).toBe('editor')
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   await expect.element(entry('Own')).toHaveFocus()
 
   await userEvent.keyboard('{Enter}')
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   await clickOn('Invitation', 2000)
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await clickOn('Invitation', 2300)
-  await expect.poll(layer).toBe('dialog')
+  await expect.poll(eventLayer).toBe('dialog')
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   const opened = { all_day: false, multi_day: false, status: 'unknown' }
   expect(reports('calendar_agenda_row_opened')).toMatchObject([
     { ...opened, has_attendees: false },
@@ -156,7 +150,7 @@ test('one click opens an event, a quick second one edits or expands it, and the 
 
   await entry('Invitation').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Accept' }).click()
-  await expect.poll(layer).toBe('editor')
+  await expect.poll(eventLayer).toBe('editor')
 })
 
 test('the end of the list brings the next days, and when they fail, the user can go on', async () => {
@@ -203,7 +197,7 @@ test('an agenda without events offers more days and a new event', async () => {
   await expect.element(nothing).toBeVisible()
   expect(reports('calendar_agenda_empty_shown')).toMatchObject([{ days_loaded: 30 }])
   await page.getByRole('button', { name: 'New event' }).click()
-  await expect.poll(layer).toBe('editor')
+  await expect.poll(eventLayer).toBe('editor')
   await userEvent.keyboard('{Escape}')
   const more = page.getByRole('button', { name: 'Show 30 more days' })
   await more.click()
@@ -226,7 +220,7 @@ test('an event that somebody asks for opens, also far down the list and in anoth
     await expect.element(page.getByRole('dialog', { name: event.title })).toBeVisible()
     await expect.element(entry(event.title)).toBeInViewport()
     await userEvent.keyboard('{Escape}')
-    await expect.poll(layer).toBe('nothing')
+    await expect.poll(eventLayer).toBe('nothing')
     await expect.element(entry(event.title)).toHaveFocus()
   }
   // It has no row of its own.

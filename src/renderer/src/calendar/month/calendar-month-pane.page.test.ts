@@ -4,6 +4,7 @@ import { h, ref } from 'vue'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
+import { eventLayer } from '#tests/support/page/event-layer.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -49,13 +50,6 @@ const openMonth = async (...events: readonly CalendarEvent[]) => {
 }
 
 const band = (title: string) => page.getByTitle(title, { exact: true })
-/** What lies over the month. */
-const layer = (): string => {
-  if (document.querySelector('[data-testid="calendar-action-card"]')) return 'editor'
-  const details = document.querySelector('[data-testid="event-details"]')
-  if (!details) return 'nothing'
-  return details.closest('[aria-modal="true"]') ? 'dialog' : 'card'
-}
 const clickAt = async ({ left, top }: DOMRectReadOnly, atMs: number): Promise<void> => {
   await mouse('press', left + 20, top + 8, { atMs })
   await mouse('release', left + 20, top + 8, { atMs })
@@ -67,21 +61,21 @@ test('one click opens an event, a quick second one edits or expands it, and a sl
   await openMonth(OWN, INVITATION)
   await expect.element(band('Own')).toHaveAccessibleDescription('May 7')
   await clickOn('Own', 1000)
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await clickOn('Own', 1300)
-  await expect.poll(layer).toBe('editor')
+  await expect.poll(eventLayer).toBe('editor')
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   await expect.element(band('Own')).toHaveFocus()
 
   await clickOn('Invitation', 2000)
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await clickOn('Invitation', 2500)
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   await clickOn('Invitation', 3000)
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await clickOn('Invitation', 3300)
-  await expect.poll(layer).toBe('dialog')
+  await expect.poll(eventLayer).toBe('dialog')
 })
 
 test('however high the window is, each day shows or counts all its events', async () => {
@@ -139,10 +133,10 @@ test('the list of a full day leads to each of its events, by keyboard too', asyn
   await expect.element(more).toHaveFocus()
 
   await userEvent.keyboard('{Enter}{Tab}{Enter}')
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await expect.element(page.getByRole('dialog', { name: 'Event 0' })).toBeVisible()
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   await expect.element(more).toHaveFocus()
 
   await more.click()
@@ -158,9 +152,9 @@ test('the list of a full day leads to each of its events, by keyboard too', asyn
   last.element().scrollIntoView()
   const place = await boxAtRest(() => last.element())
   await clickAt(place, 1000)
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await clickAt(place, 1300)
-  await expect.poll(layer).toBe('editor')
+  await expect.poll(eventLayer).toBe('editor')
 })
 
 test('an event that somebody asks for opens, also when its day has no room for it', async () => {
@@ -172,7 +166,7 @@ test('an event that somebody asks for opens, also when its day has no room for i
   const details = page.getByRole('dialog', { name: 'Event 29' })
   await expect.element(details).toBeVisible()
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   open(onDay(2, 'Early'))
   await expect.element(page.getByRole('dialog', { name: 'Early' })).toBeVisible()
 })

@@ -7,6 +7,7 @@ import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
+import { eventLayer } from '#tests/support/page/event-layer.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -73,13 +74,6 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
 }
 
 const chip = (title: string) => page.getByRole('button', { name: new RegExp(`^${title}, `) })
-/** What lies over the week. */
-const layer = (): string => {
-  if (document.querySelector('[data-testid="calendar-action-card"]')) return 'editor'
-  const details = document.querySelector('[data-testid="event-details"]')
-  if (!details) return 'nothing'
-  return details.closest('[aria-modal="true"]') ? 'dialog' : 'card'
-}
 
 /** With the mouse itself: the first click covers the event, so that the next one lands elsewhere. */
 const clickOn = async (title: string, atMs?: number, clickCount = 1): Promise<void> => {
@@ -91,27 +85,27 @@ const clickOn = async (title: string, atMs?: number, clickCount = 1): Promise<vo
 test('one click opens an event, a quick second one edits it, and a slow one closes it', async () => {
   const { tracked } = await openWeek(OWN, INVITATION)
   await clickOn('Own', 1000)
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await clickOn('Own', 1300, 2)
-  await expect.poll(layer).toBe('editor')
+  await expect.poll(eventLayer).toBe('editor')
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   await expect.element(chip('Own')).toHaveFocus()
 
   await clickOn('Own', 2000)
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await clickOn('Own', 2500)
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   // Its partner is the click that has just closed the details.
   await clickOn('Own', 2800, 2)
-  await expect.poll(layer).toBe('editor')
+  await expect.poll(eventLayer).toBe('editor')
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
 
   await clickOn('Invitation', 3000)
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await clickOn('Invitation', 3300, 2)
-  await expect.poll(layer).toBe('dialog')
+  await expect.poll(eventLayer).toBe('dialog')
   expect(tracked().filter(name => name === 'calendar_event_edit_opened')).toHaveLength(2)
 })
 
@@ -122,15 +116,15 @@ test('the details of a meeting stay open while a new list shows it from another 
     server.events = events
     await calendar.fetchEvents({ quiet: true })
     await nextTick()
-    return layer()
+    return eventLayer()
   }
   await clickOn('Invitation')
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   expect(await readAnew(copy, INVITATION)).toBe('card')
   expect(await readAnew(copy)).toBe('card')
   await expect.element(chip('Invitation')).toHaveAttribute('aria-expanded', 'true')
   await readAnew(copy, { ...INVITATION, myResponseStatus: 'declined' })
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
 })
 
 test('whoever writes to a guest gets to the mail without the details', async () => {
@@ -142,7 +136,7 @@ test('whoever writes to a guest gets to the mail without the details', async () 
     { kind: 'mail.composeTo', target: 'mail', payload: { address: 'cleo@example.com' } },
   ])
   shown.active = false
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
 })
 
 test('an event that is being edited does not lie over the mail, and waits with its changes', async () => {
@@ -166,10 +160,10 @@ test('the keyboard stays in the place of an event that goes, also while its card
   ;(chip('Own').element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
   await page.getByRole('button', { name: 'Edit', exact: true }).click()
-  await expect.poll(layer).toBe('editor')
+  await expect.poll(eventLayer).toBe('editor')
   remove(OWN)
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   await expect.element(chip('Invitation')).toHaveFocus()
   remove(INVITATION)
   await expect.element(chip('Earlier')).toHaveFocus()
@@ -193,24 +187,24 @@ test('by keyboard, an event opens and grows, and each Escape takes one step back
   const opener = chip('Invitation').element() as HTMLElement
   opener.focus()
   await userEvent.keyboard('{Enter}')
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await expect.element(page.getByRole('button', { name: 'Expand' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  await expect.poll(layer).toBe('dialog')
+  await expect.poll(eventLayer).toBe('dialog')
   await expect.poll(() => document.activeElement?.closest('[role="dialog"]')).not.toBeNull()
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   await expect.element(chip('Invitation')).toHaveFocus()
 
   calendar.requestEventFocus({ eventId: 'invitation', startTimeIso: INVITATION.startTime, openDetails: true })
-  await expect.poll(layer).toBe('card')
+  await expect.poll(eventLayer).toBe('card')
   calendar.events = []
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
   calendar.events = [INVITATION]
   await expect.element(chip('Invitation')).toBeVisible()
-  expect(layer()).toBe('nothing')
+  expect(eventLayer()).toBe('nothing')
 })
 
 test('the menu of an event answers, writes to its people and colours it', async () => {
@@ -225,7 +219,7 @@ test('the menu of an event answers, writes to its people and colours it', async 
   await pick('Invitation', 'Maybe')
   await expect.element(page.getByRole('radio', { name: 'Maybe' })).toBeChecked()
   await userEvent.keyboard('{Escape}')
-  await expect.poll(layer).toBe('nothing')
+  await expect.poll(eventLayer).toBe('nothing')
 
   await pick('Invitation', 'Reply to all')
   expect(intents).toMatchObject([
