@@ -24,7 +24,7 @@ const WORDS = 'Thank them and say yes'.split(' ')
 /** Not quite half a second. */
 const CHUNKS_PER_WORD = 5
 
-export const dictateFixedWish: DictationScript = say => {
+const dictateFixedWish: DictationScript = say => {
   let chunks = 0
   const heard = () => WORDS.slice(0, Math.ceil(chunks / CHUNKS_PER_WORD)).join(' ')
   return ({ type }) => {

@@ -32,8 +32,7 @@ const RESPONSES: Readonly<Record<string, AttendeeResponse>> = {
 }
 const WEEKS_BEFORE = 6
 
-export const responseOf = (status: string | undefined): AttendeeResponse =>
-  RESPONSES[status ?? ''] ?? 'needsAction'
+const responseOf = (status: string | undefined): AttendeeResponse => RESPONSES[status ?? ''] ?? 'needsAction'
 
 /** From the mail that is there, the oldest first, and from all that comes. */
 export const followMail = (context: CalendarContext): void => {

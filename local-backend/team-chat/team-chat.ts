@@ -36,7 +36,7 @@ export type Channel = Readonly<{
 
 const SYSTEM: Actor = { type: 'system', id: 'system', name: 'Dezarud' }
 
-export const actorOfAgent = ({ id, name }: ChatAgent): Actor => ({ type: 'agent', id, name })
+const actorOfAgent = ({ id, name }: ChatAgent): Actor => ({ type: 'agent', id, name })
 
 export const peopleOf = ({ people }: ChatWorkspace): readonly (Actor & Readonly<{ address: string }>)[] =>
   people.map(({ name, address }) => ({

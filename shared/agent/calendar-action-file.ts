@@ -14,7 +14,7 @@ import type {
 } from '#shared/types/calendar-event.ts'
 import { readElements, writeElement, writeHtmlElement } from './tagged-text.ts'
 
-export const QORCAL_ACTION_NAMES = ['create', 'modify', 'respond', 'forward', 'delete'] as const
+const QORCAL_ACTION_NAMES = ['create', 'modify', 'respond', 'forward', 'delete'] as const
 
 export type QorcalActionName = (typeof QORCAL_ACTION_NAMES)[number]
 

@@ -20,7 +20,7 @@ type Event = { [Name in keyof AuthEvent]: readonly [Name, ...AuthEvent[Name]] }[
 type Question = Readonly<{ options: MessageBoxOptions; answer: (button: number) => void }>
 
 /** What a link of the application carries to it. */
-export const callbackOf = (link: string): AuthCallbackParams => Object.fromEntries(new URL(link).searchParams)
+const callbackOf = (link: string): AuthCallbackParams => Object.fromEntries(new URL(link).searchParams)
 
 /** The sign-in of one user on one machine, with a backend, a browser that follows pages and a message box. */
 export const openAuthWorld = async () => {

@@ -8,7 +8,7 @@ export const QUIT_DRAFT_FLUSH_BUDGET_MS = 3_000
 /** The main process gets at least this long, however much the windows have used up. */
 const MIN_DRAIN_MS = 500
 
-export const QUIT_DRAFT_FLUSH_REQUEST = 'appQuitDraftFlushRequest'
+const QUIT_DRAFT_FLUSH_REQUEST = 'appQuitDraftFlushRequest'
 
 export type FlushCollaborators = Readonly<{
   getTargets: () => readonly Readonly<{ id: number; send: (channel: string, payload: unknown) => void }>[]

@@ -35,5 +35,5 @@ export const openLinks = (schemes: readonly string[], log: Log): Links => {
 }
 
 /** Also tells which arguments must not be logged. */
-export const isLink = (word: string, schemes: readonly string[]): boolean =>
+const isLink = (word: string, schemes: readonly string[]): boolean =>
   schemes.some(scheme => word.toLowerCase().startsWith(`${scheme}:`))

@@ -12,7 +12,7 @@ export type Release = Readonly<{
   sha512: string
 }>
 
-export const signedBytesOf = ({ channel, version, size, sha512 }: Release): Buffer =>
+const signedBytesOf = ({ channel, version, size, sha512 }: Release): Buffer =>
   Buffer.from([channel, version, size, sha512].join('\n'))
 
 /** With an Ed25519 key in PEM form. */

@@ -75,7 +75,7 @@ export class TrayService {
   }
 }
 
-export const buildTrayMenu = (handlers: TrayHandlers, current: string): readonly TrayMenuItem[] => {
+const buildTrayMenu = (handlers: TrayHandlers, current: string): readonly TrayMenuItem[] => {
   const window = handlers.getMainWindow()
   const isVisible = window !== undefined && !window.isClosed() && !window.isMinimized()
   const { available, version, downloaded } = handlers.updates.getStatus()

@@ -7,7 +7,7 @@ export type SyncCollaborators = Pick<SyncContext, 'storage' | 'emailApi'> &
   Partial<Pick<SyncContext, 'cache' | 'rateLimitGate' | 'getActiveFolder' | 'now' | 'delay'>> &
   Readonly<{ config?: Partial<SyncConfig> }>
 
-export const createDefaultSyncState = (): OfflineSyncState => ({
+const createDefaultSyncState = (): OfflineSyncState => ({
   phase: 'idle',
   initialSync: {
     isComplete: false,

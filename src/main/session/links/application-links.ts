@@ -168,7 +168,7 @@ const readEmailRoute = (url: URL): DeepLinkRoute | string => {
 }
 
 /** Such a link is for the sign-in, which needs no window. */
-export const isSignInCallbackLink = (link: string): boolean => {
+const isSignInCallbackLink = (link: string): boolean => {
   const url = URL.parse(link)
   return url !== null && url.protocol === 'vedovud:' && isSignInCallback(url)
 }

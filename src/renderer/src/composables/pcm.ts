@@ -1,5 +1,5 @@
 /** What the speech service takes. */
-export const SPEECH_SAMPLES_PER_SECOND = 24_000
+const SPEECH_SAMPLES_PER_SECOND = 24_000
 
 /** Between two samples it takes the straight line. Each block begins anew. */
 export const resampleForSpeech = (

@@ -8,7 +8,7 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 import type { Calibration } from './unread-state.ts'
 
-export const COUNTER_CALIBRATION_INTERVAL_MS = 10 * 60_000
+const COUNTER_CALIBRATION_INTERVAL_MS = 10 * 60_000
 
 export const _calibrateFolderCounters = async (
   mailbox: MailboxContext,

@@ -8,7 +8,7 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { _calibrateFolderCounters } from './calibration.ts'
 import { reconcileNewestSegment } from './reconcile-newest.ts'
 
-export const UNREAD_DRIFT_MIN_OBSERVATION_INTERVAL_MS = 5 * 60_000
+const UNREAD_DRIFT_MIN_OBSERVATION_INTERVAL_MS = 5 * 60_000
 const OBSERVATIONS_TO_RECONCILE = 2
 
 /** Never fails. */

@@ -20,7 +20,7 @@ export type UpdateOffer = Readonly<{
 type Entry = Exclude<DownloadPageEntry, 'menu_row'>
 
 /** Nothing while there is nothing that the user could do. */
-export const findOffer = (status: UpdateStatus | undefined): UpdateOffer | undefined => {
+const findOffer = (status: UpdateStatus | undefined): UpdateOffer | undefined => {
   if (!status || status.readOnlyVolume) return undefined
   if (status.downloaded) return { mode: 'ready', isDeclined: false }
   const { authRequired, available, downloading, installing } = status

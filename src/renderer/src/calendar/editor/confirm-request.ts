@@ -126,7 +126,7 @@ const descriptionFields = (
   }
 }
 
-export const doesDescriptionTravel = (state: CardState, { verb, action }: ConfirmRules): boolean => {
+const doesDescriptionTravel = (state: CardState, { verb, action }: ConfirmRules): boolean => {
   const { edited, baseline } = state
   if (verb === 'create') return edited.description !== ''
   if (isEditForm(state)) return edited.description !== baseline.description
@@ -195,7 +195,7 @@ const attendeeFields = (
 }
 
 /** With a word about whether they must come, for those who need not and those of whom the user has said it. */
-export const listAttendees = ({
+const listAttendees = ({
   edited,
   optionalAttendees,
   explicitRoles,

@@ -3,7 +3,7 @@
 
 import { _scopeStyles } from '#renderer/core/html/scoped-styles.ts'
 
-export const DOCUMENT_CLASS = 'docx-body'
+const DOCUMENT_CLASS = 'docx-body'
 
 /** For a part of a document that is not in the page yet. */
 export const confineStyles = (part: Element): void => {

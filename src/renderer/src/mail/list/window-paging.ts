@@ -13,7 +13,7 @@ const JUMP_THRESHOLD = 50
 /** A scrollbar that is being dragged passes many places that nobody wants to see. */
 const JUMP_DELAY_MS = 120
 
-export const isNearWindowEnd = ({ windowEnd }: Pick<ListLayout, 'windowEnd'>, lastIndex: number): boolean =>
+const isNearWindowEnd = ({ windowEnd }: Pick<ListLayout, 'windowEnd'>, lastIndex: number): boolean =>
   lastIndex >= windowEnd - EDGE_ROWS && lastIndex <= windowEnd + JUMP_THRESHOLD
 
 const isNearWindowTop = ({ aboveCount }: ListLayout, { first, last }: RowRange): boolean =>
