@@ -138,6 +138,17 @@ test('all accounts: a mailbox that joins the list brings its mail as soon as its
   expect(main.callsOf('kickoffAggregateSync')).toHaveLength(2)
 })
 
+test('all accounts: the mail of a mailbox that another device has removed leaves the list', async () => {
+  const { world, store, folder, load, shownIds } = await openList(3)
+  store.attachEventBus()
+  Object.assign(store, { activeAccountId: null, activeFolderKey: 'trash' })
+  await load({ noNetwork: true })
+  expect(shownIds()).toEqual(numberedIds(0, 3))
+  world.mail.disconnect(folder.accountId)
+  await world.service.refreshAccountsFromServer({ force: true })
+  await expect.poll(shownIds).toEqual([])
+})
+
 test('a failed refresh names the provider that has trouble, if it is the viewed account’s', async () => {
   const { main, store, folder } = await openList()
   vi.stubGlobal('navigator', { onLine: true })

@@ -77,12 +77,15 @@ export const listLoad = (store: Store) => {
     },
   )
 
-  // The same in the list of all accounts, which has asked only for the mail of the folders that were known.
+  // The same in the list of all accounts, which has asked only for the mail of the folders that were known. It also has to
+  // let go of a mailbox that was removed on another device: nothing of it can be opened any more.
   watch(listedAccountIds, accountIds => {
     const { isCurrent, accountIds: askedIds } = jointList
     const view = isCurrent() && readListView(store)
-    if (!view || !('folderKey' in view) || accountIds.isSubsetOf(askedIds)) return
+    if (!view || !('folderKey' in view)) return
     jointList = { isCurrent, accountIds }
+    if (!askedIds.isSubsetOf(accountIds)) void actions.reloadListFromCache()
+    if (accountIds.isSubsetOf(askedIds)) return
     const sync = syncAllAccounts(store, view.folderKey, isCurrent)
     if (state.emails.length === 0) void awaitFill(store, [sync], isCurrent)
   })
