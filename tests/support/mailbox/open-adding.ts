@@ -12,8 +12,8 @@ import { createMailbox } from './open-mailbox.ts'
 
 const WINDOW = {} as PlatformWindow
 
-export const openAdding = async () => {
-  const opened = await createMailbox({ messagesPerMailbox: 2 })
+export const openAdding = async (options: Parameters<typeof createMailbox>[0] = {}) => {
+  const opened = await createMailbox({ messagesPerMailbox: 2, ...options })
   const { api, browser, mailbox, service } = opened
   await opened.open()
   const events: Readonly<Record<string, unknown> & { name: string }>[] = []

@@ -260,6 +260,18 @@ test('a reconnected mailbox works, however often its old sign-in was refused dur
   expect(world.mailbox.accounts.get(accountId)?.needsReauth).toBe(false)
 })
 
+test('a reconnected mailbox brings at once what it has missed', async () => {
+  const world = await openAdding({ longPollOptions: { enabled: false } })
+  const outlook = world.mail.of('outlook')
+  const { accountId } = outlook
+  world.backend.store.of(accountTroubles).set(accountId, { needsReauth: true })
+  await refresh(world)
+  await world.addAccount('outlook', { reconnectAccountId: accountId })
+  const { id } = outlook.deliver()
+  await world.follow(await world.consent())
+  await expect.poll(() => world.stores().storage.getEmail(id)).toMatchObject({ id })
+})
+
 test('a reconnect asks for exactly its mailbox, or for the owner of a shared one', async () => {
   const world = await openAdding()
   const { backend, browser, mail, service } = world

@@ -2,11 +2,13 @@
 
 import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
+import { findFolderIdByKey } from '../../folder-lookups.ts'
 import type { MailboxContext } from '../../mailbox-context.ts'
 import { _carryForwardFolders, carryForwardSettings } from '../carry-forward.ts'
 import { _emptyFolderMailAccountIds, _handleEmptyFolderRecovery } from '../empty-folders.ts'
-import { listKnownAccounts } from '../lookups.ts'
+import { listKnownAccounts, needsAttention } from '../lookups.ts'
 import { _withAccountsPreservedDuringRefresh, refreshAccountsFromServer } from '../refresh.ts'
 import { registerAccounts } from '../registry.ts'
 import { clearAuthFailuresForAccount } from '../revival.ts'
@@ -20,12 +22,16 @@ export const registerBoundAccountsAndRefresh = async (
   reason: string,
 ): Promise<void> => {
   const added = bound && mailbox.userId !== null ? buildProvisionalAccounts(mailbox, bound) : []
-  if (bound) liftBlocksOfBoundAccounts(mailbox, bound)
+  const reconnectedIds = bound ? listBoundAccountIds(mailbox, bound) : []
+  // While the user was at the consent page, the old sign-in was refused again.
+  for (const accountId of reconnectedIds)
+    if (isAccountAuthBlocked(accountId)) clearAuthFailuresForAccount(mailbox, accountId)
   if (added.length > 0) {
     registerAddedAccounts(mailbox, added)
     mailbox.log.info(`addAccount provisional_registered platform:${bound?.platform} count:${added.length}`)
   }
   await refreshKeeping(mailbox, added, reason)
+  for (const accountId of reconnectedIds) void pullInbox(mailbox, accountId)
 }
 
 /** They come last. One that was connected before keeps what a connect does not answer, such as its folders. */
@@ -48,15 +54,29 @@ export const refreshKeeping = (mailbox: MailboxContext, added: readonly Account[
     () => refreshAccountsFromServer(mailbox, { force: true, reason }),
   )
 
-/** While the user was at the consent page, the old sign-in was refused again. A shared mailbox lives on its owner's. */
-const liftBlocksOfBoundAccounts = (mailbox: MailboxContext, { platform, accounts }: BoundAccounts): void => {
-  for (const account of listKnownAccounts(mailbox)) {
-    const isBound = accounts.some(
-      address => sameEmail(account.email, address) || sameEmail(account.sharedOwnerEmail, address),
+/** Of those that are listed already. A shared mailbox lives on its owner's sign-in. */
+const listBoundAccountIds = (
+  mailbox: MailboxContext,
+  { platform, accounts }: BoundAccounts,
+): readonly string[] =>
+  listKnownAccounts(mailbox)
+    .filter(
+      account =>
+        account.platform === platform &&
+        accounts.some(
+          address => sameEmail(account.email, address) || sameEmail(account.sharedOwnerEmail, address),
+        ),
     )
-    if (isBound && account.platform === platform && isAccountAuthBlocked(account.id))
-      clearAuthFailuresForAccount(mailbox, account.id)
-  }
+    .map(({ id }) => id)
+
+/** Beside a healthy change stream the next sweep can be minutes away, and the mailbox may have missed the mail of days. */
+const pullInbox = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+  const { syncManager, log } = mailbox
+  const inboxId = findFolderIdByKey(mailbox, accountId, 'inbox')
+  if (!inboxId || needsAttention(mailbox, accountId)) return
+  await syncManager
+    ?.updateFolder(accountId, inboxId, { background: true })
+    .catch(error => log.warn(`pull after sign-in failed account_id:${accountId} reason:${messageOf(error)}`))
 }
 
 const buildProvisionalAccounts = (mailbox: MailboxContext, { platform, accounts }: BoundAccounts) => {
