@@ -3,13 +3,11 @@
 import { computed, nextTick, type Ref, ref, shallowRef, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
-import { getLogger } from '#renderer/core/logger.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { supportsFolderCreation } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
-import { useMail } from '../mail-facade.ts'
+import { markWholeFolderRead } from '../mark-all-read.ts'
 import { withShownFolders } from '../shown-folders.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import { type CreateFolder, useFolderDraft } from './folder-draft.ts'
@@ -41,7 +39,6 @@ export type SidebarInputs = SidebarCounts &
 
 export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLElement | null>>) => {
   const store = useEmailStore()
-  const mail = useMail()
   const user = useUserScope()
   const folds = createSidebarFolds()
   const { draft, openFolderDraft, renameDraft, closeDraft, submitDraft } = useFolderDraft(folds)
@@ -151,16 +148,7 @@ export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLEle
     async confirmMarkAllRead(): Promise<void> {
       const target = markAllRead.value?.target
       markAllRead.value = null
-      const isSameUser = user.fence()
-      try {
-        if (target?.kind === 'aggregate') await mail.markAggregateFolderRead({ folderKey: target.folderKey })
-        else if (target) await mail.markFolderRead({ accountId: target.accountId, folderId: target.folderId })
-      } catch (error) {
-        getLogger('MailSidebar').warn(`[MailSidebar] mark all read failed reason:${messageOf(error)}`)
-        if (!isSameUser()) return
-        const logKey = 'mail.markAllRead.failed'
-        user.showToast({ tone: 'error', text: i18n.global.t('mail.markAllRead.failed'), logKey })
-      }
+      if (target) await markWholeFolderRead(target, user)
     },
   }
 }

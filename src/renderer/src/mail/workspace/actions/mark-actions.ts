@@ -2,7 +2,9 @@
 
 import { shallowRef } from 'vue'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { SelectedThreadContext } from '../../list/list-types.ts'
+import { markWholeFolderRead } from '../../mark-all-read.ts'
 import type { MarkAllReadTarget } from '../../sidebar/folder-menu.ts'
 import type { ActionSource } from '../../store/email/change-types.ts'
 import { planThreadMarkToggle } from '../../thread-mark-plan.ts'
@@ -12,7 +14,8 @@ import type { ActionTarget } from './action-target.ts'
 type Context = WorkspaceContext<'resolveTarget' | 'selectionIsGroupPost'>
 type Selection = Readonly<{ ids: readonly string[] }>
 
-export const createMarkActions = ({ store, state, list, mail, actions }: Context) => {
+export const createMarkActions = ({ store, state, list, actions }: Context) => {
+  const user = useUserScope()
   /** The palette sets it, and then asks. */
   const paletteMarkAllReadPending = shallowRef<MarkAllReadTarget | null>(null)
 
@@ -71,8 +74,7 @@ export const createMarkActions = ({ store, state, list, mail, actions }: Context
     async onPaletteMarkAllReadConfirm(): Promise<void> {
       const target = paletteMarkAllReadPending.value
       paletteMarkAllReadPending.value = null
-      if (target?.kind === 'aggregate') await mail.markAggregateFolderRead({ folderKey: target.folderKey })
-      else if (target) await mail.markFolderRead({ accountId: target.accountId, folderId: target.folderId })
+      if (target) await markWholeFolderRead(target, user)
     },
   }
 }
