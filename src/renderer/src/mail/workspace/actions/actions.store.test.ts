@@ -299,8 +299,8 @@ test('a move that partly fails counts and takes back only what has moved', async
   expect(main.callsOf('moveToFolderBatch')[1]).toMatchObject({ items: [{ emailId: b.id }] })
 })
 
-test('a move from the menu of another account’s row names that account’s folder', async () => {
-  const { workspace, store, main, outlook, sync, settle, open } = await openFolder()
+test('a move from the menu of another account’s row names that account’s folder, and leads there from the calendar too', async () => {
+  const { workspace, store, main, shell, outlook, sync, settle, open } = await openFolder()
   const { id } = outlook.deliver({ subject: 'D' })
   await sync(outlook, outlook.folderId('inbox'))
   store.setAccountScope(null)
@@ -309,6 +309,13 @@ test('a move from the menu of another account’s row names that account’s fol
   await open('A')
   await workspace.onBulkMove({ ids: [id], targetFolderId: outlook.folderId('archive') })
   expect(main.toastTexts()).toEqual(['Message moved to Archive'])
+  shell.activeMode.value = 'calendar'
+  useAppToast().toasts.value[0]?.secondaryAction?.onClick()
+  expect([shell.activeMode.value, store.activeAccountId, store.activeFolderKey]).toEqual([
+    'mail',
+    outlook.accountId,
+    'archive',
+  ])
 })
 
 test('a phishing report can be taken back, and one that reaches nothing says so', async () => {
@@ -321,13 +328,16 @@ test('a phishing report can be taken back, and one that reaches nothing says so'
   await expect.poll(() => foldersOf(a)).toEqual(['INBOX'])
 })
 
-test("the palette's question marks its folder read, once", async () => {
+test("the palette's question marks its folder read, once, and a failure is told", async () => {
   const { workspace, main, gmail, a } = await openFolder()
   workspace.paletteMarkAllReadPending = { kind: 'folder', accountId: gmail.accountId, folderId: 'INBOX' }
   await workspace.onPaletteMarkAllReadConfirm()
   await workspace.onPaletteMarkAllReadConfirm()
   expect(main.callsOf('markFolderRead')).toHaveLength(1)
   await expect.poll(() => gmail.find(a.id)?.unread).toBe(false)
+  workspace.paletteMarkAllReadPending = { kind: 'folder', accountId: 'gmail-removed', folderId: 'INBOX' }
+  await workspace.onPaletteMarkAllReadConfirm()
+  expect(main.toastTexts()).toContainEqual(expect.stringMatching(/could not be marked/))
 })
 
 test("in a server account's trash nothing is deleted, archived or reported", async () => {

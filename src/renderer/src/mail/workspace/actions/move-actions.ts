@@ -29,7 +29,7 @@ type BulkMove = TargetFolder & Readonly<{ ids: readonly string[] }>
 type FinishedMove = TargetFolder &
   Readonly<{ count: number; ownerAccountId: string | undefined; undo: () => Promise<boolean> }>
 
-export const createMoveActions = ({ store, list, mail, actions, findAccount }: Context) => {
+export const createMoveActions = ({ store, list, mail, showMail, actions, findAccount }: Context) => {
   const user = useUserScope()
   const { t } = i18n.global
 
@@ -52,7 +52,11 @@ export const createMoveActions = ({ store, list, mail, actions, findAccount }: C
       action: { label: t('mail.toast.removalUndo'), onClick: moveBack },
       secondaryAction: {
         label: t('mail.toast.viewFolder'),
-        onClick: () => actions.navigateToView(account?.id ?? null, targetFolderId),
+        // By then the user may be looking at the calendar.
+        onClick() {
+          showMail()
+          actions.navigateToView(account?.id ?? null, targetFolderId)
+        },
       },
     })
   }
