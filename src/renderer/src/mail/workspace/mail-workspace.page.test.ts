@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { effectScope, h, provide } from 'vue'
 import { createAgentDock } from '#renderer/agent/agent-dock.ts'
+import { useSignatures } from '#renderer/compose/signature-store.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { registerCommand } from '#renderer/core/keymap/commands.ts'
@@ -80,6 +81,38 @@ test('what is typed while the first composer still loads runs no shortcut but is
   await userEvent.keyboard('?')
   expect(openHelp).toHaveBeenCalledOnce()
   await expect.element(page.getByRole('button', { name: 'New mail' })).toHaveFocus()
+})
+
+test('a signature that was changed on another device is there on the next day', async () => {
+  const signature = { id: 's', isDefault: true, source: null, appliedAccounts: [], isDefaultFor: [] }
+  const dates = { createdAt: '', updatedAt: '' }
+  let content = 'Old number'
+  openPageBridge({
+    mail: {
+      listAccounts: () => ({ success: true, data: [] }),
+      listSignatures: () => ({
+        success: true,
+        data: {
+          signatures: [{ ...signature, ...dates, name: 'Work', content }],
+          defaultSignatureId: null,
+          defaultSignaturePerAccount: {},
+        },
+      }),
+    },
+  })
+  showComponent({
+    setup() {
+      provideShellHost()
+      return () => h(MailWorkspace)
+    },
+  })
+  const store = useSignatures()
+  await store.ensureLoaded()
+  content = 'New number'
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  window.dispatchEvent(new Event('focus'))
+  await expect.poll(() => store.globalDefault?.content).toBe('New number')
 })
 
 test('what is typed in another mode is not for a composer that has not opened yet', () => {
