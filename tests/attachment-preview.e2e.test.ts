@@ -1,7 +1,6 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import MailComposer from 'nodemailer/lib/mail-composer'
-import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { pngNamed } from '#local-backend/sample/inline-pictures.ts'
 import { readSampleFile } from '#local-backend/sample/sample-files.ts'
@@ -9,17 +8,6 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { startFilePortal } from './support/desktop/file-portal.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
-
-const SHOTS = process.env.SHOTS
-
-const takePictures = async (page: Page, name: string): Promise<void> => {
-  if (!SHOTS) return
-  mkdirSync(SHOTS, { recursive: true })
-  for (const colorScheme of ['light', 'dark'] as const) {
-    await page.emulateMedia({ colorScheme })
-    await page.screenshot({ path: join(SHOTS, `${name}-${colorScheme}.png`) })
-  }
-}
 
 const FILES = [
   ['Chart.png', pngNamed('Chart.png')],
@@ -65,7 +53,6 @@ test('the files of a message on a mail server show in a window, one after the ot
   for (const [index, find] of shown.entries()) {
     if (index > 0) await preview.keyboard.press('ArrowRight')
     await find().waitFor()
-    await takePictures(preview, `preview-${index}`)
   }
   expect(await preview.getByRole('button', { name: 'Open with' }).count()).toBe(0)
 

@@ -1,9 +1,9 @@
 // The files and the place of an event, in its card.
 
 import { hash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Locator, Page } from 'playwright'
+import type { Locator } from 'playwright'
 import { expect, test } from 'vitest'
 import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
 import { EVENT_ATTACHMENT_MAX_BYTES } from '#shared/calendar/constants.ts'
@@ -16,17 +16,7 @@ import { waitFor } from './support/wait-for.ts'
 type FileInput = { files: unknown; dispatchEvent(event: Event): void }
 declare const DataTransfer: new () => Readonly<{ items: { add(file: File): void }; files: unknown }>
 
-const SHOTS = process.env.SHOTS
 const UPLOAD = 'POST /api/ai-calendar/events/{id}/attachments'
-
-const takePictures = async (page: Page, name: string): Promise<void> => {
-  if (!SHOTS) return
-  mkdirSync(SHOTS, { recursive: true })
-  for (const colorScheme of ['light', 'dark'] as const) {
-    await page.emulateMedia({ colorScheme })
-    await page.screenshot({ path: join(SHOTS, `${name}-${colorScheme}.png`) })
-  }
-}
 
 /** As if the user had chosen a new file in the dialog. Answers the digest of what it holds. */
 const chooseFile = (chooser: Locator, name: string, size: number): Promise<string> =>
@@ -109,7 +99,6 @@ test('the largest file goes to an event and comes back whole, and the event can 
   await card.getByTitle('Open the attachment').filter({ hasText: 'Notes.txt' }).click()
   const preview = page.getByRole('dialog', { name: 'Open the attachment' })
   await preview.locator('pre').waitFor()
-  await takePictures(page, 'event-file-preview')
   await page.keyboard.press('ArrowLeft')
   await preview.getByRole('heading', { name: 'Largest.bin' }).waitFor()
   await page.keyboard.press('Control+s')
@@ -119,7 +108,6 @@ test('the largest file goes to an event and comes back whole, and the event can 
   expect(hash('sha256', readFileSync(path))).toBe(digest)
   await page.keyboard.press('Escape')
   await preview.waitFor({ state: 'detached' })
-  await takePictures(page, 'event-files')
 
   // By keyboard alone.
   await card.getByRole('button', { name: 'Remove: Largest.bin' }).press('Enter')
@@ -149,8 +137,6 @@ test('a place shows on a map, found once for all events, and a link shows none',
   const drawn = () =>
     map.locator('img').evaluateAll(images => images.map(image => Reflect.get(image, 'naturalWidth')))
   await expect.poll(drawn).toEqual([256, 256, 256])
-  await map.scrollIntoViewIfNeeded()
-  await takePictures(page, 'event-map')
   await close()
 
   app.backend.faults.plan(
