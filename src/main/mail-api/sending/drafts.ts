@@ -1,9 +1,11 @@
-// Drafts on the server. Those of IMAP accounts stay on this device.
+// Drafts on the server. Those that this device writes for an IMAP account stay here.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { filledText, firstOf, wireText } from '#shared/read-fields.ts'
 import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
 import { EMAILS_PATH, postQueuedChange } from '../actions/single-actions.ts'
+import { deleteEmail } from '../actions/single-requests.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { parseReconciledAttachments } from './attachment-refs.ts'
@@ -49,7 +51,12 @@ export const drafts = (api: MailApi) => ({
   },
 
   async deleteDraft({ accountId, accountEmail, draftId, messageId }: DraftTarget): Promise<void> {
-    if (isImapAccountId(accountId)) return
+    if (isImapAccountId(accountId)) {
+      // Only another program has put a draft there. It goes into the trash.
+      const emailId = [messageId, draftId].find(id => id?.startsWith(IMAP_MESSAGE_REF_PREFIX))
+      if (emailId) await deleteEmail(api, { emailId, accountId, accountEmail }).catch(ignoreGone)
+      return
+    }
     await postQueuedChange(api, 'deleteDraft', `${EMAILS_PATH}/draft/delete`, {
       email: accountEmail,
       account_id: accountId,
@@ -58,6 +65,10 @@ export const drafts = (api: MailApi) => ({
     })
   },
 })
+
+const ignoreGone = (error: unknown): void => {
+  if (!(error instanceof MailApiError) || error.code !== 'not_found') throw error
+}
 
 const describeLocalDraft = ({ emailId, draftId }: ComposeEmailData): DraftSaveResult => {
   const localId = emailId || draftId

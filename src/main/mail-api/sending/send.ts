@@ -1,6 +1,7 @@
 // Nothing is repeated here. The operation queue does that, under the same client send id, which the backend delivers once.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { filledText, firstOf, type WireRecord, wireText } from '#shared/read-fields.ts'
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 import { EMAILS_PATH, postQueuedChange } from '../actions/single-actions.ts'
@@ -86,7 +87,7 @@ const sendFromDevice = async (
   const messageId = _composeWireBody(data).rfc_message_id
   if (!messageId) throw new MailApiError({ message: 'A stable send intent is required' })
   const senderName = api.resolvers.senderNameOf(data.accountId)
-  return imap.smtp.send(data, messageId, ref => readAttachmentBytes(api, imap, ref), { senderName })
+  return imap.smtp.send(data, messageId, file => readAttachmentBytes(api, imap, file, data), { senderName })
 }
 
 /** Through the session of the send itself: asking for another one from within can wait for ever. */
@@ -94,12 +95,15 @@ const readAttachmentBytes = async (
   api: MailApi,
   imap: NativeImap,
   file: ComposeAttachmentRef,
+  { emailId }: ComposeEmailData,
 ): Promise<Uint8Array> => {
-  const { originMessageId, originAttachmentId, filename } = file
+  const { id, originMessageId, originAttachmentId, filename } = file
   if (originMessageId && originAttachmentId)
     return (await imap.attachment(originMessageId, originAttachmentId)).content
   const storageUrl = await findStorageUrl(api, file)
   if (storageUrl) return downloads(api).downloadAttachmentFromStorageUrl(storageUrl, filename)
+  // Another program has written the draft, and put the file into it.
+  if (id && emailId?.startsWith(IMAP_MESSAGE_REF_PREFIX)) return (await imap.attachment(emailId, id)).content
   throw new MailApiError({ message: 'Attachment bytes are unavailable; reattach the file', retryable: false })
 }
 

@@ -5,6 +5,8 @@ import type { Account } from '#shared/types/account.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { multipart, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
+import { readMail } from '#tests/support/mail-servers/read-mail.ts'
 import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -12,6 +14,15 @@ import { _localRowFromValue } from './composed-row.ts'
 import { _pullDraftDetailIntoCache } from './draft-rows.ts'
 
 const NOTES = { filename: 'notes.txt', mimeType: 'text/plain', size: 5 }
+
+const THEIR_DRAFT = Buffer.concat([
+  rawMail('Subject: Theirs', 'Message-ID: <theirs@mail.test>', 'MIME-Version: 1.0'),
+  multipart(
+    'mixed',
+    rawMail('Content-Type: text/plain', '', 'Here it is'),
+    rawMail('Content-Type: text/plain', 'Content-Disposition: attachment; filename=map.txt', '', 'north'),
+  ),
+])
 
 const openDrafts = async (provider: 'gmail' | 'outlook') => {
   const opened = await openMailCalls()
@@ -207,6 +218,27 @@ test('a draft that another program has put on an IMAP server keeps the text that
   expect(await dataOf(call.readEmail({ accountId, emailId }))).toMatchObject(mine)
   expect(await stores().storage.getEmail(emailId)).toMatchObject(mine)
 })
+
+test.each(['sent', 'discarded'])(
+  'a draft that another program has put on an IMAP server leaves Drafts there once it is %s here',
+  async end => {
+    const { call, accountId, account, smtp, pull, shownIds, stores, untilSettled, connectOtherClient } =
+      await openImapMailCalls()
+    const otherClient = await connectOtherClient()
+    await otherClient.append('Drafts', THEIR_DRAFT, ['\\Draft'])
+    await pull(accountId, 'Drafts')
+    const [emailId = ''] = await shownIds(accountId, 'Drafts')
+    const { attachments } = await dataOf(call.readEmail({ accountId, emailId }))
+    const message = composeData({ accountId, accountEmail: account.address, emailId, attachments })
+    if (end === 'sent') await stores().opsService.queueSend(message)
+    else await dataOf(call.deleteDraft({ accountId, emailId }))
+    await untilSettled()
+    expect(smtp.mails.flatMap(({ content }) => readMail(Buffer.from(content, 'latin1')).files)).toMatchObject(
+      end === 'sent' ? [{ filename: 'map.txt' }] : [],
+    )
+    expect(await otherClient.status('Drafts', { messages: true })).toMatchObject({ messages: 0 })
+  },
+)
 
 test.each([
   [undefined, 'Ada <ada@post.example>'],

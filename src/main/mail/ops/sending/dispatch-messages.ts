@@ -1,7 +1,7 @@
 // Brings a draft or a message to its server. Once the server has taken it the result is "ok", whatever becomes of the
 // cache: another attempt would make a second draft, or deliver the message twice.
 
-import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { filledText, firstOf, recordOf, wireList, wireText } from '#shared/read-fields.ts'
 import type { ComposeEmailData, SavedAttachment } from '#shared/types/compose.ts'
 import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
@@ -38,7 +38,10 @@ export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData)
   await writeOutcome(dispatch, 'completeSendSuccess', cache => cache.completeSendSuccess(data, result))
   const missingFiles = wireList(result.failedAttachments).map(nameOfFile)
   if (missingFiles.length > 0) return { kind: 'ok', missingFiles }
-  if (data.replacedDraft) await queueDraftDeletion(dispatch, { ...data, ...data.replacedDraft })
+  // An IMAP server keeps the draft that another program has put there.
+  const isOnImapServer = data.emailId?.startsWith(IMAP_MESSAGE_REF_PREFIX)
+  if (data.replacedDraft || isOnImapServer)
+    await queueDraftDeletion(dispatch, { ...data, ...data.replacedDraft })
   return OK
 }
 
