@@ -20,6 +20,10 @@ export class AddedMail {
     return [...this.#emails.keys()]
   }
 
+  get draftIds(): readonly string[] {
+    return this.ids.filter(emailId => this.#emails.get(emailId)?.isDraft)
+  }
+
   /** Those that are new, and not only written again. */
   get newIds(): readonly string[] {
     return this.ids.filter(emailId => this.#newIds.has(emailId))

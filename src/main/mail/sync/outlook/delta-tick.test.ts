@@ -81,6 +81,21 @@ test('a backlog of 60 pages finishes over several ticks, and no applied page is 
   expect(readCursor(mailbox, progress.historyId)?.position).toBe(inbox.mail.position)
 })
 
+test('a draft has what another device has written in it, also when more mail has come than one batch reads', async () => {
+  const inbox = await openOutlook({ config: { maxFullBodyBatchSize: 2 } })
+  const { mailbox, storage } = inbox
+  const written = (html: string) => ({ written: { html, text: html }, attachments: [] })
+  const draft = mailbox.deliver({ folderIds: [mailbox.folderId('drafts')], ...written('Half') })
+  await inbox.poll()
+  await expect.poll(() => storage.getEmail(draft.id)).toMatchObject({ htmlBody: 'Half' })
+
+  mailbox.deliver({ ...draft, ...written('Whole') })
+  inbox.deliver(3)
+  inbox.clock.advance(3_600_000)
+  await inbox.poll()
+  await expect.poll(() => storage.getEmail(draft.id)).toMatchObject({ htmlBody: 'Whole' })
+})
+
 test('the page cap saves the place of a walk for the next tick', async () => {
   const inbox = await openOutlook({ config: { changesPageSize: 1, outlookDeltaMaxPagesPerFolder: 2 } })
   inbox.deliver(3)

@@ -115,7 +115,9 @@ const runTick = async (
     announceAddedMail(sync, tick)
   }
   assertLease(tick.lease)
-  void _fetchAndUpdateBodies(sync, accountId, tick.added.ids)
+  const { ids, draftIds } = tick.added
+  // So many are left to the prefetch. That reads no text anew, and the one of a draft may have changed on another device.
+  void _fetchAndUpdateBodies(sync, accountId, ids.length > sync.config.maxFullBodyBatchSize ? draftIds : ids)
 
   const counts = `folders_done:${tick.done.size} folders_planned:${due.length}`
   const isLate = deadline.signal.aborted
