@@ -10,8 +10,11 @@ const RECOVERY_ATTEMPTS = 3
 export const recoverAtStart = async (context: OpsContext, run: OpsRun): Promise<void> => {
   const { opQueueStorage } = run
   const { interruptedSends } = await opQueueStorage.recoverRunning()
-  await restoreInterruptedSends(context, run, interruptedSends)
+  const waitingSends = (await opQueueStorage.listOutbox()).filter(
+    ({ opType, status }) => opType === 'send' && status === 'queued',
+  )
   await opQueueStorage.expireStaleQueued()
+  await restoreEndedSends(context, run, [...interruptedSends, ...waitingSends])
   await opQueueStorage.evictExcessDead()
 }
 
@@ -45,19 +48,21 @@ const rollBackRunning = async (context: OpsContext, run: OpsRun): Promise<number
     if (areIdle.includes(false)) throw new Error('timed out waiting for active send dispatches')
     const changes = await opQueueStorage.recoverRunning('skip')
     const sends = await opQueueStorage.recoverRunning('quarantine')
-    await restoreInterruptedSends(context, run, sends.interruptedSends)
+    await restoreEndedSends(context, run, sends.interruptedSends)
     return changes.total + sends.total
   } finally {
     for (const fiber of fibers) fiber.resumeAfterRecovery()
   }
 }
 
-/** The given rows are as they were before the recovery, without the code of their failure. */
-const restoreInterruptedSends = async (
+/** The given rows are as they were before the recovery, without the code of their failure. Some may go on waiting. */
+const restoreEndedSends = async (
   context: OpsContext,
   { opQueueStorage }: OpsRun,
   sends: readonly QueuedOp[],
 ): Promise<void> => {
-  for (const send of sends)
-    await _restoreFailedSendDraft(context, (await opQueueStorage.getById(send.id)) ?? send)
+  for (const send of sends) {
+    const present = (await opQueueStorage.getById(send.id)) ?? send
+    if (present.status !== 'queued') await _restoreFailedSendDraft(context, present)
+  }
 }

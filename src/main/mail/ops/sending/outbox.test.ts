@@ -213,6 +213,17 @@ test.each(['start', 'new database thread'])(
   },
 )
 
+test('a send that has waited for more than a day gives its text back at the start', async () => {
+  const world = await openComposer()
+  const { ops, query } = world
+  await ops.queueSend(world.message('whole', { emailId: await world.upload('half') }), held())
+  await ops.stop()
+  query(`UPDATE emails SET date = '2020-01-01T00:00:00.000Z'`)
+  query('UPDATE op_queue SET created_at = created_at - ?', 25 * 3_600_000)
+  await world.start()
+  expect(await world.shownDrafts()).toEqual(['whole send_failed'])
+})
+
 test('a failed send makes one draft, also when the process has ended before its row knew the draft', async () => {
   const { ops, message, queue, query, shownDrafts } = await openComposer()
   const opId = await ops.queueSend(message('whole'), held())
