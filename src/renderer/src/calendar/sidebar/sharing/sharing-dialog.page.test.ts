@@ -147,7 +147,7 @@ test('what is refused goes back and says why, and meanwhile nothing else is sent
   ])
 })
 
-test('an answer that comes after the dialog was opened anew leaves it alone', async () => {
+test('an answer that comes after the dialog was opened anew leaves it alone, and is told beside it', async () => {
   const { props, loads, writes, server } = await openDialog({ permissions: [entry({})] })
   const held = Promise.withResolvers<IpcResult<true>>()
   server.answer = () => held.promise
@@ -162,7 +162,8 @@ test('an answer that comes after the dialog was opened anew leaves it alone', as
   await expect.element(shareButton).toBeDisabled()
   held.resolve(refusal('server_error'))
   await expect.element(shareButton).toBeEnabled()
-  expect(page.getByRole('alert').elements()).toEqual([])
+  await expect.element(page.getByRole('alert')).toMatchTextContent(/Access for first@example\.com/)
+  expect(page.getByRole('dialog').getByRole('alert').elements()).toEqual([])
   await expect.element(address).toHaveValue('second@example.com')
 })
 
