@@ -134,11 +134,7 @@ type DraftWrites = Readonly<{
   removeDraft(emailId: string, accountId: string): Promise<void>
   setDraftState(emailId: string, accountId: string, state: 'sending' | 'send_failed' | null): Promise<void>
   /** True when the draft is now hidden as being sent. */
-  markSendingIfEligible(
-    emailId: string,
-    accountId: string,
-    options?: Readonly<{ held?: boolean }>,
-  ): Promise<boolean>
+  markSendingIfEligible(emailId: string, accountId: string): Promise<boolean>
   clearSendingMark(emailId: string, accountId: string): Promise<void>
   clearSendFailedMark(emailId: string, accountId: string): Promise<void>
   rekeyDraftRowForSend(

@@ -1,30 +1,28 @@
 // What the queue writes into the cache for a send: the mark that hides its draft, and the end of that draft.
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import { emitDraftsFolder, removeCachedDraft } from '../drafts/draft-rows.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { afterDraftWrites } from '../sending/after-draft-writes.ts'
-import { completeSendSuccess, isKnownToServer } from '../sending/send.ts'
+import { completeSendSuccess } from '../sending/send.ts'
 import { startSentFolderUpdate } from '../sending/sent-row.ts'
 import { _emitAccountEmails, _emitOutboxFolder } from '../window-events.ts'
 import { leaseStorage } from './leased-storage.ts'
 
 export const sendMembers = (mailbox: MailboxContext) =>
   ({
-    async markSendingIfEligible(emailId, accountId, { held = false } = {}) {
+    async markSendingIfEligible(emailId, accountId) {
       const storage = leaseStorage(mailbox, accountId)
-      const provider = providerKindFromAccountId(accountId)
-      if (!storage || !(held || provider === 'gmail' || provider === 'outlook')) return false
-      const draft = await storage().getEmail(emailId)
-      if (!draft || (provider === 'outlook' && !held && !isKnownToServer(draft))) return false
+      const draft = await storage?.().getEmail(emailId)
+      if (!storage || !draft) return false
       await storage().markEmailSending(emailId, new Date(mailbox.now()).toISOString())
       emitAccountAndOutbox(mailbox, accountId)
       trackEvent('mail_send_submitted', {
-        provider: provider === 'outlook' ? 'outlook' : 'google',
+        provider: isOutlookAccountId(accountId) ? 'outlook' : 'google',
         has_attachments: draft.hasAttachments === true,
         mode: draft.draftId && isSentByDraftId(mailbox) ? 'draft_by_id' : 'full',
       })

@@ -33,7 +33,7 @@ const hideFailedDraft = async (context: OpsContext, run: OpsRun, op: QueuedOp): 
   const { emailId } = op
   const data = composeDataOf(op)
   if (data && emailId && !(await run.cache?.isSendConfirmed(emailId)))
-    await hideDraft(context, run, { ...data, emailId }, { held: true })
+    await hideDraft(context, run, { ...data, emailId })
 }
 
 /** Undo Send. False when the worker has taken the message already. When it fails, the message still leaves. */

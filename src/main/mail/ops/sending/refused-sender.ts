@@ -79,7 +79,7 @@ const resendFromPrimary = async (
       deliveryMode: 'mailbox',
       ...(replacedDraft && { replacedDraft }),
     })
-    if (replacedDraft) await hideDraft(context, run, { ...data, ...replacedDraft }, { held: true })
+    if (replacedDraft) await hideDraft(context, run, { ...data, ...replacedDraft })
     return opId
   } catch (error) {
     if (cleanupId) await run.opQueueStorage.remove(cleanupId)

@@ -64,7 +64,7 @@ const queueSendOfDraft = async (
   const { cache } = run
   const { emailId, accountId } = data
   await cancelQueuedDraftUpserts(context, emailId, accountId)
-  const isMarked = await hideDraft(context, run, data, { held: options.initialNextRetryAt !== undefined })
+  const isMarked = await hideDraft(context, run, data)
   try {
     assertLease(lease)
     const opId = await enqueueSend(context, run, data, options)
@@ -80,16 +80,18 @@ const queueSendOfDraft = async (
   }
 }
 
-/** While its message waits or is on its way, the draft shows in no list. Answers whether there was one to hide. */
+/**
+ * While its message waits or is on its way, the draft shows in no list: it could be sent there once more, or written in.
+ * Answers whether there was one to hide.
+ */
 export const hideDraft = async (
   { log }: OpsContext,
   { cache }: OpsRun,
   { emailId, accountId, deliveryMode }: ComposeEmailData & Readonly<{ emailId: string }>,
-  options: Readonly<{ held: boolean }>,
 ): Promise<boolean> => {
   if (deliveryMode === 'outlook_group_reply') return false
   const isMarked = await tryOrWarn(log, `markSendingIfEligible failed email_id:${emailId} reason:`, () =>
-    cache?.markSendingIfEligible(emailId, accountId, options),
+    cache?.markSendingIfEligible(emailId, accountId),
   )
   return isMarked === true
 }
