@@ -119,6 +119,11 @@ export class OpsService {
     return recoverAfterRestart(this.#context)
   }
 
+  /** Settles when no upload, save, send or discard of the draft is on its way. */
+  async untilDraftRests(emailId: string): Promise<void> {
+    await this.#context.run?.draftTurns._waitForInflightDraft(emailId)
+  }
+
   ensureFiberFor(accountId: string, accountEmail: string): void {
     ensureFiberFor(this.#context, accountId, accountEmail)
   }

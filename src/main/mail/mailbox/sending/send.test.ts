@@ -151,6 +151,8 @@ test.for(PROVIDERS)(
     const sends = ['First', 'Second', 'Third']
     for (const subject of drafts) await world.save(subject)
     for (const subject of sends) await world.send(subject, await world.save('Unfinished'))
+    // What waits to be sent is no draft any more: it could be sent there once more.
+    expect((await world.shown('drafts')).toSorted()).toEqual(drafts)
     await world.service.close()
     expect(world.delivered()).toEqual([])
     await world.open()
@@ -252,6 +254,23 @@ test('a send that waits behind an upload is kept as a draft by the drain, and st
   await sent
   await expectSentOnce(world, 'Final')
   expect(world.onServer('drafts')).toEqual([])
+})
+
+test('the time in which a send can be taken back begins when the upload of its draft has ended', async () => {
+  const world = await openSending('gmail')
+  const { backend, mailbox } = world
+  await world.config.setUndoSendDelaySeconds(30)
+  const upload = Promise.withResolvers<void>()
+  backend.faults.plan(SAVE_ROUTE, { heldUntil: upload.promise })
+  const emailId = await world.save('Draft')
+  await backend.requests.waitFor(SAVE_ROUTE)
+  const sent = world.send('Final', emailId)
+  await waitFor('the step', () => mailbox.draftSteps.size === 1)
+  const pressedAt = Date.now()
+  await waitFor('a later time', () => Date.now() > pressedAt + 10)
+  const uploadedAt = Date.now()
+  upload.resolve()
+  expect((await sent).undoUntil).toBeGreaterThanOrEqual(uploadedAt + 30_000)
 })
 
 test('a quit waits for a message on its way, so that no draft of it is left', async () => {

@@ -30,6 +30,8 @@ export const sendEmail = async (
   const { accountId } = data
   const holdMs = Number.isFinite(undoDelayMs) ? Math.floor(undoDelayMs) : 0
   const enqueue = async (): Promise<QueuedSend> => {
+    // The queue waits for the upload of an earlier save, which can take longer than the hold.
+    if (holdMs > 0 && data.emailId) await queue.untilDraftRests(data.emailId)
     // The queue and the window compare it with the system's time.
     const undoUntil = holdMs > 0 ? Date.now() + holdMs : undefined
     const opId = await queue.queueSend(data, undoUntil ? { initialNextRetryAt: undoUntil } : {})
@@ -70,7 +72,7 @@ export const completeSendSuccess = async (
 }
 
 /** By one of these the Sent copy of an Outlook draft is recognised. */
-export const isKnownToServer = ({ draftId, messageId }: EmailRow): boolean => Boolean(draftId || messageId)
+const isKnownToServer = ({ draftId, messageId }: EmailRow): boolean => Boolean(draftId || messageId)
 
 const followOutlookSend = async (
   mailbox: MailboxContext,
