@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { nextTick, shallowReactive } from 'vue'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import { openSettings } from './settings.ts'
 import { createWindowState } from './state.ts'
@@ -29,7 +30,7 @@ const openZones = () => {
   vi.stubEnv('TZ', BERLIN)
   const settings = openSettings()
   Object.assign(settings, { referenceTz: BERLIN, acknowledgedSystemTz: BERLIN, pinnedTimezones: [BERLIN] })
-  const window = createWindowState()
+  const window = shallowReactive(createWindowState())
   const zones = timeZones({ settings, state: { plannerSelection: null }, window })
   const openPaneIn = (zone: string) => {
     vi.stubEnv('TZ', zone)
@@ -68,6 +69,20 @@ test('the offer ends when the user declines it, and when the computer is back or
   zones.setReferenceTz(NEW_YORK)
   expect([window.systemTzBannerZone, settings.acknowledgedSystemTz]).toEqual([null, NEW_YORK])
   expect(eventNames()).toEqual(Array(3).fill('cal_tz_change_banner_shown'))
+})
+
+test('a computer that travels asleep, with the calendar on screen, is noticed when it wakes', async () => {
+  const { window, zones } = openZones()
+  const wakeIn = async (zone: string) => {
+    vi.stubEnv('TZ', zone)
+    window.now += 60_000
+    await nextTick()
+    return window.systemTzBannerZone
+  }
+  expect(await wakeIn(TOKYO)).toBeNull()
+  vi.stubEnv('TZ', BERLIN)
+  zones.setCalendarPaneActive(true)
+  expect(await wakeIn(NEW_YORK)).toBe(NEW_YORK)
 })
 
 test('a calendar that has declined to follow the computer does not follow it at the next start either', () => {

@@ -1,6 +1,7 @@
 // The zone in which the calendar shows days and times, those that stand beside it, and the offer to follow the computer
 // into another one. The views begin on days, not on instants, so a change of zone leaves them where they are.
 
+import { watch } from 'vue'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { systemZone } from '../calendar-zone.ts'
 import type { CalendarContext } from './context.ts'
@@ -28,6 +29,15 @@ export const timeZones = ({
       sendEvent('cal_tz_change_banner_shown')
     }
   }
+
+  let isPaneActive = false
+  // A laptop travels asleep, with the calendar on screen.
+  watch(
+    () => window.now,
+    () => {
+      if (isPaneActive) checkSystemZone()
+    },
+  )
 
   const addTimezone = (zone: string): void => {
     if (!settings.pinnedTimezones.includes(zone))
@@ -59,6 +69,7 @@ export const timeZones = ({
 
     /** For each pane that comes on screen or leaves it: the computer may have travelled meanwhile. */
     setCalendarPaneActive(active: boolean): void {
+      isPaneActive = active
       if (active) checkSystemZone()
     },
 
