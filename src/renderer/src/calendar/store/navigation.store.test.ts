@@ -56,6 +56,11 @@ const showDecember = (calendar: Calendar) => {
   calendar.goToDay(2027, 12, 24)
 }
 
+const showAgendaOfSeptember = (calendar: Calendar) => {
+  calendar.setViewMode('agenda')
+  calendar.goToDay(2027, 9, 1)
+}
+
 /** On Wednesday, 1 September 2027. Its week begins in August. */
 test.each<[string, (calendar: Calendar) => void, string]>([
   ['from this week to the month', calendar => calendar.setViewMode('month'), '9/2027'],
@@ -179,6 +184,8 @@ test.each<[string, (calendar: Calendar) => void, string]>([
   ['this week', calendar => calendar.setDaysShown(7), 'week from 2027-09-26, day 4'],
   ['this month', calendar => calendar.setViewMode('month'), '10/2027'],
   ['another month', showDecember, '12/2027'],
+  ['an agenda that holds the new day', calendar => calendar.setViewMode('agenda'), '30 days from 2027-09-30'],
+  ['an agenda that ends today', showAgendaOfSeptember, '30 days from 2027-10-01'],
 ])('who has left the calendar on %s finds it where it belongs after midnight', async (_, go, expected) => {
   const { calendar } = openCalendarAt('2027-09-30T23:59Z')
   calendar.setDaysShown(1)

@@ -1,7 +1,7 @@
 // Steps through time in each of the three views. Whoever goes from one view to another stays on the same day.
 
 import { computed, watch } from 'vue'
-import { addDays, addMonths, dayFrom, dayOf, firstOfMonth } from '../days.ts'
+import { addDays, addMonths, dayFrom, dayOf, daysBetween, firstOfMonth } from '../days.ts'
 import type { CalendarContext } from './context.ts'
 import type { CalendarViewMode } from './settings.ts'
 import { AGENDA_PAGE_DAYS } from './state.ts'
@@ -35,15 +35,17 @@ export const navigation = ({
     else showInAgenda(day)
   }
 
-  const isInView = (day: string): boolean =>
-    settings.viewMode === 'week' ? actions.columnOfDay(day) >= 0 : firstOfMonth(day) === state.monthFirstDay
-  // The application runs for days: whoever has left the calendar on today takes it for today in the morning. The agenda
-  // goes on to the new day by itself.
+  const isInView = (day: string): boolean => {
+    if (settings.viewMode === 'week') return actions.columnOfDay(day) >= 0
+    if (settings.viewMode === 'month') return firstOfMonth(day) === state.monthFirstDay
+    const place = daysBetween(state.agendaFirstDay, day)
+    return 0 <= place && place < state.agendaDaysLoaded
+  }
+  // The application runs for weeks: whoever has left the calendar on today takes it for today in the morning.
   watch(
     [() => dayOf(new Date(window.now), settings.referenceTz), () => settings.referenceTz],
     ([day, zone], [dayBefore, zoneBefore]) => {
-      if (settings.viewMode === 'agenda' || zone !== zoneBefore) return
-      if (isInView(dayBefore) && !isInView(day)) show(day)
+      if (zone === zoneBefore && isInView(dayBefore) && !isInView(day)) show(day)
     },
   )
 
