@@ -18,10 +18,11 @@ export const stopObservingNetwork = (): void => setVURaziNetObserver(null)
 
 /** Answers a listener of the queue's network state. */
 export const createReturnWatch = (mailbox: MailboxContext): ((state: NetworkState) => void) => {
-  let wasOffline = false
+  let before: NetworkState = 'unknown'
   return state => {
-    if (wasOffline && state !== 'offline') catchUpWithServers(mailbox)
-    wasOffline = state === 'offline'
+    const isBack = before === 'offline' || (before === 'online' && state === 'recovering')
+    before = state
+    if (isBack) catchUpWithServers(mailbox)
   }
 }
 

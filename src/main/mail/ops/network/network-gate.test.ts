@@ -62,6 +62,8 @@ test.each([
   ['=ok =network network dispose 90s', 'offline', 2],
   ['=ok down 90s', 'offline', 1],
   ['=ok down up', 'recovering', 1],
+  ['=ok down ok up', 'recovering', 1],
+  ['=ok up', 'online', 1],
   ['=ok down up timeout', 'offline', 1],
   ['=network up timeout', 'recovering', 1],
   ['=network up 5xx', 'offline', 1],

@@ -149,9 +149,11 @@ export class NetworkStateMonitor {
   }
 
   reportNavigator(isOnline: boolean): void {
+    // A backend on this device answers without a network too, so what has proved one since counts for nothing.
+    const isUnproved = this.#isNavigatorOffline && this.#state === 'online'
     this.#isNavigatorOffline = !isOnline
     if (!isOnline) this.#transition('offline', 'navigator_offline')
-    else if (this.#state === 'offline' || this.#state === 'unknown')
+    else if (this.#state === 'offline' || this.#state === 'unknown' || isUnproved)
       this.#transition('recovering', 'navigator_online')
   }
 
