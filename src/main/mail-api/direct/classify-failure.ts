@@ -1,7 +1,7 @@
 // Gives every mail failure a stable code, a class and a status, so that back-off, telemetry and log lines agree.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
-import { recordOf } from '#shared/outside-values.ts'
+import { recordOf, textOf } from '#shared/outside-values.ts'
 import { NativeMailError } from './native-mail-error.ts'
 
 export type FailureClass = 'auth' | 'timeout' | 'transport' | 'gate' | 'server'
@@ -67,11 +67,27 @@ const STATUS_BY_CLASS: Readonly<Record<FailureClass, FailureStatus>> = {
   server: 'server_error',
 }
 
+/** Of the name service and the routes of this device. */
+const NO_NETWORK_CODES: ReadonlySet<string> = new Set([
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'ENETDOWN',
+  'ENETUNREACH',
+  'EHOSTUNREACH',
+])
+
 const SMTP_REJECTION_CODES: ReadonlySet<string> = new Set(['provider_rejected', 'EENVELOPE', 'EMESSAGE'])
 
 /** The server's own login check is down, or it takes no more logins: neither asks for a new password. */
 const THROTTLE_RESPONSE_CODES: ReadonlySet<string> = new Set(['LIMIT', 'THROTTLED', 'UNAVAILABLE'])
 const THROTTLE_MARKERS = ['too many', 'rate limit', 'try again later']
+
+/** Nobody has refused anything then, and the same request succeeds once there is a network. */
+export const isWithoutNetwork = (failure: unknown): boolean => {
+  const { code, originalCode, cause } = recordOf(failure)
+  const isCode = [code, originalCode].some(word => NO_NETWORK_CODES.has(textOf(word)))
+  return isCode || (cause !== undefined && isWithoutNetwork(cause))
+}
 
 export const rawCode = (failure: unknown): string | undefined => {
   if (failure instanceof VURaziError) return requestCode(failure)

@@ -7,8 +7,7 @@ import { connect as connectTls } from 'node:tls'
 import type Client from 'nodemailer/lib/smtp-connection'
 import type { SMTPConnectionSendInfo } from 'nodemailer/lib/smtp-connection'
 import { networkStart } from '#main/foundation/network-start.ts'
-import { recordOf, textOf } from '#shared/outside-values.ts'
-import { rawCode } from '../classify-failure.ts'
+import { isWithoutNetwork, rawCode } from '../classify-failure.ts'
 import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
 import type { MailCredentials, MailEndpoint } from '../runtime/mail-credentials.ts'
 import type { ComposedMessage } from './compose-message.ts'
@@ -20,15 +19,6 @@ type Delivery = Readonly<{ isPartial: boolean }>
 
 const SMTP_TIMEOUTS: SmtpTimeouts = { connectMs: 15_000, silenceMs: 30_000 }
 const MAX_MESSAGES_PER_CONNECTION = 100
-
-/** Of the name service and the routes of this device. */
-const NO_NETWORK_CODES: ReadonlySet<string> = new Set([
-  'ENOTFOUND',
-  'EAI_AGAIN',
-  'ENETDOWN',
-  'ENETUNREACH',
-  'EHOSTUNREACH',
-])
 
 export class SmtpConnection {
   readonly #login: Login
@@ -144,10 +134,6 @@ const runCommand = <Answer>(
   start((error, answer) => (error ? reject(error) : resolve(answer as Answer)))
   return promise.finally(() => client.off('error', reject).off('end', onEnd))
 }
-
-/** Nobody has refused anything then, and the message leaves once there is a network. */
-const isWithoutNetwork = (failure: unknown): boolean =>
-  NO_NETWORK_CODES.has(textOf(recordOf(failure).originalCode))
 
 const outcomeUnknown = (cause: unknown): NativeMailError => {
   const message = 'Delivery result is uncertain. Check Sent before trying again.'

@@ -135,6 +135,8 @@ test.each<[Error, change: string, send?: string, imapSend?: string]>([
   [refused(OUTAGE), 'provider', 'reject'],
   [refused({ ...OUTAGE, retryWithSameKey: true }), 'provider'],
   [refused({ code: 'provider_unavailable' }), 'provider', 'reject', 'provider'],
+  [refused({ code: 'provider_unavailable', cause: { code: 'ENOTFOUND' } }), 'provider', 'reject', 'network'],
+  [refused({ code: 'send_outcome_unknown', retryable: false, cause: { code: 'ENETUNREACH' } }), 'reject'],
   [refused({ code: 'provider_unavailable', status: 1 }), 'provider', 'reject'],
   [refused({ code: 'closed' }), 'provider'],
   [refused({ code: 'mailbox_busy', retryable: false }), 'reject'],
