@@ -22,7 +22,8 @@ type BadTime = 'snoozed_until_in_past' | 'snoozed_until_too_far'
 const keptSnoozes = keptRecords<Snooze>('snooze')
 
 const DAY_MS = 86_400_000
-const LONGEST_TIMER_MS = 2 ** 31 - 1
+/** Timers stand still while the computer sleeps, so the clock is looked at often. */
+const LOOK_EVERY_MS = 30_000
 
 /** Without a zone, as this server writes the times of its records. */
 const timeText = (ms: number | undefined): string | null =>
@@ -182,16 +183,16 @@ class Snoozes {
   #setTimer(snooze: Snooze): void {
     const key = keyOf(snooze.account, snooze.threadId)
     this.#stopTimer(key)
-    const waitMs = snooze.snoozedUntil - Date.now()
-    const isTimed = stateOf(snooze) === 'snoozed' && snooze.account.provider !== 'imap'
-    if (!isTimed || waitMs > LONGEST_TIMER_MS) return
+    if (stateOf(snooze) !== 'snoozed' || snooze.account.provider === 'imap') return
     const wake = () => {
+      if (snooze.snoozedUntil > Date.now()) return this.#setTimer(snooze)
       try {
         this.resurface(snooze)
       } catch (error) {
         console.error('[Local backend] The end of a snooze could not be stored', error)
       }
     }
+    const waitMs = Math.min(snooze.snoozedUntil - Date.now(), LOOK_EVERY_MS)
     this.#timers.set(key, setTimeout(wake, waitMs).unref())
   }
 }

@@ -10,7 +10,8 @@ type Plan = Readonly<{ account: MailAccount; dueAt: number; asked: Outgoing; mes
 export type ScheduledSend = Plan &
   Readonly<{ id: string; status: 'PENDING' | 'SUCCESS' | 'FAILED' | 'CANCELLED' }>
 
-const LONGEST_TIMER_MS = 2 ** 31 - 1
+/** Timers stand still while the computer sleeps, so the clock is looked at often. */
+const LOOK_EVERY_MS = 30_000
 
 /** In memory, like the mailboxes from which they are sent. */
 class ScheduledSends {
@@ -49,7 +50,7 @@ class ScheduledSends {
   }
 
   #sendWhenDue(send: ScheduledSend): void {
-    const waitMs = Math.min(send.dueAt - Date.now(), LONGEST_TIMER_MS)
+    const waitMs = Math.min(send.dueAt - Date.now(), LOOK_EVERY_MS)
     if (waitMs > 0) {
       this.#timers.set(send.id, setTimeout(() => this.#sendWhenDue(send), waitMs).unref())
       return

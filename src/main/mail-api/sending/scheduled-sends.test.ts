@@ -67,7 +67,9 @@ test('at its time it is filed in Sent, or fails without its mailbox, and can be 
   const sent = await schedule(DAY_MS)
   const failed = await schedule(DAY_MS, { accountId: outlook.accountId })
   mail.disconnect(outlook.accountId)
-  vi.advanceTimersByTime(DAY_MS)
+  // The computer sleeps until then, and its timers stand still.
+  vi.setSystemTime(Date.now() + DAY_MS)
+  vi.advanceTimersByTime(30_000)
   expect(backend.store.of(scheduledSends).find(failed)?.status).toBe('FAILED')
   expect(mailbox.messages.filter(({ subject }) => subject.startsWith('Plans'))).toMatchObject([
     { subject: 'Plans', folderIds: ['SENT'] },
