@@ -61,7 +61,19 @@ export const statusChanges = (store: StoreContext) => {
   return {
     markRunningByIds,
 
-    markRunning: (opId: string): boolean => markRunningByIds([opId]).length > 0,
+    /**
+     * That a message leaves is on the disk before it does: after a power failure it would else seem unsent, and be sent
+     * once more. All other changes can be repeated, and no commit waits for the disk.
+     */
+    markRunning(opId: string): boolean {
+      const isSend = store.get(`SELECT 1 FROM op_queue WHERE id = ? AND op_type = 'send'`, opId) !== undefined
+      if (isSend) store.connection.exec('PRAGMA synchronous = FULL')
+      try {
+        return markRunningByIds([opId]).length > 0
+      } finally {
+        if (isSend) store.connection.exec('PRAGMA synchronous = NORMAL')
+      }
+    },
 
     /** A reported message may go to a folder that only the server knows. */
     markConfirmed(opId: string, destinationFolderId: string | null = null): void {
