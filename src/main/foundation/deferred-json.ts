@@ -98,7 +98,8 @@ const drain = async (path: string, entry: DeferredWriteEntry, tag: string): Prom
     const isOvertaken = () => entry.seq !== seq
     try {
       await mkdir(dirname(path), { recursive: true })
-      await writeFile(temporary, text)
+      // Else a power failure can leave the new name with nothing behind it.
+      await writeFile(temporary, text, { flush: true })
       if (isOvertaken()) {
         await rm(temporary, { force: true }).catch(() => undefined)
         continue

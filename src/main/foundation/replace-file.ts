@@ -5,7 +5,8 @@ import { rename, rm, writeFile } from 'node:fs/promises'
 export const replaceFile = async (path: string, content: string | Uint8Array): Promise<void> => {
   const temporary = `${path}.${randomUUID()}.tmp`
   try {
-    await writeFile(temporary, content, { flag: 'wx', mode: 0o600 })
+    // Else a power failure can leave the new name with nothing behind it.
+    await writeFile(temporary, content, { flag: 'wx', mode: 0o600, flush: true })
     await rename(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined)
