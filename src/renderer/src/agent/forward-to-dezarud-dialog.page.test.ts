@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
 import { measureCaretRect } from '#renderer/composables/caret-rect.ts'
+import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import type { DezarudDirectorySnapshot, DezarudMember, DezarudSelection } from '#shared/types/dezarud.ts'
 import type { DezarudForward } from '#shared/types/dezarud-forward.ts'
@@ -144,8 +145,13 @@ test('a message goes out by keyboard alone, and each Escape closes one layer', a
 test('whoever is led to another screen finds the note as they have left it', async () => {
   const { isScreenShown } = await showDialog()
   await note.fill('See the second page')
+  await userEvent.keyboard('{Escape}')
+  const question = page.getByRole('alertdialog')
+  await expect.element(question).toBeVisible()
   isScreenShown.value = false
+  await expect.element(question).not.toBeInTheDocument()
   await expect.element(note).not.toBeInTheDocument()
+  await expect.poll(() => areShortcutsSuspended.value).toBe(false)
   isScreenShown.value = true
   await expect.element(note).toHaveValue('See the second page')
 })
