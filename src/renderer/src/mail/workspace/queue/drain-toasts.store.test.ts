@@ -134,10 +134,15 @@ test('the buttons of a failed send recover it, or lead to the Sent folder of its
   await refused?.action?.onClick()
   expect(main.toastTexts().slice(0, 2)).toEqual(['The message could not be sent again.', 'Sending again…'])
 
+  let areSettingsOpen = true
+  shell.closeOverlays = () => {
+    areSettingsOpen = false
+  }
   shell.activeMode.value = 'calendar'
   fail({ code: 'send_outcome_unknown' })?.action?.onClick()
   fail({ code: 'send_outcome_unknown' }, 'outlook-removed')?.action?.onClick()
-  expect([shell.activeMode.value, store.activeAccountId, store.activeFolderKey]).toEqual([
+  expect([areSettingsOpen, shell.activeMode.value, store.activeAccountId, store.activeFolderKey]).toEqual([
+    false,
     'mail',
     outlook.accountId,
     'sent',

@@ -26,7 +26,7 @@ const SUCCESS_TOAST_MS = 4000
 
 type Context = WorkspaceContext<'admitAccount'>
 
-export const createDrainToasts = ({ store, shell, mail, log, queue, findAccount, actions }: Context) => {
+export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccount, actions }: Context) => {
   const user = useUserScope()
   const { t } = i18n.global
   const { toasts, update, dismiss } = useAppToast()
@@ -50,7 +50,7 @@ export const createDrainToasts = ({ store, shell, mail, log, queue, findAccount,
   const openSentFolder = (accountId: string): void => {
     // The toast stays until it is closed, and the mailbox may be gone by then.
     if (!actions.admitAccount(accountId)) return
-    shell.activeMode.value = 'mail'
+    showMail()
     if (store.activeAccountId !== accountId) {
       store.suppressFolderRestore = true
       store.activeAccountId = accountId
