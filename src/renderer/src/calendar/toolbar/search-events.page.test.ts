@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { h, ref } from 'vue'
+import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarSearchResult } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -38,18 +40,25 @@ const openSearch = async () => {
       searchEvents: () => server.promise,
     },
   })
-  showComponent(SearchEvents, { eventsInView: true })
+  const isScreenShown = ref(true)
+  showComponent({
+    setup() {
+      provideScreenShown(() => isScreenShown.value)
+      return () => h(SearchEvents, { eventsInView: true })
+    },
+  })
   const calendar = useCalendar()
   calendar.providerCalendars = ['Tides', 'Moon'].map(calendarNamed)
   const button = page.getByRole('button', { name: 'Search events' })
   await button.click()
-  return { calendar, server, button, query: page.getByRole('searchbox', { name: 'Search for' }) }
+  const query = page.getByRole('searchbox', { name: 'Search for' })
+  return { calendar, server, button, query, isScreenShown }
 }
 
 const results = () => page.getByRole('listitem').getByRole('button')
 
 test('a search by keyboard alone leads to an event, and is as it was when it opens again', async () => {
-  const { calendar, server, button, query } = await openSearch()
+  const { calendar, server, button, query, isScreenShown } = await openSearch()
   await expect.element(query).toHaveFocus()
   await userEvent.keyboard('tide')
   await expect.element(page.getByText(/From this device. Your calendars are still/)).toBeVisible()
@@ -66,6 +75,12 @@ test('a search by keyboard alone leads to an event, and is as it was when it ope
   // Nothing but subscriptions is searched here, so all of it comes from the device as long as they cannot be read.
   await expect.element(page.getByText('2 events')).toBeVisible()
   await expect.element(results().nth(1)).toMatchTextContent(/May 13, 2024 · all day/)
+
+  // A notice leads to the mail, and the user comes back.
+  isScreenShown.value = false
+  await expect.element(query).not.toBeInTheDocument()
+  isScreenShown.value = true
+  await expect.element(query).toHaveFocus()
 
   results().nth(1).element().focus()
   await userEvent.keyboard('{Enter}')
