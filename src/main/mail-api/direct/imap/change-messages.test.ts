@@ -50,14 +50,15 @@ test('a move tells the new ids; what lies in the destination already stays', asy
 })
 
 test('a deletion removes only what it names, and nothing when one of the messages is gone or foreign', async () => {
-  const { imap, credentials, deliver } = await openImap()
+  const { imap, credentials, other, deliver } = await openImap()
   const [a, b] = [await deliver(plainMessage('a')), await deliver(plainMessage('b'))]
   await deliver(plainMessage('marked'), { flags: ['\\Deleted'] })
   await imap.mutate([a], 'delete')
   await expect(imap.mutate([a, b], 'delete')).rejects.toMatchObject({ code: 'not_found' })
   const ofOlderFolder = messageRef(credentials.account_id, 'INBOX', 1, 3)
   await expect(imap.mutate([b, ofOlderFolder], 'delete')).rejects.toThrow('Mixed IMAP UIDVALIDITY')
-  expect(await subjectsIn(imap)).toBe('marked b')
+  expect(await subjectsIn(imap)).toBe('b')
+  expect(await other.status('INBOX', { messages: true })).toMatchObject({ messages: 2 })
 })
 
 test.each([

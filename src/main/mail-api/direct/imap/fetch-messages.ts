@@ -61,14 +61,23 @@ export const _fetchUids = async (
   return [...rows, ...found]
 }
 
-/** What decoding needs of the messages, in the order of the UIDs. Bodies that exceed the budget are left out. */
+/**
+ * Other programs leave deleted mail, moved mail and earlier versions of drafts in their folders for days, with this mark
+ * alone.
+ */
+export const isMarkedDeleted = ({ flags }: FetchMessageObject): boolean => flags?.has('\\Deleted') ?? false
+
+/**
+ * What decoding needs of the messages, in the order of the UIDs. Bodies that exceed the budget are left out, and so is
+ * mail that is marked as deleted.
+ */
 export const _fetch = async (
   client: ImapFlow,
   credentials: MailCredentials,
   uids: readonly number[],
   { includeBody, bodyLimit = BODY_LIMIT }: FetchOptions,
 ): Promise<readonly FetchMessageObject[]> => {
-  const rows = await fetchHeaders(client, credentials, uids)
+  const rows = (await fetchHeaders(client, credentials, uids)).filter(row => !isMarkedDeleted(row))
   if (!includeBody) return rows
   let budget = Math.max(bodyLimit, PAGE_BUDGET)
   for (const row of rows) {

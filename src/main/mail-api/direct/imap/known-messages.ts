@@ -3,7 +3,7 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { identityInFolder } from '../message-ref.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
-import { _fetchUids } from './fetch-messages.ts'
+import { _fetchUids, isMarkedDeleted } from './fetch-messages.ts'
 import { flagsToRemember, type KnownMessage } from './folder-cursor.ts'
 import type { OpenFolder } from './open-folder.ts'
 import { chunksOf } from './uid-sets.ts'
@@ -21,7 +21,7 @@ export const findChanges = async (
   if (known.length === 0) return { changedUids: [], deletedUids: [] }
   const flagsByUid = new Map(known)
   const knownUids = [...flagsByUid.keys()]
-  const rows = await _fetchUids(client, credentials, knownUids, { flags: true })
+  const rows = await fetchPresent(client, credentials, knownUids)
   const present = new Set(rows.map(({ uid }) => uid))
   const isWindow = credentials.sync_window === 'bounded' && mailbox.exists > 0
   const floor = isWindow ? await fetchFirstUid(client) : 0
@@ -49,11 +49,14 @@ export const findAbsent = async (
   }
   for (const chunk of chunksOf(toProbe, ABSENT_PROBE_CHUNK)) {
     const uids = chunk.map(({ uid }) => uid)
-    const present = new Set((await _fetchUids(client, credentials, uids, {})).map(({ uid }) => uid))
+    const present = new Set((await fetchPresent(client, credentials, uids)).map(({ uid }) => uid))
     absent.push(...chunk.filter(({ uid }) => !present.has(uid)).map(({ ref }) => ref))
   }
   return absent
 }
+
+const fetchPresent = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) =>
+  (await _fetchUids(client, credentials, uids, { flags: true })).filter(row => !isMarkedDeleted(row))
 
 /** What lies below it has only left the window that the provider shows. Without an answer nothing counts as deleted. */
 const fetchFirstUid = async (client: ImapFlow): Promise<number> => {

@@ -57,6 +57,18 @@ test('a sync cursor brings what another client has added, flagged and deleted, e
   await expect(imap.since(4, uidvalidity + 1)).rejects.toMatchObject(EXPIRED)
 })
 
+test('mail that another program has marked as deleted counts as gone, although its folder still holds it', async () => {
+  const { imap, other, deliver, ids } = await openWithMail('a', 'b')
+  await deliver(plainMessage('old'), { flags: ['\\Deleted'] })
+  const first = await imap.list({ limit: 2 })
+  expect([subjectsOf(first), first.hasMore]).toEqual(['b a', false])
+
+  await other.messageFlagsAdd('1', ['\\Deleted'], { uid: true })
+  expect(await imap.list({ syncToken: first.syncToken })).toMatchObject({ emails: [], deleted: [ids[0]] })
+  expect(await imap.absentFrom('INBOX', ids)).toEqual([ids[0]])
+  await expect(imap.read(ids[0] ?? '')).rejects.toMatchObject({ code: 'not_found' })
+})
+
 test('cursors and ids of a folder that was made anew are dead, although its UIDs are there again', async () => {
   const { imap, other, deliver } = await openImap()
   const folderId = await imap.createFolder('Work')
@@ -201,7 +213,7 @@ test('a folder whose UIDs fit into no line is searched in ranges, and no further
     Array.from({ length: 100_002 }, (_, n) => uidAt(n + 1)),
   )
   expect(subjectsOf(await imap.list({ limit: 1 }))).toBe(`${uidAt(100_002)}`)
-  expect(sent(/^UID SEARCH/)).toEqual([`UID SEARCH ALL UID ${uidAt(100_002) - 999}:*`])
+  expect(sent(/^UID SEARCH/)).toEqual([`UID SEARCH UNDELETED UID ${uidAt(100_002) - 999}:*`])
   const acrossBorder = await imap.since(uidAt(49_999), 1)
   expect(acrossBorder.emails.map(({ subject }) => Number(subject))).toEqual(
     Array.from({ length: 50 }, (_, n) => uidAt(50_000 + n)),
@@ -220,7 +232,10 @@ test('a page of a large folder goes on below the newest UIDs when few of those h
   scriptInbox(server, uids)
   const page = await imap.list({ limit: 20, includeBody: false })
   expect(subjectsOf(page)).toBe(uids.slice(-20).reverse().join(' '))
-  expect(sent(/^UID SEARCH/)).toEqual(['UID SEARCH ALL UID 119001:*', 'UID SEARCH ALL UID 1:119000'])
+  expect(sent(/^UID SEARCH/)).toEqual([
+    'UID SEARCH UNDELETED UID 119001:*',
+    'UID SEARCH UNDELETED UID 1:119000',
+  ])
 })
 
 test.each([

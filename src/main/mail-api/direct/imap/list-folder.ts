@@ -165,7 +165,7 @@ const planSearch = (params: NativeListParams) => {
     admitsLateArrivals: params.fillsGaps,
   }
   const criteria: SearchObject = {
-    all: true,
+    deleted: false,
     ...(params.filters?.unread && { seen: false }),
     ...(params.filters?.flagged && { flagged: true }),
     ...imapWireDays(bounds),

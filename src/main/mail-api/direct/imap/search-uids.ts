@@ -49,12 +49,13 @@ async function* listRanges(
   yield* await splitRange(client, newest ? { ...range, upper: newest.lower - 1 } : range, order)
 }
 
-const isUnfiltered = ({ all, ...conditions }: SearchObject): boolean =>
-  all === true && Object.keys(conditions).length === 0
+/** But for mail that is marked as deleted. */
+const isUnfiltered = ({ deleted, ...conditions }: SearchObject): boolean =>
+  deleted === false && Object.keys(conditions).length === 0
 
 /**
- * Without a condition every message is a hit, and reading the UIDs of a whole folder takes longer than reading the page
- * for which they were asked.
+ * Without a condition nearly every message is a hit, and reading the UIDs of a whole folder takes longer than reading
+ * the page for which they were asked.
  */
 const findNewestPart = (client: ImapFlow, { lower, upper }: UidRange): UidRange | undefined => {
   const { exists = 0, uidNext = Infinity } = client.mailbox || {}
