@@ -206,6 +206,21 @@ test('an IMAP cycle moves the cursor of its folder alone', async () => {
   expect(inbox.backend.requests.to(CHANGES_ROUTE)).toEqual([])
 })
 
+test('what was written here in the draft of another program outlives that draft on its IMAP server', async () => {
+  const { mailbox, accountId, storage, update } = await openLiveInbox('imap')
+  const draftsId = mailbox.folderId('drafts')
+  const ids = [1, 2].map(() => mailbox.deliver({ folderIds: [draftsId] }).id)
+  const [edited = '', untouched = ''] = ids
+  await update({}, draftsId)
+  await storage.setPendingDraft(edited, accountId, { body: 'Mine' })
+  for (const id of ids) mailbox.remove(id)
+
+  await update({}, draftsId)
+  expect(await storage.getPendingDraft(edited)).toMatchObject({ payload: { body: 'Mine' } })
+  expect(await storage.getFoldersForEmail(edited)).toEqual([draftsId])
+  expect(await storage.getEmail(untouched)).toBeFalsy()
+})
+
 test('a page that was on its way does not bring back a draft that has been sent since', async () => {
   const { mailbox, manager, storage, update } = await openLiveInbox('gmail')
   const draft = mailbox.deliver({ folderIds: ['DRAFT'] })

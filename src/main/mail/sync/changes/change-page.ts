@@ -140,6 +140,8 @@ const applyDeletions = async (
 ) => {
   const deps = createUnmapDeps(sync, lease)
   for (const emailId of emailIds) {
+    // The draft of another program, in which the user has gone on writing here: no IMAP server has those words.
+    if (folderId && (await sync.storage.hasPendingDraft(emailId))) continue
     assertWritable(sync, lease)
     added.delete(emailId, folderId)
     reviseOpenPages(sync, emailId, email => (isDeletedBy(folderId, email) ? null : email))
