@@ -117,19 +117,45 @@ test('folders of an IMAP mailbox come from its server; for one that the device d
   ])
 })
 
-test('of two IMAP folders that claim to be the trash, the second is listed as the user’s own', async () => {
+/** Each entry is a folder as LIST tells it. A folder that is made joins them. */
+const listScriptedFolders = async (folders: string[]) => {
   const { api, backend } = await openDirectMail()
   const server = await scriptedImapServer()
-  const folders = ['() "/" INBOX', '(\\Trash) "/" Bin', '(\\Trash) "/" Old', '(\\Noselect) "/" Shared']
-  server.answer(/^LIST "" "?\*/, [...folders.map(folder => `* LIST ${folder}`), 'OK Done'])
+  server.answer(/^LIST "" "?\*/, () => [...folders.map(folder => `* LIST ${folder}`), 'OK Done'])
+  server.answer(/^CREATE/, ({ text }) => {
+    folders.push(`() "/" ${text.split(' ')[1]}`)
+    return ['OK Done']
+  })
+  server.answer(/^SUBSCRIBE/, ['OK Done'])
   const endpoint = endpointOf(server, 'implicit')
   const login = { address: 'ann@mail.test', username: 'ann', password: 'any' }
   const { accountId } = backend.store.of(imapAccounts).put({ ...login, imap: endpoint, smtp: endpoint })
+  return (await api.listAccounts(EVERYTHING)).find(({ id }) => id === accountId)?.folders
+}
 
-  const account = (await api.listAccounts(EVERYTHING)).find(({ id }) => id === accountId)
-  expect(account?.folders).toMatchObject({
-    primary: [{ id: 'INBOX' }, { id: 'Bin', wellKnownName: 'deleteditems' }],
+test('of two IMAP folders that claim to be the trash, the second is listed as the user’s own', async () => {
+  const trashes = ['(\\Trash) "/" Bin', '(\\Trash) "/" Old']
+  const others = ['() "/" INBOX', '() "/" Drafts', '() "/" Sent', '(\\Noselect) "/" Shared']
+  expect(await listScriptedFolders([...trashes, ...others])).toMatchObject({
+    primary: [
+      { id: 'Bin', wellKnownName: 'deleteditems' },
+      { id: 'INBOX' },
+      { id: 'Drafts' },
+      { id: 'Sent' },
+    ],
     more: [{ id: 'Old', wellKnownName: null, type: 'user' }],
+  })
+})
+
+test('an IMAP mailbox with nothing but its inbox gets folders for drafts, sent and deleted mail', async () => {
+  expect(await listScriptedFolders(['() "/" INBOX'])).toMatchObject({
+    primary: [
+      { id: 'INBOX' },
+      { id: 'Drafts', wellKnownName: 'drafts' },
+      { id: 'Sent', wellKnownName: 'sentitems' },
+      { id: 'Trash', wellKnownName: 'deleteditems' },
+    ],
+    more: [],
   })
 })
 

@@ -3,13 +3,13 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { isRecord } from '#shared/outside-values.ts'
+import { isRecord, messageOf } from '#shared/outside-values.ts'
 import { type WireRecord, wireText } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { Account, AccountFolders, MailboxStats } from '#shared/types/account.ts'
 import { clearAuthFailures, getAuthBlockReason, isAccountAuthBlocked } from '../direct/auth-failure-gate.ts'
 import { folderProjection, folderRoleOwners, isSelectable } from '../direct/imap/folder-roles.ts'
-import type { ImapFolder } from '../direct/native-imap.ts'
+import type { ImapFolder, NativeImap } from '../direct/native-imap.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { parseAccount } from '../wire/account.ts'
@@ -38,6 +38,8 @@ type AccountsWithStats = Readonly<{
 const ACTION = 'listAccounts'
 const LIST_TIMEOUT_MS = 25_000
 const PROVIDERS: readonly string[] = ['gmail', 'outlook', 'imap']
+/** Of an IMAP mailbox. Without them the user finds no draft again, nor what was sent or deleted. */
+const NEEDED_ROLES = ['drafts', 'sent', 'trash'] as const
 
 const log = getLogger('main')
 
@@ -124,7 +126,7 @@ const withDeviceFolders = async (
   { includeServerImap }: Listing,
 ): Promise<Account | null> => {
   try {
-    const served = await direct._direct(account.id, ACTION, imap => imap.folders())
+    const served = await direct._direct(account.id, ACTION, listNeededFolders)
     return served && { ...account, folders: projectFolders(served.value) }
   } catch (error) {
     const code = error instanceof MailApiError ? error.code : 'network'
@@ -136,6 +138,20 @@ const withDeviceFolders = async (
       needsReauth: account.needsReauth || code === 'needs_reauth',
     }
   }
+}
+
+/** A new mailbox may have nothing but its inbox. */
+const listNeededFolders = async (imap: NativeImap): Promise<readonly ImapFolder[]> => {
+  const listed = await imap.folders()
+  const owned = new Set(folderRoleOwners(listed).values())
+  const missing = NEEDED_ROLES.filter(role => !owned.has(role))
+  // Without its inbox a list of folders is not whole.
+  if (missing.length === 0 || !owned.has('inbox')) return listed
+  for (const role of missing)
+    await imap
+      .destination(role)
+      .catch(error => log.warn(`[MailApi] IMAP folder not made role:${role} reason:${messageOf(error)}`))
+  return imap.folders()
 }
 
 /** Flat: a nested folder names its parent. Of two folders that claim one role, the second is the user's own. */
