@@ -278,6 +278,17 @@ test('a database thread that dies in a removal leaves the message where the next
   expect(repair.query('SELECT id FROM emails')).toEqual([])
 })
 
+test('drafts and sent copies of this device follow when their folder has another name on the IMAP server', async () => {
+  const { pass, storage, accountId, query } = await openImapRepair()
+  const local = { accountId, platform: 'imap', cachedAt: '2020-01-01T00:00:00Z' }
+  const copy = { ...local, id: '<own@mail.test>', messageId: '<own@mail.test>', localSmtpSent: true }
+  await storage.setEmail({ ...local, id: 'draft-1', isDraft: true }, ['INBOX.Drafts'])
+  await storage.setEmail(copy, ['INBOX.Sent'])
+
+  for (const folderId of ['INBOX.Drafts', 'INBOX.Sent']) expect(await pass(0, folderId)).toBe(true)
+  expect(query('SELECT folder_id FROM email_folders ORDER BY 1')).toEqual(['Drafts', 'Sent'])
+})
+
 test.each([
   ['', (folderId: string) => folderId],
   [', also when another mailbox has a folder of the old one', () => null],

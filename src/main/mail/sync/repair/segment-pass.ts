@@ -2,11 +2,14 @@
 
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isLocalImapDraft, isLocalImapSentCopy } from '#shared/mail/local-imap-rows.ts'
 import { segmentIdxForDate, segmentTimeRange } from '#shared/mail/segment-bands.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { SegmentStoreProxy } from '../../database/store-proxies.ts'
 import type { FeedWatch } from '../changes/feed-watch.ts'
 import { forgetImapFolder } from '../expired-cursor.ts'
+import { resolveOutlookFolderGuid } from '../outlook/folder-keys.ts'
+import { _emit } from '../sync-events.ts'
 import type { FolderRef } from '../sync-types.ts'
 import { listRange, patchDrifted, removeUnlisted } from './compare-range.ts'
 import { insertMissing } from './insert-missing.ts'
@@ -104,6 +107,7 @@ export class SegmentReconciler {
     const { accountId, folderId, counts, isCurrent } = run
     await removeVanishedMail(run)
     if (counts.errors > 0) throw new Error('the mail of a vanished folder was not removed')
+    await refileOwnMail(run)
     // What was cached only just now is spared, and goes with a later pass.
     const hasMail = (await listCachedMail(run)).length > 0
     if (!isCurrent()) return NOT_RUN
@@ -123,6 +127,21 @@ export class SegmentReconciler {
 /** Mail of a folder that was renamed or deleted elsewhere. No change feed of an IMAP server tells of that. */
 const removeVanishedMail = async (run: RepairRun): Promise<void> =>
   removeUnlisted(run, await listCachedMail(run), { serverIds: new Set(), outcome: 'complete' })
+
+/** Drafts and sent copies that only this device has. No list shows a folder that has gone. */
+const refileOwnMail = async (run: RepairRun): Promise<void> => {
+  const { storage, syncManager, accountId, isCurrent } = run
+  for (const emailId of await listCachedMail(run)) {
+    const email = await storage.getEmail(emailId)
+    const isDraft = isLocalImapDraft(email) || (email?.isDraft && (await storage.hasPendingDraft(emailId)))
+    if (!isDraft && !isLocalImapSentCopy(email)) continue
+    const key = isDraft ? 'drafts' : 'sentitems'
+    const folderId = resolveOutlookFolderGuid(syncManager.mailboxAccounts, accountId, key)
+    if (!folderId || folderId === run.folderId || !isCurrent()) continue
+    await storage.setEmailFolders(emailId, accountId, [folderId])
+    _emit(syncManager.context, 'topNPageWritten', { accountId, folderId })
+  }
+}
 
 const listCachedMail = ({ storage, accountId, folderId }: RepairRun): Promise<readonly string[]> =>
   storage.getFolderEmailIdsBetween(accountId, folderId, Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER)
