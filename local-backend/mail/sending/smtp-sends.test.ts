@@ -111,7 +111,7 @@ test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0],
 ])(
   'when the server %s, nothing is repeated and one notice holds the message',
   async ([, stage, fault, subject, taken]) => {
-    const { sends, id, smtp, read, pass } = await openScheduled()
+    const { sends, id, smtp, read, pass, account } = await openScheduled()
     smtp.fail(stage, fault, 2)
     pass(HOUR_MS)
     await sends.look()
@@ -120,7 +120,10 @@ test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0],
     const [notice = '', ...more] = await read('INBOX')
     expect(more).toEqual([])
     expect(notice).toContain(`Subject: ${subject}`)
-    expect(notice).toMatch(/message\/rfc822[\s\S]*At four\?/)
+    const [words = '', attached] = notice.split('message/rfc822')
+    for (const part of [words, attached]) expect(part).toContain('At four?')
+    // Nobody is told of mail from their own address.
+    expect(/^From: .*/m.exec(words)?.[0]).not.toContain(account.address)
     expect([sends.find(id)?.status, smtp.mails.length]).toEqual(['FAILED', taken])
   },
 )

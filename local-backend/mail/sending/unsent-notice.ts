@@ -1,8 +1,9 @@
 // The letter in the user's own inbox that says that a scheduled message has not left, or may not have.
 
 import MailComposer from 'nodemailer/lib/mail-composer'
+import { escapeHtml, plainToHtml } from '#shared/mail/plain-html.ts'
 import type { MailAccount } from '../mail-account.ts'
-import type { Outgoing } from './outgoing.ts'
+import { contentOf, type Outgoing } from './outgoing.ts'
 
 /** `isCertain` when the message has certainly not left. */
 export type SendProblem = Readonly<{ text: string; isCertain: boolean }>
@@ -20,16 +21,20 @@ export const composeUnsentNotice = ({ account, asked, problem, messageId, raw }:
   const subject = asked.subject || '(no subject)'
   const recipients = [...asked.to, ...asked.cc, ...asked.bcc]
   const advice = problem.isCertain
-    ? 'It will not be tried again. To send it, open the attached message and copy it into a new one.'
+    ? 'It will not be tried again. To send it, copy its text from below into a new message.'
     : 'It will not be sent again by itself. Ask a recipient before you repeat it: they may have it.'
+  const news = [`Your scheduled message “${subject}” to ${recipients.join(', ')}:`, problem.text, advice]
+  // Without another mail program nobody can open the attached message.
+  const { html, text } = contentOf(asked).written
   const message = new MailComposer({
-    from: { name: 'Vedovud', address: account.address },
+    // Nobody is told of new mail from their own address.
+    from: { name: 'Vedovud', address: 'notices@vedovud.invalid' },
+    replyTo: account.address,
     to: account.address,
     subject: `${problem.isCertain ? 'Not sent' : 'Perhaps not sent'}: ${subject}`,
     messageId,
-    text: [`Your scheduled message “${subject}” to ${recipients.join(', ')}:`, problem.text, advice].join(
-      '\n\n',
-    ),
+    text: [...news, text].join('\n\n'),
+    html: `${news.map(line => `<p>${escapeHtml(line)}</p>`).join('')}<hr>${html ?? plainToHtml(text)}`,
     headers: { 'Auto-Submitted': 'auto-generated' },
     attachments: raw && [
       // Shown inline, its text would stand in place of ours.
