@@ -8,6 +8,9 @@ import { type ImapAccount, imapAccounts } from './imap-accounts.ts'
 
 export type InboxHead = Readonly<{ uidvalidity: number; lastUid: number }>
 
+/** Among them is whatever has just been filed. */
+const NEWEST_MESSAGES = 100
+
 export const readInboxHead = (store: UserStore, account: ImapAccount): Promise<InboxHead> =>
   onMailServer(store, account, async client => {
     const { uidValidity, uidNext } = await client.mailboxOpen('INBOX', { readOnly: true })
@@ -31,9 +34,11 @@ export const readHeader = (store: UserStore, account: ImapAccount, emailId: stri
 /** As new mail, and once, however often it is called. */
 export const appendToInbox = (store: UserStore, account: ImapAccount, raw: Buffer, messageId: string) =>
   onMailServer(store, account, async client => {
-    await client.mailboxOpen('INBOX')
-    const known = await client.search({ header: { 'Message-ID': messageId } }, { uid: true })
-    if (known && known.length > 0) return
+    const { exists } = await client.mailboxOpen('INBOX')
+    // Not by a search, which some servers answer with all mail.
+    const range = `${Math.max(1, exists - NEWEST_MESSAGES + 1)}:*`
+    const newest = exists > 0 ? await client.fetchAll(range, { envelope: true }) : []
+    if (newest.some(({ envelope }) => envelope?.messageId === messageId)) return
     if (!(await client.append('INBOX', raw))) throw new Error('The mail server has refused the message')
   })
 
