@@ -13,7 +13,12 @@ import { keptRecords } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
 
 /** To the meeting or the whole series, and to single occurrences by their recurrence id. */
-type Responses = Readonly<{ series?: InviteResponse; occurrences: Readonly<Record<string, InviteResponse>> }>
+type Responses = Readonly<{
+  series?: InviteResponse
+  occurrences: Readonly<Record<string, InviteResponse>>
+  /** Which version of the invitation each of them has answered: by the same ids, that of the series under "". */
+  versions?: Readonly<Record<string, number>>
+}>
 
 const OfFile = z.object({ ics: z.string() })
 const Prepare = OfFile.extend({ response: InviteResponse.optional() })
@@ -30,6 +35,11 @@ const ONE_ADDRESS = /^[^@,;:()"]+@[^@,;:()"]+$/
 const ledger = keptRecords<Responses>('invitation-responses')
 const ledgerKey = (accountId: string, uid: string | null): string => JSON.stringify([accountId, uid])
 
+/** Of the reply that a device is about to send. What it records afterwards does not say it. */
+const preparedVersions = (): Map<string, number> => new Map()
+const replyKey = (accountId: string, uid: string | null, recurrenceId = ''): string =>
+  JSON.stringify([accountId, uid, recurrenceId])
+
 const calendarRoute = (
   operation: string,
   answer: (request: RouteRequest, store: UserStore, account: MailAccount) => Answer | Promise<Answer>,
@@ -43,8 +53,11 @@ const calendarRoute = (
   )
 
 const withResponses = (store: UserStore, account: MailAccount, { record, recurrenceId }: InvitationFile) => {
-  const { series, occurrences } = store.of(ledger).get(ledgerKey(account.accountId, record.uid)) ?? {}
-  const occurrence = recurrenceId && occurrences?.[recurrenceId]
+  const known = store.of(ledger).get(ledgerKey(account.accountId, record.uid))
+  /** Nobody has agreed yet to what the organizer has changed since. */
+  const isOutdated = (id: string): boolean => record.sequence > (known?.versions?.[id] ?? Infinity)
+  const series = isOutdated('') ? undefined : known?.series
+  const occurrence = recurrenceId && !isOutdated(recurrenceId) ? known?.occurrences[recurrenceId] : undefined
   // In a reply the attendee's status is the news itself.
   const ownStatus = record.responder ? undefined : (occurrence ?? series)
   return {
@@ -71,6 +84,8 @@ export default [
       return setupFailure(422, 'invalid_request', 'The invitation names no organizer')
     const subject = replySubject(response, invitation.summary ?? '')
     const reply = { to, subject, ics: writeReply(file, account.address, response) }
+    const { record, recurrenceId } = file
+    store.of(preparedVersions).set(replyKey(account.accountId, record.uid, recurrenceId), record.sequence)
     return ok({ invitation, reply, record_recurrence_id: file.recurrenceId })
   }),
 
@@ -78,9 +93,15 @@ export default [
     const { uid, response, recurrence_id: recurrenceId } = request.readBody(Entry)
     const key = ledgerKey(accountId, uid)
     const known = store.of(ledger).get(key)
+    const version = store.of(preparedVersions).get(replyKey(accountId, uid, recurrenceId))
+    const versions = version === undefined ? {} : { [recurrenceId ?? '']: version }
     const responses = recurrenceId
-      ? { ...known, occurrences: { ...known?.occurrences, [recurrenceId]: response } }
-      : { series: response, occurrences: {} }
+      ? {
+          ...known,
+          occurrences: { ...known?.occurrences, [recurrenceId]: response },
+          versions: { ...known?.versions, ...versions },
+        }
+      : { series: response, occurrences: {}, versions }
     store.of(ledger).set(key, responses)
     return ok({ import_available: false })
   }),

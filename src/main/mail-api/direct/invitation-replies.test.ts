@@ -91,6 +91,18 @@ test('an invitation is read and accepted: the organizer gets the reply, and late
   )
 })
 
+test('a meeting that the organizer has changed waits for a new answer', async () => {
+  const { receive } = await openInvitee()
+  const first = await receive(calendarOf(ORGANIZER))
+  await first.accept()
+  const changed = await receive(calendarOf(ORGANIZER).replace('SEQUENCE:2', 'SEQUENCE:3'))
+  const readBoth = async () =>
+    (await Promise.all([first.read(), changed.read()])).map(invitation => invitation?.userResponseStatus)
+  expect(await readBoth()).toEqual(['ACCEPTED', null])
+  await changed.accept()
+  expect(await readBoth()).toEqual(['ACCEPTED', 'ACCEPTED'])
+})
+
 test('a failed send records nothing, a failed record does not fail the answer, and mail opens without the backend', async () => {
   const { api, smtp, backend, receive } = await openInvitee()
   const { target, read, accept } = await receive(calendarOf(ORGANIZER))
