@@ -30,7 +30,8 @@ export type ScheduledContent = Readonly<{
 
 /** Only a message that is "out of reach" or met a "refused login" has certainly not left and may be tried again. */
 export type Delivery = Readonly<
-  | { kind: 'taken' | 'taken for some' | 'out of reach' | 'refused login' }
+  | { kind: 'taken' | 'out of reach' | 'refused login' }
+  | { kind: 'taken for some'; refused: readonly string[] }
   | { kind: 'refused' | 'unknown'; reason: string }
 >
 
@@ -64,8 +65,8 @@ export const composeScheduled = async (
 export const deliverBySmtp = async (login: AccountLogin, message: ComposedMessage): Promise<Delivery> => {
   const connection = new SmtpConnection(login)
   try {
-    const { isPartial } = await connection.deliver(message)
-    return { kind: isPartial ? 'taken for some' : 'taken' }
+    const { refused } = await connection.deliver(message)
+    return refused.length > 0 ? { kind: 'taken for some', refused } : { kind: 'taken' }
   } catch (error) {
     return readFailure(error, login)
   } finally {

@@ -128,6 +128,14 @@ test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0],
   },
 )
 
+test('when the server refuses only one recipient, the notice names it', async () => {
+  const { sends, smtp, read, pass } = await openScheduled()
+  smtp.fail('recipient', { reply: '550 No such user' }, 1)
+  pass(HOUR_MS)
+  await sends.look()
+  expect(await read('INBOX')).toEqual([expect.stringContaining('refused only these recipients: ben@')])
+})
+
 test('a server that is away is asked again each minute, and a refused login waits for the new one', async () => {
   const { own, sends, smtp, pass, logIn, accountId } = await openScheduled()
   smtp.fail('greeting', 'drop', 1)

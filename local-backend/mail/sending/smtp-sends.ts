@@ -281,7 +281,7 @@ const stateAfter = (delivery: Delivery): Pick<SmtpSend, 'status' | 'lacksSentCop
     case 'taken':
       return { status: 'SUCCESS', lacksSentCopy: true }
     case 'taken for some': {
-      const text = 'The mail server has not taken it for all of its recipients.'
+      const text = `The mail server has refused only these recipients: ${delivery.refused.join(', ')}.`
       return { status: 'FAILED', lacksSentCopy: true, untoldProblem: { text, isCertain: false } }
     }
     case 'refused': {

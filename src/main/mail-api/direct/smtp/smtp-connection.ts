@@ -15,7 +15,8 @@ import type { ComposedMessage } from './compose-message.ts'
 export type SmtpTimeouts = Readonly<{ connectMs: number; silenceMs: number }>
 
 type Login = Pick<MailCredentials, 'smtp' | 'username' | 'password'>
-type Delivery = Readonly<{ isPartial: boolean }>
+/** Whoever is not refused gets the message. */
+type Delivery = Readonly<{ refused: readonly string[] }>
 
 const SMTP_TIMEOUTS: SmtpTimeouts = { connectMs: 15_000, silenceMs: 30_000 }
 const MAX_MESSAGES_PER_CONNECTION = 100
@@ -66,10 +67,10 @@ export class SmtpConnection {
     try {
       const client = (await this.#reuse()) ?? (await this.#connect())
       const { rejected } = await runCommand<SMTPConnectionSendInfo>(client, done =>
-        client.send({ from: envelope.from, to: [...envelope.to] }, content, done),
+        client.send({ from: envelope.from, to: [...envelope.to], size: raw.length }, content, done),
       )
       if (++this.#messageCount >= MAX_MESSAGES_PER_CONNECTION) this.#disconnect()
-      return { isPartial: rejected.length > 0 }
+      return { refused: rejected }
     } catch (cause) {
       this.#disconnect()
       if (mayHaveLeft) throw outcomeUnknown(cause)
@@ -141,6 +142,11 @@ const outcomeUnknown = (cause: unknown): NativeMailError => {
 }
 
 const rejectedBeforeData = (cause: unknown): NativeMailError => {
-  const code = rawCode(cause) === 'EAUTH' ? 'needs_reauth' : 'provider_rejected'
-  return new NativeMailError(code, 'SMTP rejected the send before DATA', { cause })
+  const clientCode = rawCode(cause)
+  const code = clientCode === 'EAUTH' ? 'needs_reauth' : 'provider_rejected'
+  const message =
+    clientCode === 'EMESSAGE'
+      ? 'The message is larger than the mail server takes'
+      : 'SMTP rejected the send before DATA'
+  return new NativeMailError(code, message, { cause })
 }

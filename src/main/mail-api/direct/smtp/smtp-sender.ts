@@ -44,11 +44,22 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
     return null
   }
 
+  /** A copy that was filed although its answer was lost is found by its Message-ID. */
+  const appendSentCopy = async (raw: Buffer, messageId: string) => {
+    try {
+      return await imap.appendSent(raw, messageId)
+    } catch (error) {
+      if (isClosed || errorCode(error) === 'provider_rejected') throw error
+      await pause(SENT_COPY_RETRY_MS)
+      return imap.appendSent(raw, messageId)
+    }
+  }
+
   /** Never fails: the message has left. */
   const secureSentCopy = async (raw: Buffer, messageId: string, probe: SentCopyProbe): Promise<SentCopy> => {
     try {
       if (!imapProviderQuirks(credentials).smtpSavesSent)
-        return { messageId, sentCopyStatus: await imap.appendSent(raw, messageId) }
+        return { messageId, sentCopyStatus: await appendSentCopy(raw, messageId) }
       const filedId = await _providerSentCopy(probe)
       if (filedId) return { messageId: filedId, sentCopyStatus: 'provider_saved' }
     } catch (error) {
@@ -72,9 +83,9 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
       const probe = { subject: mail.subject, recipients, sentAtMs: Date.now() }
 
       assertUsable()
-      const { isPartial } = await connection.deliver(message)
+      const { refused } = await connection.deliver(message)
       const copy = await secureSentCopy(message.raw, messageId, probe)
-      if (isPartial)
+      if (refused.length > 0)
         throw new NativeMailError(
           'send_outcome_unknown',
           'SMTP accepted only some recipients. Check Sent before trying again.',
