@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -160,6 +162,35 @@ test('a draft that cannot be read is reported, and leaves the open message in it
     'new',
     ['This message could not be loaded.'],
   ])
+})
+
+test('a draft that rests shows what another device has written in it since, unless the user goes on here', async () => {
+  const { workspace, draft, gmail, mount, write, world, main } = await openWithDraft()
+  const { state } = workspace
+  await workspace.selectEmail(draft)
+  mount()
+  workspace.onBaselineReady()
+  const writeElsewhere = async (html: string) => {
+    state.composerDraftSavedAt = new Date(Date.now() - 3_600_000).toISOString()
+    const stored = gmail.find(draft.id)
+    gmail.deliver({ ...stored, written: { html, text: html } })
+    // As when the window has the focus again.
+    await useMail().readEmail({ emailId: draft.id, accountId: gmail.accountId })
+    await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+  }
+  await writeElsewhere('<p>In the evening</p>')
+  await expect.poll(() => state.composer?.originMail?.htmlBody).toBe('<p>In the evening</p>')
+
+  mount()
+  workspace.onBaselineReady()
+  write('Written on')
+  const { session } = state
+  const updated = Promise.withResolvers<void>()
+  useMail().onEmailDetailUpdated(() => updated.resolve())
+  await writeElsewhere('<p>At night</p>')
+  await updated.promise
+  await expect.poll(() => main.isIdle()).toBe(true)
+  expect(state.session).toBe(session)
 })
 
 test('a draft of somebody else is opened for reading, unless it lies in the own Drafts', async () => {
