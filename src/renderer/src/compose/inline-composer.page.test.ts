@@ -247,6 +247,16 @@ test('a reply to a group leaves without the pictures of the quoted post: a post 
   expect(sends).toMatchObject([[{ deliveryMode: 'outlook_group_reply', attachments: [] }]])
 })
 
+test('a reply to a group goes by mail once somebody is added: a post would not reach them', async () => {
+  const originMail = { ...ORIGIN, accountId: OUTLOOK.id, groupId: 'group', threadId: 'thread' }
+  const { api, sends } = await showComposer({ mode: 'replyAll', originMail })
+  await typed.fill('Eve <eve@mail.test>')
+  await api().send()
+  expect(sends).toMatchObject([
+    [{ deliveryMode: 'mailbox', to: expect.arrayContaining(['Eve <eve@mail.test>']), cc: originMail.cc }],
+  ])
+})
+
 test('a refused message stays as it was, and says why', async () => {
   let refusal: IpcError = { message: 'No', code: 'unauthorized_from_identity', fromIdentitySource: 'group' }
   const { api, schedules, events } = await showComposer(

@@ -1,9 +1,12 @@
 // The record with which the message is sent, or scheduled.
 
 import { computed } from 'vue'
+import { addressSet } from '#shared/mail/addresses.ts'
+import { listOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { fromAddressForSend } from '../from-identities.ts'
+import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { buildRfcReplyHeaders, shouldPostToOutlookGroupConversation } from '../reply-headers.ts'
 import { withoutGivenPictures } from '../unedited-rule.ts'
 
@@ -16,6 +19,13 @@ type Needed =
 
 export const createComposePayload = (composer: ComposerContext<Needed>) => {
   const { inputs, state, isReply, selectedAccount, actions } = composer
+
+  /** Compared with the answered message; with its own people, when it is a draft that was opened again. */
+  const hasAddedPeople = (): boolean => {
+    const { from, replyTo, to, cc } = inputs.originMail ?? {}
+    const known = addressSet([from, ...[replyTo ?? []].flat(), ...listOf(to), ...listOf(cc)])
+    return !addressSet(RECIPIENT_FIELDS.flatMap(field => state[field])).isSubsetOf(known)
+  }
 
   /** What places the message in its conversation. A forward starts anew, also at a group. */
   const describeOrigin = (): Partial<ComposeEmailData> => {
@@ -36,16 +46,17 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
   }
 
   return {
-    /** The user then writes as a member of an Outlook group. */
-    postsToGroupConversation: computed(() =>
-      shouldPostToOutlookGroupConversation({
-        mode: inputs.mode,
-        selectedIsPrimary: actions.selectedFromOption.value?.isPrimary ?? true,
-        replyToMessageId: inputs.originMail?.replyToMessageId,
-        platform: selectedAccount.value?.platform,
-        groupId: inputs.originMail?.groupId,
-        threadId: inputs.originMail?.threadId,
-      }),
+    /** The user then writes as a member of an Outlook group. A post reaches nobody whom the user has added. */
+    postsToGroupConversation: computed(
+      () =>
+        shouldPostToOutlookGroupConversation({
+          mode: inputs.mode,
+          selectedIsPrimary: actions.selectedFromOption.value?.isPrimary ?? true,
+          replyToMessageId: inputs.originMail?.replyToMessageId,
+          platform: selectedAccount.value?.platform,
+          groupId: inputs.originMail?.groupId,
+          threadId: inputs.originMail?.threadId,
+        }) && !hasAddedPeople(),
     ),
 
     buildComposePayload(scheduledTime?: string): ComposeEmailData {
