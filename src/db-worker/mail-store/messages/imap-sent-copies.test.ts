@@ -68,18 +68,22 @@ const threadsOf = (...ids: readonly string[]) => ids.map(id => opened.mail.getEm
 test.each(['alone', 'listed before'])(
   'a sent message and the copy of its provider become one (%s)',
   order => {
-    write(sent({ textBody: 'We need oil', threadId: 'imap-thread:v2:x:composer' }))
+    const blindCopies = ['Eve <eve@post.example>']
+    write(sent({ textBody: 'We need oil', threadId: 'imap-thread:v2:x:composer', bcc: blindCopies }))
     if (order === 'listed before') {
-      write(providerCopy({ messageId: null, threadId: 'imap-thread:v2:x:composer' }))
+      write(providerCopy({ messageId: null, threadId: 'imap-thread:v2:x:composer', bcc: [] }))
       expect(opened.mail.queryEmails()).toHaveLength(2)
     }
     const contacts = opened.mail.topContacts()
-    expect(write(providerCopy({ messageId: SEND_ID.slice(1, -1) }))).toEqual([])
+    // The copy names no blind copies, however often it is read.
+    for (let read = 0; read < 2; read++)
+      expect(write(providerCopy({ messageId: SEND_ID.slice(1, -1), bcc: [] }))).toEqual([])
     expect(opened.mail.queryEmails()).toHaveLength(1)
     expect(opened.mail.getEmail('imap:sent:1')).toMatchObject({
       threadId: 'imap-thread:v2:x:composer',
       snippet: 'We need oil',
       textBody: 'We need oil',
+      bcc: blindCopies,
     })
     expect(opened.values('SELECT email_id FROM email_fts WHERE email_fts MATCH ?', 'need')).toEqual([
       'imap:sent:1',

@@ -103,8 +103,13 @@ export const _adoptImapSentCopy = (
 
   const isAdopted = countedWrite(store, [own.id, id], () => replaceLocalCopy(store, own.id, id))
   const keepsSnippet = !email.snippet && !_emailCarriesBody(email)
+  const lacksBlindCopies = listOf(email.bcc as readonly string[]).length === 0
   return {
-    email: keepsSnippet ? { ...email, snippet: own.snippet } : email,
+    email: {
+      ...email,
+      ...(keepsSnippet && { snippet: own.snippet }),
+      ...(lacksBlindCopies && own.bcc && { bcc: own.bcc }),
+    },
     adoptedId: isAdopted ? own.id : null,
   }
 }

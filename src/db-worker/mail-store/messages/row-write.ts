@@ -1,6 +1,7 @@
 // The one way by which a whole message gets into the database: its row, body, folders and search entry.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { listOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import {
   buildExtrasJson,
@@ -13,6 +14,7 @@ import {
 } from '../core/email-record.ts'
 import { _normaliseFolderIdList, calculateExpiryIso, columnText, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
+import { storedRecord } from '../core/stored-json.ts'
 import {
   _readCounterRowState,
   type CounterRowState,
@@ -134,11 +136,21 @@ const fillFromStoredRow = (
     ...email,
     ...(keepsSnippet && { snippet: stored.snippet }),
     ...(email.unreadUntrusted === true && { unread: stored.unread === 1 }),
+    ...(isImapAccountId(accountId) && !email.isDraft && keepBlindCopies(email, stored)),
     ...('attachments' in email && {
       attachments: preserveEmptyAttachmentIds(email.attachments, stored.extras_json),
     }),
   }
 }
+
+/** The server's copy of a sent message does not name them: only this device knows who got one. */
+const keepBlindCopies = (
+  { bcc }: IncomingEmail,
+  { extras_json: extras }: EmailTableRow,
+): Readonly<{ bcc?: unknown }> =>
+  listOf(bcc as readonly unknown[]).length === 0 && extras.includes('"bcc":["')
+    ? { bcc: storedRecord(extras).bcc }
+    : {}
 
 /**
  * Writes one message. The folders become all that this account has of it; where none is named they stay. Runs
