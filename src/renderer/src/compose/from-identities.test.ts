@@ -11,6 +11,7 @@ import {
   platformTagForFromOption,
   resolveAddressedAlias,
   resolveDefaultFromOption,
+  resolveDeliveredFromOption,
   resolveForwardFromOption,
   resolveInitialFromOption,
   scopeFromOptionsForMode,
@@ -90,7 +91,7 @@ test("the user's saved default wins over the provider's", () => {
   expect(resolveDefaultFromOption(pool)?.email).toBe('ann@x.test')
 })
 
-test('a reply leaves from the alias that was addressed, a forward only from outside its mailbox', () => {
+test('a reply leaves from the alias that was addressed or has written, a forward only from outside its mailbox', () => {
   const originTo = ['new@x.test', 'team@work.test', 'Shop <shop@x.test>']
   const delivery = { options, ownerAccountId: 'gmail', originTo, originCc: ['ann@x.test'] }
   expect(resolveAddressedAlias(delivery)).toBe('Shop@x.test')
@@ -99,6 +100,8 @@ test('a reply leaves from the alias that was addressed, a forward only from outs
   expect(resolveForwardFromOption(delivery)?.email).toBe('Shop@x.test')
   expect(resolveForwardFromOption({ ...delivery, openAccountId: 'gmail' })?.email).toBe('ann@x.test')
   expect(resolveForwardFromOption({ ...delivery, ownerAccountId: null })).toBeNull()
+  const own = { options, ownerAccountId: 'gmail', originFrom: 'Shop <shop@x.test>', originTo: ['cy@x.test'] }
+  expect(resolveDeliveredFromOption(own)?.email).toBe('Shop@x.test')
 })
 
 test('the primary address is named only to overwrite that of a stored draft', () => {

@@ -38,10 +38,11 @@ export type IdentityHint = Readonly<
   Partial<Record<'account_id' | 'accountId' | 'account_email' | 'platform' | 'from_address', OptionalText>>
 >
 
-/** A message that is answered or forwarded: whose it is, and to whom it went. */
+/** A message that is answered or forwarded: whose it is, who wrote it, and to whom it went. */
 export type Delivery = Readonly<{
   options: Options
   ownerAccountId: OptionalText
+  originFrom?: OptionalText
   originTo?: readonly string[] | null | undefined
   originCc?: readonly string[] | null | undefined
 }>
@@ -161,17 +162,23 @@ export const resolveInitialFromOption = (
   return having(pool, 'email', hint?.from_address)[0] ?? resolveDefaultFromOption(pool)
 }
 
-/** A reply starts from the alias that the message was sent to. */
-export const resolveAddressedFromOption = (delivery: Delivery): FromIdentityOption | null => {
-  const eligible = ownedBy(delivery.options, delivery.ownerAccountId).filter(
+const findOwnAmong = (
+  { options, ownerAccountId }: Delivery,
+  people: readonly OptionalText[],
+): FromIdentityOption | null => {
+  const eligible = ownedBy(options, ownerAccountId).filter(
     option => option.groupKind === null && canPreferFromOption(option),
   )
-  for (const address of [...listOf(delivery.originTo), ...listOf(delivery.originCc)].map(bareAddressOf)) {
-    const addressed = eligible.find(({ email }) => fold(email) === address)
-    if (addressed) return addressed
+  for (const address of people.map(bareAddressOf)) {
+    const own = eligible.find(({ email }) => fold(email) === address)
+    if (own) return own
   }
   return null
 }
+
+/** A reply starts from the alias that the message was sent to. */
+export const resolveAddressedFromOption = (delivery: Delivery): FromIdentityOption | null =>
+  findOwnAmong(delivery, [...listOf(delivery.originTo), ...listOf(delivery.originCc)])
 
 export const resolveAddressedAlias = (delivery: Delivery): string | null =>
   resolveAddressedFromOption(delivery)?.email ?? null
@@ -179,8 +186,11 @@ export const resolveAddressedAlias = (delivery: Delivery): string | null =>
 const resolveOwnerDefault = ({ options, ownerAccountId }: Delivery): FromIdentityOption | null =>
   resolveDefaultFromOption(ownedBy(options, ownerAccountId))
 
+/** Whoever writes to the same people once more does so under the same address. */
 export const resolveDeliveredFromOption = (delivery: Delivery): FromIdentityOption | null =>
-  resolveAddressedFromOption(delivery) ?? resolveOwnerDefault(delivery)
+  resolveAddressedFromOption(delivery) ??
+  findOwnAmong(delivery, [delivery.originFrom]) ??
+  resolveOwnerDefault(delivery)
 
 /** From within its own mailbox a forward starts like a new message. */
 export const resolveForwardFromOption = (

@@ -58,6 +58,7 @@ const isAnswer = ({ mode }: Inputs): boolean => mode !== 'new' && mode !== 'draf
 const deliveryOf = ({ originMail }: Inputs, options: Options): Delivery => ({
   options,
   ownerAccountId: originMail?.accountId,
+  originFrom: originMail?.from,
   originTo: originMail?.to,
   originCc: originMail?.cc,
 })
