@@ -14,6 +14,10 @@ export const escapeHtml = (text: string): string =>
 
 export const plainToHtml = (text: string): string => escapeHtml(text).replace(/\r\n?|\n/g, '<br>')
 
+/** The same for a whole message: its columns and indentations rest on blanks, of which HTML shows one for many. */
+export const plainBodyToHtml = (text: string): string =>
+  plainToHtml(text.replaceAll('\t', '    ').replace(/^ | (?= )/gm, '\u00a0'))
+
 /** Whether a body that arrived as HTML holds no markup at all. */
 export const isPlainTextContent = (content: string): boolean =>
   content !== '' && !/<[a-z][a-z0-9]*[\s>/]|<!doctype|<html/i.test(content)

@@ -61,6 +61,17 @@ test('an address in the header keeps its order also where people write from righ
   expect(leftOf('>')).toBeGreaterThan(leftOf('t'))
 })
 
+test.each([
+  ['rtl', 'Agreed.', 'ltr'],
+  ['ltr', 'موافق.', 'rtl'],
+])('in a page that runs %s, the quoted text "%s" runs %s', (dir, text, expected) => {
+  const page = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => page.remove())
+  page.dir = dir
+  page.innerHTML = buildReplyHtml({ htmlBody: `<p>${text}</p>` })
+  expect(getComputedStyle(page.querySelector('p') as Element).direction).toBe(expected)
+})
+
 test('the header names what the message has, as text', () => {
   const [markup, longWord] = ['<img src=x onerror=alert(1)>', 'w'.repeat(10_000)]
   const html = buildReplyHtml({
@@ -117,6 +128,7 @@ test.for<[QuotedMessage, string, string?]>([
     '<p>One two</p>',
   ],
   [{ textBody: 'a < b\r\nc', snippet: 'No' }, 'a &lt; b<br>c'],
+  [{ textBody: 'if a:\n\tb  c\n d' }, 'if a:<br>&nbsp;&nbsp;&nbsp; b&nbsp; c<br>&nbsp;d'],
   [{ snippet: '<i>' }, '&lt;i&gt;'],
   [
     { htmlBody: 'Ann <ann@x.example>\n<https://x.example/a>' },

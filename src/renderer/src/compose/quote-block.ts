@@ -8,7 +8,7 @@ import { sanitizeQuotedContent } from '#renderer/core/html/quoted-html.ts'
 import { REFERENCE_MESSAGE_CLASS } from '#renderer/core/html/scoped-styles.ts'
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
-import { escapeHtml, isPlainTextContent, plainToHtml } from '#shared/mail/plain-html.ts'
+import { escapeHtml, isPlainTextContent, plainBodyToHtml } from '#shared/mail/plain-html.ts'
 import { OWN_QUOTE_ID } from '#shared/mail/quote-markers.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { EMPTY_LINE } from './empty-lines.ts'
@@ -78,7 +78,7 @@ export const containsReferenceQuote = (body: string): boolean => {
 export const originalBodyHtml = ({ htmlBody, textBody, snippet }: QuotedMessage): string =>
   htmlBody && !isPlainTextContent(htmlBody)
     ? materializeLooseNewlines(sanitizeQuotedContent(htmlBody), htmlBody)
-    : plainToHtml(htmlBody || textBody || snippet || '')
+    : plainBodyToHtml(htmlBody || textBody || snippet || '')
 
 export const stripLeadingBreaks = (html: string): string => html.replace(LEADING_BREAKS, '')
 
@@ -97,7 +97,8 @@ const buildContainer = (header: string, body: string): string =>
     `<div id="${OWN_QUOTE_ID}">`,
     buildPart('direction:ltr', ''),
     `<div style="${SEPARATOR_STYLE}">${buildPart(HEADER_STYLE, header)}</div>`,
-    buildPart(BODY_STYLE, body),
+    // As in the reader, the text decides on its direction, and not the answer above it.
+    `<div class="${REFERENCE_MESSAGE_CLASS}" style="${BODY_STYLE}" dir="auto">${body}</div>`,
     '</div>',
   ].join('')
 

@@ -2,7 +2,7 @@
 
 import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { isPlainTextContent, plainToHtml } from '#shared/mail/plain-html.ts'
+import { isPlainTextContent, plainBodyToHtml, plainToHtml } from '#shared/mail/plain-html.ts'
 import { buildForwardSubject, buildReplySubject } from '#shared/mail/reply-subject.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -90,7 +90,7 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
     state.body =
       htmlBody && !isPlainTextContent(htmlBody)
         ? unwrapBodyFontFamily(htmlBody)
-        : plainToHtml(htmlBody || textBody || '')
+        : plainBodyToHtml(htmlBody || textBody || '')
     state.attachments = (draft.attachments ?? []).map(entryOfStoredFile)
   }
 
