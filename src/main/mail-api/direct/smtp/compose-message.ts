@@ -25,7 +25,10 @@ export const loadAttachments = async (
   refs: readonly ComposeAttachmentRef[],
   download: DownloadAttachment,
 ): Promise<readonly LoadedAttachment[]> => {
-  if (refs.length > MAX_ATTACHMENTS) throw new NativeMailError('attachment_too_large', 'Too many attachments')
+  // The quote of a long conversation brings dozens of logos, which nobody sees as attachments.
+  const files = refs.filter(({ isInline }) => !isInline)
+  if (files.length > MAX_ATTACHMENTS)
+    throw new NativeMailError('attachment_too_large', 'Too many attachments')
   const loaded: LoadedAttachment[] = []
   let totalBytes = 0
   for (const ref of refs) {
