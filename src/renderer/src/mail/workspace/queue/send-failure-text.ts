@@ -29,6 +29,12 @@ const describeByCode = (failure: SendFailure, subject: string, t: Translate): Fa
       return { text: t('mail.toast.groupReplyOutcomeUnknown', { subject }) }
     case 'unresolved_recipient':
       return describeUnresolvedRecipients(failure, subject, t)
+    // Only an IMAP mailbox: its open connections may still go on with the old password.
+    case 'needs_reauth':
+      return {
+        text: t('mail.toast.sendFailed', { subject }),
+        subtext: t('settings.accounts.imapConnect.authRetryTitle'),
+      }
     default:
       // Without a code the message is our own, and written for the log.
       return { text: (failure.code && failure.message.trim()) || t('mail.toast.sendFailed', { subject }) }
