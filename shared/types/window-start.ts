@@ -48,8 +48,13 @@ export type OpenEmailRequest = Readonly<{
   keepListSearch?: boolean
 }>
 
-/** Both are plain text. */
-export type MailtoFill = Readonly<{ subject?: string | undefined; body?: string | undefined }>
+/** How a message begins. Subject and body are plain text. */
+export type MailtoFill = Readonly<{
+  subject?: string | undefined
+  body?: string | undefined
+  /** The mailbox that it leaves from, where that need not be the open one. */
+  accountId?: string | undefined
+}>
 
 /** What a window that shows one message asks of the main window: to write, or to show the message in a folder. */
 export type ComposeRequest =

@@ -10,13 +10,7 @@ const IN_BROWSER = 'Finish unsubscribing in your browser.'
 const FAILED = 'You could not be unsubscribed. Try the link in the message.'
 const PAGE = 'https://news.example/leave'
 
-test.each([
-  ['the server has done it', { methodUsed: 'one_click', url: null }, LEFT, []],
-  ['a page is left to the user', { methodUsed: 'open_in_browser', url: PAGE }, IN_BROWSER, [PAGE]],
-  ['no page is named', { methodUsed: 'open_in_browser', url: null }, FAILED, []],
-  ['the address is a file', { methodUsed: 'open_in_browser', url: 'file:///etc/passwd' }, FAILED, []],
-  ['there is no way', null, FAILED, []],
-])('unsubscribing when %s', async (_name, data, text, pages) => {
+const askWith = async (data: object | null) => {
   const { openExternal, opened } = openTestShell()
   const asked: unknown[] = []
   const unsubscribe = async (message: unknown) => {
@@ -26,10 +20,30 @@ test.each([
   vi.stubGlobal(BRIDGE_GLOBAL, { mail: { unsubscribe }, shell: { openExternal } })
   afterUse(() => vi.unstubAllGlobals())
 
-  const { unsubscribeFromEmail } = useUnsubscribe()
+  const letters: unknown[] = []
+  const { unsubscribeFromEmail } = useUnsubscribe((...letter) => letters.push(letter))
   const message = { accountId: 'a', emailId: 'e' }
   await Promise.all([unsubscribeFromEmail(message), unsubscribeFromEmail(message)])
-  expect(useAppToast().toasts.value[0]?.text).toBe(text)
   expect(asked).toEqual([message])
-  expect(opened).toEqual(pages)
+  return { opened, letters }
+}
+
+test.each([
+  ['the server has done it', { methodUsed: 'one_click', url: null }, LEFT, []],
+  ['a page is left to the user', { methodUsed: 'open_in_browser', url: PAGE }, IN_BROWSER, [PAGE]],
+  ['no page is named', { methodUsed: 'open_in_browser', url: null }, FAILED, []],
+  ['the address is a file', { methodUsed: 'open_in_browser', url: 'file:///etc/passwd' }, FAILED, []],
+  ['there is no way', null, FAILED, []],
+])('unsubscribing when %s', async (_name, data, text, pages) => {
+  expect(await askWith(data)).toEqual({ opened: pages, letters: [] })
+  expect(useAppToast().toasts.value[0]?.text).toBe(text)
+})
+
+test('a list that wants a message gets one from the address that is on it, once the user sends it', async () => {
+  const url = 'mailto:leave@news.example?subject=Leave%20now'
+  const fill = { subject: 'Leave now', body: undefined, accountId: 'a' }
+  expect(await askWith({ methodUsed: 'open_in_browser', url })).toEqual({
+    opened: [],
+    letters: [['leave@news.example', fill]],
+  })
 })

@@ -6,7 +6,9 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { ToastTone } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { parseMailtoFill, parseMailtoTo } from '#shared/mail/attachment-url.ts'
 import type { MessageRef } from '#shared/types/mail-changes.ts'
+import type { MailtoFill } from '#shared/types/window-start.ts'
 
 const TONES = {
   'mail.toast.unsubscribed': 'success',
@@ -14,9 +16,12 @@ const TONES = {
   'mail.toast.unsubscribeFailed': 'error',
 } as const satisfies Record<string, ToastTone>
 
+type Outcome = keyof typeof TONES | Readonly<{ letterTo: string; fill: MailtoFill }>
+
 const log = getLogger('Unsubscribe')
 
-export const useUnsubscribe = () => {
+/** `compose` begins the message that some lists want. The user sees it and sends it. */
+export const useUnsubscribe = (compose: (address: string, fill: MailtoFill) => void) => {
   const user = useUserScope()
   const unsubscribeInFlight = ref(false)
 
@@ -28,19 +33,25 @@ export const useUnsubscribe = () => {
       if (unsubscribeInFlight.value) return
       unsubscribeInFlight.value = true
       const isSameUser = user.fence()
-      const key = await requestUnsubscribe(message)
+      const outcome = await requestUnsubscribe(message)
       unsubscribeInFlight.value = false
-      if (key === 'mail.toast.unsubscribeFailed') log.error(`unsubscribe failed email_id:${message.emailId}`)
-      if (isSameUser()) user.showToast({ tone: TONES[key], text: i18n.global.t(key), logKey: key })
+      if (outcome === 'mail.toast.unsubscribeFailed')
+        log.error(`unsubscribe failed email_id:${message.emailId}`)
+      if (!isSameUser()) return
+      if (typeof outcome === 'object') compose(outcome.letterTo, outcome.fill)
+      else user.showToast({ tone: TONES[outcome], text: i18n.global.t(outcome), logKey: outcome })
     },
   }
 }
 
-const requestUnsubscribe = async (message: MessageRef): Promise<keyof typeof TONES> => {
+const requestUnsubscribe = async (message: MessageRef): Promise<Outcome> => {
   const answer = await callMain(main => main.mail?.unsubscribe(message))
   if (!answer.success) return 'mail.toast.unsubscribeFailed'
   const { methodUsed, url } = answer.data
   if (methodUsed !== 'open_in_browser') return 'mail.toast.unsubscribed'
+  const letterTo = parseMailtoTo(url ?? '')
+  // From the address that is on the list.
+  if (url && letterTo) return { letterTo, fill: { ...parseMailtoFill(url), accountId: message.accountId } }
   // The main process refuses an address that is none, or not one of the web.
   const opening = await callMain(main => main.shell?.openExternal(url ?? ''))
   return opening.success ? 'mail.toast.unsubscribeBrowser' : 'mail.toast.unsubscribeFailed'

@@ -59,7 +59,13 @@ const readPreviewInit = (init: AttachmentPreviewInit): AttachmentPreviewInit => 
 const readComposeRequest = (request: unknown): ComposeRequest => {
   const { kind, address, subject, body, mode, folderId, ...ids } = recordOf(request)
   if (kind === 'composeTo')
-    return { kind, address: requireText(address), subject: filledText(subject), body: filledText(body) }
+    return {
+      kind,
+      address: requireText(address),
+      subject: filledText(subject),
+      body: filledText(body),
+      accountId: filledText(ids.accountId),
+    }
   const email = { emailId: requireText(ids.emailId), accountId: requireText(ids.accountId) }
   if (kind === 'openEmail') return { kind, ...email, folderId: requireText(folderId) }
   const knownMode = wordOf(['reply', 'replyAll', 'forward'], mode)

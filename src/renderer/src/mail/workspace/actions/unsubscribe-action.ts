@@ -1,8 +1,10 @@
 import { useUnsubscribe } from '../../unsubscribe.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
-export const createUnsubscribeAction = ({ store }: WorkspaceContext) => {
-  const { unsubscribeInFlight, unsubscribeFromEmail } = useUnsubscribe()
+export const createUnsubscribeAction = ({ store, actions }: WorkspaceContext<'requestComposeTo'>) => {
+  const { unsubscribeInFlight, unsubscribeFromEmail } = useUnsubscribe((address, fill) =>
+    actions.requestComposeTo(address, fill),
+  )
   return {
     unsubscribeInFlight,
 

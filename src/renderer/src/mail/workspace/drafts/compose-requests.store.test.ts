@@ -30,11 +30,12 @@ test('an answer from the window of a message that cannot be read any more says s
 
 test('what a link in a mail asks to write is text', async () => {
   const { workspace } = await openWorkspace()
-  workspace.requestComposeTo('ada@x.example', { subject: 'Leave', body: '<b>\n4711' })
+  workspace.requestComposeTo('ada@x.example', { subject: 'Leave', body: '<b>\n4711', accountId: 'imap-a' })
   await expect
     .poll(() => workspace.state.composer)
     .toMatchObject({
       prefillTo: ['ada@x.example'],
+      accountId: 'imap-a',
       prefillSubject: 'Leave',
       prefillBody: '&lt;b&gt;<br>4711',
     })

@@ -44,9 +44,10 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
       if (!request) return
       store.pendingCompose = null
       showMail()
-      const { prefillTo, subject, body } = request
+      const { prefillTo, subject, body, accountId } = request
       void actions.openComposer('new', {
         prefillTo,
+        ...(accountId && { accountId }),
         ...(subject && { prefillSubject: subject }),
         ...(body && { prefillBody: plainToHtml(body) }),
       })
@@ -74,8 +75,8 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
   )
 
   return {
-    requestComposeTo(address: string, { subject, body }: MailtoFill = {}): void {
-      store.pendingCompose = { mode: 'new', prefillTo: [address], subject, body }
+    requestComposeTo(address: string, { subject, body, accountId }: MailtoFill = {}): void {
+      store.pendingCompose = { mode: 'new', prefillTo: [address], subject, body, accountId }
     },
 
     composeEventReply({ to, subject, body }: Readonly<Record<string, unknown>>): void {

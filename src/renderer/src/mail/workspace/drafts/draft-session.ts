@@ -47,6 +47,8 @@ export type ComposerSlotState = Readonly<{
   mode: ComposerMode
   /** The message that is answered or forwarded; in mode "draft" the stored draft itself. */
   originMail: EmailRow | null
+  /** The mailbox of a new message, where that need not be the open one. */
+  accountId?: string | undefined
   prefillTo?: readonly string[] | undefined
   prefillSubject?: string | undefined
   prefillBody?: string | undefined
@@ -161,6 +163,7 @@ export type ComposerApi = Readonly<{
 
 export type ComposeRequest = Readonly<{
   origin?: EmailRow | null
+  accountId?: string
   prefillTo?: readonly string[]
   prefillSubject?: string
   prefillBody?: string
