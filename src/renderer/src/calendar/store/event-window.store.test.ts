@@ -133,6 +133,26 @@ test('a poll leaves a running request alone, and a push overtakes it', async () 
   expect(calendar.events).toBe(events)
 })
 
+test('a calendar that was added on another device is found while the view stays open', async () => {
+  const { calendar, main, start } = await openWeeks()
+  await start()
+  const [known] = calendar.providerCalendars
+  if (!known) throw new Error('There is no calendar')
+  main.calendar.intercept('listCalendars', () => ({
+    success: true,
+    data: [known, { ...known, id: 'training', isPrimary: false, isSelected: true, isActuallyOwned: true }],
+  }))
+  await calendar.refreshQuietly()
+  const ids = () => calendar.providerCalendars.map(({ id }) => id)
+  expect(ids()).not.toContain('training')
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 15 * 60_000)
+  await calendar.refreshQuietly()
+  expect(ids()).toContain('training')
+  expect(main.calendar.callsOf('listEvents').at(-1)).toMatchObject({
+    calendarIds: expect.arrayContaining(['training']),
+  })
+})
+
 test('a slow server gets a pause as long as its last answer took', async () => {
   const { calendar, main, start } = await openWeeks()
   await start()

@@ -6,6 +6,9 @@ import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.t
 import { calendarHostApi } from '../host-api.ts'
 import type { CalendarContext } from './context.ts'
 
+/** Events are asked for by calendar, so those of a calendar that was added on another device wait for this. */
+const ROSTER_LASTS_MS = 15 * 60_000
+
 export const liveRefresh = (
   store: CalendarContext<
     | 'applyConnectionStatus'
@@ -23,8 +26,11 @@ export const liveRefresh = (
   const { user, accounts, state, window, internal, log, actions } = store
   accounts.attach()
 
-  const refreshRoster = () =>
-    Promise.all([actions.refreshCalendarAccounts(), actions.refreshProviderCalendars()])
+  let rosterReadAt = Date.now()
+  const refreshRoster = () => {
+    rosterReadAt = Date.now()
+    return Promise.all([actions.refreshCalendarAccounts(), actions.refreshProviderCalendars()])
+  }
 
   const takeConnection = async (status: CalendarConnectionStatus): Promise<void> => {
     const isSameUser = user.fence()
@@ -96,6 +102,8 @@ export const liveRefresh = (
     /** For a timer of the visible calendar. A slow server gets a pause as long as its last answer took. */
     async refreshQuietly(): Promise<void> {
       const isSameUser = user.fence()
+      if (Date.now() - rosterReadAt >= ROSTER_LASTS_MS) await refreshRoster()
+      if (!isSameUser()) return
       await actions.pollCalendarSources()
       if (!isSameUser()) return
       if (Date.now() - internal.lastFetchEndedAt < internal.lastFetchDurationMs) return
