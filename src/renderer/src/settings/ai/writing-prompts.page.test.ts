@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { nextTick } from 'vue'
+import { h, nextTick, ref } from 'vue'
 import type { AiShortcut } from '#shared/types/ai-write.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -81,6 +81,18 @@ test('a prompt is written, and a refusal leaves all that was typed', async () =>
   await button('Save').click()
   await expect.element(button('Add a prompt')).toHaveFocus()
   await expect.poll(rowTexts).toEqual(['ThanksAll mailThank them', 'SorryAll mailBe sorry'])
+})
+
+test('what another device has made of a prompt shows when the settings open again', async () => {
+  const { server } = showPrompts('One')
+  const isOpen = ref(true)
+  showComponent(() => (isOpen.value ? h(AiWriteShortcutsPanel) : null))
+  await expect.poll(rowTexts).toEqual([expect.stringContaining('Write One')])
+  server.prompts = server.prompts.map(prompt => ({ ...prompt, instruction: 'Write it anew' }))
+  isOpen.value = false
+  await expect.poll(rowTexts).toEqual([])
+  isOpen.value = true
+  await expect.poll(rowTexts).toEqual([expect.stringContaining('Write it anew')])
 })
 
 test('a prompt is changed, switched off and deleted, each only as the server confirms it', async () => {
