@@ -10,8 +10,10 @@ import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
 import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
 import { provideShellHost } from '#renderer/core/shell-host.ts'
+import { exampleAccount, exampleFolder } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useEmailStore } from '../store/email/email-store.ts'
 import { keepEarlyTyping } from './drafts/early-typing.ts'
 import MailWorkspace from './mail-workspace.vue'
 
@@ -113,6 +115,27 @@ test('a signature that was changed on another device is there on the next day', 
   onTestFinished(() => void vi.useRealTimers())
   window.dispatchEvent(new Event('focus'))
   await expect.poll(() => store.globalDefault?.content).toBe('New number')
+})
+
+test('a message that was scheduled on another device can be reached once the user is back', async () => {
+  const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
+  let counted = 0
+  const listScheduled = () => {
+    counted++
+    return { success: true, data: [] } as const
+  }
+  openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [account] }), listScheduled } })
+  showComponent({
+    setup() {
+      provideShellHost()
+      return () => h(MailWorkspace)
+    },
+  })
+  await useEmailStore().loadAccounts()
+  await expect.poll(() => counted).toBeGreaterThan(0)
+  const before = counted
+  window.dispatchEvent(new Event('focus'))
+  await expect.poll(() => counted).toBeGreaterThan(before)
 })
 
 test('what is typed in another mode is not for a composer that has not opened yet', () => {
