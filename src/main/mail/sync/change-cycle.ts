@@ -112,7 +112,7 @@ const applyFeed = async (sync: SyncContext, run: ChangeRun, request: FeedRequest
     })
     await applyChangePage(sync, run, page, request.folderId)
     assertWritable(sync, lease)
-    await _applySnoozeEvents(sync, accountId, page.snoozeEvents)
+    await _applySnoozeEvents(sync, accountId, page.snoozeEvents, page)
 
     outcome.added += page.added.length
     outcome.updated += page.updated.length

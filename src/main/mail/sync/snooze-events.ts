@@ -11,6 +11,7 @@ import {
 import { UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
 import { isEarlyWake, isSnoozeEnabled } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { listMovedOut } from './changes/moved-out.ts'
 import { resolveInboxId } from './outlook/folder-keys.ts'
 import { findAccount } from './sync-accounts.ts'
 import { _emit, _log } from './sync-events.ts'
@@ -28,11 +29,15 @@ const REASSERTS = [
   { operation: 'reapplyResurfaceSortFloors', subject: 'resurface sort floor', inFeed: 'after changes page' },
 ] as const
 
-/** After every page of the feed, also one without events. Never fails. */
+/**
+ * After every page of the feed, also one without events. The page also tells what has left the inbox since a return, as
+ * it does after a night in which only another device was used. Never fails.
+ */
 export const _applySnoozeEvents = async (
   sync: SyncContext,
   accountId: string,
   events: readonly SnoozeChange[],
+  page: Parameters<typeof listMovedOut>[0] = { added: [], updated: [], deleted: [] },
 ): Promise<void> => {
   const lease = sync.cache.captureAccountLease(accountId)
   if (!(await isSnoozeEnabled())) return
@@ -61,6 +66,8 @@ export const _applySnoozeEvents = async (
     }
   }
   _log(sync, 'debug', `← Snooze events applied: ${applied.length}/${events.length}`)
+  if (applied.some(({ outcome }) => outcome === 'due' || outcome === 'woken'))
+    await takeOutAgain(sync, inbox, listMovedOut(page, inbox.folderId))
   if (applied.length === 0 || !lease()) return
 
   const ackCount = applied.filter(({ outcome }) => outcome === 'acknowledged').length
@@ -71,6 +78,21 @@ export const _applySnoozeEvents = async (
     _emit(sync, 'snoozeResurfaced', { accountId, threadIds })
   }
   _emit(sync, 'topNPageWritten', { accountId, folderId: inbox.folderId })
+}
+
+const takeOutAgain = async (
+  sync: SyncContext,
+  { accountId, folderId, lease }: Inbox,
+  emailIds: readonly string[],
+): Promise<void> => {
+  try {
+    for (const emailId of emailIds) {
+      assertLease(lease)
+      await sync.storage.patchEmail(emailId, { removed_folder_ids: [folderId] }, accountId)
+    }
+  } catch (error) {
+    _log(sync, 'warn', `snooze return not corrected account_id:${accountId} reason:${messageOf(error)}`)
+  }
 }
 
 /** After a pulled page of any folder: a message of a Gmail label can bring the inbox along. Never fails. */

@@ -104,6 +104,20 @@ test('an answer brings a snoozed conversation back at once, and one that was thr
   expect(await list()).toEqual([newer.id])
 })
 
+test('what was dealt with elsewhere after its return does not come back to the inbox', async () => {
+  const { call, thread, older, newer, server, list, sync, bringBack } = await openInbox()
+  await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+  // Meanwhile this device sleeps, and hears of both at once.
+  bringBack()
+  server.update(older.id, { folderIds: [] })
+  await sync()
+  expect(await list()).toEqual([newer.id])
+
+  const answer = server.deliver({ previous: older })
+  await sync()
+  expect((await list()).toSorted()).toEqual([answer.id, newer.id].toSorted())
+})
+
 test('what the backend or this device refuses changes nothing', async () => {
   const { call, thread, newer, older, list, server, stores, backend } = await openInbox()
   const { accountId } = thread

@@ -109,9 +109,10 @@ const applyFolderPage = async (sync: SyncContext, run: DeltaRun, key: string, pa
     platform: 'outlook',
     folderId: email.folderId || folderId,
   }))
-  await applyChangePage(sync, run, { ...page, added }, folderId)
+  const filedPage = { ...page, added }
+  await applyChangePage(sync, run, filedPage, folderId)
   assertWritable(sync, run.lease)
-  if (key === 'inbox') await _applySnoozeEvents(sync, run.accountId, page.snoozeEvents)
+  if (key === 'inbox') await _applySnoozeEvents(sync, run.accountId, page.snoozeEvents, filedPage)
 }
 
 const toPageKey = ({ added, updated, deleted }: ChangesPage): string =>
