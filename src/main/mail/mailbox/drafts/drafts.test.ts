@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { refusal } from '#local-backend/answers.ts'
+import { ok, refusal } from '#local-backend/answers.ts'
 import { findFolderByKey } from '#shared/mail/folder-tree.ts'
 import type { Account } from '#shared/types/account.ts'
 import { composeData } from '#tests/support/compose-data.ts'
@@ -10,8 +10,11 @@ import { readMail } from '#tests/support/mail-servers/read-mail.ts'
 import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { scheduleSend } from '../sending/scheduled-send.ts'
 import { _localRowFromValue } from './composed-row.ts'
 import { _pullDraftDetailIntoCache } from './draft-rows.ts'
+
+const SCHEDULE_ROUTE = 'POST /api/vu-zodar/emails/schedule-send'
 
 const NOTES = { filename: 'notes.txt', mimeType: 'text/plain', size: 5 }
 
@@ -219,19 +222,23 @@ test('a draft that another program has put on an IMAP server keeps the text that
   expect(await stores().storage.getEmail(emailId)).toMatchObject(mine)
 })
 
-test.each(['sent', 'discarded'])(
+test.each(['sent', 'scheduled', 'discarded'])(
   'a draft that another program has put on an IMAP server leaves Drafts there once it is %s here',
   async end => {
-    const { call, accountId, account, smtp, pull, shownIds, stores, untilSettled, connectOtherClient } =
+    const { call, accountId, account, smtp, pull, shownIds, stores, untilSettled, ...opened } =
       await openImapMailCalls()
-    const otherClient = await connectOtherClient()
+    const otherClient = await opened.connectOtherClient()
     await otherClient.append('Drafts', THEIR_DRAFT, ['\\Draft'])
     await pull(accountId, 'Drafts')
     const [emailId = ''] = await shownIds(accountId, 'Drafts')
     const { attachments } = await dataOf(call.readEmail({ accountId, emailId }))
     const message = composeData({ accountId, accountEmail: account.address, emailId, attachments })
     if (end === 'sent') await stores().opsService.queueSend(message)
-    else await dataOf(call.deleteDraft({ accountId, emailId }))
+    else if (end === 'scheduled') {
+      opened.backend.faults.plan(SCHEDULE_ROUTE, { answer: ok({ scheduled_action_id: 'tomorrow' }) })
+      const scheduledTime = new Date(Date.now() + 24 * 3_600_000).toISOString()
+      await scheduleSend(opened.mailbox, { ...message, scheduledTime })
+    } else await dataOf(call.deleteDraft({ accountId, emailId }))
     await untilSettled()
     expect(smtp.mails.flatMap(({ content }) => readMail(Buffer.from(content, 'latin1')).files)).toMatchObject(
       end === 'sent' ? [{ filename: 'map.txt' }] : [],

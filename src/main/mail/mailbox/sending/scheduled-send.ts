@@ -1,6 +1,7 @@
 // Sends that the server carries out later. They pass the queue by, whose retries are for what is due now.
 
 import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { CancelScheduledResult, ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
@@ -9,7 +10,7 @@ import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountEmail } from '../accounts/lookups.ts'
 import { _runOnDraftChain } from '../drafts/draft-chains.ts'
 import { removeCachedDraft } from '../drafts/draft-rows.ts'
-import { upsertDraft } from '../drafts/draft-writes.ts'
+import { _deleteDraftViaOpsCore, upsertDraft } from '../drafts/draft-writes.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
@@ -33,12 +34,19 @@ export const scheduleSend = async (
     })
     // Reported as failed, it would be scheduled a second time.
     if (emailId && lease())
-      await removeCachedDraft(mailbox, emailId, accountId).catch(error =>
+      await endDraft(mailbox, accountId, emailId).catch(error =>
         mailbox.log.warn(`scheduleSend draft removal failed email_id:${emailId} reason:${messageOf(error)}`),
       )
     return scheduled
   }
   return _runOnDraftChain(mailbox, given.emailId, schedule, { kind: 'write', data: withoutSchedule(given) })
+}
+
+/** An IMAP server keeps the draft that another program has put there: sent from there, it would arrive twice. */
+const endDraft = async (mailbox: MailboxContext, accountId: string, emailId: string): Promise<void> => {
+  await removeCachedDraft(mailbox, emailId, accountId)
+  if (emailId.startsWith(IMAP_MESSAGE_REF_PREFIX))
+    await _deleteDraftViaOpsCore(mailbox, { accountId, emailId, isReplaced: true })
 }
 
 export const listScheduled = async (
