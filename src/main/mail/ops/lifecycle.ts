@@ -64,7 +64,7 @@ export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<nu
   }
 }
 
-/** Sends all that waits, also what the user could still undo: the account is about to leave, and its queue with it. */
+/** Sends all that waits, also what the user could still undo: the account is about to leave, or its user. */
 export const drainAccount = async ({ run, fibers, log }: OpsContext, accountId: string): Promise<void> => {
   const storage = run?.opQueueStorage
   const failureLine = `drainAccount release failed account_id:${accountId} msg:`
@@ -80,8 +80,7 @@ export const drainAccount = async ({ run, fibers, log }: OpsContext, accountId: 
 
 /** Before a sign-out: whatever still waits then comes to the server only when the same user is back. Never fails. */
 export const finishForSignOut = async (context: OpsContext): Promise<void> => {
-  const released = await flushHeldOps(context)
-  if (released === 0) await Promise.all([...context.fibers.values()].map(fiber => fiber.drainNow()))
+  await Promise.all(context.fibers.keys().map(accountId => drainAccount(context, accountId)))
   await finishDispatches(context)
 }
 

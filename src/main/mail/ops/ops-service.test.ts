@@ -106,20 +106,21 @@ test('a server that never answers holds the quit for twice five seconds, and los
   expect(ops.getQueueSummary()).toEqual({ pending: 1, dead: 0 })
 })
 
-test('a mailbox that is to be removed waits until a large message has left', async () => {
+test.each(['removal of a mailbox', 'sign-out'])('a %s waits until a large message has left', async end => {
   const clock = manualClock()
   const { ops, backend, gmail, run, hold } = await openWorld({ clock })
   const release = hold(SEND)
   await run(sendFrom(gmail, inTenMinutes()))
   let isDrained = false
-  void ops.drainAccount(gmail.accountId).then(() => {
+  const drain = end === 'sign-out' ? ops.finishForSignOut() : ops.drainAccount(gmail.accountId)
+  void drain.then(() => {
     isDrained = true
   })
   await backend.requests.waitFor(SEND)
   await clock.advance(20_000)
   expect(isDrained).toBe(false)
   release()
-  await waitFor('the mailbox to be free', async () => {
+  await waitFor('the end of the wait', async () => {
     await clock.advance(25)
     return isDrained
   })
