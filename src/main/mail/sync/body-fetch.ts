@@ -17,17 +17,17 @@ const TRANSIENT_FAILURE = /timeout|etimedout|429|502|503|504/i
 
 type Mailbox = Readonly<{ accountId: string; accountEmail: string }>
 
-/** Never throws, so nobody has to wait for it. */
+/** Answers what it has read. Never throws, so nobody has to wait for it. */
 export const _fetchAndUpdateBodies = async (
   sync: SyncContext,
   accountId: string,
   emailIds: readonly string[],
-): Promise<void> => {
+): Promise<readonly string[]> => {
   const lease = sync.cache.captureAccountLease(accountId)
-  if (emailIds.length === 0) return
+  if (emailIds.length === 0) return []
   if (sync.rateLimitGate?.isThrottled(accountId)) {
     _log(sync, 'debug', `Layer 2 skipped (throttled) account_id:${accountId} count:${emailIds.length}`)
-    return
+    return []
   }
   try {
     const isImap = _isImapAccount(accountId, findProgress(sync, accountId))
@@ -35,11 +35,14 @@ export const _fetchAndUpdateBodies = async (
     // When the server is asked: what it answers is older than a draft that is saved from now on.
     const cachedAt = new Date(sync.now()).toISOString()
     const emails = (await _fetchFullEmails(sync, accountId, wanted)).map(email => ({ ...email, cachedAt }))
-    if (emails.length === 0) return
+    if (emails.length === 0) return []
+    const readIds = emails.map(({ id }) => id)
     if (lease() && _isStorageValid(sync)) await storeBodies(sync, accountId, emails, lease)
-    if (lease()) _emit(sync, 'bodiesLoaded', { accountId, emailIds: emails.map(({ id }) => id) })
+    if (lease()) _emit(sync, 'bodiesLoaded', { accountId, emailIds: readIds })
+    return readIds
   } catch (error) {
     _log(sync, 'warn', `Layer 2: Background body fetch failed: ${messageOf(error)}`)
+    return []
   }
 }
 

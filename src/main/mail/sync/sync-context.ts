@@ -55,6 +55,7 @@ export const createSyncContext = ({
   noTokenLoopReported: new Set(),
   unsnoozedAt: new Map(),
   missedMoves: new Map(),
+  missedDrafts: new Map(),
   outlookDeltaState: new Map(),
   deltaDueNow: new Map(),
   feedHolds: new Map(),

@@ -214,6 +214,8 @@ export type SyncContext = {
   readonly feedHolds: Map<string, number>
   /** By message that has moved here and could not be read: the run that has tried. The next one tries it again. */
   readonly missedMoves: Map<string, Readonly<{ accountId: string }>>
+  /** By Outlook account: the changed drafts whose text could not be read. The next tick tries it again. */
+  readonly missedDrafts: Map<string, readonly string[]>
   /** By message: when the run began in which the change feed has last named it. */
   readonly feedNews: Map<string, number>
   /** New mail that was stored before the change feed has told of it. It is announced when the feed does. */

@@ -81,7 +81,8 @@ test('a backlog of 60 pages finishes over several ticks, and no applied page is 
   expect(readCursor(mailbox, progress.historyId)?.position).toBe(inbox.mail.position)
 })
 
-test('a draft has what another device has written in it, also when more mail has come than one batch reads', async () => {
+/** Another device has written more in a draft since its text was read here. */
+const openDraftWrittenElsewhere = async () => {
   const inbox = await openOutlook({ config: { maxFullBodyBatchSize: 2 } })
   const { mailbox, storage } = inbox
   const written = (html: string) => ({ written: { html, text: html }, attachments: [] })
@@ -90,10 +91,28 @@ test('a draft has what another device has written in it, also when more mail has
   await expect.poll(() => storage.getEmail(draft.id)).toMatchObject({ htmlBody: 'Half' })
 
   mailbox.deliver({ ...draft, ...written('Whole') })
-  inbox.deliver(3)
-  inbox.clock.advance(3_600_000)
-  await inbox.poll()
-  await expect.poll(() => storage.getEmail(draft.id)).toMatchObject({ htmlBody: 'Whole' })
+  const pollLater = () => {
+    inbox.clock.advance(3_600_000)
+    return inbox.poll()
+  }
+  return { ...inbox, pollLater, readDraft: () => storage.getEmail(draft.id) }
+}
+
+test('a draft has what another device has written in it, also when more mail has come than one batch reads', async () => {
+  const { deliver, pollLater, readDraft } = await openDraftWrittenElsewhere()
+  deliver(3)
+  await pollLater()
+  await expect.poll(readDraft).toMatchObject({ htmlBody: 'Whole' })
+})
+
+test('the text of a draft that could not be read at once is read with a later tick', async () => {
+  const { backend, pollLater, readDraft } = await openDraftWrittenElsewhere()
+  backend.faults.plan('POST /api/vu-zodar/emails/read-batch', { answer: json({}, 503) })
+  const readAfterTick = async () => {
+    await pollLater()
+    return readDraft()
+  }
+  await expect.poll(readAfterTick).toMatchObject({ htmlBody: 'Whole' })
 })
 
 test('the page cap saves the place of a walk for the next tick', async () => {

@@ -115,9 +115,7 @@ const runTick = async (
     announceAddedMail(sync, tick)
   }
   assertLease(tick.lease)
-  const { ids, draftIds } = tick.added
-  // So many are left to the prefetch. That reads no text anew, and the one of a draft may have changed on another device.
-  void _fetchAndUpdateBodies(sync, accountId, ids.length > sync.config.maxFullBodyBatchSize ? draftIds : ids)
+  void readTexts(sync, tick)
 
   const counts = `folders_done:${tick.done.size} folders_planned:${due.length}`
   const isLate = deadline.signal.aborted
@@ -128,6 +126,23 @@ const runTick = async (
     `Cycle complete kind:outlook_delta account_id:${accountId} changes:${tick.changes} ${counts} elapsed_ms:${sync.now() - startedAt}${isLate ? ' deadline:exceeded' : ''}`,
   )
   return tick
+}
+
+/**
+ * A lot of mail is left to the prefetch. That reads no text anew, and the one of a draft may have changed on another
+ * device: an edit of the old one would replace it. The feed tells of it only once, so a draft gets a second attempt.
+ */
+const readTexts = async (sync: SyncContext, { accountId, added }: Tick): Promise<void> => {
+  const { missedDrafts, config } = sync
+  const { ids, draftIds } = added
+  const missedIds = missedDrafts.get(accountId) ?? []
+  missedDrafts.delete(accountId)
+  const isMuch = ids.length + missedIds.length > config.maxFullBodyBatchSize
+  const wanted = new Set([...missedIds, ...(isMuch ? draftIds : ids)])
+  const readIds = await _fetchAndUpdateBodies(sync, accountId, [...wanted])
+  const unreadIds = draftIds.filter(emailId => !readIds.includes(emailId))
+  if (unreadIds.length > 0)
+    missedDrafts.set(accountId, [...(missedDrafts.get(accountId) ?? []), ...unreadIds])
 }
 
 const saveTick = async (sync: SyncContext, { progress, lease, changes }: Tick): Promise<void> => {
