@@ -74,7 +74,7 @@ const takeBackQueuedSend = async (context: OpsContext, run: OpsRun, op: QueuedOp
   return send !== null
 }
 
-/** A send that has expired, or ended with its worker, has not given its text back yet. */
+/** A send that has ended with its worker has not given its text back yet. */
 const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<boolean> => {
   const { cache, opQueueStorage } = run
   const { emailId, accountId } = op
