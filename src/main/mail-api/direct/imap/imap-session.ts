@@ -35,13 +35,14 @@ export const createNativeImap = (
   const _run = createTimedRun(pool, credentials.account_id)
   const { _invalidateFolders, ...folderList } = createFolderList(credentials.account_id, _run)
   const operations = createOperations({ credentials, _run, _invalidateFolders, ...folderList })
-  const smtp = createNativeSmtp({ credentials, ...operations })
+  const dropFreeConnections = () => pool.dropFree()
+  const smtp = createNativeSmtp({ credentials, dropFreeConnections, ...operations })
   return {
     credentials,
     smtp,
     ...folderList,
     ...operations,
-    dropFreeConnections: () => pool.dropFree(),
+    dropFreeConnections,
     close() {
       smtp.close()
       pool.close()

@@ -66,6 +66,13 @@ test('a failure is a refusal before the first byte of the message, and uncertain
   expect(Object.fromEntries(await Promise.all(rows))).toEqual(expected)
 })
 
+test('a message that is larger than the server takes is refused before it is uploaded', async () => {
+  const server = await smtpServer(ACCOUNT)
+  server.fail('hello', { reply: '250-mail.test\r\n250-SIZE 30\r\n250 AUTH PLAIN' })
+  expect(await outcomeOf(connect(server, 'implicit'))).toBe('provider_rejected')
+  expect(server.commands).not.toContain('DATA')
+})
+
 test('a server that cannot be reached is told as a failure of the network', async () => {
   const server = await smtpServer(ACCOUNT)
   await server.close()

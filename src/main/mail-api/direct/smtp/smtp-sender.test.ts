@@ -14,6 +14,7 @@ import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 import { openImap, openSession } from '#tests/support/mail-servers/open-imap.ts'
 import { smtpServer } from '#tests/support/mail-servers/smtp-server.ts'
 import { PROVIDER_QUIRKS } from '../provider-quirks.ts'
+import { createNativeSmtp } from './smtp-sender.ts'
 
 const MIB = 1024 * 1024
 const FILE = { filename: 'plan.bin', mimeType: 'application/octet-stream', size: 0 }
@@ -140,7 +141,9 @@ test('what cannot be sent as it was written is refused before the server hears o
   for (const [mail, message] of cases) await expect(send(mail)).rejects.toThrow(message)
   expect(smtp.commands).toEqual([])
   await send({ attachments: Array(20).fill(mebibyte) })
-  expect(smtp.mails).toHaveLength(1)
+  // The logos in a quoted conversation.
+  await send({ attachments: Array(21).fill({ ...oneByte, isInline: true }) })
+  expect(smtp.mails).toHaveLength(2)
 })
 
 test('line breaks in a subject, a name, a file name or a body add no header and no command', async () => {
@@ -178,6 +181,29 @@ test('the copy that a relay files tells the Message-ID; without it the own one i
   const found = { messageId: '<relay@mail.test>', platform: 'imap', sentCopyStatus: 'provider_saved' }
   expect(await send()).toStrictEqual(found)
   expect(await other.status('Sent', { messages: true })).toMatchObject({ messages: 1 })
+})
+
+test('a sent copy that a broken connection has kept from the server is filed by a second attempt', async () => {
+  const { imap, other } = await openRelay('custom')
+  let attempts = 0
+  const appendSent = (raw: Buffer, messageId: string) =>
+    ++attempts === 1 ? Promise.reject(new Error('Connection lost')) : imap.appendSent(raw, messageId)
+  const sender = createNativeSmtp({ ...imap, appendSent })
+  afterUse(() => sender.close())
+  const result = await sender.send(composeData(), '<own@mail.test>', async () => Buffer.alloc(1))
+  expect(result).toMatchObject({ sentCopyStatus: 'appended' })
+  expect(await other.status('Sent', { messages: true })).toMatchObject({ messages: 1 })
+})
+
+test('a login that the SMTP server refuses is tried at the IMAP server too, where a refusal asks for the password', async () => {
+  const { imap, smtp } = await openRelay('custom')
+  const dropFreeConnections = vi.fn<() => void>()
+  const sender = createNativeSmtp({ ...imap, dropFreeConnections })
+  afterUse(() => sender.close())
+  smtp.fail('login', { reply: '535 Wrong password' })
+  const sending = sender.send(composeData(), '<own@mail.test>', async () => Buffer.alloc(1))
+  await expect(sending).rejects.toMatchObject({ code: 'needs_reauth' })
+  expect(dropFreeConnections).toHaveBeenCalledOnce()
 })
 
 test('a session that ends, or goes offline, stops a send before it leaves and never fails one that has left', async () => {

@@ -14,7 +14,10 @@ import { composeMessage, loadAttachments } from './compose-message.ts'
 import type { NativeSendResult, NativeSmtp, OutgoingMail } from './native-smtp.ts'
 import { SmtpConnection } from './smtp-connection.ts'
 
-type Session = Pick<NativeImap, 'credentials' | 'read' | 'appendSent' | 'findProviderSentCopy'>
+type Session = Pick<
+  NativeImap,
+  'credentials' | 'read' | 'appendSent' | 'findProviderSentCopy' | 'dropFreeConnections'
+>
 type SentCopy = Pick<NativeSendResult, 'messageId' | 'sentCopyStatus'>
 
 const SENT_COPY_ATTEMPTS = 2
@@ -83,7 +86,11 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
       const probe = { subject: mail.subject, recipients, sentAtMs: Date.now() }
 
       assertUsable()
-      const { refused } = await connection.deliver(message)
+      const { refused } = await connection.deliver(message).catch((error: unknown) => {
+        // The open IMAP connections would go on with an old password, and nobody would be asked for the new one.
+        if (errorCode(error) === 'needs_reauth') imap.dropFreeConnections()
+        throw error
+      })
       const copy = await secureSentCopy(message.raw, messageId, probe)
       if (refused.length > 0)
         throw new NativeMailError(
