@@ -100,6 +100,18 @@ test('a message that was just archived does not open again when the one below it
   expect(store.selection?.subject).toBe('A')
 })
 
+test("after the last message of a conversation comes the next one of the folder, not the user's own answer in Sent", async () => {
+  const { workspace, store, gmail, b, deliver, sync, open, foldersOf } = await openFolder()
+  const answer = deliver('Re: B', 0, { previous: b, folderIds: ['SENT'] })
+  await sync(gmail, 'SENT')
+  await open('B')
+  await expect.poll(() => store.threadMessagesCache.get(b.threadId)?.length).toBe(2)
+  await workspace.onPrimaryDelete()
+  expect(store.selection?.subject).toBe('C')
+  await expect.poll(() => foldersOf(b)).toEqual(['TRASH'])
+  expect(foldersOf(answer)).toEqual(['SENT'])
+})
+
 test('between a removed message and the next one the pane is never drawn empty', async () => {
   const { workspace, store, open } = await openFolder()
   await open('A')

@@ -36,6 +36,12 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     for (const id of ids) leavingIds.delete(id)
   }
 
+  /** The user's own answers in Sent, and a draft. Whoever files one message after the other does not mean them. */
+  const listMembersElsewhere = (): ReadonlySet<string> => {
+    const memberIds = listOf(store.threadMessagesCache.get(store.selectedThreadId ?? '')).map(({ id }) => id)
+    return new Set(memberIds).difference(new Set(store.withoutMailElsewhere(memberIds)))
+  }
+
   const prepareSuccessor = (removedIds: readonly string[]): (() => void) => {
     const openId = store.selectedEmailId
     const composerId = state.composer?.id
@@ -44,7 +50,7 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
       if (isSameList()) noteLeaving(removedIds)
     }
     if (!openId || !removedIds.includes(openId)) return noteRemoved
-    const skipped = leavingIds.union(new Set(removedIds))
+    const skipped = leavingIds.union(new Set(removedIds)).union(listMembersElsewhere())
     const successor = actions.threadMemberNeighbor(skipped) ?? actions.listRowNeighbor(skipped)
     // The answer is there as soon as the removal is.
     const reading = successor ? store.readAhead(successor) : undefined
