@@ -33,3 +33,22 @@ test.each([
   }
   await expect.poll(readAnswerLater).toBe('ACCEPTED')
 })
+
+test('below the pane of several selected messages nothing is marked read before it shows', async () => {
+  const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
+  for (let age = 0; age < 3; age++) gmail.deliver({ unread: true, date: Date.now() - age * 60_000 })
+  await sync(gmail, 'INBOX')
+  const select = async (count: number) => {
+    workspace.onSelectionChanged({ ...workspace.state.bulkSelection, count })
+    await settle()
+  }
+  const listUnread = () => store.emails.map(({ unread }) => unread)
+  await select(2)
+  for (let steps = 0; steps < 2; steps++) {
+    workspace.tryAdvanceListRow(1)
+    await settle()
+  }
+  expect([listUnread(), main.callsOf('markRead')]).toEqual([[true, true, true], []])
+  await select(0)
+  expect(listUnread()).toEqual([true, false, true])
+})

@@ -17,6 +17,15 @@ type WindowSource = (typeof EMAIL_DETAIL_WINDOW_OPEN_SOURCES)[number]
 export const createOpenEmail = (context: Context) => {
   const { store, state, mail, list, isShown, actions, log, findAccount } = context
 
+  /** The pane of several selected messages lies over whatever the keys open meanwhile. */
+  const isCovered = () => state.bulkSelection.count >= 2
+  /** It has opened there, and counts as read once it shows. */
+  let coveredId: string | null = null
+  watch([isCovered, () => store.selection], ([covered, opened]) => {
+    if (opened?.id !== coveredId || !opened?.unread) coveredId = null
+    else if (!covered) markOpenedRead(context, opened)
+  })
+
   const selectEmail = async (email: EmailRow, options: SelectOptions = {}): Promise<void> => {
     if (!email.id) return
     store.consumePendingRestore()
@@ -38,7 +47,8 @@ export const createOpenEmail = (context: Context) => {
       return actions.openDraftForEditing(email)
     }
     void store.acknowledgeResurfaced(email)
-    const shown = options.keepUnread ? email : markOpenedRead(context, email)
+    if (isCovered() && !options.keepUnread) coveredId = email.id
+    const shown = options.keepUnread || isCovered() ? email : markOpenedRead(context, email)
     await store.openReadingEmail(shown, options.prefetched ?? options.readAhead)
     reportOutcome(context, email)
   }
