@@ -2,7 +2,7 @@
 
 import { useEventListener } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, watch } from 'vue'
-import { flatEntryKey } from './list-entries.ts'
+import { entryShowsOpenEmail, flatEntryKey } from './list-entries.ts'
 import { type EntryRow, linesInView } from './list-layout.ts'
 import type { ListModel } from './list-model.ts'
 import type { ListEntry } from './list-types.ts'
@@ -19,7 +19,10 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
 
   const drawnLines = computed(() => renderedRows.value.filter(row => row.kind === 'entry'))
   const findPlace = () => layout.value.lines.find(({ key }) => key === keyboardRowId.value)
-  const findOpenLine = (lines: readonly EntryRow[]) => lines.find(({ entry }) => list.entryIsActive(entry))
+  /** Also while several messages are selected, when no line is marked as open: the keys go on from there. */
+  const showsOpenEmail = (entry: ListEntry) =>
+    entryShowsOpenEmail(entry, list.conversations.value, list.props)
+  const findOpenLine = (lines: readonly EntryRow[]) => lines.find(({ entry }) => showsOpenEmail(entry))
   const tabStopKey = computed(() => {
     const lines = drawnLines.value
     const line = lines.find(({ key }) => key === keyboardRowId.value) ?? findOpenLine(lines)
@@ -109,7 +112,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     /** While the list scrolled to the open message, some other line may have taken the focus. */
     onRevealed({ key, entry }: EntryRow): void {
       const isMisplaced = !isPlaceChosen && findPlace()?.entry.id !== entry.id
-      if (isMisplaced && hasKeyboardFocus() && list.entryIsActive(entry))
+      if (isMisplaced && hasKeyboardFocus() && showsOpenEmail(entry))
         findLineElement(key)?.focus({ preventScroll: true })
     },
 

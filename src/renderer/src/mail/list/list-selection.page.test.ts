@@ -171,6 +171,15 @@ test('the keyboard extends a range by the lines on screen, not by hidden message
   expect(steps).toEqual(['a1 m0', 'a1 a3 m0', 'a1 a3 m0'])
 })
 
+test('while several messages are selected the focus still shows which one a key has opened', async () => {
+  const { api, store, click, line } = await showList(singles(4))
+  await click('m0')
+  api.extendBulkSelection(1, 'm0')
+  const [, , third] = store.emails
+  if (third) store.markSelected(third)
+  await expect.poll(() => document.activeElement).toBe(line('row:m2'))
+})
+
 test('the list follows the end of a range that the keyboard extends', async () => {
   const { api, region, line } = await showList(singles(60))
   for (let step = 0; step < 20; step++) api.extendBulkSelection(1, 'm0')
