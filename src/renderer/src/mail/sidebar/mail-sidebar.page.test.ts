@@ -76,8 +76,9 @@ test('a click shows the folder, and a chevron opens it in its own account only',
     [imap, 'Drafts', 'drafts', null],
     [null, 'Spam', 'spam', null],
   ] as const) {
+    store.listSearchTerm = 'harbour'
     await row(account, label).click()
-    expect(view()).toEqual([account?.id ?? null, ...place])
+    expect([...view(), store.listSearchTerm]).toEqual([account?.id ?? null, ...place, ''])
     expect([...document.querySelectorAll('[aria-current]')]).toEqual([row(account, label).element()])
   }
   expect([row(null, 'Inbox'), row(imap, 'Drafts')].map(one => one.element().textContent)).toEqual([

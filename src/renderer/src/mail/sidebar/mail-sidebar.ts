@@ -122,6 +122,8 @@ export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLEle
 
     selectRow(row: FolderRow): void {
       const { accountId, folderKey, folderId } = viewOfRow(row)
+      // The folder may be on screen already, narrowed by a search.
+      store.listSearchTerm = ''
       store.activeAccountId = accountId
       store.activeFolderKey = folderKey
       store.activeFolderId = folderId

@@ -125,6 +125,20 @@ test('a switch by request forgets the search term and the open message, unless i
   expect(store.selectedEmailId).toBeNull()
 })
 
+test('whoever asks for the folder on screen gets all of it again after a search', async () => {
+  const { store, main, workspace, settle } = await openWithMessage()
+  for (const ask of [
+    () => workspace.showFolder('inbox'),
+    () => main.pushInboxAction({ kind: 'openInbox' }),
+  ]) {
+    store.listSearchTerm = 'nowhere'
+    await settle()
+    expect(store.emails).toEqual([])
+    ask()
+    await expect.poll(() => store.emails.length).toBe(1)
+  }
+})
+
 test('"openInbox" brings back the inbox with its message, and an unknown account changes nothing', async () => {
   const { store, main, shell, gmail, outlook, received, readView, settle } = await openWithMessage()
   store.activeFolderKey = 'sent'

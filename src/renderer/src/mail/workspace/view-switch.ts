@@ -89,6 +89,12 @@ export const createViewSwitch = (context: Context) => {
     return false
   }
 
+  /** Whoever asks for a folder wants all of it, also when a search has led there before. */
+  const showWholeFolder = (view: View): void => {
+    store.listSearchTerm = ''
+    writeView(store, view)
+  }
+
   return {
     hasFirstView,
     waitForFirstView: () => firstView,
@@ -104,7 +110,7 @@ export const createViewSwitch = (context: Context) => {
       const { activeAccount, activeAccountId: accountId, accounts } = store
       const owners = activeAccount ? [activeAccount] : accounts
       if (owners.some(account => findFolderByKey(account, folderKey)))
-        writeView(store, { accountId, folderKey, folderId: null })
+        showWholeFolder({ accountId, folderKey, folderId: null })
     },
 
     /** Without an account it stays in the viewed one. A folder that the account lacks leads to the inbox. */
@@ -127,7 +133,7 @@ export const createViewSwitch = (context: Context) => {
     async openInbox(accountId?: string | null): Promise<void> {
       await firstView
       if (!admitAccount(accountId)) return
-      writeView(store, { accountId: accountId === undefined ? store.activeAccountId : accountId, ...INBOX })
+      showWholeFolder({ accountId: accountId === undefined ? store.activeAccountId : accountId, ...INBOX })
     },
   }
 }
