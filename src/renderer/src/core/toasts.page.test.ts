@@ -40,6 +40,15 @@ test('the fifth toast pushes out the first, but none that holds the only copy of
   expect(texts()).toBe('9 8 7 6 draft')
 })
 
+test('a failure that waits to be read outlasts short notices, but not four later failures', () => {
+  const fail = (text: string) => showToast({ text, tone: 'error' })
+  fail('unsent')
+  for (const text of ['1', '2', '3', '4']) showToast({ text })
+  expect(texts()).toBe('4 3 2 unsent')
+  for (const text of ['a', 'b', 'c', 'd']) fail(text)
+  expect(texts()).toBe('d c b a')
+})
+
 test('a countdown ticks without a line in the log, and a toast that is gone stays gone', () => {
   const { calls, answer } = recordCalls<[LogRecord]>()
   openPageBridge({ log: { forward: answer } })

@@ -63,12 +63,19 @@ export const showToast = ({ logKey, hideClose, ...spec }: ToastSpec): string => 
     hideClose: hideClose && spec.secondaryAction !== undefined,
   }
   log.info(`[Toast] show id:${toast.id} tone:${tone} key:${logKey ?? '-'} duration:${toast.duration}`)
-  const pushedOut = shown.value.filter(({ mustStay }) => !mustStay).slice(MAX_VISIBLE - 1)
+  const pushedOut = selectToPushOut(shown.value.filter(({ mustStay }) => !mustStay))
   for (const { id } of pushedOut) stopTimer(id)
   shown.value = [toast, ...shown.value.filter(other => !pushedOut.includes(other))]
   startTimer(toast)
   return toast.id
 }
+
+/** Whoever works fast gets one short notice after the other. They make room before one that waits to be read. */
+const selectToPushOut = (toasts: readonly AppToast[]): readonly AppToast[] => {
+  const [waiting, passing] = [toasts.filter(isKept), toasts.filter(toast => !isKept(toast))]
+  return [...waiting, ...passing].slice(MAX_VISIBLE - 1)
+}
+const isKept = ({ duration }: AppToast): boolean => duration === 0
 
 /** Nothing happens when the toast is gone. */
 export const updateToast = (id: string, patch: ToastPatch): void => {
