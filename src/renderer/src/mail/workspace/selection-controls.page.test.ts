@@ -19,6 +19,7 @@ test.for([
   [{ hasSelection: false }, '(Delete), (Archive), (Snooze), (Move), (Star), (Mark unread), Assistant'],
   [{ groupUnsupported: true }, '(Delete), (Archive), (Snooze), (Move), (Star), (Mark unread), Assistant'],
   [{ snoozeDisabled: true }, 'Delete, Archive, (Snooze), Move, Star, Mark unread, Assistant'],
+  [{ archiveDisabled: true }, 'Delete, (Archive), Snooze, Move, Star, Mark unread, Assistant'],
   [{ isScheduled: true }, 'Assistant'],
   [
     { deleteDisabled: true, moveFolders: [], selectionMarked: true, selectionUnread: true, hasAi: false },
