@@ -94,6 +94,28 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
   await waitFor('the answered conversation', async () => (await subjects()).length === 4)
 })
 
+test('a conversation whose return was told while this device slept comes back without a restart', async () => {
+  switchSnooze(true)
+  const { mail, pull, stores } = await openMailCalls()
+  const server = mail.of('gmail')
+  const { accountId } = server
+  const { threadId } = server.deliver()
+  await pull(accountId, 'INBOX')
+  const { storage, syncManager } = stores()
+  const sync = () => syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
+  // With this the comparison at the start is over.
+  await sync()
+  const snoozedUntil = new Date(Date.now() - HOUR_MS).toISOString()
+  const cycle = { snoozedUntil, snoozedAt: null, version: 1, resurfacedAt: null, effectiveSortAt: null }
+  await storage.upsertThreadSnooze({ ...cycle, accountId, threadId, state: 'snoozed' })
+  await storage.removeThreadFromFolder(threadId, accountId, 'INBOX')
+  await sync()
+  await waitFor('the return', async () => {
+    const { emails } = await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 9 })
+    return emails.some(email => email.threadId === threadId)
+  })
+})
+
 test('only an answer about this very mailbox gives back what the server no longer hides', async () => {
   const outcomes = trackRepairs()
   switchSnooze(true)

@@ -6,7 +6,6 @@ import { isRecent } from '#main/foundation/clock.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { ReconciledSnoozes } from '#main/mail-api/snooze/snooze.ts'
 import type { SnoozeReconcileRecord } from '#main/mail-api/snooze/snooze-records.ts'
-import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { SNOOZE_RECONCILE_MAX_THREAD_IDS } from '#shared/mail/limits.ts'
 import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -69,12 +68,15 @@ export const repairSnoozesAtStart = async (mailbox: MailboxContext, accountId: s
   )
 }
 
-/** For IMAP accounts: nothing but the server's answer tells that a snoozed conversation is due. Never fails. */
+/**
+ * Nothing but the server's answer tells an IMAP account that a snoozed conversation is due. Other accounts hear it from
+ * their feed, but not of a return that was seen on another device while this one slept for long. Never fails.
+ */
 export const repairOverdueSnoozes = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
   const { storage, now, log, overdueSnoozesAskedAt: askedAt } = mailbox
   const platform = getAccountPlatform(mailbox, accountId)
   const hasJustAsked = isRecent(askedAt.get(accountId) ?? 0, now(), OVERDUE_REPAIR_INTERVAL_MS)
-  if (!storage || !platform || !isImapAccountId(accountId) || hasJustAsked) return
+  if (!storage || !platform || hasJustAsked) return
   try {
     const targets = await storage.listSnoozeReconcileTargets(accountId)
     const isOverdue = ({ state, snoozedUntil }: Target) =>
