@@ -71,7 +71,7 @@ export type ImapFolderRole = keyof typeof IMAP_ROLE_KEYS
  */
 const IMAP_FOLDER_NAMES: Readonly<Record<Exclude<ImapFolderRole, 'inbox'>, readonly string[]>> = {
   sent: [
-    'Sent, Sent Items, Sent Mail, Sent Messages',
+    'Sent, Sent Items, Sent Mail, Sent-Mail, Sent Messages',
     '已发送, 已发送邮件, 已发邮件, 寄件備份, 已傳送, 已傳送郵件, 已寄出',
     '送信済み, 送信済みアイテム, 送信済みメール, 送信済みトレイ, 보낸편지함, 보낸 편지함, 보낸메일함',
     'Gesendet, Gesendete Elemente, Gesendete Objekte, Verzonden, Verzonden items',
