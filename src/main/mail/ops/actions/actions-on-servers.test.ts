@@ -81,6 +81,36 @@ test.for(PROVIDERS)(
 )
 
 test.for(['gmail', 'outlook'] as const)(
+  'mail that came while a change waited for the network is neither thrown away nor read with the rest: %s',
+  async provider => {
+    const mail = await openProviderMail(provider)
+    const { ops, accountId } = mail
+    const { inbox, trash } = mail.folders
+    const subjects = ['Plan', 'Menu', 'Other']
+    for (const subject of subjects) await mail.deliver(subject, inbox)
+    await mail.pull(accountId, inbox)
+    await ops.removeFiber(accountId)
+    for (const subject of ['Plan', 'Menu'])
+      await ops.threadTrash({ ...(await mail.find(subject)), sourceFolder: inbox })
+    const clickedAt = Date.now()
+    await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
+    const box = mail.mail.of(provider)
+    const previous = box.messages.find(({ subject }) => subject === 'Plan')
+    box.deliver({ previous, subject: 'Re: Plan', date: clickedAt + 1000 })
+
+    mail.skipTime(3_600_000)
+    await mail.untilSettled()
+    const states = await Promise.all([...subjects, 'Re: Plan'].map(mail.onServer))
+    expect(states).toMatchObject([
+      { folders: [trash] },
+      { folders: [trash] },
+      { folders: [inbox], unread: false },
+      { folders: [inbox], unread: true },
+    ])
+  },
+)
+
+test.for(['gmail', 'outlook'] as const)(
   'a refused change is back where the server keeps it: %s',
   async provider => {
     const mail = await openProviderMail(provider)

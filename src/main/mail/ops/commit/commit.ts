@@ -130,14 +130,15 @@ const followImapMove = async (commit: Commit, emailId: string, moved?: MovedEmai
 }
 
 const commitThreadMove = async (commit: Commit): Promise<void> => {
-  const { context, cache, op, payload, isReplay } = commit
+  const { context, cache, op, payload, isReplay, sparedIds = [] } = commit
   const { accountId } = op
   const threadId = threadOf(commit)
   const source = payload.sourceFolder && resolveFolderLeft(cache, op, payload.sourceFolder)
   if (await _threadHasGroupMember(context, accountId, threadId))
     return context.log.info(`Group thread commit skipped ${subjectOf(commit)}`)
   if (!threadId || !source) return
-  const members = await cache.listThreadMembersInFolder(accountId, threadId, source)
+  const present = await cache.listThreadMembersInFolder(accountId, threadId, source)
+  const members = present.filter(emailId => !sparedIds.includes(emailId))
   await forgetSupersededMoves(commit, members)
   if (_undoneDuringCommit(commit)) return
 
@@ -149,6 +150,10 @@ const commitThreadMove = async (commit: Commit): Promise<void> => {
     return
   }
   const target = _resolveCommitTargetFolder(cache, op, payload)
+  if (sparedIds.length > 0) {
+    for (const emailId of members) await fileMessage(commit, emailId, source)
+    return refreshLabels(commit)
+  }
   if (!target) return leasedCache(commit).removeThreadFromFolder(threadId, accountId, source)
   const isKnownThere =
     isSharedGmailLabel(accountId, target) &&

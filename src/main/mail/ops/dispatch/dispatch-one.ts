@@ -30,6 +30,7 @@ import {
   rejection,
   resultOfRow,
 } from './dispatch-result.ts'
+import { changeSeenMembers, keepUnseenUnread } from './unseen-mail.ts'
 
 export const dispatchAndHold = async (context: DispatchContext, op: QueuedOp): Promise<DispatchResult> => {
   const result = await dispatchOne(context, op)
@@ -102,20 +103,30 @@ const reportPhishing = async ({ api, cache, target }: Dispatch): Promise<OkResul
   return folderId ? { ...result, movedEmail: { id: emailId ?? undefined, folderId, didMove: true } } : result
 }
 
-const markFolderRead = async ({ api, op, payload: { apply } }: Dispatch): Promise<DispatchResult> => {
+const markFolderRead = async (dispatch: Dispatch): Promise<DispatchResult> => {
+  const { api, op, payload } = dispatch
+  const { apply } = payload
   const folderId = filledText(apply.folderId)
   if (!folderId) return missingField(op, 'folderId')
   const clickedAt = finiteNumber(apply.clickedAt)
-  return messageChanged(await api.markFolderAllRead({ accountId: op.accountId, folderId, clickedAt }))
+  const markUnseenAgain = await keepUnseenUnread(dispatch, folderId)
+  const result = messageChanged(await api.markFolderAllRead({ accountId: op.accountId, folderId, clickedAt }))
+  await markUnseenAgain()
+  return result
 }
 
 const changeThread = async (
-  { cache, op, payload: { apply, sourceFolder }, target: { copyNotes } }: Dispatch,
+  dispatch: Dispatch,
   change: (thread: ThreadActionParams) => Promise<SingleActionResult>,
 ): Promise<DispatchResult> => {
+  const { cache, op, payload, target } = dispatch
+  const { apply, sourceFolder } = payload
+  const { copyNotes } = target
   const { accountId } = op
   const threadId = filledText(apply.threadId)
   if (!threadId) return missingField(op, 'threadId')
+  const changedApart = await changeSeenMembers(dispatch, threadId)
+  if (changedApart) return changedApart
   const memberIds =
     isImapAccountId(accountId) && sourceFolder
       ? await cache?.listThreadActionMemberIds(accountId, threadId, sourceFolder)

@@ -12,6 +12,8 @@ export type OkResult = Readonly<{
   /** By the old id. Only for changes of a conversation. */
   movedThreadEmails?: Readonly<Record<string, MovedEmail>>
   timing?: WriteTiming
+  /** Members of the conversation that the change has left alone. */
+  sparedIds?: readonly string[]
   /** Only for a send. */
   missingFiles?: readonly string[]
 }>
