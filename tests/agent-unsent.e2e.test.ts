@@ -42,6 +42,8 @@ test('what waits for the running turn is in the composer after a kill, once, and
   await view.open()
   await view.openPast('at work')
   await expect.poll(() => box().inputValue()).toBe('And my salary?')
+  // Before the application knows that the agent is still at work, the message would wait for the end of its turn.
+  await view.pastConversation('at work').getByRole('img', { name: 'The agent is working' }).waitFor()
   agent.conduct.refusesInjections = false
   await box().press('Enter')
   await transcript().getByText('You added: And my salary?').waitFor()
