@@ -22,7 +22,8 @@ const openWeeks = async () => {
   /** Until the calendars are known, the server is asked for those of all accounts: that is another question. */
   const start = async () => {
     await calendar.init()
-    await waitFor('the calendars', () => calendar.providerCalendars.length > 0)
+    // They are read once more when the connection is known.
+    await waitFor('the calendars', () => calendar.providerCalendarsLastAppliedFetchId === 2)
     await calendar.refresh()
   }
   return {

@@ -81,6 +81,7 @@ test('a search by keyboard alone leads to an event, and is as it was when it ope
   await expect.element(query).not.toBeInTheDocument()
   isScreenShown.value = true
   await expect.element(query).toHaveFocus()
+  await expect.element(results().nth(1)).toBeVisible()
 
   results().nth(1).element().focus()
   await userEvent.keyboard('{Enter}')
