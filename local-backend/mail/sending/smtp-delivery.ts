@@ -1,6 +1,7 @@
 // One scheduled message on its way through the user's own mail server, with the client's own connection code.
 
 import { clearAuthFailures } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { rawCode } from '#main/mail-api/direct/classify-failure.ts'
 import { sanitizedLoginFailureText } from '#main/mail-api/direct/imap/imap-connect.ts'
 import { createNativeImap } from '#main/mail-api/direct/imap/imap-session.ts'
 import { NativeMailError } from '#main/mail-api/direct/native-mail-error.ts'
@@ -28,11 +29,14 @@ export type ScheduledContent = Readonly<{
   attachments: readonly SampleAttachment[]
 }>
 
-/** Only a message that is "out of reach" or met a "refused login" has certainly not left and may be tried again. */
+/**
+ * Only a message that is "out of reach", met a "refused login" or was "put off" by the server has certainly not left and
+ * may be tried again.
+ */
 export type Delivery = Readonly<
   | { kind: 'taken' | 'out of reach' | 'refused login' }
   | { kind: 'taken for some'; refused: readonly string[] }
-  | { kind: 'refused' | 'unknown'; reason: string }
+  | { kind: 'put off' | 'refused' | 'unknown'; reason: string }
 >
 
 /** Dated now. Throws when a recipient is no address, or a file is gone. */
@@ -80,9 +84,13 @@ const readFailure = (error: unknown, login: AccountLogin): Delivery => {
   const hasAnswered = typeof responseCode === 'number'
   const reason = sanitizedLoginFailureText(cause, login)
   if (code === 'send_outcome_unknown') return { kind: hasAnswered ? 'refused' : 'unknown', reason }
+  // The client knows how much the server takes, and does not even ask.
+  if (rawCode(cause) === 'EMESSAGE') return { kind: 'refused', reason }
+  if (!hasAnswered) return { kind: 'out of reach' }
   // Numbers below 500 ask for another try.
-  if (!hasAnswered || responseCode < 500) return { kind: 'out of reach' }
-  return code === 'needs_reauth' ? { kind: 'refused login' } : { kind: 'refused', reason }
+  const mayPass = responseCode < 500
+  if (code === 'needs_reauth') return { kind: mayPass ? 'out of reach' : 'refused login' }
+  return { kind: mayPass ? 'put off' : 'refused', reason }
 }
 
 /** Once, however often it is called. */

@@ -35,6 +35,7 @@ export const sendBySmtp = async (
         store.of(accountTroubles).set(accountId, { needsReauth: true })
         assertProviderAdmits(store, accountId)
         return unavailable()
+      case 'put off':
       case 'refused':
         throw finalRefusal('provider_rejected', `The mail server has refused it: ${delivery.reason}`)
       case 'unknown':

@@ -107,6 +107,13 @@ test('scheduled mail leaves at its time, once, and lies in Sent', async () => {
 test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0], SmtpFault, string, number]>([
   ['refuses the recipients', 'recipient', { reply: '550 No such user' }, 'Not sent: Tea', 0],
   ['refuses the message', 'message', { reply: '554 Looks like spam' }, 'Not sent: Tea', 0],
+  [
+    'takes no message of that size',
+    'hello',
+    { reply: '250-mail.test\r\n250-SIZE 30\r\n250 AUTH PLAIN' },
+    'Not sent: Tea',
+    0,
+  ],
   ['takes it, and is not heard of again', 'receipt', 'drop', 'Perhaps not sent: Tea', 1],
 ])(
   'when the server %s, nothing is repeated and one notice holds the message',
@@ -134,6 +141,26 @@ test('when the server refuses only one recipient, the notice names it', async ()
   pass(HOUR_MS)
   await sends.look()
   expect(await read('INBOX')).toEqual([expect.stringContaining('refused only these recipients: ben@')])
+})
+
+test('a message that the server puts off holds up no other, and comes back as a notice after some hours', async () => {
+  const { sends, id, smtp, read, pass } = await openScheduled()
+  const { id: _, ...plan } = sends.find(id) ?? expect.fail()
+  sends.add({ ...plan, asked: { ...plan.asked, subject: 'Cake' } })
+  smtp.fail('recipient', { reply: '450 Domain not found' }, 2)
+  pass(HOUR_MS)
+  await sends.look()
+  expect(smtp.mails).toEqual([expect.objectContaining({ content: expect.stringContaining('Subject: Cake') })])
+
+  smtp.fail('recipient', { reply: '450 Domain not found' })
+  for (let hour = 1; hour <= 8; hour++) {
+    pass(HOUR_MS)
+    await sends.look()
+  }
+  expect(await read('INBOX')).toEqual([
+    expect.stringMatching(/Subject: Not sent: Tea[\s\S]*Domain not found/),
+  ])
+  expect([sends.find(id)?.status, smtp.mails.length]).toEqual(['FAILED', 1])
 })
 
 test('a server that is away is asked again each minute, and a refused login waits for the new one', async () => {

@@ -61,7 +61,7 @@ class SmtpSends {
   readonly #sends: Map<string, SmtpSend>
   /** What runs now, by account: one message after the other. */
   readonly #runs = new Map<string, Promise<void>>()
-  /** By the id of an account for its sends, by that of a send for what follows it. */
+  /** By the id of an account for its sends; by that of a send which was put off, or for what follows it. */
   readonly #pauses = new Map<string, Readonly<{ until: number; lengthMs: number }>>()
   #timer: NodeJS.Timeout | undefined
   #isEnding = false
@@ -157,6 +157,7 @@ class SmtpSends {
     }
     const due = () => this.listOf(accountId).filter(({ dueAt }) => dueAt <= Date.now())
     for (const { id } of due().filter(({ status }) => status === 'PENDING')) {
+      if (this.#isPaused(id)) continue
       const login = readLogin()
       const mustWait = this.#isEnding || this.#isPaused(accountId) || needsSignIn(this.#store, { accountId })
       if (!login || mustWait) break
@@ -170,7 +171,7 @@ class SmtpSends {
     }
   }
 
-  /** False when the message has to wait. */
+  /** False when all messages of the account have to wait. */
   async #send(id: string, login: AccountLogin): Promise<boolean> {
     // Asked first, so that no message counts as running for as long as its server cannot be reached.
     const failure = await this.#store.of(imapLogins).tryServer('smtp', login)
@@ -205,13 +206,19 @@ class SmtpSends {
     }
 
     this.#save({ ...send, status: 'RUNNING', rawId })
-    const delivery = await deliverBySmtp(login, composed)
+    const answer = await deliverBySmtp(login, composed)
+    // After some two hours. A mistyped domain is put off for ever.
+    const isGivenUp = answer.kind === 'put off' && this.#pauses.get(id)?.lengthMs === LONGEST_RETRY_MS
+    const delivery: Delivery = isGivenUp ? { ...answer, kind: 'refused' } : answer
     if (delivery.kind === 'refused login') this.#askForLogin(login)
     const after = stateAfter(delivery)
     const isOver = after.status !== 'PENDING'
     this.#change(id, { ...after, rawId: isOver ? rawId : undefined })
     if (!isOver) await this.#store.uploads.delete(rawId)
-    return isOver
+    if (delivery.kind !== 'put off') return isOver
+    // By itself: those behind it leave meanwhile.
+    this.#pauseLonger(id)
+    return true
   }
 
   /** Brings the mail server what it still lacks: the copy in Sent, and the notice of a message that has not left. */
@@ -237,7 +244,7 @@ class SmtpSends {
       if (rawId) await this.#store.uploads.delete(rawId)
       if (send.status === 'SUCCESS') await deleteStoredFiles(this.#store, send.copiedFileIds)
     } catch (error) {
-      this.#pause(id, Math.min(2 * (this.#pauses.get(id)?.lengthMs ?? RETRY_MS / 2), LONGEST_RETRY_MS))
+      this.#pauseLonger(id)
       console.warn(`[Local backend] A scheduled message is not filed yet: ${messageOf(error)}`)
     }
   }
@@ -253,6 +260,10 @@ class SmtpSends {
 
   #pause(id: string, lengthMs: number): void {
     this.#pauses.set(id, { until: Date.now() + lengthMs, lengthMs })
+  }
+
+  #pauseLonger(id: string): void {
+    this.#pause(id, Math.min(2 * (this.#pauses.get(id)?.lengthMs ?? RETRY_MS / 2), LONGEST_RETRY_MS))
   }
 
   #change(id: string, change: Partial<SmtpSend>): void {
@@ -293,6 +304,7 @@ const stateAfter = (delivery: Delivery): Pick<SmtpSend, 'status' | 'lacksSentCop
       return { status: 'FAILED', untoldProblem: { text, isCertain: false } }
     }
     case 'out of reach':
+    case 'put off':
     case 'refused login':
       return { status: 'PENDING' }
   }
