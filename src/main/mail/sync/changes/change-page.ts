@@ -3,6 +3,7 @@
 
 import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { _fetchFullEmails } from '../body-fetch.ts'
 import { computeEmailFolders } from '../cache/email-folders.ts'
 import { createUnmapDeps, unmapAndMaybeDelete } from '../cache-repair.ts'
@@ -141,7 +142,7 @@ const applyDeletions = async (
   const deps = createUnmapDeps(sync, lease)
   for (const emailId of emailIds) {
     // The draft of another program, in which the user has gone on writing here: no IMAP server has those words.
-    if (folderId && (await sync.storage.hasPendingDraft(emailId))) continue
+    if (isImapAccountId(accountId) && (await sync.storage.hasPendingDraft(emailId))) continue
     assertWritable(sync, lease)
     added.delete(emailId, folderId)
     reviseOpenPages(sync, emailId, email => (isDeletedBy(folderId, email) ? null : email))

@@ -115,6 +115,18 @@ test('the text of a draft that could not be read at once is read with a later ti
   await expect.poll(readAfterTick).toMatchObject({ htmlBody: 'Whole' })
 })
 
+test('a draft whose server has sent it after all leaves Drafts, so that nobody sends it once more', async () => {
+  const { mailbox, storage, accountId, poll, clock } = await openOutlook()
+  const { id } = mailbox.deliver({ folderIds: [mailbox.folderId('drafts')] })
+  await poll()
+  await storage.setPendingDraft(id, accountId, { body: 'Text' }, new Date().toISOString())
+  await storage.setEmailDraftState(id, 'send_failed')
+  mailbox.remove(id)
+  clock.advance(3_600_000)
+  await poll()
+  expect(await storage.getEmail(id)).toBeFalsy()
+})
+
 test('the page cap saves the place of a walk for the next tick', async () => {
   const inbox = await openOutlook({ config: { changesPageSize: 1, outlookDeltaMaxPagesPerFolder: 2 } })
   inbox.deliver(3)
