@@ -125,12 +125,9 @@ test('only an answer about this very mailbox gives back what the server no longe
   const account = { accountId, platform: 'gmail' }
   const repair = () => _reconcileSnoozeProjection(mailbox, account, 'folder_open')
   await repair()
-  const [dropped, opened, badge, waiting] = [1, 2, 3, 4].map(() => server.deliver().threadId) as [
-    string,
-    string,
-    string,
-    string,
-  ]
+  const deliver = () => server.deliver().threadId
+  const [dropped, opened, badge, waiting] = [deliver(), deliver(), deliver(), deliver()]
+  const archived = server.deliver()
   await pull(accountId, 'INBOX')
   const { storage } = stores()
   const cycle = {
@@ -139,11 +136,12 @@ test('only an answer about this very mailbox gives back what the server no longe
     version: 1,
     resurfacedAt: null,
   }
-  for (const threadId of [dropped, opened, badge, waiting]) {
+  for (const threadId of [dropped, opened, badge, waiting, archived.threadId]) {
     const state = threadId === badge ? 'resurfaced' : 'snoozed'
     await storage.upsertThreadSnooze({ ...cycle, accountId, threadId, state, effectiveSortAt: null })
     if (state === 'snoozed') await storage.removeThreadFromFolder(threadId, accountId, 'INBOX')
   }
+  server.update(archived.id, { folderIds: [] })
   const listed = async () => {
     const { emails } = await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 9 })
     return emails.map(({ threadId }) => threadId)
@@ -152,6 +150,7 @@ test('only an answer about this very mailbox gives back what the server no longe
     const record = { snooze_state: 'none', snoozed_until: cycle.snoozedUntil, snoozed_at: cycle.snoozedAt }
     const threads = [
       { ...record, thread_id: opened, version: 3, resurface_acknowledged: true },
+      { ...record, thread_id: archived.threadId, version: 3, resurface_acknowledged: true },
       { ...record, thread_id: waiting, version: 1, resurface_acknowledged: 'true' },
     ]
     return { answer: ok({ platform, account_email: address, threads }) }
@@ -171,8 +170,8 @@ test('only an answer about this very mailbox gives back what the server no longe
   backend.faults.plan(ROUTE, answer('Gmail', server.owner.address.toUpperCase()))
   await Promise.all([repair(), repair()])
   expect(outcomes.slice(-2)).toMatchObject([
-    { name: 'started', threads: 4, batches: 1 },
-    { name: 'succeeded', trigger: 'folder_open', released: 2, consumed: 1 },
+    { name: 'started', threads: 5, batches: 1 },
+    { name: 'succeeded', trigger: 'folder_open', released: 3, consumed: 2 },
   ])
   expect(outcomes).toHaveLength(8)
   expect((await listed()).toSorted()).toEqual([badge, dropped, opened].toSorted())

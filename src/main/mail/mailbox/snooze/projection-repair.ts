@@ -6,17 +6,19 @@ import { isRecent } from '#main/foundation/clock.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { ReconciledSnoozes } from '#main/mail-api/snooze/snooze.ts'
 import type { SnoozeReconcileRecord } from '#main/mail-api/snooze/snooze-records.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { SNOOZE_RECONCILE_MAX_THREAD_IDS } from '#shared/mail/limits.ts'
 import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { SnoozeAccount } from '#shared/types/snooze.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
+import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
 import { assertLease } from '../../sync/write-guards.ts'
-import { getAccountEmail, getAccountPlatform } from '../accounts/lookups.ts'
+import { getAccountEmail, getAccountPlatform, requireAccountEmail } from '../accounts/lookups.ts'
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
-import { _classifySnoozeReconcileFailure } from '../read-rules.ts'
+import { _classifySnoozeReconcileFailure, hasFolderHint } from '../read-rules.ts'
 import { _notifySnoozeListChanged } from '../window-events.ts'
 
 type Trigger = 'folder_open' | 'startup' | 'overdue'
@@ -237,11 +239,32 @@ const followServer = async (
   })
 }
 
-const putBack = async (
+const putBack = async (repair: Repair, threadId: string, sortMs: number | null): Promise<void> => {
+  const { mailbox, storage, accountId, isCurrent } = repair
+  assertLease(isCurrent)
+  const inboxId = _resolveInboxFolderId(mailbox, accountId)
+  await storage.restoreThreadToFolder(threadId, accountId, inboxId, sortMs)
+  if (!isImapAccountId(accountId))
+    await takeOutMoved(repair, threadId, inboxId).catch(error =>
+      mailbox.log.warn(
+        `snooze reconcile left unchecked account_id:${accountId} thread_id:${threadId} reason:${messageOf(error)}`,
+      ),
+    )
+}
+
+/** Filed elsewhere on another device since its return. No later repair takes out of the Inbox what has come back. */
+const takeOutMoved = async (
   { mailbox, storage, accountId, isCurrent }: Repair,
   threadId: string,
-  sortMs: number | null,
+  inboxId: string,
 ): Promise<void> => {
-  assertLease(isCurrent)
-  await storage.restoreThreadToFolder(threadId, accountId, _resolveInboxFolderId(mailbox, accountId), sortMs)
+  const accountEmail = requireAccountEmail(mailbox, accountId)
+  const { messages } = await mailbox.api.getThreadMessages({ threadId, accountId, accountEmail })
+  const moved = messages.filter(
+    email => hasFolderHint(email) && !computeEmailFolders(email).includes(inboxId),
+  )
+  for (const { id } of moved) {
+    assertLease(isCurrent)
+    await storage.patchEmail(id, { removed_folder_ids: [inboxId] }, accountId)
+  }
 }
