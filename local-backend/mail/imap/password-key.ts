@@ -32,9 +32,11 @@ export const openPasswordKey = (dataFolder: string): PasswordKey => {
     end.signal.addEventListener('abort', () => sessionBus.close())
     const isLocked = async () => !end.signal.aborted && (await askWhetherLocked(sessionBus)) === true
     do {
+      const wasLocked = await isLocked()
       keychain = openKeychain({ userDataFolder: dataFolder, sessionBus, log: NO_LOG })
       await keychain.ready
-      if (keychain.isAvailable() || !(await isLocked())) return
+      // It may have been unlocked just now, after this attempt.
+      if (keychain.isAvailable() || !(wasLocked || (await isLocked()))) return
       // The user has closed the question for its password, and may still open it for another program.
       while (await isLocked()) await pause(LOOK_AGAIN_MS, undefined, { ref: false })
     } while (!end.signal.aborted)
