@@ -251,6 +251,20 @@ test('a meeting enters the calendar of whom it is passed on to, but not with a m
   await waitFor('the other copy', async () => (await listOdd()).some(({ source }) => source === 'outlook'))
 })
 
+test('an answer stays when the invitation comes again, until its time or place is another', async () => {
+  const { gmail, list, post } = await open()
+  const receive = (...lines: string[]) =>
+    receiveFile(gmail, gmail.owner.address, ['DTSTART:20270503T090000Z', ...lines])
+  const answers = async ({ id }: { id: string }) => [
+    gmail.find(id)?.invitation?.response,
+    (await list('2027-05-03T00:00:00Z', '2027-05-04T00:00:00Z', 'Odd'))[0]?.myResponseStatus,
+  ]
+  const { id } = receive()
+  await post('respond-calendar-invite', { email_id: id, platform: 'gmail', response: 'TENTATIVE' })
+  expect(await answers(receive('SEQUENCE:1', 'DESCRIPTION:Bring seeds'))).toEqual(['TENTATIVE', 'tentative'])
+  expect(await answers(receive('SEQUENCE:2', 'LOCATION:Pier 4'))).toEqual([undefined, 'needsAction'])
+})
+
 test('a window has what runs into it, and whole days of every zone', async () => {
   const { create, list } = await open()
   await create({ title: 'Night', startTime: '2027-06-01T20:00:00Z', endTime: '2027-06-02T04:00:00Z' })

@@ -16,7 +16,9 @@ import type { SampleInvitation, SampleMessage } from '../sample/records.ts'
 import type { CalendarContext } from './calendars.ts'
 import { changeEvent } from './event-changes.ts'
 import { eventIdOf } from './event-ids.ts'
+import { ownGuest } from './event-record.ts'
 import { addGuest, noteGuest } from './guest-answers.ts'
+import { FILE_RESPONSES } from './meeting-file.ts'
 import { createEvent } from './new-event.ts'
 import { clockTimeOf, dateIdAt, spanOf, wholeEvent } from './occurrences.ts'
 import { declineWhileAway } from './out-of-office.ts'
@@ -139,9 +141,12 @@ const enterInvitation = (
   const { calendars } = context
   const { record, recurrenceId } = file
   const uid = record.uid ?? ''
-  const fields = fieldsOf(record)
-  const rule = record.recurrence_rule && ruleFromFile(record.recurrence_rule, fields.timeZone, fields.start)
+  const received = fieldsOf(record)
+  const rule =
+    record.recurrence_rule && ruleFromFile(record.recurrence_rule, received.timeZone, received.start)
   const date = known && recurrenceId ? dateOf(context, known, recurrenceId) : undefined
+  const present = date ?? (known && !recurrenceId ? wholeEvent(known) : undefined)
+  const fields = present ? keepAnswer(context, mailbox, message, present, received, rule) : received
   if (date) {
     changeEvent(calendars, date, fields, 'single')
     return
@@ -169,6 +174,31 @@ const enterInvitation = (
       changeEvent(calendars, changedDate, fieldsOf(change.record), 'single')
   }
   if (!known) declineWhileAway(context, calendars.get(event.id))
+}
+
+/** The organizer may not have heard of it yet, and asks again only with another time or place. */
+const keepAnswer = (
+  { calendars }: CalendarContext,
+  mailbox: Mailbox,
+  message: SampleMessage,
+  present: Occurrence,
+  received: ReturnType<typeof fieldsOf>,
+  rule: string | undefined,
+): ReturnType<typeof fieldsOf> => {
+  const { response = 'needsAction' } = ownGuest(calendars, present) ?? {}
+  const isDate = present.originalStart !== undefined
+  const meetingOf = (fields: Parameters<typeof spanOf>[0], repeats?: string) =>
+    JSON.stringify([spanOf(fields), fields.location, repeats])
+  const isSame = meetingOf(present, isDate ? rule : present.event.rule) === meetingOf(received, rule)
+  if (response === 'needsAction' || !isSame) return received
+  const status = FILE_RESPONSES[response]
+  mailbox.updateInvitation(message.id, isDate ? { occurrenceResponse: status } : { response: status })
+  return {
+    ...received,
+    guests: received.guests.map(guest =>
+      calendars.isOwn(present.event, guest.address) ? { ...guest, response } : guest,
+    ),
+  }
 }
 
 /** Of the generated mail. One that has come through a list is in no calendar. */

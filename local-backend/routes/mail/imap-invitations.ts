@@ -16,8 +16,9 @@ import type { UserStore } from '../../store/user-store.ts'
 type Responses = Readonly<{
   series?: InviteResponse
   occurrences: Readonly<Record<string, InviteResponse>>
-  /** Which version of the invitation each of them has answered: by the same ids, that of the series under "". */
+  /** What each of them has answered: by the same ids, that of the series under "". */
   versions?: Readonly<Record<string, number>>
+  meetings?: Readonly<Record<string, string>>
 }>
 
 const OfFile = z.object({ ics: z.string() })
@@ -36,7 +37,7 @@ const ledger = keptRecords<Responses>('invitation-responses')
 const ledgerKey = (accountId: string, uid: string | null): string => JSON.stringify([accountId, uid])
 
 /** Of the reply that a device is about to send. What it records afterwards does not say it. */
-const preparedVersions = (): Map<string, number> => new Map()
+const preparedMeetings = (): Map<string, Readonly<{ version: number; meeting: string }>> => new Map()
 const replyKey = (accountId: string, uid: string | null, recurrenceId = ''): string =>
   JSON.stringify([accountId, uid, recurrenceId])
 
@@ -52,10 +53,14 @@ const calendarRoute = (
     },
   )
 
+const whenAndWhere = (record: InvitationFile['record']): string =>
+  JSON.stringify([record.start_time, record.end_time, record.recurrence_rule, record.location])
+
 const withResponses = (store: UserStore, account: MailAccount, { record, recurrenceId }: InvitationFile) => {
   const known = store.of(ledger).get(ledgerKey(account.accountId, record.uid))
-  /** Nobody has agreed yet to what the organizer has changed since. */
-  const isOutdated = (id: string): boolean => record.sequence > (known?.versions?.[id] ?? Infinity)
+  /** Nobody has agreed yet to the time or place that the organizer has changed since. */
+  const isOutdated = (id: string): boolean =>
+    record.sequence > (known?.versions?.[id] ?? Infinity) && known?.meetings?.[id] !== whenAndWhere(record)
   const series = isOutdated('') ? undefined : known?.series
   const occurrence = recurrenceId && !isOutdated(recurrenceId) ? known?.occurrences[recurrenceId] : undefined
   // In a reply the attendee's status is the news itself.
@@ -85,7 +90,8 @@ export default [
     const subject = replySubject(response, invitation.summary ?? '')
     const reply = { to, subject, ics: writeReply(file, account.address, response) }
     const { record, recurrenceId } = file
-    store.of(preparedVersions).set(replyKey(account.accountId, record.uid, recurrenceId), record.sequence)
+    const answered = { version: record.sequence, meeting: whenAndWhere(record) }
+    store.of(preparedMeetings).set(replyKey(account.accountId, record.uid, recurrenceId), answered)
     return ok({ invitation, reply, record_recurrence_id: file.recurrenceId })
   }),
 
@@ -93,15 +99,17 @@ export default [
     const { uid, response, recurrence_id: recurrenceId } = request.readBody(Entry)
     const key = ledgerKey(accountId, uid)
     const known = store.of(ledger).get(key)
-    const version = store.of(preparedVersions).get(replyKey(accountId, uid, recurrenceId))
-    const versions = version === undefined ? {} : { [recurrenceId ?? '']: version }
+    const answered = store.of(preparedMeetings).get(replyKey(accountId, uid, recurrenceId))
+    const versions = answered ? { [recurrenceId ?? '']: answered.version } : {}
+    const meetings = answered ? { [recurrenceId ?? '']: answered.meeting } : {}
     const responses = recurrenceId
       ? {
           ...known,
           occurrences: { ...known?.occurrences, [recurrenceId]: response },
           versions: { ...known?.versions, ...versions },
+          meetings: { ...known?.meetings, ...meetings },
         }
-      : { series: response, occurrences: {}, versions }
+      : { series: response, occurrences: {}, versions, meetings }
     store.of(ledger).set(key, responses)
     return ok({ import_available: false })
   }),

@@ -91,16 +91,22 @@ test('an invitation is read and accepted: the organizer gets the reply, and late
   )
 })
 
-test('a meeting that the organizer has changed waits for a new answer', async () => {
+test('a meeting waits for a new answer once the organizer has changed its time or place, and nothing less', async () => {
   const { receive } = await openInvitee()
   const first = await receive(calendarOf(ORGANIZER))
   await first.accept()
-  const changed = await receive(calendarOf(ORGANIZER).replace('SEQUENCE:2', 'SEQUENCE:3'))
-  const readBoth = async () =>
-    (await Promise.all([first.read(), changed.read()])).map(invitation => invitation?.userResponseStatus)
-  expect(await readBoth()).toEqual(['ACCEPTED', null])
-  await changed.accept()
-  expect(await readBoth()).toEqual(['ACCEPTED', 'ACCEPTED'])
+  const later = (...lines: string[]) =>
+    receive(calendarOf(ORGANIZER, ...lines).replace('SEQUENCE:2', 'SEQUENCE:3'))
+  const described = await later('DESCRIPTION:Bring the plans')
+  const placed = await later('LOCATION:Pier 4')
+  const longer = await later('RRULE:FREQ=WEEKLY')
+  const readAll = async () =>
+    (await Promise.all([first, described, placed, longer].map(({ read }) => read()))).map(
+      invitation => invitation?.userResponseStatus,
+    )
+  expect(await readAll()).toEqual(['ACCEPTED', 'ACCEPTED', null, null])
+  await placed.accept()
+  expect((await readAll())[2]).toBe('ACCEPTED')
 })
 
 test('a failed send records nothing, a failed record does not fail the answer, and mail opens without the backend', async () => {
