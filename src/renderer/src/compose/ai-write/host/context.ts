@@ -8,6 +8,7 @@ import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.t
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import { captureRangeIn } from '../../editor/links.ts'
+import { leaveOutEmbeddedPictures } from '../embedded-pictures.ts'
 import type { AiWriteAttachmentSource, AiWriteCursorContext, AiWritePanelInputs } from '../panel-contract.ts'
 
 type ProviderReference = Required<
@@ -25,8 +26,10 @@ export const resolveAiWriteMode = (kind: ComposerMode): WireWriteMode => compose
 const aiWriteShowsSuggestedPrompts = (kind: ComposerMode): boolean => kind === 'reply' || kind === 'replyAll'
 
 /** The answered message. A draft answers nothing by itself. */
-const resolveAiWriteFromEmail = (origin: EmailRow | null | undefined): string | undefined =>
-  origin && !origin.isDraft ? origin.htmlBody || origin.textBody || undefined : undefined
+const resolveAiWriteFromEmail = (origin: EmailRow | null | undefined): string | undefined => {
+  if (!origin || origin.isDraft) return undefined
+  return origin.htmlBody ? leaveOutEmbeddedPictures(origin.htmlBody) : origin.textBody || undefined
+}
 
 /** What is selected belongs to neither side; with the panel in the text, all above it comes before. */
 export const readCursorContext = (
@@ -125,12 +128,14 @@ export const createAiWriteContext = (composer: ComposerContext) => {
     }),
   )
 
+  const answeredText = computed(() => resolveAiWriteFromEmail(inputs.originMail))
+
   return {
     getCursorContextForAi,
     /** Of the message. The session tells the rest. */
     aiPanelInputs: computed((): Omit<AiWritePanelInputs, 'session' | 'editorElement' | 'showSpaceOptout'> => {
       const { subject, to, cc, bcc } = state
-      const answered = resolveAiWriteFromEmail(inputs.originMail)
+      const answered = answeredText.value
       return {
         mode: resolveAiWriteMode(inputs.mode),
         showSuggestedPrompts: aiWriteShowsSuggestedPrompts(inputs.mode),

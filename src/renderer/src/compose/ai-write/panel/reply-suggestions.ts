@@ -2,6 +2,7 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import type { ReplySuggestionRequest } from '#shared/types/ai-write.ts'
+import { leaveOutEmbeddedPictures } from '../embedded-pictures.ts'
 import type { PanelContext } from './panel-context.ts'
 
 export const createReplySuggestions = ({
@@ -55,7 +56,7 @@ const describeEmail = (
     to: email.to?.join(', ') ?? '',
     cc: email.cc?.join(', ') ?? '',
     text_body: text,
-    html_body: email.htmlBody ?? '',
+    html_body: leaveOutEmbeddedPictures(email.htmlBody ?? ''),
     snippet: email.snippet,
     platform: email.platform ?? '',
   }

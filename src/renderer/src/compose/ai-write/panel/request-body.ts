@@ -2,6 +2,7 @@
 
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { AiWriteRequest } from '#shared/types/ai-write.ts'
+import { leaveOutEmbeddedPictures } from '../embedded-pictures.ts'
 import type { AiWriteChatTurn } from '../panel-state.ts'
 import type { AiWriteSession } from '../session/session-state.ts'
 import type { PanelContext } from './panel-context.ts'
@@ -45,7 +46,7 @@ export const buildRequestData = (
     ...cursor,
     ...inputs.emailContext,
     ...(isBegun && !selected && { ai_write_intent: hasCursorText ? 'insert' : mode }),
-    ...(draft.trim() && { existing_draft_content: draft }),
+    ...(draft.trim() && { existing_draft_content: leaveOutEmbeddedPictures(draft) }),
   }
 }
 
