@@ -1,6 +1,7 @@
 // Changes that wait although nothing has failed, so that the user can still take them back, and what a message on its
 // way learns about its draft.
 
+import { waitErrorForProvider } from '#shared/mail/provider-wait.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
@@ -59,6 +60,10 @@ export const heldRows = (store: StoreContext) => {
         `op_type IN ('archive', 'delete-soft', 'thread-archive', 'thread-trash') AND attempt_count = 0`,
         accountId,
       ),
+
+    /** For IMAP servers, which this device reaches by itself, once they can be reached again. */
+    releaseAwaitedServers: (accountId: string | null = null): number =>
+      release(`last_error = '${waitErrorForProvider('imap')}'`, accountId),
 
     /** The next attempt goes on with this draft, also after a restart. False when there is no message to change. */
     stampSendRevision: (opId: string, patch: SendRevision): boolean =>

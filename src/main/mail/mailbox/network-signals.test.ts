@@ -18,13 +18,10 @@ test.each([
   expect(monitor.state()).toBe(state)
 })
 
-test('when the network is back, new mail comes at once, however long the back-offs have grown', async () => {
-  const anHour = 3_600_000
-  const world = await createImapMailbox({
-    messagesPerMailbox: 20,
-    longPollOptions: { backoffBaseMs: anHour, backoffCapMs: anHour },
-  })
-  const { service, account, accountId, backend, mail, query } = world
+/** The IMAP server can be cut off, while everything else goes on. */
+const openImapBehindLine = async (options: Parameters<typeof createImapMailbox>[0] = {}) => {
+  const world = await createImapMailbox({ messagesPerMailbox: 20, ...options })
+  const { account, accountId, backend } = world
   const line = await openRelay({ port: account.tlsPort })
   const accounts = backend.store.of(imapAccounts)
   const login = accounts.find(accountId)
@@ -32,6 +29,15 @@ test('when the network is back, new mail comes at once, however long the back-of
   const imap = { ...login.imap, port: line.port }
   accounts.put({ ...login, imap, password: account.password })
   await world.open()
+  return { ...world, line }
+}
+
+test('when the network is back, new mail comes at once, however long the back-offs have grown', async () => {
+  const anHour = 3_600_000
+  const world = await openImapBehindLine({
+    longPollOptions: { backoffBaseMs: anHour, backoffCapMs: anHour },
+  })
+  const { service, accountId, backend, mail, query, line } = world
   const { syncManager, opsService } = world.stores()
   const gmail = mail.of('gmail')
   const imapInbox = service.getInboxFolderId(accountId)
@@ -64,3 +70,38 @@ test('when the network is back, new mail comes at once, however long the back-of
   })
   await backend.requests.waitFor(ACCOUNTS_ROUTE, accountLists + 1)
 })
+
+test.each(['the network is back', 'a sync reaches the server', 'the application starts again'])(
+  'a change that waits for its IMAP server leaves when %s, however long it would wait',
+  async event => {
+    const world = await openImapBehindLine()
+    const { api, backend, userDataFolder, service, accountId, line, stores, query, open } = world
+    const otherClient = await world.connectOtherClient()
+    await otherClient.append('INBOX', 'Subject: Star me\r\n\r\nHello')
+    const inbox = service.getInboxFolderId(accountId)
+    await service.updateFolderManual(accountId, inbox)
+    const [emailId] = query("SELECT id FROM emails WHERE subject = 'Star me'")
+    const repair = line.takeDown()
+    const { opsService, opQueueStorage } = stores()
+    await opsService.toggleStar({ accountId, emailId: String(emailId), isStarred: true })
+    const change = await waitFor('the change to be put off', async () =>
+      (await opQueueStorage.listOutbox(accountId)).find(({ nextRetryAt }) => nextRetryAt),
+    )
+    await opQueueStorage.reschedule(change.id, Date.now() + 900_000, 0, change.lastError)
+    await service.updateFolderManual(accountId, inbox).catch(() => undefined)
+
+    repair()
+    if (event === 'the network is back')
+      for (const isOnline of [false, true]) opsService.reportNavigator(isOnline)
+    else if (event === 'a sync reaches the server') {
+      await waitFor('a sync', () => service.updateFolderManual(accountId, inbox).then(() => true))
+    } else {
+      await service.close()
+      api.startNativeMail(backend.store.user.id, userDataFolder)
+      await open()
+    }
+    await otherClient.mailboxOpen('INBOX')
+    const isStarred = async () => ((await otherClient.search({ flagged: true })) || []).length === 1
+    await waitFor('the star', isStarred, 10_000)
+  },
+)

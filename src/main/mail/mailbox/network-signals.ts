@@ -1,9 +1,11 @@
 // The scheduler and the queue learn the state of the network from the outcome of every request.
 
 import { type NetworkSignal, setVURaziNetObserver } from '#main/foundation/http/observers.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { NetworkState } from '#shared/types/op-queue.ts'
 import type { OpsService } from '../ops/ops-service.ts'
 import type { PollResult } from '../sync/live/long-poll.ts'
+import type { SyncEvents } from '../sync/sync-types.ts'
 import { refreshAccountsFromServer } from './accounts/refresh.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { _reconcileLongPollHealth } from './stream-health.ts'
@@ -26,12 +28,27 @@ export const createReturnWatch = (mailbox: MailboxContext): ((state: NetworkStat
   }
 }
 
+/**
+ * Answers a listener of each sync. An IMAP server can be out of reach while the system and the backend see a network: in a
+ * train, or where the backend runs on this computer.
+ */
+export const createServerWatch = (
+  mailbox: MailboxContext,
+): ((pass: SyncEvents['folderSyncCompleted']) => void) => {
+  const unreached = new Set<string>()
+  return ({ accountId, ok }) => {
+    if (!ok && isImapAccountId(accountId)) unreached.add(accountId)
+    if (ok && unreached.delete(accountId)) void mailbox.opsService?.retryAwaitedServers(accountId)
+  }
+}
+
 /** After the network was away, or the computer asleep: nobody should wait for mail until the last back-off has ended. */
 export const catchUpWithServers = (mailbox: MailboxContext): void => {
-  const { api, syncManager, longPollService, scheduler } = mailbox
+  const { api, syncManager, opsService, longPollService, scheduler } = mailbox
   if (!scheduler) return
   api.noteNetworkReturn()
   syncManager?.forgetImapFailures()
+  void opsService?.retryAwaitedServers()
   longPollService?.restart()
   _reconcileLongPollHealth(mailbox)
   scheduler.fireTaskNow('folder-update')

@@ -28,7 +28,7 @@ import { _buildOpsCacheBridge } from './cache-bridge/ops-cache-bridge.ts'
 import { closeMailbox } from './close-mailbox.ts'
 import { promotePendingDraftsOnStartup } from './drafts/pending-drafts.ts'
 import type { MailboxContext } from './mailbox-context.ts'
-import { createReturnWatch, observeNetwork, reportPollResult } from './network-signals.ts'
+import { createReturnWatch, createServerWatch, observeNetwork, reportPollResult } from './network-signals.ts'
 import { _applyNotificationSnapshot } from './notifications/deliveries.ts'
 import { _startSendTimeoutSweep } from './sending/give-up-sweep.ts'
 import { _handleSendConfirmCandidates } from './sending/send-confirmation.ts'
@@ -171,6 +171,7 @@ const startSyncManager = async (
   )
   await syncManager.hydrate()
   _wireSyncManagerEvents(mailbox)
+  syncManager.on('folderSyncCompleted', createServerWatch(mailbox))
   return syncManager
 }
 

@@ -1,6 +1,7 @@
 // Each registered account has one worker.
 
 import { getAuthBlockReason } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { sweepExpiredConfirmed } from './commit/confirmed-sweep.ts'
 import { _openResultBatch } from './commit/result-telemetry.ts'
 import { _onFiberResult, dropFiberResult } from './commit/side-effects.ts'
@@ -9,7 +10,7 @@ import type { DispatchContext } from './dispatch/dispatch-context.ts'
 import { dispatchAndHold } from './dispatch/dispatch-one.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
 import { captureLease } from './queue-access.ts'
-import { callListener } from './queue-log.ts'
+import { callListener, tryOrWarn } from './queue-log.ts'
 import { AccountWorkerFiber } from './worker/account-worker.ts'
 
 export const ensureFiberFor = (context: OpsContext, accountId: string, accountEmail: string): void => {
@@ -23,6 +24,18 @@ export const ensureFiberFor = (context: OpsContext, accountId: string, accountEm
   fibers.set(accountId, fiber)
   fiber.start()
   context.log.info(`Fiber started account_id:${accountId} account_email:${accountEmail}`)
+}
+
+/** Changes that wait for an IMAP server, of one account or of all, get another attempt at once. Never fails. */
+export const retryAwaitedServers = async (
+  { run, fibers, log }: OpsContext,
+  accountId?: string,
+): Promise<void> => {
+  const released = await tryOrWarn(log, 'retryAwaitedServers failed msg:', () =>
+    run?.opQueueStorage.releaseAwaitedServers(accountId),
+  )
+  if (released) log.info(`retryAwaitedServers released:${released}`)
+  for (const [id, fiber] of fibers) if (isImapAccountId(id) && id === (accountId ?? id)) fiber.forgetOutage()
 }
 
 /** Nothing more is dispatched for the account from the moment of the call. */

@@ -17,7 +17,7 @@ import type {
   UndoRemovalRequest,
   UndoRemovalResult,
 } from '#shared/types/op-queue.ts'
-import { disconnectAccount, ensureFiberFor, removeFiber } from './account-fibers.ts'
+import { disconnectAccount, ensureFiberFor, removeFiber, retryAwaitedServers } from './account-fibers.ts'
 import { onOpSettled } from './actions/action-log.ts'
 import * as batches from './actions/batch-actions.ts'
 import * as folderReads from './actions/folder-read.ts'
@@ -38,6 +38,7 @@ import type { OpSettledListener, OpsContext, OpsStartOptions, UnansweredDraft } 
 import { _assertStarted, _wakeAccount } from './queue-access.ts'
 import { QueueSummary } from './queue-summary.ts'
 import { recoverAfterRestart } from './recovery.ts'
+import { type StoredDraft, uploadDraftAside } from './sending/draft-aside.ts'
 import {
   cancelQueuedDraftUpserts,
   deleteDraft,
@@ -150,6 +151,10 @@ export class OpsService {
 
   resumeAfterReauth(accountId: string): void {
     this.#context.fibers.get(accountId)?.resumeAfterReauth()
+  }
+
+  retryAwaitedServers(accountId?: string): Promise<void> {
+    return retryAwaitedServers(this.#context, accountId)
   }
 
   /** For a refusal that another request has met: the account's changes wait without trying. */
@@ -269,6 +274,13 @@ export class OpsService {
     earlier?: UnansweredDraft,
   ): Promise<Saved> {
     return uploadNewDraftAside(this.#context, data, upload, earlier)
+  }
+
+  uploadDraftAside<Saved extends object>(
+    data: StoredDraft,
+    upload: (emailId: string) => Promise<Saved>,
+  ): Promise<Saved> {
+    return uploadDraftAside(this.#context, data, upload)
   }
 
   storeDraftSaveNow(data: ComposeEmailData): Promise<void> {

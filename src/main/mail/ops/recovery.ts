@@ -14,6 +14,7 @@ export const recoverAtStart = async (context: OpsContext, run: OpsRun): Promise<
     ({ opType, status }) => opType === 'send' && status === 'queued',
   )
   await opQueueStorage.expireStaleQueued()
+  await opQueueStorage.releaseAwaitedServers()
   await restoreEndedSends(context, run, [...interruptedSends, ...waitingSends])
   await opQueueStorage.evictExcessDead()
 }

@@ -73,6 +73,13 @@ export class AccountWorkerFiber {
     this.wake()
   }
 
+  /** The mail server can be reached again: the next waits begin as short as after a first failure. */
+  forgetOutage(): void {
+    this.#state.providerStreaks.clear()
+    this.#state.networkStreak = 0
+    this.wake()
+  }
+
   isInFlight(): boolean {
     return this.#isInFlight
   }
