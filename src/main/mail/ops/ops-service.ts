@@ -38,7 +38,6 @@ import type { OpSettledListener, OpsContext, OpsStartOptions, UnansweredDraft } 
 import { _assertStarted, _wakeAccount } from './queue-access.ts'
 import { QueueSummary } from './queue-summary.ts'
 import { recoverAfterRestart } from './recovery.ts'
-import { type StoredDraft, uploadDraftAside } from './sending/draft-aside.ts'
 import {
   cancelQueuedDraftUpserts,
   deleteDraft,
@@ -274,13 +273,6 @@ export class OpsService {
     earlier?: UnansweredDraft,
   ): Promise<Saved> {
     return uploadNewDraftAside(this.#context, data, upload, earlier)
-  }
-
-  uploadDraftAside<Saved extends object>(
-    data: StoredDraft,
-    upload: (emailId: string) => Promise<Saved>,
-  ): Promise<Saved> {
-    return uploadDraftAside(this.#context, data, upload)
   }
 
   storeDraftSaveNow(data: ComposeEmailData): Promise<void> {
