@@ -154,6 +154,31 @@ test('a calendar that was added on another device is found while the view stays 
   })
 })
 
+test('a list of calendars without those of one account is read again after a minute, then ever later', async () => {
+  const { calendar, main, start } = await openWeeks()
+  const answerAgain = main.calendar.intercept('listCalendars', async answer => {
+    const listed = await answer()
+    return listed.success
+      ? { ...listed, data: listed.data.filter(({ platform }) => platform !== 'outlook') }
+      : listed
+  })
+  await start()
+  const platforms = () => new Set(calendar.providerCalendars.map(({ platform }) => platform))
+  await waitFor('the lists', () => platforms().has('google') && calendar.calendarAccounts.length > 0)
+  const now = vi.spyOn(Date, 'now')
+  const startedAt = Date.now()
+  const readAtMinutes: number[] = []
+  for (let minute = 0; minute <= 8; minute++) {
+    if (minute === 7) answerAgain()
+    const before = main.calendar.callsOf('listCalendars').length
+    now.mockReturnValue(startedAt + minute * 60_000)
+    await calendar.refreshQuietly()
+    if (main.calendar.callsOf('listCalendars').length > before) readAtMinutes.push(minute)
+  }
+  expect(readAtMinutes).toEqual([1, 3, 7])
+  expect(platforms()).toContain('outlook')
+})
+
 test('a slow server gets a pause as long as its last answer took', async () => {
   const { calendar, main, start } = await openWeeks()
   await start()

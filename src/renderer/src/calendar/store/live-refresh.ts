@@ -8,6 +8,8 @@ import type { CalendarContext } from './context.ts'
 
 /** Events are asked for by calendar, so those of a calendar that was added on another device wait for this. */
 const ROSTER_LASTS_MS = 15 * 60_000
+/** What is missing in it is asked for sooner, and each time after twice as long. */
+const FIRST_ROSTER_RETRY_MS = 60_000
 
 export const liveRefresh = (
   store: CalendarContext<
@@ -15,6 +17,7 @@ export const liveRefresh = (
     | 'fetchConnection'
     | 'fetchEvents'
     | 'forgetConfirmedEvents'
+    | 'isRosterComplete'
     | 'pollCalendarSources'
     | 'readRosterChoices'
     | 'refreshCalendarAccounts'
@@ -27,9 +30,17 @@ export const liveRefresh = (
   accounts.attach()
 
   let rosterReadAt = Date.now()
+  let rosterRetryMs = FIRST_ROSTER_RETRY_MS
   const refreshRoster = () => {
     rosterReadAt = Date.now()
     return Promise.all([actions.refreshCalendarAccounts(), actions.refreshProviderCalendars()])
+  }
+  const refreshOldRoster = async (): Promise<void> => {
+    const isComplete = actions.isRosterComplete()
+    if (isComplete) rosterRetryMs = FIRST_ROSTER_RETRY_MS
+    if (Date.now() - rosterReadAt < (isComplete ? ROSTER_LASTS_MS : rosterRetryMs)) return
+    if (!isComplete) rosterRetryMs = Math.min(2 * rosterRetryMs, ROSTER_LASTS_MS)
+    await refreshRoster()
   }
 
   const takeConnection = async (status: CalendarConnectionStatus): Promise<void> => {
@@ -102,7 +113,7 @@ export const liveRefresh = (
     /** For a timer of the visible calendar. A slow server gets a pause as long as its last answer took. */
     async refreshQuietly(): Promise<void> {
       const isSameUser = user.fence()
-      if (Date.now() - rosterReadAt >= ROSTER_LASTS_MS) await refreshRoster()
+      await refreshOldRoster()
       if (!isSameUser()) return
       await actions.pollCalendarSources()
       if (!isSameUser()) return

@@ -13,6 +13,7 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
   const { user, accounts, state, window, actions } = store
   let lastCalendarsFetchId = 0
   let [isReadingAccounts, isReadingCalendars] = [false, false]
+  let [hasReadAccounts, hasReadCalendars] = [false, false]
 
   const readRosterChoices = (): void => {
     state.disabledAccountIds = readDisabledAccounts()
@@ -27,6 +28,7 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     const answer = await callMain(main => main.calendar?.listAccounts())
     if (!isNewest()) return
     isReadingAccounts = false
+    hasReadAccounts = answer.success
     if (!answer.success) return
     state.calendarAccounts = answer.data.accounts
     state.sourcesConnected = answer.data.sourcesConnected
@@ -40,6 +42,7 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     const answer = await callMain(main => main.calendar?.listCalendars())
     if (!isNewest()) return false
     isReadingCalendars = false
+    hasReadCalendars = answer.success
     if (!answer.success) return false
     state.providerCalendars = answer.data
     state.defaultVisibility = new Map(
@@ -53,6 +56,18 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     state.events = actions.applyPendingEventPatches(state.events)
     window.providerCalendarsLastAppliedFetchId = fetchId
     return true
+  }
+
+  /** False when a list could not be read, or one of the providers could not be asked for its part. */
+  const isRosterComplete = (): boolean => {
+    const { calendarAccounts, providerCalendars } = state
+    const listed = new Set(providerCalendars.map(({ accountId }) => accountId))
+    return (
+      hasReadAccounts &&
+      hasReadCalendars &&
+      providerCalendars.every(({ enumerationStatus = 'provider' }) => enumerationStatus === 'provider') &&
+      calendarAccounts.every(({ id, calendars }) => calendars.length === 0 || listed.has(id))
+    )
   }
 
   /** After a change: a list that is on its way can be older, and would undo it. */
@@ -101,6 +116,7 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     readRosterChoices,
     refreshCalendarAccounts,
     refreshProviderCalendars,
+    isRosterComplete,
     repeatRunningReads,
     calendarAccountFor,
     calendarEntryFor: (accountId: string, calendarId: string): CalendarEntry | undefined =>

@@ -57,6 +57,7 @@ export type SharedActions = Readonly<{
   refreshCalendarAccounts(): Promise<void>
   /** False when it has failed or a newer call has overtaken it. */
   refreshProviderCalendars(): Promise<boolean>
+  isRosterComplete(): boolean
   repeatRunningReads(): void
   calendarAccountFor(accountId: string): CalendarAccount | undefined
   calendarEntryFor(accountId: string, calendarId: string): CalendarEntry | undefined
