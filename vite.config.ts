@@ -3,11 +3,12 @@ import vueI18n from '@intlify/unplugin-vue-i18n/vite'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type PluginOption, type UserConfig } from 'vite'
 import { mobileAppStores } from './dev/tasks/mobile-app-stores.ts'
+import { OLDEST_BROWSER_VERSION } from './src/platform/browser/find-browser.ts'
 
 const fromRoot = (path: string): string => resolve(import.meta.dirname, path)
 
 /** The browsers that draw our windows need nothing translated. */
-const target = 'chrome144'
+const target = `chrome${OLDEST_BROWSER_VERSION}`
 
 /** Also used by the tests of components. Messages are compiled here, because a page may not compile code. */
 export const uiPlugins = (): PluginOption[] => [

@@ -71,7 +71,7 @@ const install = async (): Promise<void> => {
     console.log('Its links will not work: install xdg-utils, and run this again. The reason stands above.')
   if (!findBrowser())
     console.log(
-      'Chromium is missing, and Vedovud cannot open a window without it. Install Chromium, Chrome or Edge; on Debian: sudo apt-get install chromium',
+      'Vedovud cannot open a window yet: install a current Chromium, Chrome or Edge, but not as a snap. On Debian: sudo apt-get install chromium',
     )
 }
 

@@ -1,5 +1,10 @@
-import { accessSync, constants, statSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs'
+import { basename, delimiter, join } from 'node:path'
+
+/** The pages use `Temporal`, which came with it. */
+export const OLDEST_BROWSER_VERSION = 144
+
+export class NoBrowserError extends Error {}
 
 const NAMES_ON_PATH = [
   'chromium',
@@ -8,6 +13,8 @@ const NAMES_ON_PATH = [
   'google-chrome',
   'microsoft-edge',
 ]
+
+const LONGEST_SCRIPT = 64 * 1024
 
 const USUAL_PLACES: Partial<Record<NodeJS.Platform, readonly string[]>> = {
   darwin: [
@@ -34,14 +41,28 @@ const isProgram = (path: string): boolean => {
   }
 }
 
-/** The browser that draws the windows: the one named in `VEDOVUD_BROWSER`, else the first in the usual places. */
-export const findBrowser = (): string | undefined => {
+/**
+ * A snap cannot read our hidden folder, and opens no window. Its command is a link to the program `snap`, and Ubuntu's
+ * package of a browser is only a script that starts that command.
+ */
+const isSnap = (path: string): boolean => {
+  const program = realpathSync(path)
+  if (basename(program) === 'snap') return true
+  return statSync(program).size < LONGEST_SCRIPT && readFileSync(program, 'latin1').includes('/snap/bin/')
+}
+
+/** What can draw the windows: the browser named in `VEDOVUD_BROWSER`, else those in the usual places, the best first. */
+export const findBrowsers = (): readonly string[] => {
   const chosen = process.env.VEDOVUD_BROWSER
-  if (chosen) return isProgram(chosen) ? chosen : undefined
+  if (chosen) return isProgram(chosen) ? [chosen] : []
   const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
   const onPath =
     process.platform === 'win32'
       ? []
       : NAMES_ON_PATH.flatMap(name => folders.map(folder => join(folder, name)))
-  return [...onPath, ...(USUAL_PLACES[process.platform] ?? [])].find(isProgram)
+  return [...onPath, ...(USUAL_PLACES[process.platform] ?? [])].filter(
+    path => isProgram(path) && !isSnap(path),
+  )
 }
+
+export const findBrowser = (): string | undefined => findBrowsers()[0]

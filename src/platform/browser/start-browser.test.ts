@@ -1,12 +1,13 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { findBrowser } from './find-browser.ts'
 import { startBrowser } from './start-browser.ts'
 
 process.env.VEDOVUD_HEADLESS = '1'
@@ -86,12 +87,36 @@ test('a lock that was left behind under another host name is no obstacle', async
   expect((await start(folder)).version).toMatch(/^\w+\/\d+/)
 })
 
+test.runIf(process.platform === 'linux')('passes over snaps and a browser that is too old', async () => {
+  const folder = temporaryFolder()
+  const write = (name: string, script: string) => writeFileSync(join(folder, name), script, { mode: 0o755 })
+  write('snap', '#!/bin/sh\nexit 46')
+  symlinkSync('snap', join(folder, 'chromium'))
+  write('chromium-browser', '#!/bin/sh\nexec /snap/bin/chromium "$@"')
+  write(
+    'google-chrome',
+    `#!${process.execPath}
+    const { createReadStream, writeSync } = require('node:fs')
+    createReadStream(null, { fd: 3 }).on('data', bytes => {
+      const { id, method } = JSON.parse(String(bytes).split('\\0')[0])
+      if (method === 'Browser.close') process.exit()
+      writeSync(4, JSON.stringify({ id, result: { product: 'Chrome/143.0.1.2' } }) + '\\0')
+    })`,
+  )
+  const usualPath = process.env.PATH
+  const installed = findBrowser()
+  vi.stubEnv('PATH', folder)
+  afterUse(() => vi.unstubAllEnvs())
+  await expect(startBrowser(temporaryFolder())).rejects.toThrow('No browser was found that can draw')
+
+  write('microsoft-edge', `#!/bin/sh\nPATH='${usualPath}' exec '${installed}' "$@"`)
+  expect((await start(temporaryFolder())).version).toMatch(/^\w+\/\d+/)
+})
+
 test('a browser that cannot start says why', async () => {
   for (const noProgram of ['/nowhere/chromium', temporaryFolder()]) {
     process.env.VEDOVUD_BROWSER = noProgram
-    await expect(startBrowser(temporaryFolder())).rejects.toThrow(
-      'Install Chromium, or name one in VEDOVUD_BROWSER',
-    )
+    await expect(startBrowser(temporaryFolder())).rejects.toThrow('or name one in VEDOVUD_BROWSER')
   }
   process.env.VEDOVUD_BROWSER = process.execPath
   await expect(startBrowser(temporaryFolder())).rejects.toThrow(/did not start: .*bad option/)

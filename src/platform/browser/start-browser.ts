@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { WINDOW_CLASS } from '../process/app-facts.ts'
 import { type BrowserProcess, startBrowserProcess } from './browser-process.ts'
-import { findBrowser } from './find-browser.ts'
+import { findBrowsers, NoBrowserError, OLDEST_BROWSER_VERSION } from './find-browser.ts'
 import { handOver } from './hand-over.ts'
 import { type ProfileOptions, prepareProfile, removeVisits } from './profile.ts'
 import type { ProtocolSession } from './protocol.ts'
@@ -77,12 +77,6 @@ export const startBrowser = async (
   userDataFolder: string,
   { hear, isForPaper = false, ...profileOptions }: BrowserOptions = {},
 ): Promise<Browser> => {
-  const program = findBrowser()
-  if (!program) {
-    throw new Error(
-      'No browser was found to draw the windows. Install Chromium, or name one in VEDOVUD_BROWSER.',
-    )
-  }
   const isHeadless = isForPaper || Boolean(process.env.VEDOVUD_HEADLESS)
   const debugPort = isForPaper ? undefined : process.env.VEDOVUD_DEBUG_PORT
   const profile = prepareProfile(userDataFolder, profileOptions)
@@ -93,12 +87,13 @@ export const startBrowser = async (
     // The browser refuses its sandbox to root, and the second flag keeps it from complaining in every window.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
-  const { browserProcess, version } = await startWithProfile(() =>
-    startBrowserProcess(
-      program,
-      [...flags, '--no-startup-window', ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : [])],
-      hear,
-    ),
+  const firstFlags = [
+    ...flags,
+    '--no-startup-window',
+    ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
+  ]
+  const { program, browserProcess, version } = await startNewEnough(program =>
+    startBrowserProcess(program, firstFlags, hear),
   )
   const { session, exit, end } = browserProcess
 
@@ -128,6 +123,19 @@ export const startBrowser = async (
       removeVisits(profile)
     },
   }
+}
+
+/** An old browser would show an empty window. Only a running one tells its version without delay. */
+const startNewEnough = async (start: (program: string) => BrowserProcess) => {
+  for (const program of findBrowsers()) {
+    const started = await startWithProfile(() => start(program))
+    if (Number(/\/(\d+)/.exec(started.version)?.[1]) >= OLDEST_BROWSER_VERSION) return { program, ...started }
+    started.browserProcess.session.send('Browser.close').catch(() => undefined)
+    await started.browserProcess.end()
+  }
+  throw new NoBrowserError(
+    `No browser was found that can draw the windows. Install Chromium ${OLDEST_BROWSER_VERSION} or newer, but not as a snap, or name one in VEDOVUD_BROWSER.`,
+  )
 }
 
 /** The browser of an application that was killed a moment ago may still be ending, and holds the profile until then. */

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
 import { getUserConfig } from '#main/foundation/user-config/store.ts'
-import { findBrowser } from '#platform/browser/find-browser.ts'
+import { NoBrowserError } from '#platform/browser/find-browser.ts'
 import type { BrowserLaunch } from '#platform/browser/launch-browser.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import type { Lifecycle } from '#platform/process/lifecycle.ts'
@@ -61,6 +61,6 @@ export const openRuntime = async ({
 
 const explain = async (error: Error): Promise<void> => {
   const { explainFailedStart } = await import('#main/foundation/explain-failed-start.ts')
-  const reason = findBrowser() ? 'main.launcher.browserFailed' : 'main.launcher.noBrowser'
+  const reason = error instanceof NoBrowserError ? 'main.launcher.noBrowser' : 'main.launcher.browserFailed'
   await explainFailedStart(new Error(reason, { cause: error }), getUserConfig().getLocale())
 }
