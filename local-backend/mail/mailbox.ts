@@ -22,7 +22,8 @@ const GMAIL_ARCHIVE: SampleFolder = {
 
 export const liesIn = ({ folderIds, starred }: SampleMessage, folder: SampleFolder): boolean => {
   if (folder === GMAIL_ARCHIVE) return isGmailArchivedFolderSet(folderIds)
-  return folder.wellKnownName === 'starred' ? starred : folderIds.includes(folder.id)
+  if (folder.wellKnownName !== 'starred') return folderIds.includes(folder.id)
+  return starred && !folderIds.some(id => id === 'SPAM' || id === 'TRASH')
 }
 
 type Changeable = Pick<SampleMessage, 'unread' | 'starred' | 'folderIds'>

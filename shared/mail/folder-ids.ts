@@ -47,8 +47,12 @@ export const isAccountAgnosticFolderId = (folderId: string | null | undefined): 
   return !id || WELL_KNOWN_LITERALS.has(id) || ACCOUNT_AGNOSTIC_PREFIXES.some(prefix => id.startsWith(prefix))
 }
 
+const GMAIL_STAR = 'STARRED'
+
+const isGmailBin = (labelId: string): boolean => labelId === 'SPAM' || labelId === 'TRASH'
+
 const isGmailPlace = (labelId: string): boolean =>
-  ['INBOX', 'SENT', 'DRAFT', 'SPAM', 'TRASH'].includes(labelId)
+  isGmailBin(labelId) || ['INBOX', 'SENT', 'DRAFT'].includes(labelId)
 
 export const isGroupFolderId = (folderId: string | null | undefined): boolean =>
   typeof folderId === 'string' && folderId.startsWith(GROUP_FOLDER_PREFIX)
@@ -74,7 +78,13 @@ export const isGmailUserLabel = (folderId: string): boolean => folderId.startsWi
 
 /** Gmail's labels that mark a message wherever it lies. They list mail, but none can be moved into them. */
 export const isGmailMarkLabel = (folderId: string): boolean =>
-  ['STARRED', 'IMPORTANT', 'UNREAD'].includes(folderId) || folderId.startsWith('CATEGORY_')
+  [GMAIL_STAR, 'IMPORTANT', 'UNREAD'].includes(folderId) || folderId.startsWith('CATEGORY_')
+
+/** Gmail lists what has a star under "Starred" as well, wherever it lies, but not in spam or trash. */
+export const withGmailStar = (folderIds: readonly string[], isStarred: boolean): readonly string[] => {
+  if (folderIds.some(isGmailBin)) return folderIds.filter(id => id !== GMAIL_STAR)
+  return isStarred && !folderIds.includes(GMAIL_STAR) ? [...folderIds, GMAIL_STAR] : folderIds
+}
 
 export const isGroupEmail = (
   email: Pick<EmailRow, 'folderId' | 'folders' | 'groupId'> | null | undefined,
@@ -87,8 +97,8 @@ export const isGmailArchivedFolderSet = (
 ): boolean => typeof labelIds === 'object' && labelIds !== null && !listOf(labelIds).some(isGmailPlace)
 
 /**
- * Where a message lies after a move. At Gmail, sent mail and drafts keep the label that says so, except in spam and
- * trash, and what lies under the user's labels alone is archived as well.
+ * Where a message lies after a move. At Gmail, sent mail and drafts keep the label that says so, and starred and important
+ * mail its mark, except in spam and trash. What lies under the user's labels alone is archived as well.
  */
 export const foldersAfterMove = (
   accountId: string,
@@ -96,8 +106,8 @@ export const foldersAfterMove = (
   targetFolderId: string,
 ): readonly string[] => {
   if (providerKindFromAccountId(accountId) !== 'gmail') return [targetFolderId]
-  const isDiscarded = ['SPAM', 'TRASH'].includes(targetFolderId)
-  const kept = isDiscarded ? [] : folderIds.filter(id => id === 'SENT' || id === 'DRAFT')
+  const isKept = (id: string) => id === 'SENT' || id === 'DRAFT' || isGmailMarkLabel(id)
+  const kept = isGmailBin(targetFolderId) ? [] : folderIds.filter(isKept)
   const labels = [...new Set([targetFolderId, ...kept])].filter(id => id !== GMAIL_SYNTHETIC_ARCHIVE_ID)
   return isGmailArchivedFolderSet(labels) ? [...labels, GMAIL_SYNTHETIC_ARCHIVE_ID] : labels
 }

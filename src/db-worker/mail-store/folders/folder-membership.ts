@@ -1,5 +1,6 @@
 // Which folders hold a message. Two accounts may share one mailbox: each has rows of its own and touches no others.
 
+import { withGmailStar } from '#shared/mail/folder-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { lastFolderLeft, RESTORE_PIN_SQL } from '../core/overlay-sql.ts'
 import { _normaliseFolderIdSet, parseDateMs } from '../core/record-fields.ts'
@@ -89,9 +90,14 @@ export const replaceEmailFolders = (
   folders: readonly string[],
 ): void => {
   if (!emailId) return
-  const places = _withRestorePins(store, emailId, accountId, folders)
-  const date = store.get<{ date: string | null }>('SELECT date FROM emails WHERE id = ?', emailId)?.date
-  const dateIso = date ?? new Date(store.now()).toISOString()
+  const row = store.get<{ date: string | null; platform: string | null; is_starred: number }>(
+    'SELECT date, platform, is_starred FROM emails WHERE id = ?',
+    emailId,
+  )
+  const listedIn =
+    row?.platform?.toLowerCase() === 'gmail' ? withGmailStar(folders, row.is_starred === 1) : folders
+  const places = _withRestorePins(store, emailId, accountId, listedIn)
+  const dateIso = row?.date ?? new Date(store.now()).toISOString()
   countedWrite(store, [emailId], () => _writeFolderMembership(store, emailId, accountId, places, dateIso))
 }
 

@@ -1,7 +1,11 @@
 // Changes parts of a stored message: its flags when the user acts, and whatever the server's news tell about it.
 
 import type { SQLInputValue } from 'node:sqlite'
-import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailArchivedFolderSet } from '#shared/mail/folder-ids.ts'
+import {
+  GMAIL_SYNTHETIC_ARCHIVE_ID,
+  isGmailArchivedFolderSet,
+  withGmailStar,
+} from '#shared/mail/folder-ids.ts'
 import { type EmailTableRow, type IncomingEmail, toIsoDate } from '../core/email-record.ts'
 import {
   _normaliseFolderIdList,
@@ -171,7 +175,7 @@ const folderMoveIn = (patch: IncomingEmail): FolderMove => {
 /** Null leaves the message where it is. */
 const foldersAfter = (
   store: StoreContext,
-  { id, platform, thread_id }: EmailTableRow,
+  { id, platform, thread_id, is_starred }: EmailTableRow,
   accountId: string,
   { target, added, removed, isDelta }: FolderMove,
 ): readonly string[] | null => {
@@ -185,5 +189,7 @@ const foldersAfter = (
   folders.delete(GMAIL_SYNTHETIC_ARCHIVE_ID)
   const isHidden = thread_id !== null && _isThreadSnoozed(store, accountId, thread_id)
   const isArchived = isGmailArchivedFolderSet(folders) && !isHidden
-  return isArchived ? [...folders, GMAIL_SYNTHETIC_ARCHIVE_ID] : [...folders]
+  const listedIn = isArchived ? [...folders, GMAIL_SYNTHETIC_ARCHIVE_ID] : [...folders]
+  // The star stays on what is thrown away. The patch may take it off without naming the flag.
+  return withGmailStar(listedIn, is_starred === 1 && !removed.includes('STARRED'))
 }

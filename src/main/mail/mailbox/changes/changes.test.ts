@@ -183,3 +183,37 @@ test('what was just deleted shows with its conversation in the trash, until it i
   await dataOf(call.remove(deleted))
   expect(await listMembers(trash)).toEqual([question.id])
 })
+
+test('starred Gmail mail leaves the inbox when it is filed and stays among the starred, until it is thrown away', async () => {
+  const { call, mail, pull, shownIds, stores, untilSettled } = await openMailCalls()
+  const gmail = mail.of('gmail')
+  const { accountId } = gmail
+  const deliver = () => gmail.deliver({ starred: true })
+  const [single, whole, other] = [deliver(), deliver(), deliver()]
+  const ids = [single.id, whole.id].toSorted()
+  await pull(accountId, 'INBOX')
+  const expectFiled = async () => {
+    expect(await shownIds(accountId, 'INBOX')).toEqual([other.id])
+    expect(await shownIds(accountId, 'STARRED')).toEqual([...ids, other.id].toSorted())
+  }
+  const { opsService } = stores()
+  opsService.reportNavigator(false)
+  const targetFolderId = 'Label_1'
+  await dataOf(call.moveToFolder({ accountId, emailId: single.id, folderId: 'STARRED', targetFolderId }))
+  const { threadId } = whole
+  await dataOf(call.threadMove({ accountId, threadId, sourceFolderId: 'STARRED', targetFolderId }))
+  await expectFiled()
+  opsService.reportNavigator(true)
+  await untilSettled()
+  await expectFiled()
+  expect(await shownIds(accountId, targetFolderId)).toEqual(ids)
+
+  const moveElsewhere = async (folderId: string) => {
+    gmail.update(other.id, { folderIds: [folderId] })
+    await stores().syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
+  }
+  await moveElsewhere('TRASH')
+  expect(await shownIds(accountId, 'STARRED')).toEqual(ids)
+  await moveElsewhere('INBOX')
+  await expectFiled()
+})
