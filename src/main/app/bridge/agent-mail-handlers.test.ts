@@ -109,6 +109,56 @@ test('a draft whose first save had no answer before the application ended is sav
   expect(world.onServer('drafts')).toEqual(['Second'])
 })
 
+test.each(['gmail', 'outlook'] as const)(
+  'Drafts has what was written last in the agent’s card, also when an older text still waits for %s',
+  async provider => {
+    const world = addAgent(await openSending(provider))
+    const emailId = await world.upload('Uploaded')
+    const draftId = (await world.list('drafts'))[0]?.draftId ?? emailId
+    const held = Promise.withResolvers<void>()
+    world.backend.faults.plan(SAVE_ROUTE, { heldUntil: held.promise })
+    await world.save('Of Drafts', emailId)
+    await world.backend.requests.waitFor(SAVE_ROUTE)
+    const waiting = world.save('Of Drafts, later', emailId)
+    const saving = world.saveDraft({ emailId, draftId, subject: 'Of the card', body: '<p>Of the card</p>' })
+    held.resolve()
+    await waiting
+    const { messageId = '' } = await saving
+    await world.untilSettled()
+    expect([world.onServer('drafts'), await world.shown('drafts')]).toEqual([
+      ['Of the card'],
+      ['Of the card'],
+    ])
+    const draft = await dataOf(world.handlers.readEmail(WINDOW, { emailId, accountId: world.accountId }))
+    expect([draft.id, draft.htmlBody]).toEqual([messageId, '<p>Of the card</p>'])
+    expect(unsavedDrafts(world)).toEqual([])
+  },
+)
+
+test.each(['gmail', 'outlook'] as const)(
+  'a draft that is sent from the agent’s card leaves Drafts at %s, whatever still waited there',
+  async provider => {
+    const world = addAgent(await openSending(provider))
+    const emailId = await world.upload('Uploaded')
+    const draftId = (await world.list('drafts'))[0]?.draftId ?? emailId
+    const goOnline = world.goOffline()
+    await world.save('Waiting', emailId)
+    expect(await world.send({ emailId, draftId })).toMatchObject({ success: false })
+    goOnline()
+    await waitFor('the save that had waited', () => world.onServer('drafts')[0] === 'Final')
+    await world.untilSettled()
+    await world.save('Waiting', emailId)
+    await dataOf(world.send({ emailId, draftId }))
+    await world.untilSettled()
+    expect([world.onServer('drafts'), world.onServer('sent'), await world.shown('drafts')]).toEqual([
+      [],
+      ['Final'],
+      [],
+    ])
+    expect(unsavedDrafts(world)).toEqual([])
+  },
+)
+
 test('a draft of an IMAP mailbox stays on the device, also without a connection', async () => {
   const world = addAgent(await openSending('imap'))
   world.goOffline()

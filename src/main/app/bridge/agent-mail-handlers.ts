@@ -1,15 +1,18 @@
-// Saves and sends what the agent has written. Of an IMAP mailbox only this device keeps drafts and a copy of what was just
-// sent, so both are settled here.
+// Saves and sends what the agent has written. The user can have the same draft open in Drafts, so the mailbox on this device
+// follows. Of an IMAP mailbox only this device keeps drafts and a copy of what was just sent.
 
 import { vedovudParamsToComposeData } from '#main/agent/agent-mail.ts'
 import type { NativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { removeCachedDraft } from '#main/mail/mailbox/drafts/draft-rows.ts'
 import { upsertDraft } from '#main/mail/mailbox/drafts/draft-writes.ts'
 import { captureAccountCacheLease } from '#main/mail/mailbox/leases.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
+import type { MailboxContext } from '#main/mail/mailbox/mailbox-context.ts'
 import { afterDraftWrites } from '#main/mail/mailbox/sending/after-draft-writes.ts'
 import { requeueDroppedSave } from '#main/mail/mailbox/sending/dropped-save.ts'
 import { completeSendSuccess, prepareDirectSend } from '#main/mail/mailbox/sending/send.ts'
+import { _emitEmailRemoved } from '#main/mail/mailbox/window-events.ts'
 import { isOutcomeUnknown } from '#main/mail-api/sending/delivery-outcome.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -18,6 +21,7 @@ import type {
   VedovudDraftSaveResult,
   VedovudSendResult,
 } from '#shared/types/agent-mail.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { answerLogged } from './answer-logged.ts'
 import { requireAccount } from './mail/mail-calls.ts'
 import type { HandlersOf } from './registrar.ts'
@@ -33,8 +37,8 @@ export const agentMailHandlers = (services: AgentMailServices) =>
   ({
     vedovudSend: (_window, params) =>
       answerLogged('nativeAgent', 'vedovudSend', () =>
-        isImapAccountId(params?.accountId)
-          ? sendFromImap(services, params)
+        isImapAccountId(params?.accountId) || hasStoredDraft(services, params)
+          ? sendWithDraft(services, params)
           : services.nativeAgentHomeService.sendVedovud(params),
       ),
     vedovudDraftUpsert: (_window, params) =>
@@ -58,10 +62,25 @@ const saveOnServer = async (
   { nativeAgentHomeService: home, mailService }: AgentMailServices,
   params: VedovudDraftParams,
 ): Promise<VedovudDraftSaveResult> => {
-  const { accountId, email, draftId, fileKey, unansweredSave } = params
+  const { accountId, email, emailId: knownId, draftId, fileKey, unansweredSave } = params
   // The mailbox may still open, and only then an earlier draft can be looked for.
   if (unansweredSave) await mailService.waitForOpening()
-  const queue = mailService.context.opsService
+  const { opsService: queue, cache } = mailService.context
+  if (queue && knownId && draftId) {
+    const cached = await cache?.getEmail(queue.resolveEmailId(knownId)).catch(() => null)
+    const { threadId, conversationId, inReplyTo, references } = cached ?? {}
+    const { includeOriginal } = params
+    const message = {
+      ...vedovudParamsToComposeData(params, email),
+      includeOriginal,
+      emailId: knownId,
+      draftId,
+    }
+    return queue.uploadDraftAside(
+      { ...message, threadId, conversationId, inReplyTo, references: references ?? undefined },
+      emailId => home.upsertVedovudDraft({ ...params, emailId }),
+    )
+  }
   if (!queue || !fileKey || draftId) return home.upsertVedovudDraft(params)
   const emailId = `${accountId} ${fileKey}`
   const messageOfDraft = (draft: VedovudDraftParams) => ({
@@ -76,7 +95,14 @@ const saveOnServer = async (
   )
 }
 
-const sendFromImap = async (
+const hasStoredDraft = (
+  { mailService }: AgentMailServices,
+  { accountId, emailId }: VedovudDraftParams,
+): boolean =>
+  Boolean(emailId && accountId && mailService.context.opsService && mailService.getAccountEmail(accountId))
+
+/** Drafts has the draft as well: neither may a save that waits there bring it back, nor may it be sent from there. */
+const sendWithDraft = async (
   { nativeAgentHomeService: home, mailService }: AgentMailServices,
   params: VedovudDraftParams,
 ): Promise<VedovudSendResult> => {
@@ -102,10 +128,22 @@ const sendFromImap = async (
   }
   // Reported as failed, the message would be sent a second time.
   if (isCurrent())
-    await afterDraftWrites(mailbox, message, sent =>
-      completeSendSuccess(mailbox, sent, { messageId: result.messageId ?? '', platform: 'imap' }),
-    ).catch(error =>
+    await afterDraftWrites(mailbox, message, sent => closeDraft(mailbox, sent, result)).catch(error =>
       log.warn(`[Bridge] nativeAgentVedovudSend IMAP cache finalise failed reason:${messageOf(error)}`),
     )
   return result
+}
+
+const closeDraft = async (
+  mailbox: MailboxContext,
+  sent: ComposeEmailData,
+  { messageId = '' }: VedovudSendResult,
+): Promise<void> => {
+  const { accountId, emailId } = sent
+  if (isImapAccountId(accountId)) await completeSendSuccess(mailbox, sent, { messageId, platform: 'imap' })
+  // The Sent copy of Outlook can have come already, under the draft's id.
+  else if (emailId && (await mailbox.cache?.getEmail(emailId))?.isDraft)
+    await removeCachedDraft(mailbox, emailId, accountId)
+  // The composer that still shows it goes.
+  if (emailId) _emitEmailRemoved(mailbox, accountId, emailId)
 }

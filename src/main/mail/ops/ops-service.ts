@@ -27,7 +27,7 @@ import { sweepExpiredConfirmed } from './commit/confirmed-sweep.ts'
 import { MovedIds } from './commit/moved-ids.ts'
 import {
   drainAccount,
-  finishDispatches,
+  finishForQuit,
   finishForSignOut,
   flushHeldOps,
   startQueue,
@@ -38,6 +38,7 @@ import type { OpSettledListener, OpsContext, OpsStartOptions, UnansweredDraft } 
 import { _assertStarted, _wakeAccount } from './queue-access.ts'
 import { QueueSummary } from './queue-summary.ts'
 import { recoverAfterRestart } from './recovery.ts'
+import { type StoredDraft, uploadDraftAside } from './sending/draft-aside.ts'
 import {
   cancelQueuedDraftUpserts,
   deleteDraft,
@@ -107,8 +108,8 @@ export class OpsService {
     return drainAccount(this.#context, accountId)
   }
 
-  finishDispatches(): Promise<void> {
-    return finishDispatches(this.#context)
+  finishForQuit(): Promise<void> {
+    return finishForQuit(this.#context)
   }
 
   finishForSignOut(): Promise<void> {
@@ -273,6 +274,13 @@ export class OpsService {
     earlier?: UnansweredDraft,
   ): Promise<Saved> {
     return uploadNewDraftAside(this.#context, data, upload, earlier)
+  }
+
+  uploadDraftAside<Saved extends object>(
+    data: StoredDraft,
+    upload: (emailId: string) => Promise<Saved>,
+  ): Promise<Saved> {
+    return uploadDraftAside(this.#context, data, upload)
   }
 
   storeDraftSaveNow(data: ComposeEmailData): Promise<void> {

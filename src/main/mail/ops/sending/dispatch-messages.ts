@@ -86,7 +86,7 @@ const uploadDraft = async (dispatch: Dispatch, data: ComposeEmailData): Promise<
 }
 
 /** A file whose upload has not succeeded is not part of the save. */
-const savedAttachmentsOf = ({ attachments }: ComposeEmailData): readonly SavedAttachment[] =>
+export const savedAttachmentsOf = ({ attachments }: ComposeEmailData): readonly SavedAttachment[] =>
   (attachments ?? [])
     .filter(({ status }) => status !== 'uploading' && status !== 'failed')
     .map(({ clientId, filename, size, contentId }) => ({

@@ -1,0 +1,61 @@
+// A save that passes the queue by, of a draft that the server has already. From then on this device has its text too:
+// Drafts would open with the old one, and the next word written there would replace the new one on the server.
+
+import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
+import type { OpsContext, OpsRun } from '../ops-context.ts'
+import { captureLease } from '../queue-access.ts'
+import { tryOrWarn } from '../queue-log.ts'
+import { savedAttachmentsOf } from './dispatch-messages.ts'
+import { cancelQueuedDraftUpserts } from './draft-saves.ts'
+
+export type StoredDraft = ComposeEmailData & Readonly<{ emailId: string; draftId: string }>
+
+type SavedAside = Readonly<{
+  draftId?: string
+  messageId?: string
+  attachments?: readonly ReconciledAttachment[]
+}>
+
+/** `upload` gets the id that the draft has by its turn. */
+export const uploadDraftAside = async <Saved extends SavedAside>(
+  context: OpsContext,
+  data: StoredDraft,
+  upload: (emailId: string) => Promise<Saved>,
+): Promise<Saved> => {
+  const { run, log } = context
+  // The mailbox is just being opened or closed, and the server can be reached all the same.
+  if (!run) return upload(data.emailId)
+  const lease = captureLease(run, data.accountId)
+  return run.draftTurns.take(data.emailId, async emailId => {
+    const saved = await upload(emailId)
+    await tryOrWarn(log, `draft saved aside not cached email_id:${emailId} reason:`, async () => {
+      if (lease()) await keepSavedText(context, run, { ...data, emailId }, saved)
+    })
+    return saved
+  })
+}
+
+const keepSavedText = async (
+  context: OpsContext,
+  { cache, emailIdAliases }: OpsRun,
+  data: StoredDraft,
+  saved: SavedAside,
+): Promise<void> => {
+  const { accountId, emailId: oldId, attachments } = data
+  const { messageId: newId = oldId, draftId = data.draftId } = saved
+  // What was written in Drafts before is part of this text.
+  await cancelQueuedDraftUpserts(context, oldId, accountId)
+  emailIdAliases.record(oldId, newId)
+  // The server has added the quoted message, so its text is read back.
+  if (!data.includeOriginal) await cache?.applyLocalDraftWrite(data, oldId, draftId)
+  await cache?.applyDraftUpsertResult(
+    oldId,
+    newId,
+    accountId,
+    draftId,
+    data.includeOriginal ? undefined : saved.attachments,
+    Boolean(data.forwardFromMessageId),
+    data.includeOriginal === true || attachments !== undefined,
+    savedAttachmentsOf(data),
+  )
+}
