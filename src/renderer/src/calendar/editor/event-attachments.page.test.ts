@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { type App, defineComponent, h, ref } from 'vue'
 import { ATTACHMENT_PREVIEW_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { EVENT_ATTACHMENT_MAX_BYTES } from '#shared/calendar/constants.ts'
 import type { EventAttachmentResult } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, CalendarEventAttachment } from '#shared/types/calendar-event.ts'
@@ -160,6 +161,17 @@ test('while a file is on its way, older news of the event changes nothing, and a
   await expect.poll(() => busy).toEqual([true, false])
   await expect.element(fileNamed('Other.pdf')).toBeVisible()
   expect(changes).toEqual([])
+
+  const refused = Promise.withResolvers<IpcResult<EventAttachmentResult>>()
+  server.answer = () => refused.promise
+  await choose(3)
+  await expect.element(chooser).toBeDisabled()
+  shown.value = eventWith([])
+  refused.resolve({ success: false, error: { message: 'refused' } })
+  await expect
+    .poll(() => useAppToast().toasts.value)
+    .toMatchObject([{ text: 'The attachments were not changed. Try again.', subtext: shown.value.title }])
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
 test('a file shows in the preview and is saved from there, and a press beside it closes it', async () => {

@@ -1,5 +1,6 @@
 // The files of an event, and what the user does with them. Each change takes effect at once, one at a time.
 
+import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -8,6 +9,7 @@ import { EVENT_ATTACHMENT_MAX_BYTES } from '#shared/calendar/constants.ts'
 import type { EventAttachmentResult } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, CalendarEventAttachment } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { useEventNotices } from '../event/event-notices.ts'
 
 export const LARGEST_FILE = formatBytesCompact(EVENT_ATTACHMENT_MAX_BYTES)
 
@@ -24,6 +26,11 @@ const identityOf = ({ source, accountId, id }: CalendarEvent): string =>
 
 export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) => {
   const { t } = useI18n()
+  const notices = useEventNotices()
+  let isClosed = false
+  tryOnScopeDispose(() => {
+    isClosed = true
+  })
   const state = shallowReactive({
     files: event().attachments ?? ([] as readonly CalendarEventAttachment[]),
     isBusy: false,
@@ -54,12 +61,17 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
   }
 
   /** Null for an answer that belongs to another event than the one that shows by now. */
-  const run = async <Data>(ask: () => Promise<IpcResult<Data>>): Promise<IpcResult<Data> | null> => {
+  const run = async <Data>(
+    ask: () => Promise<IpcResult<Data>>,
+    tellLateFailure?: () => void,
+  ): Promise<IpcResult<Data> | null> => {
     written = identityOf(event())
     state.isBusy = true
     const answer = await ask()
     state.isBusy = false
-    return identityOf(event()) === written ? answer : null
+    if (!isClosed && identityOf(event()) === written) return answer
+    if (!answer.success) tellLateFailure?.()
+    return null
   }
 
   const change = async (
@@ -67,7 +79,8 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
     successKey: string,
   ): Promise<boolean> => {
     say('')
-    const answer = await run(ask)
+    const tellFailure = notices.prepareFailure(event().title)
+    const answer = await run(ask, () => tellFailure('calendar.popover.attachmentFailed'))
     if (!answer) return false
     if (!answer.success) {
       say(t('calendar.popover.attachmentFailed'), true)

@@ -1,8 +1,20 @@
 import { defineStore } from 'pinia'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 
 /** Tells how a change of an event has ended, also when its details are closed by then, but never to the next user. */
 export const useEventNotices = defineStore('eventNotices', () => {
   const { fence, showToast } = useUserScope()
-  return { fence, showToast }
+  return {
+    fence,
+    showToast,
+    /** For a request whose screen can close meanwhile. Call it before, and what it answers with the key of the failure. */
+    prepareFailure(subtext = ''): (logKey: string) => void {
+      const isSameUser = fence()
+      const about = subtext && { subtext }
+      return logKey => {
+        if (isSameUser()) showToast({ tone: 'error', text: i18n.global.t(logKey), ...about, logKey })
+      }
+    },
+  }
 })

@@ -1,10 +1,12 @@
 // The links of other people on which the user is a host, and what the user can do about them. One action runs at a time.
 
+import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, reactive, ref, shallowReactive, shallowRef, toRefs } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { SchedulingCohostingItem, SchedulingHostInvite } from '#shared/types/scheduling.ts'
+import { useEventNotices } from '../../event/event-notices.ts'
 import { readStoredValue, storeValue } from '../../stored-values.ts'
 import { schedulingCodeOf, schedulingErrorKey } from '../error-keys.ts'
 import { COHOST_V2_DISABLED_CODE } from '../hosts/roster-save.ts'
@@ -48,6 +50,7 @@ const createFirstState = () => ({
 /** `onScheduleRejected`: the user has chosen a schedule for a link, and it was not taken. */
 export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleRejected?: () => void }> = {}) => {
   const state = shallowReactive(createFirstState())
+  const notices = useEventNotices()
   const seen = shallowRef(parseCohostingSeen(readStoredValue(SEEN_STORAGE_NAME)))
   /** Cards stay new while they are on screen. */
   const seenBefore = shallowRef(seen.value)
@@ -69,6 +72,11 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     Object.assign(state, createFirstState())
   }
   listenToMain(main => main.auth?.onLoggedOut(reset))
+
+  let areOpen = true
+  tryOnScopeDispose(() => {
+    areOpen = false
+  })
 
   const fence = (): (() => boolean) => {
     const started = generation
@@ -130,6 +138,7 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     if (scheduleId === card.scheduleId) return true
     const { eventTypeId, owner, myRow } = card.item
     const isCurrent = fence()
+    const tellFailure = notices.prepareFailure(card.item.name)
     const report = (stage: string, more = {}): void =>
       sendEvent(`calendar_cohost_schedule_changed${stage}`, { is_new: isNew, ...more })
 
@@ -152,7 +161,9 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     pendingChoice = null
     if (code) {
       showChoice({ eventTypeId, scheduleId: card.scheduleId })
-      setRowError(eventTypeId, schedulingErrorKey(code, `${KEYS}.errors.saveFailed`))
+      const errorKey = schedulingErrorKey(code, `${KEYS}.errors.saveFailed`)
+      setRowError(eventTypeId, errorKey)
+      if (!areOpen) tellFailure(errorKey)
       onScheduleRejected?.()
     }
     void load()
@@ -239,12 +250,16 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     if (!legacyInvite) return false
     const { id } = legacyInvite
     const isCurrent = fence()
+    const tellFailure = notices.prepareFailure(item.name)
     const hasLanded = await runAction(id, async () => {
       setRowError(item.eventTypeId)
       const answer = await callMain(main => main.calendar?.respondSchedulingHostInvite(id, response))
       const isTaken = answer.success && answer.data.id === id && answer.data.status === response
       if (isTaken) schedulingTelemetry.cohostInviteResponded(response)
-      else if (isCurrent()) setRowError(item.eventTypeId, `${KEYS}.errors.saveFailed`)
+      else if (isCurrent()) {
+        setRowError(item.eventTypeId, `${KEYS}.errors.saveFailed`)
+        if (!areOpen) tellFailure(`${KEYS}.errors.saveFailed`)
+      }
       return { outcome: isTaken, reloads: true }
     })
     return hasLanded ?? false

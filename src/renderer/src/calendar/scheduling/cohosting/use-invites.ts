@@ -5,6 +5,7 @@ import { reactive, ref, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import type { SchedulingHostInvite, SchedulingHostInviteAnswer } from '#shared/types/scheduling.ts'
+import { useEventNotices } from '../../event/event-notices.ts'
 import { hostErrorKey } from '../error-keys.ts'
 import { schedulingTelemetry } from '../scheduling-telemetry.ts'
 
@@ -16,6 +17,7 @@ export const INVITE_ANSWERS: Readonly<
 > = { pending: ['accepted', 'declined'], accepted: ['revoked'], declined: [], revoked: [] }
 
 export const useInvites = ({ disabled, onBusy }: Host) => {
+  const notices = useEventNotices()
   const invites = shallowRef<readonly SchedulingHostInvite[]>([])
   const loaded = ref(false)
   const loading = ref(false)
@@ -48,8 +50,12 @@ export const useInvites = ({ disabled, onBusy }: Host) => {
     respondingId.value = id
     rowErrors.value.delete(id)
     onBusy(true)
+    const tellFailure = notices.prepareFailure(invite.event_type_name)
     const answer = await callMain(main => main.calendar?.respondSchedulingHostInvite(id, response))
-    if (!isAlive) return
+    if (!isAlive) {
+      if (!answer.success) tellFailure(hostErrorKey(answer.error.code))
+      return
+    }
 
     const updated = answer.success ? answer.data : null
     const isTaken =

@@ -13,6 +13,7 @@ import type {
   SchedulingHost,
   SchedulingHostRemoval,
 } from '#shared/types/scheduling.ts'
+import { useEventNotices } from '../../event/event-notices.ts'
 import { schedulingCodeOf } from '../error-keys.ts'
 import { emptyRosterDraft, isRosterDraftEmpty, type RosterDraft } from './roster-draft.ts'
 import {
@@ -51,6 +52,7 @@ const STALE_LINK_CODES = ['scheduling_invite_not_pending', 'scheduling_not_found
 
 /** The keys of sets and maps are host keys, except that `rowErrors` has those of the rows. */
 export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff }: Options = {}) => {
+  const notices = useEventNotices()
   const draft = shallowRef<RosterDraft>(emptyRosterDraft)
   const isDirty = computed(() => !isRosterDraftEmpty(draft.value))
   const rowErrors = ref(new Map<string, string>())
@@ -137,11 +139,16 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
   ): Promise<Readonly<{ host: SchedulingHost | null; reread: boolean }>> => {
     if (resending.value.has(hostKey)) return { host: null, reread: false }
     const isCurrent = fence()
+    const tellFailure = notices.prepareFailure()
     resending.value.add(hostKey)
     resendErrors.value.delete(hostKey)
     const answer = await callMain(main => main.calendar?.resendSchedulingCohostInvite(eventTypeId, hostKey))
     const host = answer.success ? answer.data : null
-    if (!isCurrent()) return { host, reread: false }
+    if (!isCurrent()) {
+      // The editor has closed, and nobody else would say so.
+      if (!answer.success) tellFailure(`${ROSTER_ERROR_KEYS}.resendFailed`)
+      return { host, reread: false }
+    }
 
     resending.value.delete(hostKey)
     if (answer.success) {

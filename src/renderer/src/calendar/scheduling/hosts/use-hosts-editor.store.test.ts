@@ -131,3 +131,19 @@ test('an invitation is answered once, and one that is over says so beside its ro
   expect([...inbox.rowErrors.values()]).toEqual([`${ERRORS}.scheduling_invite_not_pending`])
   expect([inbox.loading, inbox.respondingId]).toEqual([false, null])
 })
+
+test('an answer to an invitation that fails is told also when the pages have been closed', async () => {
+  const { scheduling, setUp, refuse } = await openOlderFlow()
+  scheduling.inviteUser({ owner: { name: 'Priya', address: 'priya@guest.example' }, name: 'Tea' })
+  const pages = setUp(effectScope)
+  const inbox = pages.run(() => useInvites({ disabled: () => false, onBusy: () => {} }))
+  await expect.poll(() => inbox?.invites.length).toBe(1)
+  refuse(`POST ${API}/host-invites/{id}/respond`)
+  const [tea = expect.unreachable()] = inbox?.invites ?? []
+  const answering = inbox?.respond(tea, 'accepted')
+  pages.stop()
+  await answering
+  expect(useAppToast().toasts.value).toMatchObject([
+    { tone: 'error', text: i18n.global.t(`${ERRORS}.scheduling_conflict`), subtext: 'Tea' },
+  ])
+})
