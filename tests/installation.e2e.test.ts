@@ -49,15 +49,20 @@ test('installs into a home with a blank in its path, starts with its backend, al
   ).toEqual([])
 
   const { home, installation, browser, debugPort, run, openLink, start } = await createUserAccount()
-  await run(join(folder, 'install'))
-  rmSync(folder, { recursive: true })
-
+  const install = join(folder, 'install')
+  if (process.getuid?.() === 0) {
+    await expect(run('env', ['SUDO_UID=1000', install])).rejects.toThrow('without sudo')
+    expect(globSync('**/*', { cwd: home })).toEqual([])
+  }
+  await run(install)
   const launcher = start()
   await withMainWindow(debugPort, async page => {
     await page.getByRole('button', { name: 'Sign in', exact: true }).click({ timeout: LIMIT_MS })
     openLink(await browser.followPage(OWN))
     await page.getByRole('button', { name: OWN }).first().waitFor({ timeout: LIMIT_MS })
   })
+  await expect(run(install)).rejects.toThrow('Vedovud is open')
+  rmSync(folder, { recursive: true })
   const removal = () => run(join(installation, 'current/install'), ['--remove'])
   await expect(removal()).rejects.toThrow('Vedovud is open')
   launcher.quit()

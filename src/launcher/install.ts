@@ -4,9 +4,11 @@ import {
   constants,
   cpSync,
   existsSync,
+  globSync,
   lstatSync,
   mkdirSync,
   readlinkSync,
+  realpathSync,
   renameSync,
   rmdirSync,
   rmSync,
@@ -30,6 +32,7 @@ import {
 import { messageOf } from '#shared/outside-values.ts'
 
 const PARTS = ['node', 'install', 'vedovud', 'app']
+const OPEN = 'Vedovud is open. Quit it first, and run this again.'
 
 const { appName: applicationName, appVersion: version, deepLinkScheme, emailDeepLinkScheme } = envProvider
 const schemes = [deepLinkScheme, emailDeepLinkScheme]
@@ -46,7 +49,10 @@ const command = join(commandsFolder, 'vedovud')
 
 const install = async (): Promise<void> => {
   const target = versionFolderOf(installation, version)
-  if (VERSION_FOLDER !== target) await copyVersion(target)
+  if (VERSION_FOLDER !== target) {
+    if (isRunning(target)) throw new Error(OPEN)
+    await copyVersion(target)
+  }
   makeCurrent(installation, version)
   const isCommandOurs = !isThere(command) || isOurCommand()
   if (isCommandOurs) {
@@ -73,6 +79,26 @@ const install = async (): Promise<void> => {
     console.log(
       'Vedovud cannot open a window yet: install a current Chromium, Chrome or Edge, but not as a snap. On Debian: sudo apt-get install chromium',
     )
+}
+
+/** The same version is replaced, and a running one would lose its files. Another version lies beside it. */
+const isRunning = (target: string): boolean => {
+  if (!existsSync(target)) return false
+  const program = join(realpathSync(target), 'node')
+  return globSync('/proc/[0-9]*/exe').some(link => {
+    try {
+      return readlinkSync(link) === program
+    } catch {
+      // It has ended, or belongs to another user.
+      return false
+    }
+  })
+}
+
+/** Root through `sudo` and its like would install for root, or leave files in the user's home that only root can change. */
+const isActingAsRoot = (): boolean => {
+  const { SUDO_UID, DOAS_USER, PKEXEC_UID } = process.env
+  return process.getuid?.() === 0 && Boolean(SUDO_UID || DOAS_USER || PKEXEC_UID)
 }
 
 /** Whole under another name first: whatever stops it, `versions/` holds no half version. */
@@ -105,8 +131,7 @@ const isOurCommand = (): boolean => lstatSync(command).isSymbolicLink() && readl
 
 const remove = async (): Promise<void> => {
   const { userDataFolder } = appFacts
-  if (await handOverToRunning({ userDataFolder, arguments: [] }))
-    throw new Error('Vedovud is open. Quit it first, and run this again.')
+  if (await handOverToRunning({ userDataFolder, arguments: [] })) throw new Error(OPEN)
   if (isThere(command) && isOurCommand()) rmSync(command)
   await unregisterLinks({ applicationName, schemes, facts: appFacts })
   if (existsSync(versions)) await allowChanges(versions)
@@ -118,6 +143,8 @@ const remove = async (): Promise<void> => {
 }
 
 try {
+  if (isActingAsRoot())
+    throw new Error('Vedovud belongs to one user. Run this again as that user, without sudo.')
   const { values } = parseArgs({ options: { remove: { type: 'boolean', default: false } } })
   await (values.remove ? remove() : install())
 } catch (error) {
