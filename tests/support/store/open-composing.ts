@@ -65,6 +65,8 @@ export const openComposing = async () => {
       captureAiWriteState: () => own.assistant ?? null,
       untilSendEnds: () => departure,
       isSendUnderReview: false,
+      sendCheckBusy: false,
+      findFocusedPlace: () => 'elsewhere',
       async send() {
         state.composerSending = true
         const { accountId } = gmail

@@ -35,6 +35,10 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
   syncManager.on('topNPageWritten', ({ accountId, folderId }) =>
     _emitAccountEmails(mailbox, accountId, folderId),
   )
+  syncManager.on('bodiesLoaded', ({ accountId, emailIds }) => {
+    // Also texts that have changed: those of drafts that another device has saved.
+    for (const emailId of emailIds) sendToRenderers('mail', 'onEmailDetailUpdated', { accountId, emailId })
+  })
   syncManager.on('bootstrapComplete', folder => void readFirstSnoozes(mailbox, folder))
   syncManager.on('newEmails', event => takeNewEmails(mailbox, event))
   syncManager.on('complete', ({ phase, accountId }) => {

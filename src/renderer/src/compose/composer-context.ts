@@ -53,6 +53,8 @@ export type AgentDraftFile = Readonly<{
     'originMessageId' | 'originAttachmentId' | 'orvistoFileId' | 'orvistoPath' | 'isInline' | 'contentId'
   >
 
+export type FocusedPlace = 'people' | 'subject' | 'text' | 'elsewhere'
+
 /** What the host sets. The fill reads it once, so another message needs another composer. */
 export type ComposerInputs = {
   mode: ComposerMode
@@ -74,6 +76,8 @@ export type ComposerInputs = {
   currentEmailId?: string | null
   currentDraftId?: string | null
   focusRecipients?: boolean
+  /** For a composer that takes the place of another one: where the focus was. It stays there. */
+  focusedPlace?: FocusedPlace | undefined
   /** What the user wants the assistant to write. It is asked nothing yet. */
   replyAiPrompt?: string | null
   /** The assistant's panel, as the user left it in this message. */

@@ -5,7 +5,7 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import type { ComposerContext } from './composer-context.ts'
+import type { ComposerContext, FocusedPlace } from './composer-context.ts'
 import type { QuoteMode } from './quote-block.ts'
 import { useSignatures } from './signature-store.ts'
 
@@ -31,7 +31,8 @@ type Needed =
   | 'signUntouchedBody'
 
 export const createLifecycle = (composer: ComposerContext<Needed>) => {
-  const { inputs, emit, state, editor, recipientRows, isReply, effectiveQuoteKind, log, actions } = composer
+  const { inputs, emit, state, root, editor, recipientRows, isReply, effectiveQuoteKind, log, actions } =
+    composer
   const { track } = useTracking()
   const signatures = useSignatures()
 
@@ -53,8 +54,12 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
   )
 
   const focusFirstField = (): void => {
-    const startsWithPeople = inputs.mode === 'new' || inputs.mode === 'forward' || inputs.focusRecipients
-    if (startsWithPeople) recipientRows.to.value?.focusInput()
+    const { mode, focusedPlace, focusRecipients } = inputs
+    if (focusedPlace === 'elsewhere') return
+    const startsWithPeople =
+      mode === 'new' || mode === 'forward' || focusRecipients || focusedPlace === 'people'
+    if (focusedPlace === 'subject') root.value?.querySelector<HTMLElement>('.subject-input')?.focus()
+    else if (startsWithPeople) recipientRows.to.value?.focusInput()
     else editor.value?.focus()
   }
 
@@ -113,6 +118,14 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
       }
       void actions.fireAutoReplyOpenOnce(inputs.mode)
       if (!isSigned) await placeLateSignature()
+    },
+
+    findFocusedPlace(): FocusedPlace {
+      const focused = document.activeElement
+      // The host's buttons stand beside the composer.
+      if (!focused || !root.value?.parentElement?.contains(focused)) return 'elsewhere'
+      if (focused.matches('.subject-input')) return 'subject'
+      return focused.closest('.recipient-input') ? 'people' : 'text'
     },
 
     unmount(): void {

@@ -409,6 +409,16 @@ test('a draft whose HTML body is plain text opens with its links and lines', asy
   await expect.poll(() => editor.element().innerHTML).toContain('See<br>&lt;https://x.example/a&gt;')
 })
 
+test('a draft that takes the place of an older copy leaves the focus where it was', async () => {
+  const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody: '<p>Newer</p>' })
+  for (const focusedPlace of ['people', 'subject', 'text', 'elsewhere'] as const) {
+    const { api, close } = await showComposer({ mode: 'draft', originMail, focusedPlace })
+    expect(api().findFocusedPlace()).toBe(focusedPlace)
+    close()
+    await nextTick()
+  }
+})
+
 test("a draft's files keep the message that holds them, and removing the last one empties the server's list", async () => {
   const file = { id: '', filename: 'Plan.pdf', mimeType: 'application/pdf', size: 2048, contentId: null }
   const origin = { originMessageId: 'imap:1', originAttachmentId: '2' }

@@ -171,15 +171,26 @@ test('a draft that rests shows what another device has written in it since, unle
   mount()
   workspace.onBaselineReady()
   const writeElsewhere = async (html: string) => {
-    state.composerDraftSavedAt = new Date(Date.now() - 3_600_000).toISOString()
     const stored = gmail.find(draft.id)
     gmail.deliver({ ...stored, written: { html, text: html } })
     // As when the window has the focus again.
     await useMail().readEmail({ emailId: draft.id, accountId: gmail.accountId })
     await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
   }
+  const shownText = () => state.composer?.originMail?.htmlBody
   await writeElsewhere('<p>In the evening</p>')
-  await expect.poll(() => state.composer?.originMail?.htmlBody).toBe('<p>In the evening</p>')
+  await expect.poll(shownText).toBe('<p>In the evening</p>')
+
+  // It is being reviewed before it is sent.
+  mount()
+  workspace.onBaselineReady()
+  const open = workspace.composerRef
+  workspace.composerRef = open && { ...open, sendCheckBusy: true }
+  await writeElsewhere('<p>Late</p>')
+  await expect.poll(() => main.isIdle()).toBe(true)
+  expect(shownText()).toBe('<p>In the evening</p>')
+  workspace.composerRef = open
+  await expect.poll(shownText).toBe('<p>Late</p>')
 
   mount()
   workspace.onBaselineReady()

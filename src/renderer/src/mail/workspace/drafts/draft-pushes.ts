@@ -1,31 +1,46 @@
 // What happens to the open draft elsewhere: a server gives it new ids, it is written on, or it is deleted.
 
 import { useEventListener } from '@vueuse/core'
+import { watch } from 'vue'
+import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { contentEqualsBaseline, contentOfSnapshot, followNewIds } from './draft-content.ts'
-import type { DraftSession } from './draft-session.ts'
+import type { DraftContent, DraftSession } from './draft-session.ts'
 
 type Context = WorkspaceContext<
   | 'emptyComposer'
   | 'findOpenDraft'
+  | 'findPresentIds'
   | 'forgetAiWriteOfDraft'
   | 'keepAsNewDraft'
   | 'moveAiWriteOfDraft'
-  | 'openDraftForEditing'
-  | 'parkAiWrite'
+  | 'showChangedDraft'
 >
 
-/** Before that, the user is still at it, and a server may yet tell of the own save. */
-const REST_MS = 300_000
+/** So long after a save of its own text, a server may yet tell of an earlier one. */
+const ECHO_MS = 300_000
 
-export const createDraftPushes = ({ store, state, mail, composerRef, actions }: Context) => {
-  /** An open draft that holds nothing beyond its last save, which is some time ago. */
+export const createDraftPushes = ({ store, state, mail, queue, composerRef, actions }: Context) => {
+  /** By draft: when its server has last taken a text of this device. */
+  const savedAtMs = new Map<string, number>()
+  queue.onDraftSyncState(({ emailId, state: syncState }) => {
+    if (syncState === 'saved')
+      savedAtMs.set(actions.findPresentIds({ emailId, draftId: null }).emailId, Date.now())
+  })
+
+  /** The server may have answered with yet another text, and the cache have kept this one. It is not taken again. */
+  let lastTaken: ComparedDraft | null = null
+
+  const isBeingSent = (): boolean => state.composerSending || composerRef.value?.sendCheckBusy === true
+
+  /** An open draft that holds nothing beyond its last save. */
   const findRestingDraft = (): DraftSession | null => {
     const { session, composer } = actions.findOpenDraft() ?? {}
-    const savedMs = Date.parse(state.composerDraftSavedAt ?? '')
-    if (!session || !composer || session.discarding || state.composerSending) return null
-    if (state.composerSaveStatus !== 'saved' || !(Date.now() - savedMs > REST_MS)) return null
+    if (!session?.emailId || !composer || session.discarding || isBeingSent()) return null
+    const isSettled = Date.now() - (savedAtMs.get(session.emailId) ?? 0) > ECHO_MS
+    if (state.composerSaveStatus !== 'saved' || !isSettled) return null
     const isUnchanged =
       composer.listOwnUploads().length === 0 &&
       contentEqualsBaseline(contentOfSnapshot(composer.snapshot()), session.baseline)
@@ -33,24 +48,35 @@ export const createDraftPushes = ({ store, state, mail, composerRef, actions }: 
   }
 
   /** At Outlook a draft keeps its id when another device saves it. Whoever went on here would replace the newer text. */
-  const takeNewerText = async (emailId: string): Promise<void> => {
+  const showNewerText = async (): Promise<void> => {
     const session = findRestingDraft()
-    if (session?.emailId !== emailId || !session.senderAccountId) return
-    const query = { emailId, accountId: session.senderAccountId, cacheOnly: true }
-    const stored = await mail.readEmail(query).catch(() => null)
-    const known = [session.baseline.body, session.originMail?.htmlBody ?? '']
-    if (!stored?.htmlBody || known.map(lettersOf).includes(lettersOf(stored.htmlBody))) return
-    if (findRestingDraft() !== session) return
-    actions.parkAiWrite()
-    actions.emptyComposer()
-    await actions.openDraftForEditing(stored)
+    const { emailId, senderAccountId: accountId } = session ?? {}
+    if (!session || !emailId || !accountId) return
+    const stored = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
+    if (!stored?.htmlBody) return
+    const { baseline, originMail } = session
+    const newer = draftOf(stored)
+    const known = [baseline, originMail && draftOf(originMail), lastTaken]
+    if (known.some(draft => draft && isSameDraft(draft, newer))) return
+    // What still waits for its server is newer than any other text.
+    if (await mail.getPendingDraft(emailId).catch(() => true)) return
+    await actions.showChangedDraft(stored, () => {
+      const isAtRest = findRestingDraft() === session
+      if (isAtRest) lastTaken = newer
+      return isAtRest
+    })
   }
 
-  mail.onEmailDetailUpdated(({ emailId }) => void takeNewerText(emailId))
-  // Reading a cached message asks its server whether it has changed.
+  mail.onEmailDetailUpdated(({ emailId }) => {
+    if (emailId === state.composerEmailId) void showNewerText()
+  })
+  watch(isBeingSent, isBusy => isBusy || void showNewerText())
   useEventListener('focus', () => {
     const { emailId, senderAccountId: accountId } = findRestingDraft() ?? {}
-    if (emailId && accountId) mail.readEmail({ emailId, accountId }).catch(() => null)
+    if (!emailId || !accountId) return
+    void showNewerText()
+    // Reading a cached message asks its server whether it has changed.
+    mail.readEmail({ emailId, accountId }).catch(() => null)
   })
 
   mail.onDraftIdRewired(rewire => {
@@ -74,8 +100,23 @@ export const createDraftPushes = ({ store, state, mail, composerRef, actions }: 
     if (!actions.keepAsNewDraft()) actions.emptyComposer()
   })
 
-  return {}
+  return { showNewerText }
 }
+
+type ComparedDraft = Pick<DraftContent, 'to' | 'cc' | 'subject' | 'body'>
+
+const draftOf = ({ to, cc, subject, htmlBody }: EmailRow): ComparedDraft => ({
+  to: to ?? [],
+  cc: cc ?? [],
+  subject,
+  body: htmlBody ?? '',
+})
+
+const isSameDraft = (one: ComparedDraft, other: ComparedDraft): boolean =>
+  lettersOf(one.body) === lettersOf(other.body) &&
+  one.subject.trim() === other.subject.trim() &&
+  addrArraysEqual(one.to, other.to) &&
+  addrArraysEqual(one.cc, other.cc)
 
 /** A server writes the HTML of a draft anew, and leaves its letters alone. */
 const lettersOf = (html: string): string => htmlToPlain(html).replace(/\s+/g, '')

@@ -27,6 +27,7 @@ type Context = WorkspaceContext<
   | 'moveParkedAiWriteToDraft'
   | 'reportUnsentReview'
   | 'saveLateFiles'
+  | 'showNewerText'
   | 'triggerSave'
   | 'withdrawDraftFailure'
 >
@@ -270,6 +271,8 @@ export const createDraftSaving = (context: Context) => {
       actions.expectLateFiles(open)
       session.baseline = contentOfSnapshot(composer.snapshot())
       session.baselineReady = true
+      // A sync can have brought it while the composer opened.
+      void actions.showNewerText()
     },
   }
 }

@@ -3,7 +3,7 @@
 // touches the screen only while `state.session` is still that one.
 
 import type { AiWriteParkedState, ParkedAiWriteState } from '#renderer/compose/ai-write/park-store.ts'
-import type { Departure } from '#renderer/compose/composer-context.ts'
+import type { Departure, FocusedPlace } from '#renderer/compose/composer-context.ts'
 import type {
   ComposeAttachmentRef,
   ComposeDraftSnapshot,
@@ -59,6 +59,7 @@ export type ComposerSlotState = Readonly<{
   /** The writing assistant's panel, as the user left it. */
   aiWriteRestore?: ParkedAiWriteState | null
   focusRecipients: boolean
+  focusedPlace?: FocusedPlace
 }>
 
 /** Changes in place, and nothing on screen follows it. */
@@ -154,9 +155,12 @@ export type ComposerApi = Readonly<{
   flushPendingForClose(): void
   /** Null while the panel of the writing assistant is closed. Ends what it is writing. */
   captureAiWriteState(): AiWriteParkedState | null
+  findFocusedPlace(): FocusedPlace
   send(): Promise<void>
   /** The message is reviewed, and leaves afterwards if the composer is still there. */
   readonly isSendUnderReview: boolean
+  /** Also while the user reads the findings, and when nothing is to be sent. */
+  readonly sendCheckBusy: boolean
   /** What has become of the message. Null when it is still here. */
   untilSendEnds(): Promise<Departure | null>
 }>
@@ -181,6 +185,10 @@ export type ComposerSlotOperations = Readonly<{
   /** Takes the composer away and forgets its session. Saves nothing. */
   emptyComposer(): void
   openDraftForEditing(draft: EmailRow): Promise<void>
+  /** In place of the open composer, which is not saved. Nothing happens when it is no longer at rest by then. */
+  showChangedDraft(draft: EmailRow, isAtRest: () => boolean): Promise<void>
+  /** The open draft gives way to what another device has written in it since. */
+  showNewerText(): Promise<void>
   /** For the next time that this draft is opened. */
   focusRecipientsOnOpen(emailId: string): void
   /** Before the composer leaves: its panel of the writing assistant comes back with the message. */

@@ -12,8 +12,11 @@ import type { ComposeAttachmentRef, PendingDraft } from '#shared/types/compose.t
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { isEmailGoneError } from '../../mail-error.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { ComposerSlotState } from './draft-session.ts'
 
-type Context = WorkspaceContext<'startSession' | 'stashComposer' | 'takeParkedAiWrite'>
+type Context = WorkspaceContext<
+  'emptyComposer' | 'parkAiWrite' | 'startSession' | 'stashComposer' | 'takeParkedAiWrite'
+>
 
 /** The ids follow the draft while it is read: the server can give it new ones meanwhile. */
 type Opening = { emailId: string; draftId: string | null }
@@ -21,7 +24,7 @@ type Opening = { emailId: string; draftId: string | null }
 type StoredDraft = Readonly<{ content: EmailRow; saveHasFailed: boolean }>
 
 export const createReopenDraft = (context: Context) => {
-  const { store, state, mail, actions, log, findAccount } = context
+  const { store, state, mail, composerRef, actions, log, findAccount } = context
   let opening: Opening | null = null
   let focusRecipientsOf: string | null = null
 
@@ -29,12 +32,10 @@ export const createReopenDraft = (context: Context) => {
     if (opening?.emailId === oldId) Object.assign(opening, { emailId: newId, draftId: draftId || null })
   })
 
-  const showComposer = ({ content, saveHasFailed }: StoredDraft, focusRecipients: boolean): void => {
-    // The list can still show an earlier id.
-    if (content.id !== store.selectedEmailId) store.markSelectedById(content.id, content.threadId)
-    if (content.id === state.session?.emailId) return
-    // The open composer could be written in until now.
-    actions.stashComposer()
+  const startComposer = (
+    { content, saveHasFailed }: StoredDraft,
+    focus: Pick<ComposerSlotState, 'focusRecipients' | 'focusedPlace'>,
+  ): void => {
     const session = actions.startSession('draft', content)
     session.forceSaveOnce = saveHasFailed
     state.composer = {
@@ -42,8 +43,18 @@ export const createReopenDraft = (context: Context) => {
       mode: 'draft',
       originMail: content,
       aiWriteRestore: actions.takeParkedAiWrite(session),
-      focusRecipients,
+      ...focus,
     }
+  }
+
+  const showComposer = (draft: StoredDraft, focusRecipients: boolean): void => {
+    const { content } = draft
+    // The list can still show an earlier id.
+    if (content.id !== store.selectedEmailId) store.markSelectedById(content.id, content.threadId)
+    if (content.id === state.session?.emailId) return
+    // The open composer could be written in until now.
+    actions.stashComposer()
+    startComposer(draft, { focusRecipients })
   }
 
   return {
@@ -80,6 +91,17 @@ export const createReopenDraft = (context: Context) => {
         if (isCurrent()) store.detailLoading = false
         if (opening === ownOpening) opening = null
       }
+    },
+
+    /** In one step, so that each key press finds a composer. */
+    async showChangedDraft(row: EmailRow, isAtRest: () => boolean): Promise<void> {
+      const account = findAccount(row.accountId)
+      const content = account && (await readStoredDraft(context, row, account).catch(() => null))
+      if (!content || !isAtRest()) return
+      const focusedPlace = composerRef.value?.findFocusedPlace()
+      actions.parkAiWrite()
+      actions.emptyComposer()
+      startComposer({ content, saveHasFailed: false }, { focusRecipients: false, focusedPlace })
     },
 
     focusRecipientsOnOpen(emailId: string): void {
