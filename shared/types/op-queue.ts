@@ -98,6 +98,8 @@ export type OpPayload<Type extends OpType = OpType> = Readonly<{
   maybeApplied?: true
   /** Of a move in an IMAP mailbox, from the moment before its copy. */
   copyAttempt?: CopyAttempt
+  /** Of a conversation that has left without the mail that came after this time. */
+  seenUpTo?: number
   /** Taken back while it was on its way: it no longer hides anything. */
   retired?: true
   destinationFolderId?: string

@@ -98,6 +98,16 @@ export const statusChanges = (store: StoreContext) => {
       )
     },
 
+    /** The conversation leaves with what had come by then, and what is newer shows. */
+    noteSeenUpTo(opId: string, seenUpTo: number): void {
+      store.run(
+        `UPDATE op_queue SET payload_json = json_set(payload_json, '$.seenUpTo', ?)
+        WHERE id = ? AND json_valid(payload_json)`,
+        seenUpTo,
+        opId,
+      )
+    },
+
     markDead(opId: string, lastError: string | null, lastErrorCode: string | null = null): void {
       inTransaction(store.connection, () => {
         dropRetired([opId])

@@ -25,13 +25,19 @@ const threadOf = (messageId: string): string =>
   `(SELECT own.thread_id FROM emails own WHERE own.id = ${messageId})`
 
 /**
+ * What came to a conversation later than this has not left with it. A change that has waited, as for a network, has taken
+ * along only what the user had seen.
+ */
+export const THREAD_LEFT_UP_TO = `coalesce(${payloadValue('seenUpTo')}, live.confirmed_at)`
+
+/**
  * Whether the message belongs to a conversation that the user has taken out. An answer that came after the server had
  * done so does not: it shows at once.
  */
 const isInThreadOf = (messageId: string, accountId: string): string =>
   `live.thread_id = ${threadOf(messageId)} AND NOT EXISTS (
     SELECT 1 FROM email_folders newer
-    WHERE newer.email_id = ${messageId} AND newer.account_id = ${accountId} AND newer.date_ts > live.confirmed_at)`
+    WHERE newer.email_id = ${messageId} AND newer.account_id = ${accountId} AND newer.date_ts > ${THREAD_LEFT_UP_TO})`
 
 /** Whether the message still shows in the folder. Whatever takes it, or its conversation, out of there hides it. */
 export const bClassFolderOverlay = (
@@ -181,7 +187,7 @@ export const movedThreadMembers = (condition: string, statuses = OVERLAY_ACTIVE_
     CROSS JOIN email_folders held ON held.account_id = live.account_id AND held.email_id = member.id
       AND held.folder_id = live.source_folder
     WHERE live.account_id = :account AND live.status IN (${statuses}) AND live.thread_id <> '' AND ${condition}
-      AND (held.date_ts > live.confirmed_at) IS NOT TRUE`
+      AND (held.date_ts > ${THREAD_LEFT_UP_TO}) IS NOT TRUE`
 
 /**
  * Selects the messages that waiting changes can show otherwise in a folder than they are stored: those that are taken

@@ -4,7 +4,7 @@
 import type { EmailRow, FolderPair, WindowCursor } from '#shared/types/email.ts'
 import { rowToEmail } from '../core/email-record.ts'
 import { _applyOverlayBatch } from '../core/overlay-rows.ts'
-import { OVERLAY_ACTIVE_STATUSES } from '../core/overlay-sql.ts'
+import { OVERLAY_ACTIVE_STATUSES, THREAD_LEFT_UP_TO } from '../core/overlay-sql.ts'
 import { _dedupeAggregateRows } from '../core/query-conditions.ts'
 import { clamp, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
@@ -181,9 +181,10 @@ const notTakenOutElsewhere = (store: StoreContext, pairs: readonly FolderPair[])
   const changes = store.all<{
     email_id: string | null
     thread_id: string | null
-    confirmed_at: number | null
+    left_up_to: number | null
   }>(
-    `SELECT live.email_id, live.thread_id, live.confirmed_at FROM json_each(?) pair CROSS JOIN op_queue live
+    `SELECT live.email_id, live.thread_id, ${THREAD_LEFT_UP_TO} AS left_up_to
+    FROM json_each(?) pair CROSS JOIN op_queue live
     WHERE live.account_id = pair.value ->> 'accountId' AND live.source_folder = pair.value ->> 'folderId'
       AND live.status IN (${OVERLAY_ACTIVE_STATUSES})`,
     JSON.stringify(pairs),
@@ -193,7 +194,7 @@ const notTakenOutElsewhere = (store: StoreContext, pairs: readonly FolderPair[])
     {
       sql: `e.id NOT IN (SELECT value FROM json_each(:goneEmails))
         AND (ifnull(e.thread_id, '') NOT IN (SELECT value ->> 'thread_id' FROM json_each(:goneThreads))
-          OR ef.date_ts > (SELECT max(ifnull(value ->> 'confirmed_at', ef.date_ts)) FROM json_each(:goneThreads)
+          OR ef.date_ts > (SELECT max(ifnull(value ->> 'left_up_to', ef.date_ts)) FROM json_each(:goneThreads)
             WHERE value ->> 'thread_id' = e.thread_id))`,
       values: {
         goneEmails: JSON.stringify(changes.flatMap(change => change.email_id ?? [])),

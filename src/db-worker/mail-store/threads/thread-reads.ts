@@ -90,7 +90,7 @@ export const threadReads = (store: StoreContext) => {
     threadId: string,
     condition: string,
     limit: number,
-    folder: Readonly<{ folder?: string }> = {},
+    values: Readonly<{ folder?: string; seenUpTo?: number; now?: number }> = {},
   ): readonly string[] =>
     store
       .all<{ id: string }>(
@@ -99,7 +99,7 @@ export const threadReads = (store: StoreContext) => {
           account: accountId || null,
           thread: threadId || null,
           limit: clamp(limit, 0, Number.MAX_SAFE_INTEGER),
-          ...folder,
+          ...values,
         },
       )
       .map(({ id }) => id)
@@ -144,16 +144,24 @@ export const threadReads = (store: StoreContext) => {
         folder: folderId,
       }),
 
-    /** For a change on an IMAP server: what is not named stays in the folder. A message on its way is among them. */
+    /**
+     * For a change on an IMAP server: what is not named stays in the folder. A message on its way is among them, but not an
+     * unread one that has come after `seenUpTo`.
+     */
     listThreadActionMemberIds: (
       accountId: string,
       threadId: string,
       folderId: string,
       limit = CHANGED_MEMBER_LIMIT,
+      seenUpTo = Infinity,
     ): readonly string[] =>
-      memberIds(accountId, threadId, `${IN_FOLDER} AND e.id GLOB '${SERVER_SIDE_IMAP_ID}*'`, limit, {
-        folder: folderId,
-      }),
+      memberIds(
+        accountId,
+        threadId,
+        `${IN_FOLDER} AND e.id GLOB '${SERVER_SIDE_IMAP_ID}*' AND ${WAS_SEEN}`,
+        limit,
+        { folder: folderId, seenUpTo, now: store.now() },
+      ),
 
     /** Newest first, with the bodies unless they are not wanted. */
     getEmailsForThread(
@@ -279,6 +287,11 @@ export const threadReads = (store: StoreContext) => {
 
 const IN_FOLDER = `EXISTS (
   SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder)`
+
+/** Junk that dates itself into the future has not come later. */
+const WAS_SEEN = `(e.unread = 0 OR NOT EXISTS (
+  SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id
+    AND ef.date_ts > :seenUpTo AND ef.date_ts <= :now))`
 
 const IS_VISIBLE = bClassFolderOverlay('e.id', ':folder', ':account')
 

@@ -61,7 +61,13 @@ type Reads = Readonly<{
   captureAccountLeaseSnapshot(): (accountId: string) => boolean
   resolveAccountEmail(accountId: string): string | null
   resolveWellKnownFolderId(accountId: string, key: FolderKey): string | null
-  listThreadActionMemberIds(accountId: string, threadId: string, folderId: string): Promise<readonly string[]>
+  /** Without unread mail that has come after `seenUpTo`. */
+  listThreadActionMemberIds(
+    accountId: string,
+    threadId: string,
+    folderId: string,
+    seenUpTo?: number,
+  ): Promise<readonly string[]>
   listThreadMembersInFolder(
     accountId: string,
     threadId: string,

@@ -16,8 +16,14 @@ export const bridgeReads = (mailbox: MailboxContext) =>
     resolveAccountEmail: accountId => getAccountEmail(mailbox, accountId),
     resolveWellKnownFolderId: (accountId, key) => findFolderIdByKey(mailbox, accountId, key),
 
-    listThreadActionMemberIds: async (accountId, threadId, folderId) =>
-      (await mailbox.storage?.listThreadActionMemberIds(accountId, threadId, folderId)) ?? [],
+    listThreadActionMemberIds: async (accountId, threadId, folderId, seenUpTo) =>
+      (await mailbox.storage?.listThreadActionMemberIds(
+        accountId,
+        threadId,
+        folderId,
+        undefined,
+        seenUpTo,
+      )) ?? [],
     listThreadMembersInFolder: async (accountId, threadId, folderId, limit) =>
       (await mailbox.storage?.listThreadMembersInFolder(accountId, threadId, folderId, limit)) ?? [],
     listThreadMemberIds: async (accountId, threadId) =>

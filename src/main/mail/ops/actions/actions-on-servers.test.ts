@@ -5,6 +5,8 @@ import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { refusal } from '#local-backend/answers.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
 import { SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openImapOpsMail } from '#tests/support/queue/open-ops-mail.ts'
 import { type MessageState, openProviderMail } from '#tests/support/queue/open-provider-mail.ts'
 import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -97,9 +99,19 @@ test.for(['gmail', 'outlook'] as const)(
     const box = mail.mail.of(provider)
     const previous = box.messages.find(({ subject }) => subject === 'Plan')
     box.deliver({ previous, subject: 'Re: Plan', date: clickedAt + 1000 })
+    for (let index = 1; index <= 60; index++)
+      box.deliver({ subject: `News ${index}`, date: clickedAt + 1000 + index })
 
     mail.skipTime(3_600_000)
     await mail.untilSettled()
+    expect(box.messages.filter(({ subject, unread }) => subject.startsWith('News') && unread)).toHaveLength(
+      60,
+    )
+    await mail.pull(accountId, inbox)
+    expect([await mail.shownIn(inbox, 'Plan'), await mail.shownIn(inbox, 'Re: Plan')]).toMatchObject([
+      null,
+      { unread: true },
+    ])
     const states = await Promise.all([...subjects, 'Re: Plan'].map(mail.onServer))
     expect(states).toMatchObject([
       { folders: [trash] },
@@ -109,6 +121,31 @@ test.for(['gmail', 'outlook'] as const)(
     ])
   },
 )
+
+test('an answer that is here before its conversation leaves, after a while without a network, stays: imap', async () => {
+  const mail = await openImapOpsMail()
+  const { ops, accountId, query } = mail
+  const client = await mail.connectOtherClient()
+  const deliver = (subject: string, minutesAgo: number, headers: string) => {
+    const date = new Date(Date.now() - minutesAgo * 60_000)
+    return client.append('INBOX', `${headers}\r\nDate: ${date.toUTCString()}\r\n${plainMessage(subject)}`)
+  }
+  await deliver('Plan', 120, 'Message-ID: <plan@mail.test>')
+  await mail.pull(accountId, 'INBOX')
+  const [threadId] = query('SELECT thread_id FROM emails WHERE account_id = ?', accountId).map(String)
+  await ops.removeFiber(accountId)
+  await ops.threadTrash({ accountId, threadId: threadId ?? '', sourceFolder: 'INBOX' })
+  query('UPDATE op_queue SET created_at = created_at - 3600000')
+  await deliver('Re: Plan', 30, 'Message-ID: <re@mail.test>\r\nReferences: <plan@mail.test>')
+  await mail.pull(accountId, 'INBOX')
+
+  mail.wakeAll()
+  await ops.flushHeldOps()
+  await mail.untilSettled()
+  const { emails } = await mail.storage.getEmailsForFolder(accountId, 'INBOX')
+  expect(emails.map(({ subject }) => subject)).toEqual(['Re: Plan'])
+  expect((await client.status('INBOX', { messages: true })) || {}).toMatchObject({ messages: 1 })
+})
 
 test.for(['gmail', 'outlook'] as const)(
   'a refused change is back where the server keeps it: %s',

@@ -30,7 +30,7 @@ import {
   rejection,
   resultOfRow,
 } from './dispatch-result.ts'
-import { changeSeenMembers, keepUnseenUnread } from './unseen-mail.ts'
+import { changeSeenMembers, keepUnseenUnread, listSeenMembers } from './unseen-mail.ts'
 
 export const dispatchAndHold = async (context: DispatchContext, op: QueuedOp): Promise<DispatchResult> => {
   const result = await dispatchOne(context, op)
@@ -119,7 +119,7 @@ const changeThread = async (
   dispatch: Dispatch,
   change: (thread: ThreadActionParams) => Promise<SingleActionResult>,
 ): Promise<DispatchResult> => {
-  const { cache, op, payload, target } = dispatch
+  const { op, payload, target } = dispatch
   const { apply, sourceFolder } = payload
   const { copyNotes } = target
   const { accountId } = op
@@ -127,10 +127,9 @@ const changeThread = async (
   if (!threadId) return missingField(op, 'threadId')
   const changedApart = await changeSeenMembers(dispatch, threadId)
   if (changedApart) return changedApart
-  const memberIds =
-    isImapAccountId(accountId) && sourceFolder
-      ? await cache?.listThreadActionMemberIds(accountId, threadId, sourceFolder)
-      : undefined
+  const { memberIds, sparedIds } =
+    isImapAccountId(accountId) && sourceFolder ? await listSeenMembers(dispatch, threadId, sourceFolder) : {}
+  if (sparedIds && memberIds?.length === 0) return { kind: 'ok', sparedIds }
   const platform = filledText(apply.platform)
   const moves = await change({
     accountId,
@@ -144,6 +143,7 @@ const changeThread = async (
   return {
     kind: 'ok',
     timing: writeTimingOf(moves),
+    ...(sparedIds && { sparedIds }),
     ...(moved.length > 0 && { movedThreadEmails: Object.fromEntries(moved) }),
   }
 }

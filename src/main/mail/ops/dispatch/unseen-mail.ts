@@ -1,16 +1,20 @@
 // A change that has waited, as for a network, meets mail that the user had not seen when they made it. The backend changes
 // whole conversations and folders, and would take that along: an answer would be archived, or read, without anybody.
 
-import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
+import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
-import type { OpType } from '#shared/types/op-queue.ts'
-import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
+import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import { stampedWithFolders } from '../../sync/cache/email-folders.ts'
+import { resolveFolderLeft } from '../commit/commit-targets.ts'
+import { tryOrWarn } from '../queue-log.ts'
 import { dispatchBatch } from './dispatch-batch.ts'
 import type { Dispatch } from './dispatch-context.ts'
 import { type DispatchResult, resultOfRow } from './dispatch-result.ts'
 
 const UNSEEN_AFTER_MS = 60_000
+const PAGE_SIZE = 50
+
+type SeenMembers = Readonly<{ memberIds?: readonly string[] | undefined; sparedIds?: readonly string[] }>
 
 const MESSAGE_OP_TYPES: Readonly<Partial<Record<OpType, OpType>>> = {
   'thread-move': 'move',
@@ -26,58 +30,89 @@ export const changeSeenMembers = async (
   const { api, cache, op, payload, target } = dispatch
   const { accountId, createdAt } = op
   const opType = MESSAGE_OP_TYPES[op.opType]
-  const inboxId = opType && hasWaited(dispatch) && cache?.resolveWellKnownFolderId(accountId, 'inbox')
-  if (!inboxId || payload.sourceFolder !== inboxId) return null
-  const members = await readOrNone(dispatch, async () => {
-    const { accountEmail } = target
-    const { messages } = await api.getThreadMessages({ threadId, accountId, accountEmail })
-    return messages.filter(message => computeEmailFolders(message).includes(inboxId))
-  })
-  const unseen = members.filter(({ unread, date }) => unread && Date.parse(date) > createdAt)
-  if (unseen.length === 0) return null
+  if (!opType || !cache || !payload.sourceFolder || !isServedByBackend(op) || !hasWaited(dispatch))
+    return null
+  const source = resolveFolderLeft(cache, op, payload.sourceFolder)
+  // Gmail changes the whole conversation, so the answer in the inbox too when the user acts in another folder.
+  const inboxId = providerKindFromAccountId(accountId) === 'gmail' ? 'INBOX' : source
+  const { accountEmail } = target
+  const thread = await tryToSpare(dispatch, () =>
+    api.getThreadMessages({ threadId, accountId, accountEmail }),
+  )
+  const members = stampedWithFolders(thread?.messages ?? [])
+  const unseenIds = members
+    .filter(({ folders }) => folders.includes(source) || folders.includes(inboxId))
+    .filter(({ email }) => email.unread && Date.parse(email.date) > createdAt)
+    .map(({ email }) => email.id)
+  if (unseenIds.length === 0) return null
   const changes = members
-    .filter(member => !unseen.includes(member))
-    .map(({ id }) => ({ ...op, id, emailId: id, opType }))
+    .filter(({ email, folders }) => folders.includes(source) && !unseenIds.includes(email.id))
+    .map(({ email: { id } }) => ({ ...op, id, emailId: id, opType }))
   const answer = await dispatchBatch(dispatch, changes)
   const results = changes.map(({ id }) => resultOfRow(answer, id))
-  return results.find(({ kind }) => kind !== 'ok') ?? { kind: 'ok', sparedIds: unseen.map(({ id }) => id) }
+  const failure = results.find(({ kind }) => kind !== 'ok')
+  if (failure) return failure
+  await showWhatIsNewer(dispatch)
+  return { kind: 'ok', sparedIds: unseenIds }
+}
+
+/** The members that a change on an IMAP server is to name. */
+export const listSeenMembers = async (
+  dispatch: Dispatch,
+  threadId: string,
+  sourceFolder: string,
+): Promise<SeenMembers> => {
+  const { cache, op } = dispatch
+  const present = await cache?.listThreadActionMemberIds(op.accountId, threadId, sourceFolder)
+  if (!cache || !present?.length || !hasWaited(dispatch)) return { memberIds: present }
+  const memberIds = await cache.listThreadActionMemberIds(op.accountId, threadId, sourceFolder, op.createdAt)
+  const sparedIds = present.filter(id => !memberIds.includes(id))
+  if (sparedIds.length === 0) return { memberIds }
+  await showWhatIsNewer(dispatch)
+  return { memberIds, sparedIds }
 }
 
 /** To be called before the folder is marked as read. The function that it answers marks these unread again. */
 export const keepUnseenUnread = async (
   dispatch: Dispatch,
   folderId: string,
-): Promise<() => Promise<unknown>> => {
+): Promise<() => Promise<void>> => {
   const { api, op, payload, target } = dispatch
   const { accountId } = op
   const clickedAt = finiteNumber(payload.apply.clickedAt) ?? op.createdAt
-  const unseen = !hasWaited(dispatch)
-    ? []
-    : await readOrNone(dispatch, async () => {
-        const query = { accountId, folderId, includeBody: false, filters: { unread: true } }
-        const { emails } = await api.listEmails(query)
-        return emails.filter(({ date }) => Date.parse(filledText(date) ?? '') > clickedAt)
-      })
+  const unseenIds: string[] = []
+  if (isServedByBackend(op) && hasWaited(dispatch))
+    await tryToSpare(dispatch, async () => {
+      const query = { accountId, folderId, includeBody: false, limit: PAGE_SIZE, filters: { unread: true } }
+      let pageToken: string | null | undefined
+      do {
+        const page = await api.listEmails({ ...query, pageToken: pageToken ?? undefined })
+        const newer = page.emails.filter(({ date }) => Date.parse(filledText(date) ?? '') > clickedAt)
+        unseenIds.push(...newer.map(({ id }) => id))
+        pageToken = newer.length > 0 ? page.pageToken : null
+      } while (pageToken)
+    })
   return async () => {
-    if (unseen.length === 0) return
-    const items = unseen.map(({ id }) => ({ ...target, emailId: id }))
-    await readOrNone(dispatch, async () => (await api.markReadBatch(items, false)).success)
+    for (let start = 0; start < unseenIds.length; start += PAGE_SIZE) {
+      const items = unseenIds.slice(start, start + PAGE_SIZE).map(emailId => ({ ...target, emailId }))
+      await tryToSpare(dispatch, () => api.markReadBatch(items, false))
+    }
   }
 }
+
+/** Else the change would go on hiding it in this device's lists. */
+const showWhatIsNewer = ({ run, op, log }: Dispatch): Promise<unknown> =>
+  tryOrWarn(log, `noteSeenUpTo failed op_id:${op.id} msg:`, () =>
+    run.opQueueStorage.noteSeenUpTo(op.id, op.createdAt),
+  )
 
 /** A mailbox that this device serves itself changes only what it names. */
-const hasWaited = ({ clock, op }: Dispatch): boolean =>
-  !isImapAccountId(op.accountId) && clock.now() - op.createdAt >= UNSEEN_AFTER_MS
+const isServedByBackend = ({ accountId }: QueuedOp): boolean => !isImapAccountId(accountId)
+
+const hasWaited = ({ clock, op }: Dispatch): boolean => clock.now() - op.createdAt >= UNSEEN_AFTER_MS
 
 /** The change itself must not fail with it. */
-const readOrNone = async <Item>(
+const tryToSpare = <Result>(
   { log, op }: Dispatch,
-  read: () => Promise<readonly Item[]>,
-): Promise<readonly Item[]> => {
-  try {
-    return await read()
-  } catch (error) {
-    log.warn(`Unseen mail not spared op_id:${op.id} reason:${messageOf(error)}`)
-    return []
-  }
-}
+  step: () => Promise<Result>,
+): Promise<Result | undefined> => tryOrWarn(log, `Unseen mail not spared op_id:${op.id} reason:`, step)
