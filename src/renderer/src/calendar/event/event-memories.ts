@@ -24,6 +24,9 @@ export type FetchedDescription = Readonly<{
 
 export type AnswerNote = Readonly<{ text: string; isOpen: boolean; answer: InvitationAnswer | null }>
 
+/** Both times such as "2024-05-06T10:00". */
+export type ProposeForm = Readonly<{ startLocal: string; endLocal: string; message: string }>
+
 export const useEventMemories = defineStore('eventMemories', () => {
   const user = useUserScope()
 
@@ -45,10 +48,11 @@ export const useEventMemories = defineStore('eventMemories', () => {
   }
 
   return {
-    /** These three by `calendarEventKey`. */
+    /** These four by `calendarEventKey`. */
     descriptions: createMemory<FetchedDescription>(),
     remoteImageConsents: createMemory<true>(),
     answerNotes: createMemory<AnswerNote>(),
+    proposeForms: createMemory<ProposeForm>(),
     /** Whether the user has added a meeting or removed it, by `onlineMeetingKey`. */
     onlineMeetings: createMemory<boolean>(),
     /** By `icalUid`. */

@@ -185,6 +185,11 @@ test("another time is proposed on the calendar's clock, whatever the computer's 
   server.isDown = true
   await button('Send proposal').click()
   await expect.element(page.getByText('Your proposal was not sent. Try again.')).toBeVisible()
+  // Whoever has closed the event finds the form as it was.
+  host.event = invitation({ id: 'other' })
+  await expect.element(start).not.toBeInTheDocument()
+  host.event = invitation()
+  await expect.element(start).toHaveValue('9:30 AM')
   server.isDown = false
   await button('Send proposal').click()
   await expect.element(page.getByText(/^You proposed Tue, May 7 · 9:30/)).toBeVisible()

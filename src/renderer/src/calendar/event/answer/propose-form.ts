@@ -1,6 +1,6 @@
 // The form in which a guest proposes another time. Its times are those of the calendar's clock, whatever the computer's is.
 
-import { computed, shallowRef, watch } from 'vue'
+import { computed, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -9,11 +9,9 @@ import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent, CalendarProposal } from '#shared/types/calendar-event.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
+import { type ProposeForm, useEventMemories } from '../event-memories.ts'
 import { useEventNotices } from '../event-notices.ts'
 import { useRunningAnswers } from './running-answers.ts'
-
-/** Both times such as "2024-05-06T10:00". */
-type Form = Readonly<{ startLocal: string; endLocal: string; message: string }>
 
 const WALL_CLOCK = /^\d{4}-\d\d-\d\dT\d\d:\d\d$/
 const WALL_CLOCK_LENGTH = 16
@@ -24,12 +22,20 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
   const calendar = useCalendar()
   const notices = useEventNotices()
   const running = useRunningAnswers()
+  const { proposeForms } = useEventMemories()
 
-  const form = shallowRef<Form>()
   const eventKey = computed(() => calendarEventKey(event()))
-  watch(eventKey, () => {
-    form.value = undefined
-  })
+  const opened = shallowRef<Readonly<{ key: string; form: ProposeForm }>>()
+  /** What the user has written there is kept until it is sent, also while the event is closed. */
+  const form = computed(
+    () =>
+      proposeForms.get(eventKey.value) ??
+      (opened.value?.key === eventKey.value ? opened.value.form : undefined),
+  )
+  const close = (key: string): void => {
+    proposeForms.delete(key)
+    if (opened.value?.key === key) opened.value = undefined
+  }
 
   const toInstant = (time: string): string | null => {
     const timeMs = calendarTimeMs(time, calendar.referenceTz)
@@ -41,18 +47,19 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
 
   const toggle = (): void => {
     if (form.value) {
-      form.value = undefined
+      close(eventKey.value)
       return
     }
     const { startTime, endTime } = event()
     const startLocal = toWallClock(toInstant(startTime) ?? new Date().toISOString())
     const end = toWallClock(toInstant(endTime) ?? new Date(0).toISOString())
     const isEndUsable = end > startLocal
-    form.value = { startLocal, endLocal: isEndUsable ? end : startLocal, message: '' }
+    const seed = { startLocal, endLocal: isEndUsable ? end : startLocal, message: '' }
+    opened.value = { key: eventKey.value, form: seed }
   }
 
-  const change = (changes: Partial<Form>): void => {
-    if (form.value) form.value = { ...form.value, ...changes }
+  const change = (changes: Partial<ProposeForm>): void => {
+    if (form.value) proposeForms.set(eventKey.value, { ...form.value, ...changes })
   }
   /** Null while the form does not name another time than the present one. */
   const proposed = computed(() => {
@@ -96,8 +103,8 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
       const isComment = result.data.delivery === 'comment'
       const text = t(`calendar.popover.${isComment ? 'proposeCommentSuccessToast' : 'proposeSuccessToast'}`)
       notices.showToast({ tone: 'success', text })
+      close(key)
       if (key !== eventKey.value) return
-      form.value = undefined
       onSent({
         id: `local-${Date.now()}`,
         eventId,
