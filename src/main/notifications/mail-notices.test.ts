@@ -264,6 +264,15 @@ test('what the server has chosen shows once, unless it is read here or the user 
   }
   receive(reminder, reminder)
   expect(await takeShown()).toEqual(['Rowing | At nine'])
+  // The computer has slept: what began in the night is no news in the morning.
+  const startedBefore = (minutes: number) => ({
+    ...reminder,
+    delivery_id: `reminder-before-${minutes}`,
+    title: `${minutes} minutes ago`,
+    occurred_at: new Date(Date.now() - minutes * 60_000).toISOString(),
+  })
+  receive(startedBefore(600), startedBefore(15))
+  expect(await takeShown()).toEqual(['15 minutes ago | At nine'])
 
   desktop.hasFocus = false
   choose('vedovud_needs_you')

@@ -43,6 +43,8 @@ type DeliveredMail = Readonly<{ delivery: MailDelivery; email: EmailRow }>
 type Announced = Pick<EmailRow, 'id' | 'from' | 'subject' | 'date'>
 
 const MAX_CLAIMS = 5000
+/** After a night's sleep the reminders of a whole day come at once, and each says that its meeting is about to begin. */
+const MISSED_MEETING_MS = 60 * 60_000
 /** A backend that hangs must not hold back the news of IMAP mail. */
 const SETTINGS_PATIENCE_MS = 5000
 
@@ -203,11 +205,15 @@ export class MailNotificationDispatcher {
     log.info(`[MailNotices] delivered ${manner} count:${mail.length} account_id:${accountId}`)
   }
 
-  /** Always: the user has asked for it. */
+  /** Unless its meeting is past: the user has asked for it. */
   #announceReminder({ claimedReminders }: Attachment, delivery: CalendarReminderDelivery): void {
     if (!claimedReminders.claim(delivery.delivery_id)) return
     const { title, body, event_id: eventId, calendar_provider: calendarProvider } = delivery
     const { notification_type: notificationType, occurred_at: occurredAt, deep_link: deepLink } = delivery
+    if (Date.now() - Date.parse(occurredAt) > MISSED_MEETING_MS) {
+      log.info(`[MailNotices] calendar_reminder missed event_id:${eventId} provider:${calendarProvider}`)
+      return
+    }
     this.#collaborators.notificationService.notifyCalendarReminder({
       title,
       body,
