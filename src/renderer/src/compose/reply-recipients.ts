@@ -1,6 +1,12 @@
 // Who gets a reply, and who takes part in a message.
 
-import { angleAddressesIn, bareAddressOf } from '#shared/mail/addresses.ts'
+import {
+  addressSet,
+  angleAddressesIn,
+  bareAddressOf,
+  isCalendarAddress,
+  isFromSelf,
+} from '#shared/mail/addresses.ts'
 import { piecesOf, splitAddressList, stripDisplayQuotes } from '#shared/mail/recipients.ts'
 import { listOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -15,14 +21,15 @@ type ReplyRequest = Readonly<{ origin: Origin; selfAddrs: readonly string[]; mod
 
 const CLOSING_ADDRESS = /<([^<>]*)>$/
 
-/** A plain reply to the user's own message goes back to them; a reply to all leaves them out. */
+/** A plain reply to the user's own message goes back to them; a reply to all leaves them out, and meeting rooms. */
 export const buildReplyRecipients = ({ origin, selfAddrs, mode }: ReplyRequest): RecipientSet => {
   const senders = resolveSenderEntries(origin)
   if (mode === 'reply') return { to: dedupeEntries(senders, []), cc: [], bcc: [] }
-  const to = dedupeEntries(listOf(origin.to), selfAddrs)
+  const isWritten = (entry: string) => !isFromSelf(entry, selfAddrs) && !isCalendarAddress(entry)
+  const to = dedupeEntries(listOf(origin.to).filter(isWritten), [])
   return {
-    to: [...dedupeEntries(senders, [...selfAddrs, ...to]), ...to],
-    cc: dedupeEntries(listOf(origin.cc), selfAddrs),
+    to: [...dedupeEntries(senders.filter(isWritten), to), ...to],
+    cc: dedupeEntries(listOf(origin.cc).filter(isWritten), []),
     bcc: [],
   }
 }
@@ -42,6 +49,23 @@ const dedupeEntries = (entries: readonly string[], leftOut: readonly string[]): 
     return true
   })
 }
+
+/** Beside those of the answered message; of its own ones, when it is a draft that was opened again. */
+export const hasAddedPeople = ({ to, cc, bcc }: RecipientSet, origin: Origin): boolean => {
+  const known = addressSet([
+    origin.from,
+    ...[origin.replyTo ?? []].flat(),
+    ...listOf(origin.to),
+    ...listOf(origin.cc),
+  ])
+  return !addressSet([...to, ...cc, ...bcc]).isSubsetOf(known)
+}
+
+/** Null for an answer that somebody was added to: it goes by mail, for a post would not reach them. */
+export const groupIdOfAnswer = (
+  recipients: RecipientSet,
+  origin: (Origin & Pick<EmailRow, 'groupId'>) | null | undefined,
+): string | null => (origin?.groupId && !hasAddedPeople(recipients, origin) ? origin.groupId : null)
 
 /** The address to add to Cc so that a reply that leaves as ordinary mail still reaches its group. */
 export const resolveGroupReplyCcTopUp = ({
@@ -69,13 +93,11 @@ export const threadParticipants = (
   excluded: readonly string[] = [],
 ): readonly Participant[] => {
   if (!origin) return []
-  const leftOut = new Set(excluded.map(text => (parseOne(text)?.email ?? textOf(text).trim()).toLowerCase()))
   const recipients = [...listOf(origin.to), ...listOf(origin.cc)].flatMap(splitAddressList)
   const participants = new Map<string, Participant>()
   for (const person of [...resolveSenderEntries(origin), ...recipients].map(parseOne)) {
-    if (!person) continue
+    if (!person || isFromSelf(person.email, excluded)) continue
     const key = person.email.toLowerCase()
-    if (leftOut.has(key)) continue
     const known = participants.get(key) ?? person
     participants.set(key, { ...known, displayName: known.displayName || person.displayName })
   }

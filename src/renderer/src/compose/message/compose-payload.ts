@@ -1,13 +1,11 @@
 // The record with which the message is sent, or scheduled.
 
 import { computed } from 'vue'
-import { addressSet } from '#shared/mail/addresses.ts'
-import { listOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { fromAddressForSend } from '../from-identities.ts'
-import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { buildRfcReplyHeaders, shouldPostToOutlookGroupConversation } from '../reply-headers.ts'
+import { groupIdOfAnswer } from '../reply-recipients.ts'
 import { withoutGivenPictures } from '../unedited-rule.ts'
 
 type Needed =
@@ -20,20 +18,13 @@ type Needed =
 export const createComposePayload = (composer: ComposerContext<Needed>) => {
   const { inputs, state, isReply, selectedAccount, actions } = composer
 
-  /** Compared with the answered message; with its own people, when it is a draft that was opened again. */
-  const hasAddedPeople = (): boolean => {
-    const { from, replyTo, to, cc } = inputs.originMail ?? {}
-    const known = addressSet([from, ...[replyTo ?? []].flat(), ...listOf(to), ...listOf(cc)])
-    return !addressSet(RECIPIENT_FIELDS.flatMap(field => state[field])).isSubsetOf(known)
-  }
-
   /** What places the message in its conversation. A forward starts anew, also at a group. */
   const describeOrigin = (): Partial<ComposeEmailData> => {
     const { mode, originMail: origin } = inputs
     if (!origin || mode === 'new') return {}
     const conversation = { threadId: origin.threadId, conversationId: origin.conversationId }
     if (mode === 'forward') return { ...conversation, forwardFromMessageId: origin.id }
-    const inGroup = { ...conversation, groupId: origin.groupId }
+    const inGroup = { ...conversation, groupId: groupIdOfAnswer(state, origin) }
     if (isReply.value)
       return {
         ...inGroup,
@@ -47,16 +38,15 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
 
   return {
     /** The user then writes as a member of an Outlook group. A post reaches nobody whom the user has added. */
-    postsToGroupConversation: computed(
-      () =>
-        shouldPostToOutlookGroupConversation({
-          mode: inputs.mode,
-          selectedIsPrimary: actions.selectedFromOption.value?.isPrimary ?? true,
-          replyToMessageId: inputs.originMail?.replyToMessageId,
-          platform: selectedAccount.value?.platform,
-          groupId: inputs.originMail?.groupId,
-          threadId: inputs.originMail?.threadId,
-        }) && !hasAddedPeople(),
+    postsToGroupConversation: computed(() =>
+      shouldPostToOutlookGroupConversation({
+        mode: inputs.mode,
+        selectedIsPrimary: actions.selectedFromOption.value?.isPrimary ?? true,
+        replyToMessageId: inputs.originMail?.replyToMessageId,
+        platform: selectedAccount.value?.platform,
+        groupId: groupIdOfAnswer(state, inputs.originMail),
+        threadId: inputs.originMail?.threadId,
+      }),
     ),
 
     buildComposePayload(scheduledTime?: string): ComposeEmailData {

@@ -5,6 +5,7 @@ import { computed, onBeforeUnmount, type Ref, shallowRef } from 'vue'
 import type { SentMessage } from '#renderer/compose/composer-context.ts'
 import type InlineComposer from '#renderer/compose/inline-composer.vue'
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
+import { groupIdOfAnswer } from '#renderer/compose/reply-recipients.ts'
 import { useSignatures } from '#renderer/compose/signature-store.ts'
 import { composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
@@ -215,7 +216,7 @@ const describeDraft = (
     originalMessageId: stored?.emailId ?? null,
     threadId: origin.threadId,
     conversationId: origin.conversationId ?? null,
-    groupId: origin.groupId ?? null,
+    groupId: isForward ? null : groupIdOfAnswer({ to, cc, bcc }, origin),
     ...(isForward ? { inReplyTo: null, references: [] } : buildRfcReplyHeaders(origin)),
     replyToMessageId: isForward ? null : origin.id,
     forwardFromMessageId: isForward ? origin.id : null,

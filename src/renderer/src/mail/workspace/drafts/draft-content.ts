@@ -1,6 +1,7 @@
 // A draft as the mail screen compares it and hands it to the main process.
 
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
+import { groupIdOfAnswer } from '#renderer/compose/reply-recipients.ts'
 import { useSignatures } from '#renderer/compose/signature-store.ts'
 import { addrArraysEqual, composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { listOf } from '#shared/outside-values.ts'
@@ -105,7 +106,7 @@ export const buildDraftPayload = (
   ...content,
   contentType: 'html',
   autoSave: true,
-  ...describeConversation(session),
+  ...describeConversation(content, session),
   ...identifyDraft(session),
   replyToMessageId: session.replyToMessageId,
   forwardFromMessageId: session.forwardFromMessageId,
@@ -117,7 +118,7 @@ export const identifyDraft = ({ emailId, draftId }: Pick<DraftSession, 'emailId'
   originalMessageId: emailId,
 })
 
-const describeConversation = ({ mode, originMail: origin }: DraftSession) => {
+const describeConversation = (content: DraftContent, { mode, originMail: origin }: DraftSession) => {
   const isReply = mode === 'reply' || mode === 'replyAll'
   const isStored = mode === 'draft'
   const headers = isReply
@@ -129,7 +130,7 @@ const describeConversation = ({ mode, originMail: origin }: DraftSession) => {
   return {
     threadId: origin?.threadId ?? null,
     conversationId: origin?.conversationId ?? null,
-    groupId: isReply || isStored ? (origin?.groupId ?? null) : null,
+    groupId: isReply || isStored ? groupIdOfAnswer(content, origin) : null,
     ...headers,
   }
 }

@@ -137,6 +137,27 @@ test('an untouched message makes no draft, whoever asks', async () => {
   expect(main.callsOf('upsertDraft')).toEqual([])
 })
 
+test('an answer in a group goes by mail once somebody is added, also after its draft was closed', async () => {
+  const { workspace, store, compose, write, receive, gmail, untilQueueRests } = await openComposing()
+  const origin = { ...(await receive('Question')), groupId: 'group' }
+  await compose('reply', { origin })
+  const reopen = async (subject: string, to: readonly string[]) => {
+    write(subject, { to, body: '<p>Yes</p>' })
+    await workspace.triggerSave()
+    workspace.onComposerClose()
+    await untilQueueRests()
+    workspace.navigateToView(gmail.accountId, gmail.folderId('drafts'))
+    await workspace.selectEmail(
+      await waitFor('the draft', () => store.emails.find(row => row.subject === subject)),
+    )
+    return workspace.state.composer?.originMail?.groupId ?? null
+  }
+  const [sender, added] = ['Ada <ada@post.example>', 'eve@post.example']
+  expect(await reopen('Post', [sender])).toBe('group')
+  await compose('reply', { origin })
+  expect(await reopen('Mail', [sender, added])).toBeNull()
+})
+
 const uploadPlan = async (): Promise<ComposeAttachmentRef> => {
   const file = { filename: 'plan.txt', mimeType: 'text/plain' }
   const fileBytes = new TextEncoder().encode('plan')

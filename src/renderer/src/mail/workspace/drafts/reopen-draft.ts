@@ -197,7 +197,8 @@ const emailFromPending = (row: EmailRow, { emailId, payload }: PendingDraft): Em
   id: emailId,
   threadId: payload.threadId ?? row.threadId,
   conversationId: payload.conversationId ?? row.conversationId ?? null,
-  groupId: payload.groupId ?? row.groupId ?? null,
+  // The list can still show an earlier save, from before somebody was added.
+  groupId: payload.groupId,
   inReplyTo: payload.inReplyTo ?? row.inReplyTo ?? null,
   references: payload.references ?? row.references ?? null,
   replyToMessageId: payload.replyToMessageId ?? row.replyToMessageId ?? null,
