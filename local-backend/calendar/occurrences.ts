@@ -14,7 +14,12 @@ export const clockTimeOf = (instant: number, timeZone: string): string =>
   zonedWallClockISO(new Date(instant), timeZone)
 
 /** Whole days lie where their names do in UTC. */
-export const spanOf = ({ start, timeZone, isAllDay, lengthMs }: EventFields) => {
+export const spanOf = ({
+  start,
+  timeZone,
+  isAllDay,
+  lengthMs,
+}: Pick<EventFields, 'start' | 'timeZone' | 'isAllDay' | 'lengthMs'>) => {
   const startMs = instantOf(start, isAllDay ? 'UTC' : timeZone)
   return { startMs, endMs: startMs + lengthMs }
 }

@@ -187,7 +187,7 @@ const keepAnswer = (
 ): ReturnType<typeof fieldsOf> => {
   const { response = 'needsAction' } = ownGuest(calendars, present) ?? {}
   const isDate = present.originalStart !== undefined
-  const meetingOf = (fields: Parameters<typeof spanOf>[0], repeats?: string) =>
+  const meetingOf = (fields: Parameters<typeof spanOf>[0] & { location: string }, repeats?: string) =>
     JSON.stringify([spanOf(fields), fields.location, repeats])
   const isSame = meetingOf(present, isDate ? rule : present.event.rule) === meetingOf(received, rule)
   if (response === 'needsAction' || !isSame) return received

@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
+import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { openCalendar } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
@@ -157,7 +159,7 @@ test('a calendar that was added on another device is found while the view stays 
 test('a list of calendars without those of one account is read again after a minute, then ever later', async () => {
   const { calendar, main, start } = await openWeeks()
   const answerAgain = main.calendar.intercept('listCalendars', async answer => {
-    const listed = await answer()
+    const listed = (await answer()) as IpcResult<readonly CalendarEntry[]>
     return listed.success
       ? { ...listed, data: listed.data.filter(({ platform }) => platform !== 'outlook') }
       : listed
