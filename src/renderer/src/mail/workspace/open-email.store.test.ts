@@ -52,3 +52,19 @@ test('below the pane of several selected messages nothing is marked read before 
   await select(0)
   expect(listUnread()).toEqual([true, false, true])
 })
+
+test('what is archived with a selection stays unread if it only opened below its pane', async () => {
+  const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
+  for (let age = 0; age < 2; age++) gmail.deliver({ unread: true, date: Date.now() - age * 60_000 })
+  await sync(gmail, 'INBOX')
+  const ids = store.emails.map(({ id }) => id)
+  const select = (count: number) => workspace.onSelectionChanged({ ...workspace.state.bulkSelection, count })
+  select(2)
+  workspace.tryAdvanceListRow(1)
+  await settle()
+  const archived = workspace.onBulkArchive(ids)
+  select(0)
+  await archived
+  await settle()
+  expect([main.callsOf('archiveBatch').length, main.callsOf('markRead')]).toEqual([1, []])
+})

@@ -17,8 +17,8 @@ type WindowSource = (typeof EMAIL_DETAIL_WINDOW_OPEN_SOURCES)[number]
 export const createOpenEmail = (context: Context) => {
   const { store, state, mail, list, isShown, actions, log, findAccount } = context
 
-  /** The pane of several selected messages lies over whatever the keys open meanwhile. */
-  const isCovered = () => state.bulkSelection.count >= 2
+  /** The pane of several selected messages lies over whatever the keys open meanwhile, and another screen over all. */
+  const isCovered = () => state.bulkSelection.count >= 2 || !isShown.value
   /** It has opened there, and counts as read once it shows. */
   let coveredId: string | null = null
   watch([isCovered, () => store.selection], ([covered, opened]) => {
@@ -57,7 +57,9 @@ export const createOpenEmail = (context: Context) => {
     () => store.pendingRestoreEmailId && store.emails.find(({ id }) => id === store.pendingRestoreEmailId),
     row => {
       // A request from outside has selected it already. Otherwise it was open before, and what is unread was marked so.
-      if (row) void selectEmail(row, { source: 'watcher', keepUnread: store.selectedEmailId !== row.id })
+      const wasAskedFor = store.selectedEmailId === row?.id
+      if (row)
+        void selectEmail(row, wasAskedFor ? { source: 'deep_link' } : { source: 'watcher', keepUnread: true })
     },
   )
 
@@ -78,6 +80,9 @@ export const createOpenEmail = (context: Context) => {
 
   return {
     selectEmail,
+    keepCoveredUnread(): void {
+      coveredId = null
+    },
 
     /** The open message has gone out of sight with its conversation, whose row now stands for it. */
     onThreadCollapsed(representative: EmailRow): void {

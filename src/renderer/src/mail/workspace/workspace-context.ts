@@ -48,6 +48,8 @@ type PageOperations = Readonly<{
   fenceList(): () => boolean
 
   selectEmail(email: EmailRow, options?: SelectOptions): Promise<void>
+  /** For an open message that leaves before anybody has seen it. */
+  keepCoveredUnread(): void
   openEmailFromAction(request: OpenEmailRequest): Promise<void>
   /** For a selected e-mail that has no row, because its request has failed. */
   repeatOpenRequest(): void

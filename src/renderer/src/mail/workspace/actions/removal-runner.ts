@@ -10,6 +10,7 @@ import { type PrimaryAction, resolveActionTarget } from './action-target.ts'
 
 type Context = WorkspaceContext<
   | 'fenceList'
+  | 'keepCoveredUnread'
   | 'listRowNeighbor'
   | 'refreshSearchHints'
   | 'selectEmail'
@@ -50,6 +51,7 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
       if (isSameList()) noteLeaving(removedIds)
     }
     if (!openId || !removedIds.includes(openId)) return noteRemoved
+    actions.keepCoveredUnread()
     const skipped = leavingIds.union(new Set(removedIds)).union(listMembersElsewhere())
     const successor = actions.threadMemberNeighbor(skipped) ?? actions.listRowNeighbor(skipped)
     // The answer is there as soon as the removal is.
