@@ -76,8 +76,18 @@ export const normalizeOwnAddress = (text: string | null | undefined): string => 
   return mailbox ? `${mailbox}@${GMAIL_DOMAINS[0]}` : address
 }
 
-export const isFromSelf = (from: string | null | undefined, ownAddresses: ReadonlySet<string>): boolean =>
-  ownAddresses.has(bareAddressOf(from))
+/** For a comparison with an address of the user: the two name one mailbox, in whatever spelling. */
+export const isSameMailbox = (one: string | null | undefined, other: string | null | undefined): boolean => {
+  const mailbox = normalizeOwnAddress(one)
+  return mailbox !== '' && mailbox === normalizeOwnAddress(other)
+}
+
+export const isFromSelf = (from: string | null | undefined, ownAddresses: Iterable<string>): boolean =>
+  Iterator.from(ownAddresses).some(own => isSameMailbox(from, own))
+
+/** Rooms and other calendars are invited under an address, but nobody reads mail there. */
+export const isCalendarAddress = (text: string | null | undefined): boolean =>
+  emailDomain(text).endsWith('.calendar.google.com')
 
 const addressesIn = (text: string | null | undefined): readonly string[] => {
   const inBrackets = angleAddressesIn(text)

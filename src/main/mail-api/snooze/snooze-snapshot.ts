@@ -41,9 +41,8 @@ const pickSnapshotMember = (
   members: readonly Member[],
   selfEmails: readonly string[],
 ): Member | undefined => {
-  const own = new Set(selfEmails.map(bareAddressOf).filter(Boolean))
-  const isFromOthers = ({ from }: Member) => bareAddressOf(from) !== '' && !isFromSelf(from, own)
-  return (own.size > 0 && members.find(isFromOthers)) || members[0]
+  const isFromOthers = ({ from }: Member) => bareAddressOf(from) !== '' && !isFromSelf(from, selfEmails)
+  return (selfEmails.length > 0 && members.find(isFromOthers)) || members[0]
 }
 
 const pickFolderId = (

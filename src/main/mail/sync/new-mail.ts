@@ -1,7 +1,7 @@
 // Decides which messages of a "newEmails" event are news for the user.
 
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
-import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { isFromSelf } from '#shared/mail/addresses.ts'
 import type { NewEmailsEvent } from './sync-types.ts'
 
 type Arrivals = Partial<NewEmailsEvent> | null | undefined
@@ -31,13 +31,13 @@ export const selectNewInboxArrivals = (event: Arrivals, deps: ArrivalDeps): read
   if (!event?.accountId || emails.length === 0) return []
   const { accountId, byFolder } = event
   const inboxIds = new Set(byFolder?.[deps.getInboxFolderId(accountId)])
-  const ownAddresses = new Set(deps.getAccountSelfEmails(accountId).map(bareAddressOf).filter(Boolean))
+  const ownAddresses = deps.getAccountSelfEmails(accountId)
   return emails.filter(
     ({ id, unread, from }) =>
       inboxIds.has(id) &&
       unread &&
       !deps.isFolderReadMasked?.(accountId, id) &&
-      !ownAddresses.has(bareAddressOf(from)),
+      !isFromSelf(from, ownAddresses),
   )
 }
 

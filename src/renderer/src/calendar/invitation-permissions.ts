@@ -1,5 +1,5 @@
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
-import { sameEmail } from '#shared/mail/addresses.ts'
+import { isFromSelf } from '#shared/mail/addresses.ts'
 
 type Invitation = Readonly<{
   organizerEmail: string | null | undefined
@@ -24,7 +24,7 @@ export const resolveInvitationRsvp = ({
   pending,
 }: Invitation): Readonly<{ isOrganizerViewer: boolean; canRsvp: boolean }> => {
   const ownAddresses = [accountEmailFromAccountId(accountId), ...selfAddresses]
-  const isOrganizerViewer = ownAddresses.some(own => sameEmail(own, organizerEmail))
+  const isOrganizerViewer = isFromSelf(organizerEmail, ownAddresses)
   const namesNoEvent = uid !== undefined && !uid?.trim()
   const isOpenRequest = method === 'REQUEST' && !cancelled && pending
   return { isOrganizerViewer, canRsvp: !isOrganizerViewer && isOpenRequest && !namesNoEvent }

@@ -1,7 +1,7 @@
 // The addresses that a message can be sent from, and which of them a composer starts with.
 
 import { accountDisplayEmail, canonicalPlatform, type ProviderKind } from '#shared/mail/account-ids.ts'
-import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { bareAddressOf, isSameMailbox } from '#shared/mail/addresses.ts'
 import { deriveSelfAddresses, identityDisplayName } from '#shared/mail/identities.ts'
 import { listOf, textOf } from '#shared/outside-values.ts'
 import type { Account, SendAsIdentity } from '#shared/types/account.ts'
@@ -169,8 +169,10 @@ const findOwnAmong = (
   const eligible = ownedBy(options, ownerAccountId).filter(
     option => option.groupKind === null && canPreferFromOption(option),
   )
-  for (const address of people.map(bareAddressOf)) {
-    const own = eligible.find(({ email }) => fold(email) === address)
+  for (const person of people) {
+    const own =
+      eligible.find(({ email }) => fold(email) === bareAddressOf(person)) ??
+      eligible.find(({ email }) => isSameMailbox(email, person))
     if (own) return own
   }
   return null

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { buildForwardSubject, buildReplySubject } from '#shared/mail/reply-subject.ts'
 import { shouldPostToOutlookGroupConversation } from './reply-headers.ts'
 import {
+  buildReplyRecipients,
   extractFirstRecipientName,
   resolveGroupReplyCcTopUp,
   splitAddressMetadata,
@@ -41,6 +42,18 @@ test('only a reply from the own address is posted to a group; otherwise the grou
   const rows = { groupEmail: 'Team <Team@x.test>', to: ['ben@x.test'], cc: [], bcc: [] }
   expect(resolveGroupReplyCcTopUp(rows)).toBe('team@x.test')
   expect(resolveGroupReplyCcTopUp({ ...rows, bcc: ['TEAM@x.test'] })).toBeNull()
+})
+
+test('a reply to all leaves out the user, however their Gmail address is spelled, and meeting rooms', () => {
+  const room = 'Room 4 <c_188@resource.calendar.google.com>'
+  const origin = {
+    from: 'Ben <ben@x.test>',
+    to: ['Ida <Ida.Ode+shop@googlemail.com>', 'j.o@x.test', room],
+    cc: ['idaode@gmail.com', 'jo@x.test', room],
+  }
+  expect(
+    buildReplyRecipients({ origin, selfAddrs: ['ida.ode@gmail.com', 'jo@x.test'], mode: 'replyAll' }),
+  ).toEqual({ to: ['Ben <ben@x.test>', 'j.o@x.test'], cc: [], bcc: [] })
 })
 
 test('participants stand once, where they first appear, under the first name given', () => {

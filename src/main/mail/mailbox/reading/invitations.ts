@@ -1,7 +1,7 @@
 // Answers the invitation of a message. Both requests go to the server at once: without its calendar they mean nothing.
 
 import { accountEmailFromAccountId, canonicalPlatform } from '#shared/mail/account-ids.ts'
-import { sameEmail } from '#shared/mail/addresses.ts'
+import { isSameMailbox } from '#shared/mail/addresses.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import type {
   CalendarInvitation,
@@ -121,7 +121,7 @@ const recordAnswer = async (
           userResponseStatus: response,
           occurrenceResponseStatus: null,
           attendees: invitation.attendees.map(attendee =>
-            sameEmail(attendee.email, viewer) ? { ...attendee, status: response } : attendee,
+            isSameMailbox(attendee.email, viewer) ? { ...attendee, status: response } : attendee,
           ),
         }
   invitationAnswers.set(emailId, { at: Date.now(), calendarInvitation })

@@ -2,7 +2,7 @@
 
 import type { AttendeeProposal, AttendeeStanding } from '#shared/agent/calendar-action-file.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
-import { sameEmail } from '#shared/mail/addresses.ts'
+import { isSameMailbox, sameEmail } from '#shared/mail/addresses.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { normalizeAttendeeEmail } from './guests.ts'
 
@@ -32,7 +32,7 @@ export const openAttendeeProposals = (
     const [startMs, endMs] = [readMs(proposedStart), readMs(proposedEnd)]
     if (startMs === null || endMs === null || endMs <= startMs) return []
     const isPresentTime = startMs === readMs(startTime) && endMs === readMs(endTime)
-    if (isPresentTime || !email.trim() || sameEmail(email, accountEmail)) return []
+    if (isPresentTime || !email.trim() || isSameMailbox(email, accountEmail)) return []
     return [{ email, name: name?.trim() || email, proposedStart, proposedEnd }]
   })
 }

@@ -1,4 +1,4 @@
-import { foldAddress } from '#shared/mail/addresses.ts'
+import { foldAddress, isFromSelf } from '#shared/mail/addresses.ts'
 import type { ColleagueOverlay } from '../store/state.ts'
 
 /** Those whose calendars are shown: whoever looks at them plans a meeting with them. */
@@ -6,8 +6,9 @@ export const checkedColleagueAttendees = (
   overlays: readonly ColleagueOverlay[],
   ownAddresses: readonly string[] = [],
 ): readonly string[] => {
-  const own = new Set(ownAddresses.map(foldAddress))
   const shown = overlays.filter(({ visible, errorCode }) => visible && errorCode === null)
   const addresses = shown.map(({ email }) => foldAddress(email))
-  return [...new Set(addresses)].filter(address => address.includes('@') && !own.has(address))
+  return [...new Set(addresses)].filter(
+    address => address.includes('@') && !isFromSelf(address, ownAddresses),
+  )
 }

@@ -1,3 +1,4 @@
+import { isSameMailbox } from '#shared/mail/addresses.ts'
 import type { AttendeeResponse, CalendarAttendee } from '#shared/types/calendar-event.ts'
 import { normalizeAttendeeEmail } from '../editor/guests.ts'
 
@@ -16,10 +17,9 @@ export const withSelfResponse = (
   selfEmail: string | undefined,
   status: AttendeeResponse | undefined,
 ): readonly CalendarAttendee[] | undefined => {
-  const self = normalizeAttendeeEmail(selfEmail ?? '')
   const isOutdated = (attendee: CalendarAttendee): boolean =>
-    attendee.responseStatus !== status && normalizeAttendeeEmail(attendee) === self
-  if (!status || !self || !attendees?.some(isOutdated)) return attendees
+    attendee.responseStatus !== status && isSameMailbox(attendee.email, selfEmail)
+  if (!status || !attendees?.some(isOutdated)) return attendees
   return attendees.map(attendee =>
     isOutdated(attendee) ? { ...attendee, responseStatus: status } : attendee,
   )

@@ -1,7 +1,7 @@
 // What the user may do with an event. What the server has said of it holds; the user's role answers the rest.
 
 import { RECURRING_SCOPES } from '#shared/calendar/constants.ts'
-import { sameEmail } from '#shared/mail/addresses.ts'
+import { isSameMailbox } from '#shared/mail/addresses.ts'
 import type {
   CalendarEvent,
   CalendarSource,
@@ -116,7 +116,7 @@ export const resolveEventRole = (event: CalendarEvent): EventRole => {
   if (stated) return stated
   if (event.isOrganizer) return attendees.length > 0 ? 'organizer' : 'personal'
   if (organizerEmail?.trim() && accountEmail?.trim())
-    return sameEmail(organizerEmail, accountEmail) ? 'organizer' : 'invitee'
+    return isSameMailbox(organizerEmail, accountEmail) ? 'organizer' : 'invitee'
   return organizerEmail?.trim() || attendees.length > 0 ? 'unknown' : 'personal'
 }
 

@@ -6,7 +6,14 @@ import { buildEventReplyComposeSeed, type EventReplyMode } from './event-reply.t
 
 const BEN = 'Ben@Example.com'
 const invitation = { accountEmail: 'anna@example.com', organizerEmail: ` ${BEN} ` }
-const guests = ['anna@example.com', 'cy@example.com', 'ben@example.com', 'CY@example.com', ' ']
+const guests = [
+  'anna@example.com',
+  'cy@example.com',
+  'ben@example.com',
+  'CY@example.com',
+  ' ',
+  'c_188@resource.calendar.google.com',
+]
 
 const seedOf = (fields: Partial<CalendarEvent>, mode?: EventReplyMode, timezone = 'America/New_York') => {
   const attendees = guests.map(email => ({ email, optional: false }))
@@ -23,6 +30,7 @@ test('a reply goes to the organiser, one to all also to the guests, and none to 
   expect(seedOf({})?.to).toEqual([BEN])
   expect(seedOf({}, 'reply-all')?.to).toEqual([BEN, 'cy@example.com'])
   expect(seedOf({ organizerEmail: 'ANNA@example.com' })).toBeNull()
+  expect(seedOf({ accountEmail: 'an.na@gmail.com', organizerEmail: 'Anna@googlemail.com' })).toBeNull()
   expect(seedOf({ organizerEmail: 'anna@example.com', attendees: [] }, 'reply-all')).toBeNull()
 })
 

@@ -3,7 +3,7 @@
 import { buildSimpleQuoteBlock } from '#renderer/compose/quote-block.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { writtenTitle } from '#shared/calendar/event-title.ts'
-import { sameEmail } from '#shared/mail/addresses.ts'
+import { isCalendarAddress, isSameMailbox } from '#shared/mail/addresses.ts'
 import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { buildReplySubject } from '#shared/mail/reply-subject.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -18,7 +18,7 @@ export type EventReplySeed = Readonly<{ to: readonly string[]; subject: string; 
 export const collectEventReplyTo = (event: CalendarEvent): readonly string[] =>
   othersOf(event, [event.organizerEmail])
 
-/** The organiser first. */
+/** The organiser first. Meeting rooms read no mail. */
 export const collectEventReplyAllTo = (event: CalendarEvent): readonly string[] =>
   othersOf(event, [event.organizerEmail, ...(event.attendees ?? []).map(({ email }) => email)])
 
@@ -30,7 +30,8 @@ const othersOf = (
   for (const address of addresses) {
     const written = address?.trim() ?? ''
     const key = written.toLowerCase()
-    if (written && !sameEmail(written, accountEmail) && !others.has(key)) others.set(key, written)
+    if (!written || isSameMailbox(written, accountEmail) || isCalendarAddress(written)) continue
+    if (!others.has(key)) others.set(key, written)
   }
   return [...others.values()]
 }

@@ -4,7 +4,7 @@ import { writeClipboardText } from '#renderer/core/clipboard.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { showToast } from '#renderer/core/toasts.ts'
-import { foldAddress } from '#shared/mail/addresses.ts'
+import { foldAddress, isFromSelf } from '#shared/mail/addresses.ts'
 import { parseContact, quoteDisplayName } from '#shared/mail/recipients.ts'
 
 export type CopyContact = Readonly<{ email: string; name?: string | undefined }>
@@ -25,11 +25,10 @@ export const dedupeContacts = (
   contacts: readonly CopyContact[],
   ownAddresses: readonly string[] = [],
 ): readonly CopyContact[] => {
-  const own = new Set(ownAddresses.map(foldAddress))
   const found = new Map<string, CopyContact>()
   for (const { email, name } of contacts) {
     const key = foldAddress(email)
-    if (!key.includes('@') || own.has(key)) continue
+    if (!key.includes('@') || isFromSelf(key, ownAddresses)) continue
     const known = found.get(key) ?? { email: email.trim() }
     found.set(key, { ...known, name: known.name || name?.trim() || undefined })
   }

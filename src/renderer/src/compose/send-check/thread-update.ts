@@ -1,4 +1,4 @@
-import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { isFromSelf } from '#shared/mail/addresses.ts'
 import type { SendCheckThreadUpdate } from '#shared/send-check/draft.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { describeMessage } from './body-text.ts'
@@ -11,13 +11,12 @@ export const sendCheckThreadUpdate = (
   selfAddresses: readonly string[],
 ): SendCheckThreadUpdate | null => {
   if (!original?.threadId) return null
-  const ownAddresses = new Set(selfAddresses.map(bareAddressOf))
   const isUpdate = (email: EmailRow) =>
     email.accountId === original.accountId &&
     email.threadId === original.threadId &&
     email.id !== original.id &&
     !email.isDraft &&
-    !ownAddresses.has(bareAddressOf(email.from)) &&
+    !isFromSelf(email.from, selfAddresses) &&
     // A date that is none fails the comparison too.
     Date.parse(email.date) > startedAt
   const [newest] = messages.filter(isUpdate).sort((a, b) => Date.parse(b.date) - Date.parse(a.date))

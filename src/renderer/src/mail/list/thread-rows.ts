@@ -1,7 +1,7 @@
 // The rows of the list: the loaded messages by conversation, with what the store knows of the rest of each.
 
 import { firstOfEach } from '#shared/first-of-each.ts'
-import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { bareAddressOf, isFromSelf } from '#shared/mail/addresses.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { senderLabel } from '#shared/mail/recipients.ts'
 import type { EmailRow, ThreadMetadata } from '#shared/types/email.ts'
@@ -124,7 +124,7 @@ const buildThreadSummary = (cached: readonly EmailRow[], view: RowView): ThreadS
 
 /** The other people to whom the user has written in the conversation. */
 const listOwnRecipients = (members: readonly EmailRow[], selfAddresses: readonly string[]): string[] => {
-  const isSelf = (contact: string | null) => selfAddresses.includes(bareAddressOf(contact))
+  const isSelf = (contact: string | null) => isFromSelf(contact, selfAddresses)
   return members
     .filter(({ from }) => selfAddresses.length === 0 || !bareAddressOf(from) || isSelf(from))
     .flatMap(member => member.to ?? [])
