@@ -35,3 +35,8 @@ test("mail is not moved into Gmail's marks, but into an IMAP folder of the same 
   expect(outline(listMoveTargets(exampleAccount('gmail', primary, more)))).toBe('INBOX, TRASH, Label_1')
   expect(listMoveTargets(exampleAccount('imap', primary, more))).toHaveLength(8)
 })
+
+test("mail is not moved into Outlook's outbox, from which it would be sent", () => {
+  const outbox = listed('AAMk', { wellKnownName: 'outbox' })
+  expect(outline(listMoveTargets(exampleAccount('outlook', [listed('Inbox'), outbox], [])))).toBe('Inbox')
+})

@@ -4,7 +4,7 @@
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { isGmailMarkLabel } from '#shared/mail/folder-ids.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
-import { FOLDER_KEYS, folderKeyOf } from '#shared/mail/folders.ts'
+import { FOLDER_KEYS, type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { Account, AccountFolders, Folder } from '#shared/types/account.ts'
 import { withNestedGmailLabels } from './folder-view.ts'
@@ -18,16 +18,18 @@ export const withShownFolders = (account: Account): Account =>
     ? { ...account, folders: arrangeImapFolders(account.folders) }
     : withNestedGmailLabels(account)
 
-/** Some of Gmail's labels list mail without being a place for it. */
-export const takesMovedMail = (platform: string, folderId: string): boolean =>
-  canonicalPlatform(platform) !== 'gmail' ||
-  !(isGmailMarkLabel(folderId) || LABELS_SET_BY_GMAIL.includes(folderId))
+/** Some of Gmail's labels list mail without being a place for it. From Outlook's outbox it would be sent. */
+export const takesMovedMail = (platform: string, folderId: string, key: FolderKey | null): boolean => {
+  const provider = canonicalPlatform(platform)
+  if (provider === 'outlook') return key !== 'outbox'
+  return provider !== 'gmail' || !(isGmailMarkLabel(folderId) || LABELS_SET_BY_GMAIL.includes(folderId))
+}
 
 /** What a move picker offers of an account. */
 export const listMoveTargets = (account: Account): readonly Folder[] => {
   const tree = withShownFolders(account).folders
   const folders = [...listOf(tree?.primary), ...listOf(tree?.more)]
-  return folders.filter(({ id }) => takesMovedMail(account.platform, id))
+  return folders.filter(folder => takesMovedMail(account.platform, folder.id, folderKeyOf(folder)))
 }
 
 /** The folders that have a role stay at the top level, also where the server keeps them below the inbox. */

@@ -2,20 +2,21 @@
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
+import type { FolderKey } from '#shared/mail/folders.ts'
 import { takesMovedMail } from '../shown-folders.ts'
 import type { MailDragPayload } from './mail-drag.ts'
 
 /** A row of the sidebar. Without an account it stands for the folders of all. */
-type FolderTarget = Readonly<{ accountId: string | null; folderId: string | null }>
+type FolderTarget = Readonly<{ accountId: string | null; folderId: string | null; key: FolderKey | null }>
 
 const canDropOnFolder = (
   { accountId, sourceFolderId, emailIds }: MailDragPayload,
   target: FolderTarget,
 ): boolean => {
-  const { folderId } = target
+  const { folderId, key } = target
   if (emailIds.length === 0 || !folderId || target.accountId !== accountId) return false
   if (isVirtualFolderId(folderId) || isGroupFolderId(folderId)) return false
-  return folderId !== sourceFolderId && takesMovedMail(providerKindFromAccountId(accountId), folderId)
+  return folderId !== sourceFolderId && takesMovedMail(providerKindFromAccountId(accountId), folderId, key)
 }
 
 /** The folder into which a drop on the row moves the mail. Null when the row refuses it. */
@@ -27,6 +28,6 @@ export const resolveDropFolderId = (
 ): string | null => {
   if (!drag) return null
   const { accountId } = drag
-  const target = row.accountId ? row : { accountId, folderId: resolveAggregate(accountId) }
+  const target = row.accountId ? row : { ...row, accountId, folderId: resolveAggregate(accountId) }
   return canDropOnFolder(drag, target) ? target.folderId : null
 }

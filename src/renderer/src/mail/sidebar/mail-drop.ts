@@ -17,7 +17,7 @@ export const useMailDrop = (onEmailDrop: (drop: EmailDrop) => void) => {
   const _emailDropFolderId = ({ account, entry }: FolderRow): string | null =>
     resolveDropFolderId(
       mail.mailDrag,
-      { accountId: account?.id ?? null, folderId: entry.folderId },
+      { accountId: account?.id ?? null, folderId: entry.folderId, key: entry.key },
       accountId =>
         resolveFolderId(
           roster.accounts.find(({ id }) => id === accountId),

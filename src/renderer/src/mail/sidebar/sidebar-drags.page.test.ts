@@ -16,7 +16,13 @@ const PARENT = folder('Parent', { children: ['X', 'Y'].map(id => folder(id, { pa
 const outlook: Account = {
   ...exampleAccount(
     'outlook',
-    [folder('inbox'), folder('drafts'), folder('archive'), PARENT],
+    [
+      folder('inbox'),
+      folder('drafts'),
+      folder('Unsent', { wellKnownName: 'outbox' }),
+      folder('archive'),
+      PARENT,
+    ],
     ['A', 'B', 'C'].map(id => folder(id)),
   ),
   groups: [{ id: 'g', displayName: 'Studio', email: 'studio@mail.test', unreadCount: 0 }],
@@ -73,7 +79,7 @@ const showFolders = async (drag: Partial<MailDragPayload> = {}) => {
 
 // Each drag takes a busy browser some seconds.
 test.for([
-  ['rows of its account that take none', outlook, ['Inbox', 'Scheduled', 'Snoozed', 'Studio']],
+  ['rows of its account that take none', outlook, ['Inbox', 'Outbox', 'Scheduled', 'Snoozed', 'Studio']],
   ['rows of all mailboxes that take none', null, ['Inbox', 'Sent', 'Snoozed']],
   ['another account', gmail, ['Trash']],
 ] as const)('dragged mail does not land on %s', async ([, account, labels]) => {
@@ -124,14 +130,14 @@ test('a folder is dragged to a new place among its siblings, also after mail was
   await userEvent.dragAndDrop(mail, row(outlook, 'Inbox'))
   event.mockClear()
 
-  const top = ['inbox', 'drafts', 'archive', 'Parent']
+  const top = ['inbox', 'drafts', 'Unsent', 'archive', 'Parent']
   await dragFolder('C', 'A', 'before')
   await dragFolder('X', 'Y', 'after')
   await dragFolder('Drafts', 'Archive', 'after')
   expect(setSidebarFolderOrder.mock.calls).toEqual([
     [outlook.id, SIDEBAR_ROOT_SCOPE, [...top, 'C', 'A', 'B']],
     [outlook.id, 'Parent', ['Y', 'X']],
-    [outlook.id, SIDEBAR_ROOT_SCOPE, ['inbox', 'archive', 'drafts', 'Parent', 'C', 'A', 'B']],
+    [outlook.id, SIDEBAR_ROOT_SCOPE, ['inbox', 'Unsent', 'archive', 'drafts', 'Parent', 'C', 'A', 'B']],
   ])
   const reorder = { provider: 'outlook', scope: 'root' }
   await expect
@@ -139,7 +145,7 @@ test('a folder is dragged to a new place among its siblings, also after mail was
     .toEqual([
       ['mail_folder_reorder', { ...reorder, bucket: 'more', from_index: 2, to_index: 0 }],
       ['mail_folder_reorder', { ...reorder, scope: 'child', bucket: 'top', from_index: 0, to_index: 1 }],
-      ['mail_folder_reorder', { ...reorder, bucket: 'top', from_index: 1, to_index: 2 }],
+      ['mail_folder_reorder', { ...reorder, bucket: 'top', from_index: 1, to_index: 3 }],
     ])
 })
 
