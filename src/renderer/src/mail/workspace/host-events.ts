@@ -9,6 +9,7 @@ import type { WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<
   | 'composeEventReply'
+  | 'dropListFilters'
   | 'openComposer'
   | 'openEmailFromAction'
   | 'openInbox'
@@ -46,6 +47,7 @@ export const createHostEvents = ({ store, shell, intents, showMail, actions }: C
   /** The mail agent has written a draft. What lies over the screen stays: the user may be reading or typing there. */
   const openDraftsFolder = (): void => {
     shell.activeMode.value = 'mail'
+    actions.dropListFilters()
     actions.showFolder('drafts')
   }
 

@@ -7,7 +7,10 @@ import type { TidyTarget } from '../tidy/tidy-counts.ts'
 import { useTidyRecap } from '../tidy/tidy-recap.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
-export const createInboxTidy = ({ store, actions }: WorkspaceContext<'navigateToView'>) => {
+export const createInboxTidy = ({
+  store,
+  actions,
+}: WorkspaceContext<'dropListFilters' | 'navigateToView'>) => {
   const tidy = useTidyRecap()
   return {
     /** None unless an inbox is shown. That of all accounts leads to the inbox of each. */
@@ -26,7 +29,9 @@ export const createInboxTidy = ({ store, actions }: WorkspaceContext<'navigateTo
     isUndoingTidy: computed(() => tidy.undosRunning > 0),
 
     onTidyRecapOpenFolder(folderId: string): void {
-      if (folderId && tidy.recap) actions.navigateToView(tidy.recap.accountId, folderId)
+      if (!folderId || !tidy.recap) return
+      actions.dropListFilters()
+      actions.navigateToView(tidy.recap.accountId, folderId)
     },
   }
 }

@@ -89,6 +89,13 @@ export const createViewSwitch = (context: Context) => {
     return false
   }
 
+  /** For a notice: the mail that it tells of must be there, whatever the list was narrowed to before. */
+  const dropListFilters = (): void => {
+    store.activeFilter = 'all'
+    store.filterFlagged = false
+    store.listSearchTerm = ''
+  }
+
   /** Whoever asks for a folder wants all of it, also when a search has led there before. */
   const showWholeFolder = (view: View): void => {
     store.listSearchTerm = ''
@@ -97,6 +104,7 @@ export const createViewSwitch = (context: Context) => {
 
   return {
     hasFirstView,
+    dropListFilters,
     waitForFirstView: () => firstView,
     admitAccount,
 
@@ -133,7 +141,9 @@ export const createViewSwitch = (context: Context) => {
     async openInbox(accountId?: string | null): Promise<void> {
       await firstView
       if (!admitAccount(accountId)) return
+      dropListFilters()
       showWholeFolder({ accountId: accountId === undefined ? store.activeAccountId : accountId, ...INBOX })
+      store.activeCategory = 'all'
     },
   }
 }

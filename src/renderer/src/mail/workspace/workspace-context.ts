@@ -44,6 +44,7 @@ type PageOperations = Readonly<{
   navigateToView(accountId: string | null, folderId: string | null, options?: SwitchOptions): void
   openInbox(accountId?: string | null): Promise<void>
   showFolder(folderKey: FolderKey): void
+  dropListFilters(): void
   /** Answers whether the list still shows the same folder with the same filters. */
   fenceList(): () => boolean
 

@@ -16,6 +16,7 @@ import type { WorkspaceContext } from '../workspace-context.ts'
 
 type Context = WorkspaceContext<
   | 'moveCurrentFolderId'
+  | 'dropListFilters'
   | 'navigateToView'
   | 'resolveTarget'
   | 'runRemoval'
@@ -55,6 +56,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
         // By then the user may be looking at the calendar.
         onClick() {
           showMail()
+          actions.dropListFilters()
           actions.navigateToView(account?.id ?? null, targetFolderId)
         },
       },

@@ -140,7 +140,9 @@ test('the buttons of a failed send recover it, or lead to the Sent folder of its
     areSettingsOpen = false
   }
   shell.activeMode.value = 'calendar'
+  Object.assign(store, { activeFilter: 'unread', filterFlagged: true, listSearchTerm: 'bridge' })
   fail({ code: 'send_outcome_unknown' })?.action?.onClick()
+  expect([store.activeFilter, store.filterFlagged, store.listSearchTerm]).toEqual(['all', false, ''])
   fail({ code: 'send_outcome_unknown' }, 'outlook-removed')?.action?.onClick()
   expect([areSettingsOpen, shell.activeMode.value, store.activeAccountId, store.activeFolderKey]).toEqual([
     false,

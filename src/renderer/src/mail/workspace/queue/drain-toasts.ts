@@ -24,7 +24,7 @@ const MIN_REPORTED_CLICKS = 3
 const MERGED_CLICKS_TOAST_MS = 2500
 const SUCCESS_TOAST_MS = 4000
 
-type Context = WorkspaceContext<'admitAccount'>
+type Context = WorkspaceContext<'admitAccount' | 'dropListFilters'>
 
 export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccount, actions }: Context) => {
   const user = useUserScope()
@@ -51,6 +51,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
     // The toast stays until it is closed, and the mailbox may be gone by then.
     if (!actions.admitAccount(accountId)) return
     showMail()
+    actions.dropListFilters()
     if (store.activeAccountId !== accountId) {
       store.suppressFolderRestore = true
       store.activeAccountId = accountId
