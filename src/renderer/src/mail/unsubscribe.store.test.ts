@@ -39,11 +39,19 @@ test.each([
   expect(useAppToast().toasts.value[0]?.text).toBe(text)
 })
 
-test('a list that wants a message gets one from the address that is on it, once the user sends it', async () => {
-  const url = 'mailto:leave@news.example?subject=Leave%20now'
-  const fill = { subject: 'Leave now', body: undefined, accountId: 'a' }
-  expect(await askWith({ methodUsed: 'open_in_browser', url })).toEqual({
-    opened: [],
-    letters: [['leave@news.example', fill]],
-  })
-})
+test.each([
+  ['?subject=Leave%20now&body=Please', 'Leave now', 'Please'],
+  ['?subject=Leave%20now', 'Leave now', 'unsubscribe'],
+  ['?subject=&body=', 'unsubscribe', 'unsubscribe'],
+  ['', 'unsubscribe', 'unsubscribe'],
+])(
+  'a list that wants a message gets one from the address on it, with a text: "%s"',
+  async (query, subject, body) => {
+    const url = `mailto:leave@news.example${query}`
+    const fill = { subject, body, accountId: 'a' }
+    expect(await askWith({ methodUsed: 'open_in_browser', url })).toEqual({
+      opened: [],
+      letters: [['leave@news.example', fill]],
+    })
+  },
+)

@@ -18,6 +18,9 @@ const TONES = {
 
 type Outcome = keyof typeof TONES | Readonly<{ letterTo: string; fill: MailtoFill }>
 
+/** Servers refuse mail without a text, or read the command from it. All of them know this one. */
+const PLAIN_COMMAND = 'unsubscribe'
+
 const log = getLogger('Unsubscribe')
 
 /** `compose` begins the message that some lists want. The user sees it and sends it. */
@@ -50,8 +53,12 @@ const requestUnsubscribe = async (message: MessageRef): Promise<Outcome> => {
   const { methodUsed, url } = answer.data
   if (methodUsed !== 'open_in_browser') return 'mail.toast.unsubscribed'
   const letterTo = parseMailtoTo(url ?? '')
-  // From the address that is on the list.
-  if (url && letterTo) return { letterTo, fill: { ...parseMailtoFill(url), accountId: message.accountId } }
+  if (url && letterTo) {
+    const { subject, body } = parseMailtoFill(url)
+    // From the address that is on the list.
+    const { accountId } = message
+    return { letterTo, fill: { subject: subject || PLAIN_COMMAND, body: body || PLAIN_COMMAND, accountId } }
+  }
   // The main process refuses an address that is none, or not one of the web.
   const opening = await callMain(main => main.shell?.openExternal(url ?? ''))
   return opening.success ? 'mail.toast.unsubscribeBrowser' : 'mail.toast.unsubscribeFailed'
