@@ -88,6 +88,24 @@ test('an event that changes elsewhere is replaced under the hand, and only offer
   expect(reload.elements()).toEqual([])
 })
 
+test('what is written while a guest answers can still be saved', async () => {
+  const { host, server, change } = openHost()
+  server.confirm = () =>
+    server.confirmed.at(-1)?.etag === '2'
+      ? done({ eventId: EVENT.id, htmlLink: '' })
+      : { success: false, error: { message: 'HTTP 409', code: 'conflict' } }
+  host.open(EVENT, 'modify')
+  await title.fill('Mine')
+  change({ ...EVENT, etag: '2' })
+  await expect
+    .poll(async () => {
+      if (host.isOpen) await save.click()
+      return host.isOpen
+    })
+    .toBe(false)
+  expect(server.confirmed.at(-1)?.title).toBe('Mine')
+})
+
 test('a card that has saved says so, also when the saved event has come back before', async () => {
   const { host, server, change } = openHost()
   const confirming = Promise.withResolvers<IpcResult<CalendarConfirmResult>>()

@@ -23,6 +23,7 @@ const openWatch = async (opened = EVENT) => {
     requests: [] as GetEventParams[],
     /** What the card was given, and whether it comes from the list. */
     shown: [] as (readonly [title: string, skipDetailEnrichment: boolean])[],
+    etags: [] as string[],
   }
   const watch = watchDetail(opened, {
     startTimer: clock.startTimer,
@@ -34,6 +35,7 @@ const openWatch = async (opened = EVENT) => {
     isCardBusy: () => world.isBusy,
     holdsEdits: () => world.hasEdits,
     show: ({ event, skipDetailEnrichment }) => world.shown.push([event.title, skipDetailEnrichment]),
+    takeEtag: etag => world.etags.push(etag),
   })
   onTestFinished(watch.stop)
   await nextTurn()
@@ -167,6 +169,22 @@ test('a newer version waits for a user who has begun something', async () => {
   world.isBusy = false
   watch.settle()
   expect([watch.state.held, world.shown.at(-1)]).toEqual([null, ['Third', false]])
+})
+
+test('whoever edits a meeting can still save it when a guest has answered meanwhile', async () => {
+  const guest = { email: 'jo@example.com', name: 'Jo', optional: false }
+  const { watch, world, read } = await openWatch({ ...EVENT, attendees: [guest] })
+  const change = async (event: Partial<CalendarEvent>) => {
+    const changed = { ...EVENT, attendees: [{ ...guest, responseStatus: 'accepted' as const }], ...event }
+    Object.assign(world, { row: changed, answer: () => found(changed) })
+    await read()
+  }
+  world.hasEdits = true
+  await change({ etag: '2' })
+  expect([world.etags, watch.state.held, world.shown]).toEqual([['2'], null, []])
+  await change({ etag: '3', title: 'Theirs' })
+  await change({ etag: '4', title: 'Theirs' })
+  expect([world.etags, watch.state.held?.event.etag]).toEqual([['2'], '4'])
 })
 
 test('what the card has saved is shown, and not the list that still lacks it', async () => {

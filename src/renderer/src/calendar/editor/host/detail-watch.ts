@@ -23,6 +23,8 @@ type Surroundings = Readonly<{
   holdsEdits(): boolean
   /** The card starts afresh with it. */
   show(version: EventVersion): void
+  /** The card goes on with this one, which says the same: a guest has answered. */
+  takeEtag(etag: string): void
 }>
 
 export type DetailWatch = ReturnType<typeof watchDetail>
@@ -87,8 +89,12 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
     failures = 0
     Object.assign(state, { isUnavailable: false, event: answer.data })
     const reading = { row, detail: answer.data, isFromProvider: refreshProvider, isAfterSave }
-    const { isChanged, ...version } = versions.takeReading(reading)
-    if (isChanged || state.held) offer({ ...version, isAfterSave })
+    const { isChanged, hasSameContent, ...version } = versions.takeReading(reading)
+    const { etag } = version.event
+    const isAtWork = around.isCardBusy() || around.holdsEdits()
+    // Otherwise the server would refuse what the user is writing.
+    if (isChanged && hasSameContent && etag && isAtWork && !state.held && !isAfterSave) around.takeEtag(etag)
+    else if (isChanged || state.held) offer({ ...version, isAfterSave })
   }
 
   const takeFailure = ({ status, code }: IpcError, refreshAttachments: boolean): void => {

@@ -62,7 +62,7 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
       detail,
       isFromProvider,
       isAfterSave,
-    }: Reading): EventVersion & Readonly<{ isChanged: boolean }> {
+    }: Reading): EventVersion & Readonly<{ isChanged: boolean; hasSameContent: boolean }> {
       const [rowNow, detailNow] = [row ? listFingerprint(row) : null, listFingerprint(detail)]
       const hasSameText = row !== undefined && hasSameDescription(row, detail)
       if (isFromProvider && (hasSameText || isAfterSave)) refreshedRow = rowNow
@@ -77,7 +77,8 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
 
       const shownNow = `${skipDetailEnrichment ? 'list' : 'detail'}:${detailFingerprint(event)}`
       const contentNow = contentFingerprint(event)
-      const isOwnVersion = ownEtag !== undefined && event.etag === ownEtag && contentNow === contentBefore
+      const hasSameContent = contentNow === contentBefore
+      const isOwnVersion = ownEtag !== undefined && event.etag === ownEtag && hasSameContent
       const isChanged = shownBefore
         ? shownNow !== shownBefore
         : skipDetailEnrichment || listFingerprint(event) !== rowBefore
@@ -85,7 +86,12 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
       detailBefore = detailNow
       shownBefore = shownNow
       contentBefore = contentNow
-      return { event, skipDetailEnrichment, isChanged: (isChanged && !isOwnVersion) || isAfterSave }
+      return {
+        event,
+        skipDetailEnrichment,
+        isChanged: (isChanged && !isOwnVersion) || isAfterSave,
+        hasSameContent,
+      }
     },
   }
 }
