@@ -3,7 +3,9 @@ import { LOGIN_ENDPOINTS } from '#main/foundation/login-endpoints.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import { parseLoginRequest } from '#main/session/sign-in/sign-in-requests.ts'
+import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import type { LogoutReason } from '#shared/types/session.ts'
+import { mayLeaveUnsentMail } from '../lifecycle/unsent-mail-question.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
 import { toPublicSession } from './session-view.ts'
@@ -14,9 +16,11 @@ export type AuthServices = Readonly<{
   /** Settles when the start of the application knows who is signed in. */
   sessionRestored: () => Promise<void>
   mailService: Pick<MailService, 'finishForSignOut'>
+  appWindows: Readonly<{ showMessageBox: ShowMessageBox }>
 }>
 
-export const authHandlers = ({ auth, environment, sessionRestored, mailService }: AuthServices) => {
+export const authHandlers = (services: AuthServices) => {
+  const { auth, environment, sessionRestored, mailService, appWindows } = services
   let logoutReason: LogoutReason | null = null
   auth.on('Logout', ({ reason }) => {
     logoutReason = reason
@@ -47,7 +51,8 @@ export const authHandlers = ({ auth, environment, sessionRestored, mailService }
     cancelLogin: () => answer(() => auth.cancelLogin()),
     logout: () =>
       answer(async () => {
-        await mailService.finishForSignOut()
+        const mayLeave = () => mayLeaveUnsentMail(appWindows.showMessageBox)
+        if (!(await mailService.finishForSignOut(mayLeave))) throw new Error('The user stays signed in')
         await auth.logout()
       }),
     consumeLogoutReason: () => {

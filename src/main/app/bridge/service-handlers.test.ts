@@ -93,7 +93,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     hearPong: () => {},
     // No test here asks for mail or its files.
     ...({
-      mailService: { finishForSignOut: async () => void sentWhile.push(auth.isLoggedIn()) },
+      mailService: { finishForSignOut: async () => sentWhile.push(auth.isLoggedIn()) > 0 },
     } as unknown as AttachmentServices &
       BadgeServices &
       PrintServices &

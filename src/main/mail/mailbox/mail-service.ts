@@ -396,10 +396,10 @@ export class MailService implements MailboxNotifications {
   }
 
   /** While the session still holds: a closed mailbox hears no answer, and what it has uploaded would come back as a copy. */
-  async finishForSignOut(): Promise<void> {
+  async finishForSignOut(mayLeaveUnsentMail: () => Promise<boolean>): Promise<boolean> {
     await this.#lastTurn
     await this.context.storeDrafts?.('sign_out')
-    await this.context.opsService?.finishForSignOut()
+    return (await this.context.opsService?.finishForSignOut(mayLeaveUnsentMail)) ?? true
   }
 
   getCacheDir(): string | null {

@@ -2,6 +2,7 @@
 
 import { messageOf } from '#shared/outside-values.ts'
 import { Semaphore } from '#shared/semaphore.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { NetworkStateMonitor } from './network/network-gate.ts'
 import type { OpsContext, OpsRun, OpsStartOptions } from './ops-context.ts'
 import { callListener, tryOrWarn } from './queue-log.ts'
@@ -74,14 +75,28 @@ export const drainAccount = async ({ run, fibers, log }: OpsContext, accountId: 
     return storage?.listOutbox(accountId)
   })
   // A message with large attachments would be lost on its way.
-  const hasMessage = waiting?.some(({ opType }) => opType === 'send')
-  await fibers.get(accountId)?.drainNow(hasMessage ? DISPATCH_BUDGET_MS : undefined)
+  await fibers.get(accountId)?.drainNow(waiting?.some(isUnsentMessage) ? DISPATCH_BUDGET_MS : undefined)
 }
 
-/** Before a sign-out: whatever still waits then comes to the server only when the same user is back. Never fails. */
-export const finishForSignOut = async (context: OpsContext): Promise<void> => {
+/** Not one that has failed for good: that is a draft again. */
+const isUnsentMessage = ({ opType, status }: QueuedOp): boolean =>
+  opType === 'send' && (status === 'queued' || status === 'running')
+
+/**
+ * Before a sign-out: whatever still waits then comes to the server only when the same user is back. For a message the user
+ * is asked first, and false is the answer when they stay. Never fails.
+ */
+export const finishForSignOut = async (
+  context: OpsContext,
+  mayLeaveUnsentMail: () => Promise<boolean>,
+): Promise<boolean> => {
   await Promise.all(context.fibers.keys().map(accountId => drainAccount(context, accountId)))
+  const waiting = await tryOrWarn(context.log, 'finishForSignOut read failed msg:', () =>
+    context.run?.opQueueStorage.listOutbox(),
+  )
+  if (waiting?.some(isUnsentMessage) && !(await mayLeaveUnsentMail())) return false
   await finishDispatches(context)
+  return true
 }
 
 /**

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
 import type { Clock } from '#main/foundation/clock.ts'
 import { setVURaziNetObserver } from '#main/foundation/http/observers.ts'
 import { changeIn, sendFrom } from '#tests/support/mailbox/mailbox-changes.ts'
@@ -112,7 +113,8 @@ test.each(['removal of a mailbox', 'sign-out'])('a %s waits until a large messag
   const release = hold(SEND)
   await run(sendFrom(gmail, inTenMinutes()))
   let isDrained = false
-  const drain = end === 'sign-out' ? ops.finishForSignOut() : ops.drainAccount(gmail.accountId)
+  const drain =
+    end === 'sign-out' ? ops.finishForSignOut(async () => false) : ops.drainAccount(gmail.accountId)
   void drain.then(() => {
     isDrained = true
   })
@@ -125,6 +127,45 @@ test.each(['removal of a mailbox', 'sign-out'])('a %s waits until a large messag
     return isDrained
   })
   expect(gmail.messages.filter(({ subject }) => subject === 'Plans')).toHaveLength(1)
+})
+
+test('a sign-out asks about a message that cannot leave, which still does when the user stays', async () => {
+  const { ops, gmail, run, untilCount } = await openWorld()
+  ops.reportNavigator(false)
+  await run(sendFrom(gmail))
+  expect(await ops.finishForSignOut(async () => false)).toBe(false)
+  ops.reportNavigator(true)
+  await untilCount('confirmed', 1)
+  expect(await ops.finishForSignOut(async () => false)).toBe(true)
+})
+
+test('a message that has failed for good neither holds a sign-out nor is asked about', async () => {
+  const clock = manualClock()
+  const { ops, backend, gmail, run, hold, untilCount } = await openWorld({ clock })
+  backend.faults.plan(SEND, { answer: refusal(422, 'no_recipients') })
+  await run(sendFrom(gmail))
+  await clock.advance(0)
+  await untilCount('dead', 1)
+  const release = hold(ARCHIVE)
+  await run(changeIn(gmail, 'archive', {}, inTenMinutes()))
+  const startedAtMs = clock.elapsedMs()
+  let isFinished = false
+  const finishing = ops
+    .finishForSignOut(async () => false)
+    .finally(() => {
+      isFinished = true
+    })
+  await backend.requests.waitFor(ARCHIVE)
+  await waitFor('the sign-out', async () => {
+    await clock.advance(500)
+    return isFinished
+  })
+  expect(await finishing).toBe(true)
+  expect(clock.elapsedMs() - startedAtMs).toBeLessThan(30_000)
+  release()
+  const stopping = ops.stop()
+  await clock.advance(5000)
+  await stopping
 })
 
 test.each([

@@ -112,8 +112,8 @@ export class OpsService {
     return finishForQuit(this.#context)
   }
 
-  finishForSignOut(): Promise<void> {
-    return finishForSignOut(this.#context)
+  finishForSignOut(mayLeaveUnsentMail: () => Promise<boolean>): Promise<boolean> {
+    return finishForSignOut(this.#context, mayLeaveUnsentMail)
   }
 
   recoverAfterRestart(): Promise<void> {

@@ -176,7 +176,7 @@ test.for(['gmail', 'outlook'] as const)(
     await save('Draft')
     await backend.requests.waitFor(SAVE_ROUTE, 1)
     await world.send('Message', await save('Unfinished'))
-    await service.finishForSignOut()
+    await service.finishForSignOut(async () => true)
     await service.close()
     await world.open()
     for (const key of ['drafts', 'sent'] as const) await world.sync(key)
