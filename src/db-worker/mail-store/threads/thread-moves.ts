@@ -191,15 +191,14 @@ const followImapMoves = (
 
 const NEVER_IN_INBOX = ['TRASH', 'SPAM', 'DRAFT']
 
+/** With one of these labels a Gmail message is not in the inbox, or was sent by the user. */
+export const GMAIL_PLACES_BESIDE_INBOX = [...NEVER_IN_INBOX, 'SENT', GMAIL_SYNTHETIC_ARCHIVE_ID]
+
 /**
  * With these labels of Gmail a message stays where it is. Where that leaves nothing to return, the next list counts: the
  * user may also put off what was archived, or a reminder that was sent to oneself.
  */
-const GMAIL_PLACES_APART = [
-  [...NEVER_IN_INBOX, 'SENT', GMAIL_SYNTHETIC_ARCHIVE_ID],
-  [...NEVER_IN_INBOX, 'SENT'],
-  NEVER_IN_INBOX,
-]
+const GMAIL_PLACES_APART = [GMAIL_PLACES_BESIDE_INBOX, [...NEVER_IN_INBOX, 'SENT'], NEVER_IN_INBOX]
 
 /**
  * The members that the account has, without those that lie in another folder meanwhile; Gmail's labels can stand side by

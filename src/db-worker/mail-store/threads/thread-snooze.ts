@@ -7,7 +7,7 @@ import { inTransaction } from '../../transaction.ts'
 import { parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { _invalidateBaseCounts, countedWrite } from '../folders/folder-counters.ts'
-import { removeFromFolder } from './thread-moves.ts'
+import { GMAIL_PLACES_BESIDE_INBOX, removeFromFolder } from './thread-moves.ts'
 
 type SnoozeState = 'snoozed' | 'resurfaced'
 
@@ -117,6 +117,21 @@ const HIDDEN_ROWS_SQL = `
   CROSS JOIN emails e ON e.thread_id = s.thread_id
   CROSS JOIN email_folders ef ON ef.account_id = s.account_id AND ef.email_id = e.id AND ef.folder_id = ?
   WHERE s.account_id = ? AND s.state = 'snoozed'`
+
+/**
+ * What a snooze hides has lost its place in the inbox. What lies elsewhere was never there, or has left it. The date of an
+ * IMAP message is that of its sender's clock, which may be fast: what the user has just put off must not return at once.
+ */
+const ANSWERED_SQL = `
+  SELECT DISTINCT s.thread_id AS threadId, e.from_addr AS "from" FROM thread_snooze s
+  CROSS JOIN emails e ON e.thread_id = s.thread_id AND e.account_id = s.account_id
+  WHERE s.account_id = :account AND s.state = 'snoozed' AND e.is_draft = 0
+    AND julianday(e.date) > julianday(s.snoozed_at, iif(s.account_id GLOB 'imap-*', '+10 minutes', '+0 minutes'))
+    AND julianday(e.date) <= julianday(:now)
+    AND NOT EXISTS (
+      SELECT 1 FROM email_folders other
+      WHERE other.account_id = s.account_id AND other.email_id = e.id AND other.folder_id <> :inbox
+        AND (lower(e.platform) IS NOT 'gmail' OR other.folder_id IN (SELECT value FROM json_each(:apart))))`
 
 /** The plus signs keep it to the members of the conversation: otherwise each of them would walk through the whole folder. */
 export const RAISE_TO_PIN_SQL = `
@@ -237,6 +252,23 @@ export const threadSnooze = (store: StoreContext) => {
           version,
         }),
       ),
+
+    /**
+     * The snoozed conversations to which something has come into the inbox since, with its senders. Whoever hears of new mail
+     * wakes them, but some is only found by a comparison.
+     */
+    listAnsweredSnoozes: (
+      accountId: string,
+      inboxId: string,
+    ): readonly Readonly<{ threadId: string; from: string | null }>[] =>
+      isSnoozeEnabledSync()
+        ? store.all<{ threadId: string; from: string | null }>(ANSWERED_SQL, {
+            account: accountId,
+            inbox: inboxId,
+            now: new Date(store.now()).toISOString(),
+            apart: JSON.stringify(GMAIL_PLACES_BESIDE_INBOX),
+          })
+        : [],
 
     listThreadSnoozeIds: (accountId: string, state: SnoozeState): readonly string[] =>
       store

@@ -7,6 +7,7 @@ import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { ReconciledSnoozes } from '#main/mail-api/snooze/snooze.ts'
 import type { SnoozeReconcileRecord } from '#main/mail-api/snooze/snooze-records.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isFromSelf } from '#shared/mail/addresses.ts'
 import { SNOOZE_RECONCILE_MAX_THREAD_IDS } from '#shared/mail/limits.ts'
 import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -14,12 +15,18 @@ import type { SnoozeAccount } from '#shared/types/snooze.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
 import { assertLease } from '../../sync/write-guards.ts'
-import { getAccountEmail, getAccountPlatform, requireAccountEmail } from '../accounts/lookups.ts'
+import {
+  getAccountEmail,
+  getAccountPlatform,
+  getAccountSelfEmails,
+  requireAccountEmail,
+} from '../accounts/lookups.ts'
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _classifySnoozeReconcileFailure, hasFolderHint } from '../read-rules.ts'
 import { _notifySnoozeListChanged } from '../window-events.ts'
+import { unsnoozeThread } from './snooze.ts'
 
 type Trigger = 'folder_open' | 'startup' | 'overdue'
 
@@ -70,9 +77,23 @@ export const repairSnoozesAtStart = async (mailbox: MailboxContext, accountId: s
   )
 }
 
+/** The snoozed conversations to which somebody else has written since. */
+const listAnswered = async (
+  mailbox: MailboxContext,
+  storage: SqliteStorageProxy,
+  accountId: string,
+): Promise<ReadonlySet<string>> => {
+  const answers = await storage.listAnsweredSnoozes(accountId, _resolveInboxFolderId(mailbox, accountId))
+  const ownAddresses = getAccountSelfEmails(mailbox, accountId)
+  return new Set(
+    answers.filter(({ from }) => !isFromSelf(from, ownAddresses)).map(({ threadId }) => threadId),
+  )
+}
+
 /**
  * Nothing but the server's answer tells an IMAP account that a snoozed conversation is due. Other accounts hear it from
- * their feed, but not of a return that was seen on another device while this one slept for long. Never fails.
+ * their feed, but not of a return that was seen on another device while this one slept for long. An answer that only a
+ * comparison has found is overdue as well. Never fails.
  */
 export const repairOverdueSnoozes = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
   const { storage, now, log, overdueSnoozesAskedAt: askedAt } = mailbox
@@ -83,7 +104,7 @@ export const repairOverdueSnoozes = async (mailbox: MailboxContext, accountId: s
     const targets = await storage.listSnoozeReconcileTargets(accountId)
     const isOverdue = ({ state, snoozedUntil }: Target) =>
       state === 'snoozed' && Date.parse(snoozedUntil ?? '') <= now()
-    if (!targets.some(isOverdue)) return
+    if (!targets.some(isOverdue) && (await listAnswered(mailbox, storage, accountId)).size === 0) return
     askedAt.set(accountId, now())
     await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'overdue')
   } catch (error) {
@@ -208,7 +229,10 @@ const releaseHide = async (
   }
 }
 
-/** Only a badge that was seen on another device is news. Everything else comes with the change feed. */
+/**
+ * Only a badge that was seen on another device is news, and that the server has not heard of an answer. Everything else
+ * comes with the change feed.
+ */
 const followServer = async (
   repair: Repair,
   { threadId, state }: Target,
@@ -216,7 +240,13 @@ const followServer = async (
   changed: Changed,
 ): Promise<void> => {
   const { mailbox, storage, accountId } = repair
-  if (!record.resurfaceAcknowledged) return
+  if (!record.resurfaceAcknowledged) {
+    if (state !== 'snoozed' || record.state !== 'snoozed') return
+    if (!(await listAnswered(mailbox, storage, accountId)).has(threadId)) return
+    await unsnoozeThread(mailbox, { accountId, platform: repair.platform, threadId })
+    changed.released++
+    return
+  }
   const { snoozedUntil, snoozedAt, version, resurfacedAt } = record
   if (state === 'snoozed') {
     const sortMs = Date.parse(snoozedUntil ?? '') || mailbox.now()

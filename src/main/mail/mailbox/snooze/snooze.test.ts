@@ -104,6 +104,26 @@ test('an answer brings a snoozed conversation back at once, and one that was thr
   expect(await list()).toEqual([newer.id])
 })
 
+test('an answer that only a comparison has found brings the conversation back, and no mail beside the inbox does', async () => {
+  const { call, thread, older, newer, server, list, sync, pull, kept } = await openInbox()
+  const { accountId, threadId } = thread
+  await sync()
+  await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+  const answerUnheard = (fields: Parameters<typeof server.deliver>[0]) =>
+    server.withoutEvents(() => server.deliver({ previous: older, ...fields }))
+  answerUnheard({ folderIds: ['Label_1'] })
+  answerUnheard({ from: server.owner })
+  await pull(accountId, 'INBOX', 'Label_1', 'SENT')
+  expect(await list()).toEqual([newer.id])
+
+  // Had one of them made this device ask the server, it would not do so again for a minute.
+  const { id } = answerUnheard({})
+  await pull(accountId, 'INBOX')
+  await waitFor('the return', async () => (await list()).includes(id))
+  expect(await list()).toContain(older.id)
+  expect(kept.find(server, threadId)).toMatchObject({ isAcknowledged: true })
+})
+
 test('what was dealt with elsewhere after its return does not come back to the inbox', async () => {
   const { call, thread, older, newer, server, list, sync, bringBack } = await openInbox()
   await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
