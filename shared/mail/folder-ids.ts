@@ -76,9 +76,13 @@ export const isRestorableFolder = (folderId: string | null | undefined): boolean
 
 export const isGmailUserLabel = (folderId: string): boolean => folderId.startsWith('Label_')
 
+/** Gmail's labels for what else a message tells by itself: that it is unread, and its category. It does not lie there. */
+export const isGmailStateLabel = (labelId: string): boolean =>
+  labelId.startsWith('UNREAD') || labelId.startsWith('CATEGORY_')
+
 /** Gmail's labels that mark a message wherever it lies. They list mail, but none can be moved into them. */
 export const isGmailMarkLabel = (folderId: string): boolean =>
-  [GMAIL_STAR, 'IMPORTANT', 'UNREAD'].includes(folderId) || folderId.startsWith('CATEGORY_')
+  folderId === GMAIL_STAR || folderId === 'IMPORTANT' || isGmailStateLabel(folderId)
 
 /** Gmail lists what has a star under "Starred" as well, wherever it lies, but not in spam or trash. */
 export const withGmailStar = (folderIds: readonly string[], isStarred: boolean): readonly string[] => {

@@ -79,6 +79,12 @@ test.each(MOVES)('a message that was %s lies where the server says', (_, patch, 
   expect(opened.mail.calibrateFolderCounters('a', 'INBOX').drifted).toBe(false)
 })
 
+test("Gmail's categories and unread mark are no folders", () => {
+  put('m1')
+  opened.mail.patchEmail('m1', { added_folder_ids: ['CATEGORY_PROMOTIONS', 'UNREAD'] })
+  expect(foldersOf('m1')).toEqual(['INBOX'])
+})
+
 test('a message with a new date takes its place in the lists, unless it stands at the time of its return', () => {
   const days = { old: '2026-01-01', new: '2026-01-02', returned: '2026-01-03' }
   for (const [id, date] of Object.entries(days)) put(id, { date })

@@ -4,6 +4,7 @@ import type { SQLInputValue } from 'node:sqlite'
 import {
   GMAIL_SYNTHETIC_ARCHIVE_ID,
   isGmailArchivedFolderSet,
+  isGmailStateLabel,
   withGmailStar,
 } from '#shared/mail/folder-ids.ts'
 import { type EmailTableRow, type IncomingEmail, toIsoDate } from '../core/email-record.ts'
@@ -185,6 +186,7 @@ const foldersAfter = (
   const folders = new Set([...present.filter(folder => !removed.includes(folder)), ...added])
   if (platform?.toLowerCase() !== 'gmail') return [...folders]
 
+  for (const label of [...folders].filter(isGmailStateLabel)) folders.delete(label)
   // Gmail has no archive: mail lies there when no label places it elsewhere, unless the user has only put it off.
   folders.delete(GMAIL_SYNTHETIC_ARCHIVE_ID)
   const isHidden = thread_id !== null && _isThreadSnoozed(store, accountId, thread_id)

@@ -1,4 +1,8 @@
-import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailArchivedFolderSet } from '#shared/mail/folder-ids.ts'
+import {
+  GMAIL_SYNTHETIC_ARCHIVE_ID,
+  isGmailArchivedFolderSet,
+  isGmailStateLabel,
+} from '#shared/mail/folder-ids.ts'
 
 type FolderFields = Readonly<{
   platform?: string | null | undefined
@@ -20,7 +24,7 @@ export const computeEmailFolders = (email: FolderFields): readonly string[] => {
 
   // A folder on an IMAP server may have the name of a state.
   const isImapFolder = (label: string) => platform === 'imap' && label === folderId
-  const folders = labels.filter(label => !isStateLabel(label) || isImapFolder(label))
+  const folders = labels.filter(label => !isGmailStateLabel(label) || isImapFolder(label))
   const bins = folders.filter(label => label === 'TRASH' || label === 'SPAM')
   if (bins.length > 0) return bins
   const isArchived = platform === 'gmail' && isGmailArchivedFolderSet(labels)
@@ -32,7 +36,5 @@ export const computeEmailFolders = (email: FolderFields): readonly string[] => {
 /** Pairs each message with its own folders, whichever folder's page brought it. */
 export const stampedWithFolders = <Email extends FolderFields>(emails: readonly Email[]) =>
   emails.map(email => ({ email, folders: computeEmailFolders(email) }))
-
-const isStateLabel = (label: string): boolean => label.startsWith('UNREAD') || label.startsWith('CATEGORY_')
 
 const listOfOne = (folderId: string | null | undefined): readonly string[] => (folderId ? [folderId] : [])
