@@ -5,6 +5,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent, CalendarMutationResult } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { listFingerprint } from '../editor/host/event-fingerprints.ts'
 import type { CalendarContext } from './context.ts'
 import { seriesKeyOf } from './series-key.ts'
 import type { EventWrite } from './shared-actions.ts'
@@ -50,10 +51,17 @@ export const eventWrites = ({
       const isSameUser = user.fence()
       const { answer } = await sendInOrder(event, async newerEtag => {
         if (!isSameUser()) return { answer: SIGNED_OUT, etag: undefined }
+        const send = (etag: string | undefined) =>
+          callMain(main =>
+            main.calendar?.updateEvent({ eventId, platform, calendarId, accountEmail, ...change, etag }),
+          )
         const etag = change.etag && (newerEtag ?? change.etag)
-        const answer = await callMain(main =>
-          main.calendar?.updateEvent({ eventId, platform, calendarId, accountEmail, ...change, etag }),
-        )
+        let answer = await send(etag)
+        if (etag && isConflict(answer)) {
+          const now = await readAnew(event)
+          // A guest has answered since the event was listed, and the user has seen all that counts.
+          if (now?.etag && isSameUser() && saysTheSame(now, event)) answer = await send(now.etag)
+        }
         return { answer, etag: answer.success ? answer.data.event?.etag : newerEtag }
       })
       const reachesOthers = (change.editScope ?? 'single') !== 'single'
@@ -86,4 +94,12 @@ export const eventWrites = ({
       return { answer, readBack: change.then(({ read }) => read) }
     },
   }
+}
+
+const isConflict = (answer: Answer): boolean =>
+  !answer.success && /(^|_)conflict$/.test(answer.error.code ?? '')
+
+const saysTheSame = (one: CalendarEvent, other: CalendarEvent): boolean => {
+  const [first, second] = [one, other].map(({ etag: _, description: __, ...event }) => listFingerprint(event))
+  return first === second
 }

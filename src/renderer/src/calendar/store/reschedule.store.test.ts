@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
+import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
+import { noteGuest } from '#local-backend/calendar/guest-answers.ts'
 import type { CalendarEvent, CreateEventParams } from '#shared/types/calendar-event.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
 
@@ -78,6 +80,13 @@ test('a move that meets the change of another device shows that one, and works t
   await calendarApi.updateEvent({ eventId, platform, startTime: at(17), endTime: at(18), timezone: 'UTC' })
   expect(await moveTo(12)).toBe('failed')
   await expect.poll(hour).toBe(17)
+  expect([await moveTo(12), hour()]).toEqual(['ok', 12])
+})
+
+test('a meeting can be moved although a guest has answered since it was listed', async () => {
+  const { world, row, hour, moveTo } = await openMoves({ attendees: ['ben@example.com'] })
+  const { calendars } = await openCalendar(world.backend.store)
+  noteGuest(calendars, calendars.get(row().id), 'ben@example.com', { response: 'accepted' })
   expect([await moveTo(12), hour()]).toEqual(['ok', 12])
 })
 
