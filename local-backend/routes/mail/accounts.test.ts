@@ -21,6 +21,10 @@ test('the own user begins without anything, and keeps signatures, templates and 
 
   const first = await start()
   expect(await first.api.listAccounts()).toEqual([])
+  expect(await first.api.discoverImapSmtpSettings('me@googlemail.com')).toMatchObject({
+    imap: { host: 'imap.gmail.com', port: 993 },
+    smtp: { host: 'smtp.gmail.com', port: 465 },
+  })
   const signatures = await first.api.createSignature({ name: 'Mine', content: 'Me', isDefault: true })
   const templates = await first.api.createMailTemplate({ name: 'Mine' })
   expect([signatures.signatures.length, templates.templates.length]).toEqual([1, 1])

@@ -95,18 +95,27 @@ const findOauthProvider = (email: string): 'google' | 'microsoft' | undefined =>
   return isConsumerMsaAddress({ email }) ? 'microsoft' : undefined
 }
 
+const foundServer = (server: MailServer) => ({ ...server, source: 'autoconfig', verified: true })
+
+const GMAIL_SERVERS = {
+  kind: 'custom',
+  imap: foundServer({ host: 'imap.gmail.com', port: 993, tls: 'implicit' }),
+  smtp: foundServer({ host: 'smtp.gmail.com', port: 465, tls: 'implicit' }),
+  username: 'email',
+} as const
+
 const discover = (store: UserStore, email: string) => {
   const domain = emailDomain(email)
   const oauthProvider = findOauthProvider(email)
-  // Their sign-in leads only to sample mailboxes. A mailbox of one's own may still be reached over IMAP.
-  if (oauthProvider) return store.sample ? { kind: 'oauth', oauth_provider: oauthProvider } : { kind: 'none' }
+  // Their sign-in leads only to sample mailboxes. Gmail also lets its users in with an app password, Microsoft does not.
+  if (oauthProvider && store.sample) return { kind: 'oauth', oauth_provider: oauthProvider }
+  if (oauthProvider) return oauthProvider === 'google' ? GMAIL_SERVERS : { kind: 'none' }
   const preset = findPreset(imapAwarenessProfileOf(email))
   if (preset) return { kind: 'preset', profile: preset.profile }
   const known = store.of(imapLogins).findByDomain(domain)
   if (!known) return { kind: 'none' }
-  const found = (server: MailServer) => ({ ...server, source: 'autoconfig', verified: true })
   const username = known.username.includes('@') ? 'email' : 'local_part'
-  return { kind: 'custom', imap: found(known.imap), smtp: found(known.smtp), username }
+  return { kind: 'custom', imap: foundServer(known.imap), smtp: foundServer(known.smtp), username }
 }
 
 const isSampleMailbox = (store: UserStore, { imap }: ImapLogin): boolean =>
