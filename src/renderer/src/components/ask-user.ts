@@ -3,11 +3,17 @@ import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import ConfirmDialog from './confirm-dialog.vue'
 
+let withdrawOpen: (() => void) | null = null
+
+/** For a place that closes below its question: the answer is no. */
+export const withdrawQuestion = (): void => withdrawOpen?.()
+
 /** Puts a question over the whole window, for code that needs a yes before it goes on. A sign-out answers no. */
 export const askUser = (question: string): Promise<boolean> =>
   new Promise(resolve => {
     const place = document.createElement('div')
     const answerWith = (answer: boolean) => () => {
+      withdrawOpen = null
       stopListening()
       render(null, place)
       resolve(answer)
@@ -22,4 +28,5 @@ export const askUser = (question: string): Promise<boolean> =>
       onCancel: answerWith(false),
     })
     render(dialog, place)
+    withdrawOpen = answerWith(false)
   })

@@ -7,6 +7,7 @@ import { type ShellHost, useShellHost } from '#renderer/core/shell-host.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import type { CreditSummary, PublicSession } from '#shared/types/session.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
@@ -39,6 +40,10 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
       listAccounts: () => ({ success: true, data: accounts }),
       addAccount: added.answer,
       removeAccount: () => ({ success: true, data: true }),
+      listScheduled: ({ accountId }) => ({
+        success: true,
+        data: accountId === accounts[1]?.id ? [{} as ScheduledEmail, {} as ScheduledEmail] : [],
+      }),
     },
   })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
@@ -109,12 +114,13 @@ test('the keyboard stays on a button that opens the browser, which it does once'
   expect(grants.calls).toHaveLength(1)
 })
 
-test('the keyboard goes on from the list of mailboxes when one of them is removed', async () => {
+test('a removal tells of scheduled mail, and the keyboard goes on from the list of mailboxes', async () => {
   const { dropLastMailbox } = showSettings()
   requestSettings('accounts')
   const remove = button('Remove outlook@mail.test')
   await remove.click()
   const question = page.getByRole('dialog', { name: 'Remove this mailbox?' })
+  await expect.element(question).toHaveTextContent('2 scheduled messages will not be sent.')
   await question.getByRole('button', { name: 'Remove mailbox' }).click()
   await expect.element(remove).toHaveFocus()
   dropLastMailbox()
@@ -156,19 +162,21 @@ test('a notice above a message that lies over the window leads to the settings i
   await expect.element(dialog.getByRole('heading', { name: 'General', level: 1 })).toBeVisible()
 })
 
-test('a question about a mailbox goes with the settings', async () => {
+test('a question goes with the settings', async () => {
   const { openNotification } = showSettings()
-  requestSettings('accounts')
-  const questions = {
-    'Allow calendar': page.getByRole('alertdialog'),
-    'Remove gmail@mail.test': page.getByRole('dialog', { name: 'Remove this mailbox?' }),
-  }
-  for (const [name, question] of Object.entries(questions)) {
+  const questions = [
+    ['accounts', 'Allow calendar', page.getByRole('alertdialog')],
+    ['accounts', 'Remove gmail@mail.test', page.getByRole('dialog', { name: 'Remove this mailbox?' })],
+    ['general', 'Clear', page.getByRole('alertdialog')],
+  ] as const
+  for (const [tab, name, question] of questions) {
+    requestSettings(tab)
     await button(name).click()
     await expect.element(question).toBeVisible()
     openNotification()
     await expect.element(dialog).not.toBeInTheDocument()
-    requestSettings('accounts')
+    await expect.element(question).not.toBeInTheDocument()
+    requestSettings(tab)
     await expect.element(dialog).toBeVisible()
     await expect.element(question).not.toBeInTheDocument()
   }

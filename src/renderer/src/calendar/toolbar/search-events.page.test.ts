@@ -99,6 +99,11 @@ test('a search by keyboard alone leads to an event, and is as it was when it ope
   await expect.element(results().nth(0)).not.toHaveAttribute('aria-current')
   await userEvent.keyboard('{Escape}')
   await expect.element(button).toHaveFocus()
+
+  await button.click()
+  await expect.element(query).toBeVisible()
+  calendar.requestEventFocus({ eventId: 'of a notice', startTimeIso: '' })
+  await expect.element(query).not.toBeInTheDocument()
 })
 
 test('the user is told why nothing can be searched, and cannot leave out every calendar', async () => {
