@@ -87,18 +87,22 @@ test.for(['gmail', 'outlook'] as const)(
   async provider => {
     const mail = await openProviderMail(provider)
     const { ops, accountId } = mail
-    const { inbox, trash } = mail.folders
+    const { inbox, trash, other } = mail.folders
     const subjects = ['Plan', 'Menu', 'Other']
     for (const subject of subjects) await mail.deliver(subject, inbox)
-    await mail.pull(accountId, inbox)
+    await mail.deliver('Filed', other)
+    await mail.pull(accountId, inbox, other)
     await ops.removeFiber(accountId)
+    await ops.threadTrash({ ...(await mail.find('Filed')), sourceFolder: other })
     for (const subject of ['Plan', 'Menu'])
       await ops.threadTrash({ ...(await mail.find(subject)), sourceFolder: inbox })
     const clickedAt = Date.now()
     await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
     const box = mail.mail.of(provider)
-    const previous = box.messages.find(({ subject }) => subject === 'Plan')
-    box.deliver({ previous, subject: 'Re: Plan', date: clickedAt + 1000 })
+    for (const answered of ['Plan', 'Filed']) {
+      const previous = box.messages.find(({ subject }) => subject === answered)
+      box.deliver({ previous, subject: `Re: ${answered}`, date: clickedAt + 1000 })
+    }
     for (let index = 1; index <= 60; index++)
       box.deliver({ subject: `News ${index}`, date: clickedAt + 1000 + index })
 
@@ -112,11 +116,13 @@ test.for(['gmail', 'outlook'] as const)(
       null,
       { unread: true },
     ])
-    const states = await Promise.all([...subjects, 'Re: Plan'].map(mail.onServer))
+    const states = await Promise.all([...subjects, 'Re: Plan', 'Filed', 'Re: Filed'].map(mail.onServer))
     expect(states).toMatchObject([
       { folders: [trash] },
       { folders: [trash] },
       { folders: [inbox], unread: false },
+      { folders: [inbox], unread: true },
+      { folders: [trash] },
       { folders: [inbox], unread: true },
     ])
   },
