@@ -70,6 +70,7 @@ export const openSending = async (
   return {
     ...world,
     smtp: imap?.smtp,
+    userDataFolder: imap?.userDataFolder,
     connectOtherClient: imap?.connectOtherClient,
     /** Adds the IMAP account anew on the backend. */
     connectAgain: () => imap?.rotateLogin(),

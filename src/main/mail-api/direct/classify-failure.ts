@@ -89,6 +89,15 @@ export const isWithoutNetwork = (failure: unknown): boolean => {
   return isCode || (cause !== undefined && isWithoutNetwork(cause))
 }
 
+/** The connection to the SMTP server could not be made, or broke, before the server had the whole message or refused it. */
+export const isLineFailure = (failure: unknown): boolean => {
+  const { code, originalCode, responseCode, cause } = recordOf(failure)
+  if (cause !== undefined) return isLineFailure(cause)
+  // An invalid certificate is a failed socket, too.
+  const lineCode = textOf(code === 'ESOCKET' ? originalCode : code)
+  return !responseCode && ['transport', 'timeout'].includes(classOf(lineCode))
+}
+
 export const rawCode = (failure: unknown): string | undefined => {
   if (failure instanceof VURaziError) return requestCode(failure)
   const { code, httpStatus, authenticationFailed } = recordOf(failure)

@@ -33,6 +33,7 @@ const openWithRuntime = async () => {
   const runtime: DirectRuntime = {
     run: async (_, operation) => (device.imap ? { value: await operation(device.imap as NativeImap) } : null),
     noteNetworkReturn: vi.fn(),
+    abandonSends: vi.fn(),
     suspend: vi.fn(),
     forget: vi.fn(async () => undefined),
     revive: vi.fn(() => true),

@@ -15,6 +15,9 @@ export const nativeAccounts = ({ direct, gates }: MailApi) => ({
   noteNetworkReturn(): void {
     direct.runtime()?.noteNetworkReturn()
   },
+  abandonNativeSends(): void {
+    direct.runtime()?.abandonSends()
+  },
   suspendNativeAccount(accountId: string): void {
     direct.runtime()?.suspend(accountId)
   },

@@ -156,7 +156,7 @@ export class MailService implements MailboxNotifications {
 
   closeForQuit(): Promise<void> {
     return this.#inTurn(async () => {
-      await this.context.opsService?.finishDispatches()
+      await this.context.opsService?.finishForQuit()
       await closeMailbox(this.context)
     })
   }

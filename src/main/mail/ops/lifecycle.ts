@@ -15,6 +15,7 @@ import { KeyedMutex } from './worker/keyed-mutex.ts'
 
 const GLOBAL_DISPATCH_CONCURRENCY = 6
 const QUIT_WAIT_MS = 5000
+const TAKE_BACK_WAIT_MS = 1000
 
 /** Starts no worker: the accounts are registered afterwards. */
 export const startQueue = async (context: OpsContext, options: OpsStartOptions): Promise<void> => {
@@ -103,8 +104,17 @@ export const finishForSignOut = async (
  * The last step before the mailbox closes for a quit or a sign-out: nothing more leaves, and what is on its way ends. A
  * closed mailbox could not learn the new id of an uploaded draft, nor take the draft of a message away that has left.
  */
-export const finishDispatches = async ({ fibers }: OpsContext): Promise<void> => {
+const finishDispatches = async ({ fibers }: OpsContext): Promise<void> => {
   await Promise.all([...fibers.values()].map(fiber => fiber.pauseForRecovery(QUIT_WAIT_MS)))
+}
+
+/** The same for a quit, which would cut off a message with large files: it is taken back, and leaves at the next start. */
+export const finishForQuit = async (context: OpsContext): Promise<void> => {
+  await finishDispatches(context)
+  const fibers = [...context.fibers.values()].filter(fiber => fiber.isInFlight())
+  if (fibers.length === 0) return
+  context.run?.api?.abandonNativeSends()
+  await Promise.all(fibers.map(fiber => fiber.pauseForRecovery(TAKE_BACK_WAIT_MS)))
 }
 
 const createRun = ({ logger, log, clock }: OpsContext, options: OpsStartOptions): OpsRun => {

@@ -114,6 +114,11 @@ export class NativeMailRuntime {
     }
   }
 
+  /** Before the application ends: messages that have not left fail, and its next start can send them. */
+  abandonSends(): void {
+    for (const { live } of this.#accounts.values()) live?.imap.smtp.abandon()
+  }
+
   /** Ends its connections. The next operation opens them again. */
   suspend(accountId: string): void {
     const account = this.#stateOf(accountId)

@@ -4,7 +4,9 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { issueCertificate } from '#tests/support/mail-servers/certificates.ts'
 import { endpointOf, trustTestAuthority } from '#tests/support/mail-servers/mail-credentials.ts'
 import { type SmtpFault, type SmtpServer, smtpServer } from '#tests/support/mail-servers/smtp-server.ts'
+import { openRelay } from '#tests/support/relay.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import { classifySmtpFailure } from '../classify-failure.ts'
 import { _nativeCall } from '../direct-failures.ts'
 import type { NativeMailError } from '../native-mail-error.ts'
@@ -64,6 +66,26 @@ test('a failure is a refusal before the first byte of the message, and uncertain
     await Promise.all(faults.map(fault => tryFault(stage, fault))),
   ])
   expect(Object.fromEntries(await Promise.all(rows))).toEqual(expected)
+})
+
+test('a message whose upload breaks off, or is abandoned, has not left', async () => {
+  const server = await smtpServer(ACCOUNT)
+  const line = await openRelay({ port: server.tlsPort })
+  const raw = Buffer.alloc(40_000_000, 'Subject: Plans\r\n')
+  const endUpload = async (end: (connection: SmtpConnection) => void) => {
+    const connection = connect({ ...server, tlsPort: line.port }, 'implicit')
+    const uploads = server.commands.length
+    const outcome = connection.deliver({ ...MESSAGE, raw }).catch(({ code }: NativeMailError) => code)
+    await waitFor('the upload', () => server.commands.slice(uploads).includes('DATA'))
+    const letThrough = line.freeze()
+    end(connection)
+    letThrough()
+    return outcome
+  }
+  expect(await endUpload(() => line.cut())).toBe('provider_rejected')
+  expect(await endUpload(connection => connection.abandon())).toBe('closed')
+  await expect.poll(server.openConnections).toBe(0)
+  expect(server.mails).toEqual([])
 })
 
 test('a message that is larger than the server takes is refused before it is uploaded', async () => {

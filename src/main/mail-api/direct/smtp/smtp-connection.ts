@@ -7,6 +7,7 @@ import { connect as connectTls } from 'node:tls'
 import type Client from 'nodemailer/lib/smtp-connection'
 import type { SMTPConnectionSendInfo } from 'nodemailer/lib/smtp-connection'
 import { networkStart } from '#main/foundation/network-start.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import { isWithoutNetwork, rawCode } from '../classify-failure.ts'
 import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
 import type { MailCredentials, MailEndpoint } from '../runtime/mail-credentials.ts'
@@ -20,6 +21,9 @@ type Delivery = Readonly<{ refused: readonly string[] }>
 
 const SMTP_TIMEOUTS: SmtpTimeouts = { connectMs: 15_000, silenceMs: 30_000 }
 const MAX_MESSAGES_PER_CONNECTION = 100
+const PIECE_BYTES = 64 * 1024
+/** With this reply a server can also end an upload. */
+const TOO_LARGE = 552
 
 export class SmtpConnection {
   readonly #login: Login
@@ -28,6 +32,8 @@ export class SmtpConnection {
   #messageCount = 0
   #lastTurn: Promise<unknown> = Promise.resolve()
   #isClosed = false
+  /** Whether the server can have the whole message of this turn. Without its end it must not send it. */
+  #mayHaveLeft = false
 
   constructor(login: Login, timeouts = SMTP_TIMEOUTS) {
     this.#login = login
@@ -53,16 +59,18 @@ export class SmtpConnection {
     void this.#lastTurn.then(() => this.#disconnect())
   }
 
+  /** The same, but a message whose upload has not ended fails with "closed" as well. */
+  abandon(): void {
+    this.close()
+    if (!this.#mayHaveLeft) this.#disconnect()
+  }
+
   async #deliverNow({ raw, envelope }: ComposedMessage): Promise<Delivery> {
     if (this.#isClosed) throw sessionEnded()
-    // The client reads it only after the server's 354. Its errors do not tell the stage: every lost connection is "CONN".
-    let mayHaveLeft = false
-    const content = new Readable({
-      read() {
-        mayHaveLeft = true
-        this.push(raw)
-        this.push(null)
-      },
+    this.#mayHaveLeft = false
+    // The client's errors do not tell the stage: every lost connection is "CONN".
+    const content = readInPieces(raw, () => {
+      this.#mayHaveLeft = true
     })
     try {
       const client = (await this.#reuse()) ?? (await this.#connect())
@@ -73,7 +81,8 @@ export class SmtpConnection {
       return { refused: rejected }
     } catch (cause) {
       this.#disconnect()
-      if (mayHaveLeft) throw outcomeUnknown(cause)
+      if (this.#mayHaveLeft) throw outcomeUnknown(cause)
+      if (this.#isClosed) throw sessionEnded()
       throw isWithoutNetwork(cause) ? cause : rejectedBeforeData(cause)
     }
   }
@@ -117,6 +126,22 @@ export class SmtpConnection {
   }
 }
 
+/** The client reads it only after the server's 354, and each piece when the one before is on its way. */
+const readInPieces = (raw: Buffer, beforeLast: () => void): Readable => {
+  let end = 0
+  return new Readable({
+    highWaterMark: PIECE_BYTES,
+    read() {
+      const start = end
+      end += PIECE_BYTES
+      const isLast = end >= raw.length
+      if (isLast) beforeLast()
+      this.push(raw.subarray(start, end))
+      if (isLast) this.push(null)
+    },
+  })
+}
+
 /** Left to itself the client asks name servers directly, past the hosts file and the rules of a VPN. */
 const openSocket = ({ host, port, tls }: MailEndpoint): Socket =>
   tls === 'implicit'
@@ -130,7 +155,8 @@ const runCommand = <Answer>(
 ): Promise<Answer> => {
   const { promise, resolve, reject } = Promise.withResolvers<Answer>()
   // A callback that still comes, right after the end, knows the better reason.
-  const onEnd = () => setImmediate(reject, new Error('Connection closed unexpectedly'))
+  const lost = Object.assign(new Error('Connection closed unexpectedly'), { code: 'ECONNECTION' })
+  const onEnd = () => setImmediate(reject, lost)
   client.on('error', reject).on('end', onEnd)
   start((error, answer) => (error ? reject(error) : resolve(answer as Answer)))
   return promise.finally(() => client.off('error', reject).off('end', onEnd))
@@ -144,8 +170,9 @@ const outcomeUnknown = (cause: unknown): NativeMailError => {
 const rejectedBeforeData = (cause: unknown): NativeMailError => {
   const clientCode = rawCode(cause)
   const code = clientCode === 'EAUTH' ? 'needs_reauth' : 'provider_rejected'
+  const { responseCode } = recordOf(cause)
   const message =
-    clientCode === 'EMESSAGE'
+    clientCode === 'EMESSAGE' && (responseCode === undefined || responseCode === TOO_LARGE)
       ? 'The message is larger than the mail server takes'
       : 'SMTP rejected the send before DATA'
   return new NativeMailError(code, message, { cause })

@@ -30,6 +30,19 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
   const { credentials } = imap
   const connection = new SmtpConnection(credentials)
   let isClosed = false
+  const abandoning = new AbortController()
+
+  /** Fails when the sends are abandoned meanwhile. */
+  const unlessAbandoned = async <Result>(work: Promise<Result>): Promise<Result> => {
+    const { promise, reject } = Promise.withResolvers<never>()
+    const fail = () => reject(sessionEnded())
+    abandoning.signal.addEventListener('abort', fail)
+    try {
+      return await Promise.race([work, promise])
+    } finally {
+      abandoning.signal.removeEventListener('abort', fail)
+    }
+  }
 
   const assertUsable = (): void => {
     if (isClosed) throw sessionEnded()
@@ -62,7 +75,7 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
   const secureSentCopy = async (raw: Buffer, messageId: string, probe: SentCopyProbe): Promise<SentCopy> => {
     try {
       if (!imapProviderQuirks(credentials).smtpSavesSent)
-        return { messageId, sentCopyStatus: await appendSentCopy(raw, messageId) }
+        return { messageId, sentCopyStatus: await unlessAbandoned(appendSentCopy(raw, messageId)) }
       const filedId = await _providerSentCopy(probe)
       if (filedId) return { messageId: filedId, sentCopyStatus: 'provider_saved' }
     } catch (error) {
@@ -79,8 +92,8 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
       const senderAddress = credentials.email
       if (mail.fromAddress && mail.fromAddress.toLowerCase() !== senderAddress.toLowerCase())
         throw new NativeMailError('invalid_request', 'IMAP send must use the connected mailbox identity')
-      const attachments = await loadAttachments(mail.attachments ?? [], download)
-      const threaded = await addReplyHeaders(imap, mail)
+      const attachments = await unlessAbandoned(loadAttachments(mail.attachments ?? [], download))
+      const threaded = await unlessAbandoned(addReplyHeaders(imap, mail))
       const message = await composeMessage(threaded, attachments, { ...options, senderAddress, messageId })
       const recipients = [...addressSet([...mail.to, ...(mail.cc ?? [])])]
       const probe = { subject: mail.subject, recipients, sentAtMs: Date.now() }
@@ -104,6 +117,12 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
     close() {
       isClosed = true
       connection.close()
+    },
+
+    abandon() {
+      isClosed = true
+      abandoning.abort()
+      connection.abandon()
     },
   }
 }

@@ -285,6 +285,19 @@ test('a quit waits for a message on its way, so that no draft of it is left', as
   expect([world.delivered(), await world.shown('drafts')]).toEqual([['Final'], []])
 })
 
+test('a message that a quit would cut off leaves at the next start, once', async () => {
+  const world = await openSending('imap')
+  const { service, smtp, api, backend, userDataFolder } = world
+  if (!smtp || !userDataFolder) throw new Error('No mail server')
+  smtp.fail('data', { heldUntil: new Promise(() => undefined) }, 1)
+  await world.send('Final')
+  await waitFor('the upload', () => smtp.commands.includes('DATA'))
+  await service.closeForQuit()
+  api.startNativeMail(backend.store.user.id, userDataFolder)
+  await world.open()
+  await expectSentOnce(world, 'Final')
+})
+
 test('a quit waits for the upload on its way and begins no other, so that no draft is there twice', async () => {
   const world = await openSending('gmail')
   const { backend } = world

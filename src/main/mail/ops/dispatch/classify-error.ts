@@ -2,7 +2,7 @@
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isProviderOutageError } from '#main/foundation/provider-outage.ts'
-import { isWithoutNetwork } from '#main/mail-api/direct/classify-failure.ts'
+import { isLineFailure, isWithoutNetwork } from '#main/mail-api/direct/classify-failure.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { waitErrorForProvider } from '#shared/mail/provider-wait.ts'
@@ -54,6 +54,9 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
   // However long that takes. The mail server is named as awaited, so that the user can still take the message back.
   if (isImap && error.code === 'provider_unavailable' && isWithoutNetwork(error))
     return networkRetry(waitErrorForProvider('imap'))
+  // The text is the user's own, and nothing of it has been refused.
+  if (isImap && error.code === 'provider_rejected' && isLineFailure(error))
+    return { kind: 'retry', reason: 'provider', message: error.message, provider: 'imap' }
   // A login that the SMTP server refuses does not block the account, so the send would be repeated for ever.
   if (result.kind === 'auth' && isImap) return refusalOf(error)
   const isKnownUnsent = error.retryWithSameKey || error.edgeNotDelivered

@@ -137,6 +137,17 @@ test.each<[Error, change: string, send?: string, imapSend?: string]>([
   [refused({ code: 'provider_unavailable' }), 'provider', 'reject', 'provider'],
   [refused({ code: 'provider_unavailable', cause: { code: 'ENOTFOUND' } }), 'provider', 'reject', 'network'],
   [refused({ code: 'send_outcome_unknown', retryable: false, cause: { code: 'ENETUNREACH' } }), 'reject'],
+  [
+    refused({ code: 'provider_rejected', cause: { cause: { code: 'ECONNECTION' } } }),
+    'reject',
+    'reject',
+    'provider',
+  ],
+  [refused({ code: 'provider_rejected', cause: { code: 'ECONNECTION', responseCode: 421 } }), 'reject'],
+  [
+    refused({ code: 'provider_rejected', cause: { code: 'ESOCKET', originalCode: 'CERT_HAS_EXPIRED' } }),
+    'reject',
+  ],
   [refused({ code: 'provider_unavailable', status: 1 }), 'provider', 'reject'],
   [refused({ code: 'closed' }), 'provider'],
   [refused({ code: 'mailbox_busy', retryable: false }), 'reject'],
