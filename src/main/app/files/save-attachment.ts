@@ -6,6 +6,7 @@ import type { DialogParent, FileDialogs } from '#platform/system/file-dialogs.ts
 import { UNNAMED_ATTACHMENT } from '#shared/mail/attachment-url.ts'
 import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
 import { type LaunchNeeds, launchFile } from './launch-file.ts'
+import { markAsDownloaded } from './mark-as-downloaded.ts'
 import { isStartable } from './startable-files.ts'
 import { writeWholeFile } from './write-whole-file.ts'
 
@@ -26,6 +27,7 @@ export const saveAttachment = async (
   const path = await fileDialogs.chooseSavePath({ title: t('main.dialog.saveAttachment'), fileName }, window)
   if (path === null) return null
   await writeWholeFile(path, bytes)
+  await markAsDownloaded(path, needs.platform)
 
   // Who saves a stranger's program has not asked to run it.
   const opens = wantsOpening && !isStartable(path)

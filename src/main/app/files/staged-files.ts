@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { safeFileName } from '#main/foundation/safe-file-name.ts'
 import { UNNAMED_ATTACHMENT } from '#shared/mail/attachment-url.ts'
 import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
+import { markAsDownloaded } from './mark-as-downloaded.ts'
 import { writeWholeFile } from './write-whole-file.ts'
 
 const FOLDER = 'vedovud-attachments'
@@ -17,8 +18,11 @@ export class StagedFiles {
   /** For when somebody else holds the usual one. */
   #ownFolder: string | undefined
 
-  constructor(temporaryFolder: string) {
+  readonly #platform: NodeJS.Platform
+
+  constructor(temporaryFolder: string, platform = process.platform) {
     this.#usualFolder = join(temporaryFolder, FOLDER)
+    this.#platform = platform
   }
 
   /**
@@ -36,6 +40,7 @@ export class StagedFiles {
       // Nor one that can only be read.
       await chmod(path, 0o600).catch(ignoreMissing)
       await writeWholeFile(path, bytes, { isPrivate: true })
+      await markAsDownloaded(path, this.#platform)
     }
     await chmod(path, 0o400)
     return path

@@ -47,7 +47,7 @@ const openFiles = async (platform: NodeJS.Platform = 'linux') => {
     mailService: service,
     attachmentCache,
     imageConverter: { convert: async () => null },
-    stagedFiles: new StagedFiles(temporary),
+    stagedFiles: new StagedFiles(temporary, platform),
     launching: {
       platform,
       config,
@@ -83,6 +83,14 @@ const openFiles = async (platform: NodeJS.Platform = 'linux') => {
     user,
   }
 }
+
+test('Windows learns that a file has come from a stranger, before it runs what is in it', async () => {
+  const { handlers, window, fileNamed, opened } = await openFiles('win32')
+  await handlers.downloadAttachment(window, fileNamed('offer.docm'))
+  await handlers.openAttachmentExternally(window, fileNamed('offer.exe'))
+  expect(opened).toHaveLength(2)
+  for (const path of opened) expect(readFileSync(`${path}:Zone.Identifier`, 'utf8')).toContain('ZoneId=3')
+})
 
 test.each([
   ['../../x', 'x'],
