@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Locator } from 'playwright'
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { refusal } from '#local-backend/answers.ts'
@@ -224,6 +225,42 @@ test('the last words are kept, whichever way the card goes, unless the agent has
   await cards.open('Samples.vedovud')
   await expect.poll(() => cards.editor().textContent()).toContain('Written anew.')
   expect(cards.textOf('Samples.vedovud')).not.toContain('Too late.')
+})
+
+test('a draft shows what was written last, in Drafts as in the conversation', async () => {
+  const cards = await openCards()
+  const { gmail, folder, line, draftText, drafts } = cards
+  cards.deliverNew('Samples.vedovud')
+  const { open, openPast, page, sidePane } = agentScreen(cards)
+  const card = () => sidePane('Samples.vedovud').getByRole('textbox', { name: 'Message', exact: true })
+  const composer = () => page().getByRole('textbox', { name: 'Message', exact: true })
+  const write = async (editor: Locator, text: string): Promise<void> => {
+    await editor.focus()
+    await page().keyboard.press('Control+Home')
+    await page().keyboard.type(text)
+    await expect.poll(draftText).toContain(text)
+  }
+  const showMail = () => page().getByRole('button', { name: 'Mail', exact: true }).click()
+
+  await open()
+  await page().getByRole('button', { name: 'Look for new conversations' }).click()
+  await openPast('Letters')
+  await page().getByRole('button', { name: 'Files', exact: true }).click()
+  await sidePane('Files').getByRole('button', { name: 'Samples.vedovud' }).click()
+  await write(card(), 'One. ')
+  await showMail()
+  await folder('Drafts', gmail.owner.address).click()
+  await line('Samples').click()
+  await expect.poll(() => composer().textContent()).toContain('One. ')
+  await write(composer(), 'Two. ')
+  await open()
+  await expect.poll(() => card().textContent()).toContain('Two. One. ')
+  await expect.poll(() => cards.textOf('Samples.vedovud')).toContain('Two. One. ')
+  await write(card(), 'Three. ')
+  await showMail()
+  await expect.poll(() => composer().textContent()).toContain('Three. Two. One. ')
+  await write(composer(), 'Four. ')
+  expect([drafts().length, draftText()]).toEqual([1, expect.stringContaining('Four. Three. Two. One. ')])
 })
 
 test('a message to the agent waits until the draft beside it is in its file', async () => {

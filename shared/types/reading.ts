@@ -22,6 +22,8 @@ export type ReadEmailQuery = MessageReference &
     groupId?: string | undefined
     conversationId?: string | undefined
     groupDisplayName?: string | undefined
+    /** The server's id of a draft. By it the draft is found when another device has given it another message. */
+    draftId?: string | undefined
     /** Never asks the server, and answers with whatever body is stored. */
     cacheOnly?: boolean | undefined
     /** Asks the server even when a body is stored. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { json, ok, refusal } from '#local-backend/answers.ts'
 import { keepAsFile } from '#local-backend/mail/files.ts'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
+import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { attachedFile } from '#local-backend/sample/sample-files.ts'
 import { agentMailOperations } from '#main/agent/agent-mail.ts'
 import type { HomeContext } from '#main/agent/home/home-context.ts'
@@ -158,6 +159,21 @@ test.each(['gmail', 'outlook'] as const)(
     expect(unsavedDrafts(world)).toEqual([])
   },
 )
+
+test('a Gmail draft that another device has saved is found by its own id', async () => {
+  const world = addAgent(await openSending('gmail'))
+  const { accountId } = world
+  const emailId = await world.upload('Of this device')
+  const draftId = (await world.list('drafts'))[0]?.draftId ?? undefined
+  const box = world.mail.of('gmail')
+  const earlier = box.messages.find(({ id }) => id === emailId) ?? expect.fail()
+  const { id: _, ...content } = earlier
+  const present = saveDraft(box, { ...content, subject: 'Of the phone' }, earlier)
+  const read = (query: object) =>
+    dataOf(world.handlers.readEmail(WINDOW, { emailId, accountId, forceRemote: true, ...query }))
+  expect(await read({ draftId })).toMatchObject({ id: present.id, subject: 'Of the phone', isDraft: true })
+  await expect(read({ draftId: 'another' })).rejects.toThrow('no longer exists')
+})
 
 test('a draft of an IMAP mailbox stays on the device, also without a connection', async () => {
   const world = addAgent(await openSending('imap'))

@@ -1,4 +1,5 @@
-// Keeps the saves of a draft and its deletion apart: a save that ended after the deletion would bring the draft back.
+// What the places of this window that can show one draft must know of each other. A save that ended after its deletion would
+// bring the draft back, and whoever went on with an old text would replace the newer one.
 
 const savesByEmailId = new Map<string, Promise<unknown>>()
 const deletingIds = new Set<string>()
@@ -31,3 +32,16 @@ export const listenToDeletions = (hear: (emailId: string) => void): (() => void)
 }
 
 export const clearDeleting = (emailId: string): void => void deletingIds.delete(emailId)
+
+const newTextListeners = new Set<(emailId: string) => void>()
+
+/** The device has the new text by then. */
+export const tellOfNewText = (emailId: string): void => {
+  for (const hear of newTextListeners) hear(emailId)
+}
+
+/** For whoever shows a draft that is also written elsewhere in this window. Answers how to stop. */
+export const listenToNewTexts = (hear: (emailId: string) => void): (() => void) => {
+  newTextListeners.add(hear)
+  return () => void newTextListeners.delete(hear)
+}

@@ -33,6 +33,7 @@ export const readingHandlers = ({ mailService }: MailServices) => {
           groupId: filledText(query.groupId),
           conversationId: filledText(query.conversationId),
           groupDisplayName: filledText(query.groupDisplayName),
+          draftId: filledText(query.draftId),
           cacheOnly: query.cacheOnly === true,
           forceRemote: query.forceRemote === true,
           skipSilentRefresh: query.skipSilentRefresh === true,

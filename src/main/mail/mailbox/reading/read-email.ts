@@ -6,6 +6,7 @@ import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ReadEmailQuery } from '#shared/types/reading.ts'
 import { presentEmailId } from '../drafts/present-email-id.ts'
+import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import {
@@ -15,14 +16,43 @@ import {
   hasBody,
   refuseUnsyncedDraft,
 } from './cached-messages.ts'
-import { _isEmailGoneError, settleFailedRead } from './gone-messages.ts'
+import { _isEmailGoneError, isSettledAsGone, settleFailedRead } from './gone-messages.ts'
 import { _scheduleSilentRefresh } from './silent-refresh.ts'
 import { keepStoredThreads } from './stored-threads.ts'
+
+const NEWEST_DRAFTS = 50
 
 export type ReadParams = ReadEmailQuery & Readonly<{ accountEmail: string }>
 
 /** Fails as `openEmail` does, and with the code "cache-miss". */
 export const readEmail = async (mailbox: MailboxContext, query: ReadParams): Promise<EmailRow> => {
+  try {
+    return await readKnownEmail(mailbox, query)
+  } catch (error) {
+    const emailId = isSettledAsGone(error) && (await findPresentMessage(mailbox, query))
+    if (!emailId) throw error
+    return readKnownEmail(mailbox, { ...query, emailId })
+  }
+}
+
+/** Gmail gives a draft a new message at each save, also of another device. */
+const findPresentMessage = async (
+  mailbox: MailboxContext,
+  { accountId, draftId, emailId }: ReadParams,
+): Promise<string | null> => {
+  if (!draftId) return null
+  const folderId = _resolveDraftsFolderId(mailbox, accountId)
+  const { emails } = await mailbox.api.listEmails({
+    accountId,
+    folderId,
+    limit: NEWEST_DRAFTS,
+    includeBody: false,
+  })
+  const found = emails.find(email => email.draftId === draftId)
+  return found && found.id !== emailId ? found.id : null
+}
+
+const readKnownEmail = async (mailbox: MailboxContext, query: ReadParams): Promise<EmailRow> => {
   const params = { ...query, emailId: presentEmailId(mailbox, query.emailId) }
   const { emailId, accountId } = params
   if (params.cacheOnly) {

@@ -19,7 +19,11 @@ import type {
   SavedAttachment,
 } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { readVedovudTerminalContent, type VedovudFileScope } from './draft-binding.ts'
+import {
+  readVedovudTerminalContent,
+  type VedovudDraftBinding,
+  type VedovudFileScope,
+} from './draft-binding.ts'
 import type { VedovudDraftPersistence } from './draft-persistence.ts'
 import { type DraftEnd, useOpenDrafts } from './open-drafts.ts'
 
@@ -65,6 +69,10 @@ const createCardState = () => ({
   activeAccountId: null as string | null,
   /** The message that is answered or forwarded. */
   originMail: null as EmailRow | null,
+  /** What the user has written in Drafts since. The composer begins with it, and not with the file. */
+  mailboxDraft: null as EmailRow | null,
+  /** The draft that an earlier save has made was sent or thrown away elsewhere. */
+  hasLeftDrafts: false,
   /** That message cannot be read, so the server adds the quote. */
   serverQuoteFallback: false,
   /** Until then the composer is not shown. */
@@ -146,6 +154,11 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
       state.end = reached
       openDrafts.tellEnd(scope, reached)
     },
+    showMailboxDraft(draft: EmailRow): void {
+      // The quote is in it.
+      const unchanged = { serverQuoteFallback: false, isEdited: false, saveBaseline: null }
+      Object.assign(state, { ...unchanged, saveState: 'idle', mailboxDraft: draft })
+    },
     composer: shallowRef<DraftComposer | null>(null),
     mail: useMail(),
     log: getLogger('AgentComposerHost'),
@@ -171,6 +184,17 @@ export type WriteBack =
 export type DraftCardOperations = Readonly<{
   /** The draft of the mailbox that holds what was saved. */
   draftPersistence: VedovudDraftPersistence<AgentDraftParams>
+  /** From the server, or as it waits here. Null when it is gone. Rejects when nobody can tell. */
+  readStoredDraft(binding: VedovudDraftBinding): Promise<EmailRow | null>
+  /** The next save makes another one. */
+  forgetStoredDraft(): void
+  /** Whether its text is none that a card of this file has saved. The next time it is known. */
+  noticeWords(draft: EmailRow): boolean
+  /** Only in the agent's file: the mailbox has the text. */
+  recordText(params: AgentDraftParams): Promise<void>
+  hasUnsavedWords(): boolean
+  /** True once: the user can look whether the message was sent from there, and try again. */
+  noticeLeaving(): Promise<boolean>
   /** Before anything is done with that draft: it may be gone. Rejects when that cannot be found out. */
   verifyIdentity(): Promise<void>
   /** `manual` is true when absent. `force` also saves what has not changed. Never rejects. */

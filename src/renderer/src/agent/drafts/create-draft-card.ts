@@ -3,6 +3,7 @@
 import { proxyRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
 import { createDraftCardContext, type DraftCardInputs } from './card-context.ts'
+import { createDraftElsewhere } from './draft-elsewhere.ts'
 import { createDraftParams } from './draft-params.ts'
 import { createDraftSaving } from './draft-saving.ts'
 import { createDraftSending } from './draft-sending.ts'
@@ -21,6 +22,7 @@ export const createDraftCard = (inputs: DraftCardInputs) => {
     createDraftParams,
     createRealDraft,
     createDraftSaving,
+    createDraftElsewhere,
     createFileWriteBack,
     createEditLearning,
     createSendCheckDraft,

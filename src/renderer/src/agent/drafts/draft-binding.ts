@@ -21,6 +21,8 @@ export type VedovudDraftBinding = Readonly<{
   forwardFromMessageId: string | null
   /** Of the file as it was written with that draft. Another text is the agent's. */
   textDigest?: string
+  /** Digests of what the cards of the file have saved. Another text in the mailbox is the user's, from Drafts. */
+  words?: readonly string[]
 }>
 
 const BINDING_PREFIX = 'vedovud.agentDraft:'
@@ -30,7 +32,10 @@ const CREATE_PREFIX = 'vedovud.agentEventCreate:'
 
 /** None when nothing readable is stored. */
 export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBinding | null => {
-  const { accountId, platform, draftId, messageId, textDigest, ...quoted } = readRecord(BINDING_PREFIX, scope)
+  const { accountId, platform, draftId, messageId, textDigest, words, ...quoted } = readRecord(
+    BINDING_PREFIX,
+    scope,
+  )
   if (typeof accountId !== 'string' || typeof platform !== 'string') return null
   if (!isTextOrNull(draftId) || !isTextOrNull(messageId)) return null
   return {
@@ -41,6 +46,7 @@ export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBi
     replyToMessageId: textOrNull(quoted.replyToMessageId),
     forwardFromMessageId: textOrNull(quoted.forwardFromMessageId),
     ...(typeof textDigest === 'string' && { textDigest }),
+    ...(words !== undefined && { words: stringsIn(words) }),
   }
 }
 

@@ -34,7 +34,8 @@ export type VedovudDraftPersistence<Draft> = Readonly<{
   /** The same once the mailbox has nothing older, so that a send leaves no draft behind. */
   prepareTransport(draft: Draft): Promise<Draft>
   identity(): VedovudDraftBinding | null
-  restore(binding: VedovudDraftBinding): void
+  /** Null: the next save makes another draft. */
+  restore(binding: VedovudDraftBinding | null): void
 }>
 
 type SaveRequest<Draft> = Readonly<{ draft: Draft; callers: readonly PromiseWithResolvers<Draft>[] }>

@@ -20,6 +20,7 @@ type Needed =
   | 'draftPersistence'
   | 'keepWords'
   | 'recordCommittedAgentDraftEdit'
+  | 'recordText'
   | 'verifyIdentity'
   | 'writeBackFile'
 
@@ -120,6 +121,17 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     await saving.catch(() => undefined)
   }
 
+  /** The agent reads the file. */
+  const recordMailboxText = async (params: AgentDraftParams): Promise<void> => {
+    try {
+      await actions.recordText(params)
+    } catch (error) {
+      // The next save tries it again.
+      Object.assign(state, { isEdited: true, saveBaseline: null })
+      throw error
+    }
+  }
+
   const waitForSaves = async (): Promise<void> => void (await saveBarrier)
 
   const saveLastWords = async (): Promise<void> => {
@@ -152,14 +164,20 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     saveDraft,
     waitForSaves,
 
+    hasUnsavedWords(): boolean {
+      const params = actions.buildParams()
+      return state.uploading || (params !== null && !isUnchanged(params))
+    },
+
     onBaselineReady(): void {
       const params = actions.buildParams()
-      if (params && !card.isUnsavedText) state.saveBaseline ??= saveKeyOf(params)
+      if (params && (state.mailboxDraft || !card.isUnsavedText)) state.saveBaseline ??= saveKeyOf(params)
       try {
         state.agentDraftBaseline ??= composer.value?.snapshot().body ?? null
       } catch (error) {
         log.warn(`[EmailBrain] baseline snapshot threw err:${messageOf(error)}`)
       }
+      if (params && state.mailboxDraft) return void follow(recordMailboxText(params))
       if (!card.isUnsavedText) return
       state.isEdited = true
       void saveDraft({ manual: false })
@@ -167,6 +185,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
 
     /** The pictures of the answered message are no edit by the user. */
     onInheritanceDone(): void {
+      if (state.mailboxDraft) return
       try {
         state.agentDraftBaseline = composer.value?.snapshot().body ?? null
       } catch (error) {

@@ -50,6 +50,8 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     async whileSending() {},
     async whileListing() {},
     draftReads: 0,
+    /** What Drafts has of the draft. Null once it was sent or thrown away there. */
+    inDrafts: {} as Partial<EmailRow> | null,
     waiting: [] as readonly Partial<ScheduledEmail>[] | null,
   }
   const failing = <Data>(error: IpcError | undefined, data: Data): IpcResult<Data> =>
@@ -66,9 +68,11 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
         await server.whileListing()
         return ok(accounts)
       },
-      readEmail({ emailId }) {
-        server.draftReads++
-        return ok({ id: emailId, accountId: account.id, draftId: 'd1', isDraft: true } as EmailRow)
+      readEmail({ emailId, cacheOnly }) {
+        if (!cacheOnly) server.draftReads++
+        const ids = { id: emailId, accountId: account.id, draftId: 'd1', isDraft: true }
+        if (server.inDrafts) return ok({ ...ids, ...server.inDrafts } as EmailRow)
+        return { success: false, error: { message: 'Gone', code: 'email-gone' } }
       },
       listScheduled: () =>
         server.waiting
@@ -162,9 +166,26 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     accounts.push(account)
     tellOfMailboxes()
   }
+  const writeInDrafts = (htmlBody: string) => {
+    server.inDrafts = { to: ['Bo <bo@x.example>'], subject: 'Samples', htmlBody }
+    push('mail', 'onEmailDetailUpdated', { accountId: account.id, emailId: '18c2f0a1b2c3d4e5' })
+  }
   const close = () => scope.stop()
   const mailboxes = { connectMailbox, tellOfMailboxes }
-  return { card, written, type, project, server, errors, openAgain, signOut, ...mailboxes, close, ...calls }
+  return {
+    card,
+    written,
+    type,
+    writeInDrafts,
+    project,
+    server,
+    errors,
+    openAgain,
+    signOut,
+    ...mailboxes,
+    close,
+    ...calls,
+  }
 }
 
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
@@ -519,3 +540,65 @@ test('a message to the agent takes along what was typed just now', async () => {
   await expect.poll(() => draftSaveGateForTurn('p1')).toEqual({ path: PATH })
   expect(files.at(-1)).toContain('Just now.')
 })
+
+test('what the user writes on in Drafts takes the place of the card’s text, and of the agent’s file', async () => {
+  const { card, type, written, writeInDrafts, project, saved, openAgain } = await openCard()
+  type('<p>Of the card.</p>')
+  await card.saveDraft({ manual: false })
+  // As its server has written it.
+  writeInDrafts('<div>Of the  card.</div>\n')
+  await card.waitForSaves()
+  writeInDrafts('<p>Of Drafts.</p>')
+  await expect.poll(() => card.state.mailboxDraft?.htmlBody).toBe('<p>Of Drafts.</p>')
+  written.body = '<p>Of Drafts.</p>'
+  card.onBaselineReady()
+  await expect.poll(() => parseVedovudFile(project.text)?.html).toBe(written.body)
+  await card.saveDraft({ manual: false })
+  expect(saved).toHaveLength(1)
+
+  card.saveBeforeLeaving()
+  writeInDrafts('<p>Later, without a card.</p>')
+  const next = openAgain()
+  await next.setUp()
+  expect([next.state.mailboxDraft?.htmlBody, next.draftPersistence.identity()?.draftId]).toEqual([
+    '<p>Later, without a card.</p>',
+    'd1',
+  ])
+})
+
+test('words that neither Drafts nor the card has from the other stay in two drafts', async () => {
+  const { card, type, writeInDrafts, saved } = await openCard()
+  type('<p>One.</p>')
+  await card.saveDraft({ manual: false })
+  type('<p>One, and more.</p>')
+  writeInDrafts('<p>Of Drafts.</p>')
+  await expect.poll(() => card.draftPersistence.identity()).toBeNull()
+  await card.saveDraft({ manual: false })
+  expect(saved.map(({ body, draftId }) => [body, draftId])).toEqual([
+    ['<p>One.</p>', null],
+    ['<p>One, and more.</p>', null],
+  ])
+})
+
+test.each(['while its card was open', 'before its card opened'])(
+  'a draft that was sent from Drafts %s is not sent again without a word',
+  async when => {
+    const { card: first, type, server, sent, openAgain } = await openCard()
+    type('<p>One.</p>')
+    await first.saveDraft()
+    useAppToast().dismissAll()
+    server.inDrafts = null
+    const card = when.startsWith('before') ? openAgain() : first
+    if (card !== first) {
+      await card.setUp()
+      card.composer = first.composer
+    }
+    await card.send()
+    expect([sent.length, toasts()]).toEqual([
+      0,
+      ['“Samples” may have been sent. Check Sent before you send it again.'],
+    ])
+    await card.send()
+    expect(sent).toHaveLength(1)
+  },
+)

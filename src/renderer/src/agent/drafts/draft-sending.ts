@@ -27,6 +27,7 @@ import { useOpenDrafts } from './open-drafts.ts'
 type Needed =
   | 'buildParams'
   | 'draftPersistence'
+  | 'noticeLeaving'
   | 'keepWords'
   | 'platformOf'
   | 'recordCommittedAgentDraftEdit'
@@ -118,6 +119,16 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     }
   }
 
+  /** From Drafts, or on another device: the file does not say so. */
+  const mayBeSentAlready = async ({ subject }: AgentDraftParams): Promise<boolean> => {
+    // What cannot be found out stops the send itself, which tells why.
+    if (!(await actions.noticeLeaving().catch(() => false))) return false
+    state.sendState = 'idle'
+    const logKey = 'mail.toast.sendOutcomeUnknown'
+    if (isSameUser()) openDrafts.showToast({ tone: 'error', text: t(logKey, named(subject)), logKey })
+    return true
+  }
+
   const finishSend = async (params: AgentDraftParams, sentMessageId: string | null): Promise<void> => {
     const { email, accountId, to } = params
     const sentAt = new Date().toISOString()
@@ -145,6 +156,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
 
   const deliver = async (params: AgentDraftParams): Promise<void> => {
     begin(params)
+    if (await mayBeSentAlready(params)) return
     let messageId: string | undefined
     try {
       const message = await prepareDraftForTransport(params)
@@ -215,6 +227,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
 
   const schedule = async (params: AgentDraftParams, target: Date): Promise<void> => {
     begin(params)
+    if (await mayBeSentAlready(params)) return
     try {
       const message = await prepareDraftForTransport(params)
       const scheduledAt = target.toISOString()

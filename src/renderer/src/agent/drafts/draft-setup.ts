@@ -21,7 +21,9 @@ import { awaitWriteBack } from './write-backs.ts'
 /** The second one: only this device had the draft, and it is no longer here. */
 const GONE_CODES: readonly (string | undefined)[] = ['email-gone', 'draft-not-synced']
 
-export const createDraftSetup = (card: DraftCardContext<'draftPersistence' | 'tellOfCutOffSend'>) => {
+type Needed = 'draftPersistence' | 'noticeWords' | 'tellOfCutOffSend'
+
+export const createDraftSetup = (card: DraftCardContext<Needed>) => {
   const { inputs, scope, parsed, quoteIntent, state, mail, log, actions } = card
   let stored: VedovudDraftBinding | null = null
   let verification: Promise<void> | null = null
@@ -79,27 +81,48 @@ export const createDraftSetup = (card: DraftCardContext<'draftPersistence' | 'te
     else state.serverQuoteFallback = !containsReferenceQuote(parsed?.html ?? '')
   }
 
-  /** Null when it is gone. */
-  const readStoredDraft = async (
-    { accountId }: VedovudDraftBinding,
-    emailId: string,
-  ): Promise<EmailRow | null> => {
+  const readStoredDraft = async ({
+    accountId,
+    messageId,
+    draftId,
+  }: VedovudDraftBinding): Promise<EmailRow | null> => {
+    const query = { emailId: messageId ?? '', accountId, folderWellKnownName: 'drafts' }
     try {
-      const query = { emailId, accountId, folderWellKnownName: 'drafts', forceRemote: true }
-      return await mail.readEmail(query)
+      // What was written in Drafts without a connection is on no server.
+      const waiting = await mail.getPendingDraft(query.emailId).catch(() => null)
+      if (waiting) return await mail.readEmail({ ...query, cacheOnly: true })
+      return await mail.readEmail({ ...query, draftId: draftId ?? undefined, forceRemote: true })
     } catch (error) {
       if (error instanceof MailIpcError && GONE_CODES.includes(error.code)) return null
       throw new Error(messageOf(error) || 'Could not verify saved draft', { cause: error })
     }
   }
 
+  /** Whether the card goes on with it. */
+  const isSameDraft = (draft: EmailRow): boolean => {
+    if (!actions.noticeWords(draft)) return true
+    // The user has gone on in Drafts. Neither that nor a newer text of the file may replace the other.
+    const isFileKnown = !card.isUnsavedText && stored?.textDigest === digestText(inputs.content)
+    if (state.ready || !isFileKnown) return false
+    card.showMailboxDraft({ ...draft, accountId: stored?.accountId ?? draft.accountId })
+    return true
+  }
+
   const restoreStoredDraft = async (): Promise<void> => {
     if (!stored?.messageId || !state.accounts.some(isStoredIn)) return
-    const draft = await readStoredDraft(stored, stored.messageId)
-    const { accountId, draftId } = stored
-    if (draft?.isDraft && (draft.accountId ?? accountId) === accountId)
-      actions.draftPersistence.restore({ ...stored, draftId: draft.draftId || draftId })
-    else if (!actions.draftPersistence.identity()) writeVedovudDraftBinding(scope, null)
+    const draft = await readStoredDraft(stored)
+    const { accountId, draftId, messageId } = stored
+    if (draft?.isDraft && (draft.accountId ?? accountId) === accountId && isSameDraft(draft))
+      actions.draftPersistence.restore({
+        ...stored,
+        draftId: draft.draftId || draftId,
+        messageId: draft.id || messageId,
+      })
+    else if (!actions.draftPersistence.identity()) {
+      state.hasLeftDrafts = !draft?.isDraft
+      // Until it is saved anew, each card of the file finds out that it has left.
+      if (draft?.isDraft) writeVedovudDraftBinding(scope, null)
+    }
   }
 
   const verifyIdentity = async (): Promise<void> => {
@@ -141,6 +164,7 @@ export const createDraftSetup = (card: DraftCardContext<'draftPersistence' | 'te
   }
 
   return {
+    readStoredDraft,
     verifyIdentity,
 
     async setUp(): Promise<void> {

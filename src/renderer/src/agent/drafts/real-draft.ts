@@ -1,8 +1,9 @@
 // The draft in the user's mailbox in which the card keeps its text, so that it is found there too.
 
 import { callMain } from '#renderer/core/bridge.ts'
-import { clearDeleting, quiesceDeletes } from '#renderer/mail/draft-saves.ts'
+import { clearDeleting, quiesceDeletes, tellOfNewText } from '#renderer/mail/draft-saves.ts'
 import type { ReconciledAttachment } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import {
   beginFirstSave,
@@ -12,9 +13,13 @@ import {
   writeVedovudDraftBinding,
 } from './draft-binding.ts'
 import { createVedovudDraftPersistence } from './draft-persistence.ts'
+import { digestSaved, digestStored } from './draft-words.ts'
 
-export const createRealDraft = (card: DraftCardContext<'writeBackFile'>) => {
+const KNOWN_TEXTS = 20
+
+export const createRealDraft = (card: DraftCardContext<'keepWords' | 'writeBackFile'>) => {
   const { scope, state, composer, mail, actions } = card
+  const ownWords = new Set<string>()
 
   const adoptAttachments = (
     { accountId, attachments = [] }: AgentDraftParams,
@@ -42,31 +47,72 @@ export const createRealDraft = (card: DraftCardContext<'writeBackFile'>) => {
     }
   }
 
+  /** An earlier card of the file can still be saving when this one is made. */
+  const listWords = (): readonly string[] => [
+    ...new Set([...(readVedovudDraftBinding(scope)?.words ?? []), ...ownWords]),
+  ]
+
+  const remember = (binding: VedovudDraftBinding, textDigest: string | undefined): void => {
+    const words = listWords().slice(-KNOWN_TEXTS)
+    const complete = { ...binding, ...(textDigest && { textDigest }), words }
+    draftPersistence.restore(complete)
+    writeVedovudDraftBinding(scope, complete)
+  }
+
+  const write = async (draft: AgentDraftParams, binding: VedovudDraftBinding): Promise<void> => {
+    // Until the file is written, it still has the earlier text.
+    remember(binding, readVedovudDraftBinding(scope)?.textDigest)
+    await actions.writeBackFile(draft, { sent: false }, true)
+    const present = draftPersistence.identity()
+    if (present && !state.superseded) remember(present, digestText(state.lastWrittenContent ?? ''))
+  }
+
   const draftPersistence = createVedovudDraftPersistence<AgentDraftParams>({
     async upsert(draft) {
       const { projectId, path } = scope
       const unansweredSave = draft.emailId ? undefined : beginFirstSave(scope, draft)
       const named = projectId && path ? { ...draft, fileKey: `${projectId}::${path}`, unansweredSave } : draft
+      ownWords.add(digestSaved(draft))
+      const stored = readVedovudDraftBinding(scope)
+      // The answer can be lost.
+      if (stored) writeVedovudDraftBinding(scope, { ...stored, words: listWords().slice(-KNOWN_TEXTS) })
       const result = await callMain(main => main.nativeAgent?.vedovudDraftUpsert(named))
       if (!result.success) throw new Error(result.error.message || 'Draft save failed')
       const { draftId, messageId, attachments } = result.data
-      if (attachments) adoptAttachments(draft, attachments)
+      if (attachments) {
+        ownWords.add(digestSaved(draft, attachments))
+        adoptAttachments(draft, attachments)
+      }
+      // The composer of the mail screen can show the draft.
+      if (messageId) tellOfNewText(messageId)
       return { draftId: draftId ?? null, messageId: messageId ?? null }
     },
     remove,
-    async write(draft, binding) {
-      const remember = (textDigest: string | undefined): void => {
-        const complete = { ...binding, ...(textDigest && { textDigest }) }
-        draftPersistence.restore(complete)
-        writeVedovudDraftBinding(scope, complete)
-      }
-      // Until the file is written, it still has the earlier text.
-      remember(readVedovudDraftBinding(scope)?.textDigest)
-      await actions.writeBackFile(draft, { sent: false }, true)
-      if (!state.superseded) remember(digestText(state.lastWrittenContent ?? ''))
-    },
+    write,
     platform: accountId => state.accounts.find(({ id }) => id === accountId)?.platform ?? '',
   })
 
-  return { draftPersistence }
+  return {
+    draftPersistence,
+
+    forgetStoredDraft(): void {
+      draftPersistence.restore(null)
+      writeVedovudDraftBinding(scope, null)
+    },
+
+    noticeWords(draft: EmailRow): boolean {
+      const [words, digest] = [listWords(), digestStored(draft)]
+      ownWords.add(digest)
+      // Saves of an earlier version have left no digests.
+      return words.length > 0 && !words.includes(digest)
+    },
+
+    async recordText(params: AgentDraftParams): Promise<void> {
+      const binding = draftPersistence.identity()
+      if (!binding) return
+      ownWords.add(digestSaved(params))
+      actions.keepWords(params)
+      await write(params, binding)
+    },
+  }
 }

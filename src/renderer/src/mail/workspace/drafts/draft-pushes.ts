@@ -1,10 +1,11 @@
 // What happens to the open draft elsewhere: a server gives it new ids, it is written on, or it is deleted.
 
 import { useEventListener } from '@vueuse/core'
-import { watch } from 'vue'
+import { onScopeDispose, watch } from 'vue'
 import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import { listenToNewTexts } from '../../draft-saves.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { contentEqualsBaseline, contentOfSnapshot, followNewIds } from './draft-content.ts'
 import type { DraftContent, DraftSession } from './draft-session.ts'
@@ -70,6 +71,13 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
   mail.onEmailDetailUpdated(({ emailId }) => {
     if (emailId === state.composerEmailId) void showNewerText()
   })
+  // The user has written it just now, in the agent's card of the draft.
+  onScopeDispose(
+    listenToNewTexts(emailId => {
+      savedAtMs.delete(emailId)
+      if (emailId === state.composerEmailId) void showNewerText()
+    }),
+  )
   watch(isBeingSent, isBusy => isBusy || void showNewerText())
   useEventListener('focus', () => {
     const { emailId, senderAccountId: accountId } = findRestingDraft() ?? {}

@@ -1,0 +1,104 @@
+// The draft of the card also stands in Drafts, here and on the user's other devices. The card follows what is written there,
+// and asks whether the message has left from there before it sends.
+
+import { useEventListener } from '@vueuse/core'
+import { messageOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { DraftCardContext } from './card-context.ts'
+import { type VedovudDraftBinding, writeVedovudDraftBinding } from './draft-binding.ts'
+
+type Needed =
+  | 'draftPersistence'
+  | 'forgetStoredDraft'
+  | 'hasUnsavedWords'
+  | 'noticeWords'
+  | 'readStoredDraft'
+  | 'verifyIdentity'
+  | 'waitForSaves'
+
+const MIN_PAUSE_MS = 60_000
+
+export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
+  const { scope, state, isClosed, mail, log, actions } = card
+  let lastLookMs = Date.now()
+
+  const isBusy = (): boolean =>
+    !state.ready ||
+    isClosed.value ||
+    state.discarding ||
+    state.senderSwitching ||
+    state.sendState === 'sending'
+
+  /** Once no save is under way, which would change its id. */
+  const findResting = async (emailId?: string): Promise<VedovudDraftBinding | null> => {
+    await actions.waitForSaves()
+    const identity = actions.draftPersistence.identity()
+    const isMeant = identity?.messageId && (!emailId || identity.messageId === emailId)
+    return isMeant && !isBusy() ? identity : null
+  }
+
+  const follow = (identity: VedovudDraftBinding, draft: EmailRow | null): void => {
+    if (!draft?.isDraft || draft.draftState === 'sending' || !(draft.htmlBody || draft.textBody)) return
+    if (actions.draftPersistence.identity() !== identity || isBusy() || !actions.noticeWords(draft)) return
+    // Neither text may replace the other, so this one gets a draft of its own.
+    if (actions.hasUnsavedWords()) actions.forgetStoredDraft()
+    else card.showMailboxDraft({ ...draft, accountId: identity.accountId })
+  }
+
+  const readCached = ({ accountId, messageId }: VedovudDraftBinding): Promise<EmailRow | null> =>
+    mail
+      .readEmail({ emailId: messageId ?? '', accountId, cacheOnly: true, skipSilentRefresh: true })
+      .catch(() => null)
+
+  const followCached = async (emailId: string): Promise<void> => {
+    const identity = await findResting(emailId)
+    if (identity) follow(identity, await readCached(identity))
+  }
+
+  /** Gmail gives a draft another message when another device saves it. */
+  const followServer = async (emailId?: string): Promise<void> => {
+    const identity = await findResting(emailId)
+    if (!identity) return
+    try {
+      const draft = await actions.readStoredDraft(identity)
+      if (!draft?.isDraft || actions.draftPersistence.identity() !== identity) return
+      const present = { ...identity, messageId: draft.id }
+      actions.draftPersistence.restore(present)
+      follow(present, draft)
+    } catch (error) {
+      log.info(`[AgentComposerHost] draft not looked for reason:${messageOf(error)}`)
+    }
+  }
+
+  mail.onEmailDetailUpdated(({ emailId }) => void followCached(emailId))
+  mail.onEmailRemoved(({ emailId }) => void followServer(emailId))
+  mail.onDraftIdRewired(({ oldId, newId, draftId }) => {
+    const identity = actions.draftPersistence.identity()
+    if (identity?.messageId !== oldId || oldId === newId) return
+    const present = { ...identity, messageId: newId, draftId: draftId || identity.draftId }
+    actions.draftPersistence.restore(present)
+    writeVedovudDraftBinding(scope, present)
+  })
+  // The user may come from another device.
+  useEventListener('focus', () => {
+    if (Date.now() - lastLookMs < MIN_PAUSE_MS) return
+    lastLookMs = Date.now()
+    void followServer()
+  })
+
+  return {
+    async noticeLeaving(): Promise<boolean> {
+      await actions.verifyIdentity()
+      await actions.waitForSaves()
+      const identity = actions.draftPersistence.identity()
+      if (identity?.messageId) {
+        const isLeaving = (await readCached(identity))?.draftState === 'sending'
+        const draft = isLeaving ? null : await actions.readStoredDraft(identity)
+        if (draft?.isDraft) return false
+        actions.forgetStoredDraft()
+      } else if (!state.hasLeftDrafts) return false
+      state.hasLeftDrafts = false
+      return true
+    },
+  }
+}

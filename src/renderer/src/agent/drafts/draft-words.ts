@@ -1,0 +1,40 @@
+// The same draft stands in Drafts, where the user can go on with it. By these digests the card knows its own saves again: a
+// server writes the HTML of a draft anew, and leaves its letters alone.
+
+import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import type { ReconciledAttachment } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { AgentDraftParams } from './card-context.ts'
+import { digestText } from './draft-binding.ts'
+
+type Recipients = readonly string[] | null | undefined
+
+/** `held` is what the server says of the files. */
+export const digestSaved = (
+  { to, cc, bcc, subject, body, attachments = [] }: AgentDraftParams,
+  held?: readonly ReconciledAttachment[],
+): string => {
+  const files = (held ?? attachments).filter(({ isInline }) => !isInline).map(({ filename }) => filename)
+  return digest([to, cc, bcc], subject, body, files)
+}
+
+export const digestStored = ({ to, cc, bcc, subject, htmlBody, textBody, attachments }: EmailRow): string => {
+  const files = (attachments ?? []).filter(file => !file.isInlineFromApi).map(({ filename }) => filename)
+  return digest([to, cc, bcc], subject, htmlBody || textBody || '', files)
+}
+
+const digest = (
+  people: readonly Recipients[],
+  subject: string | null | undefined,
+  body: string,
+  files: readonly (string | null)[],
+): string =>
+  digestText(
+    JSON.stringify([
+      people.map(list => (list ?? []).map(bareAddressOf).toSorted()),
+      (subject ?? '').trim(),
+      htmlToPlain(body).replace(/\s+/g, ''),
+      files.toSorted(),
+    ]),
+  )
