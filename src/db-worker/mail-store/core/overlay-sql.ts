@@ -39,6 +39,18 @@ const isInThreadOf = (messageId: string, accountId: string): string =>
     SELECT 1 FROM email_folders newer
     WHERE newer.email_id = ${messageId} AND newer.account_id = ${accountId} AND newer.date_ts > ${THREAD_LEFT_UP_TO})`
 
+/**
+ * Gmail mail lies under several labels at once, and what is thrown away leaves them all, wherever the user has done that.
+ * Once the server has confirmed it, the cache says so itself.
+ */
+const IS_THROWN_AWAY = `(live.account_id GLOB 'gmail-*' AND live.source_folder IS NOT NULL
+  AND live.op_type IN ('delete-soft', 'thread-trash', 'mark-spam', 'report-phishing')
+  AND live.status IN (${OVERLAY_PENDING_STATUSES}))`
+
+/** Whether the change `live` takes its mail out of the folder. */
+const leavesFolder = (folderId: string): string =>
+  `(live.source_folder = ${folderId} OR (${folderId} NOT IN ('TRASH', 'SPAM') AND ${IS_THROWN_AWAY}))`
+
 /** Whether the message still shows in the folder. Whatever takes it, or its conversation, out of there hides it. */
 export const bClassFolderOverlay = (
   messageId: string,
@@ -46,7 +58,7 @@ export const bClassFolderOverlay = (
   accountId: string,
   statuses = OVERLAY_ACTIVE_STATUSES,
 ): string => {
-  const takesOut = `live.account_id = ${accountId} AND live.source_folder = ${folderId} AND live.status IN (${statuses})`
+  const takesOut = `live.account_id = ${accountId} AND ${leavesFolder(folderId)} AND live.status IN (${statuses})`
   return `(NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND live.email_id = ${messageId})
     AND NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND ${isInThreadOf(messageId, accountId)}))`
 }
@@ -177,16 +189,17 @@ export const flaggedViewSql = (
 }
 
 /**
- * Selects the members of the conversations that changes take out of a folder, without an answer that came later. The joins
+ * Selects the members of the conversations that changes take out of a folder, or only of `folder`, without an answer that came later. The joins
  * are crossed to keep their order: the queue is mostly empty, and a plan that starts from the messages would walk through
  * the whole account.
  */
-export const movedThreadMembers = (condition: string, statuses = OVERLAY_ACTIVE_STATUSES): string =>
+export const movedThreadMembers = (statuses: string, folder?: string): string =>
   `SELECT held.email_id FROM op_queue live
     CROSS JOIN emails member ON member.thread_id = live.thread_id
     CROSS JOIN email_folders held ON held.account_id = live.account_id AND held.email_id = member.id
-      AND held.folder_id = live.source_folder
-    WHERE live.account_id = :account AND live.status IN (${statuses}) AND live.thread_id <> '' AND ${condition}
+      AND ${folder ? `held.folder_id = ${folder}` : `(held.folder_id = live.source_folder OR ${IS_THROWN_AWAY})`}
+    WHERE live.account_id = :account AND live.status IN (${statuses}) AND live.thread_id <> ''
+      ${folder ? `AND ${leavesFolder(folder)}` : ''}
       AND (held.date_ts > ${THREAD_LEFT_UP_TO}) IS NOT TRUE`
 
 /**
@@ -195,10 +208,10 @@ export const movedThreadMembers = (condition: string, statuses = OVERLAY_ACTIVE_
  */
 export const overlayAffectedIdsSubquery = (opTypes?: string): string => {
   const concerns = opTypes
-    ? `(live.source_folder = :folder OR live.op_type IN (${opTypes}))`
-    : 'live.source_folder = :folder'
+    ? `(${leavesFolder(':folder')} OR live.op_type IN (${opTypes}))`
+    : leavesFolder(':folder')
   return `SELECT live.email_id FROM op_queue live
     WHERE live.account_id = :account AND live.status IN (${OVERLAY_ACTIVE_STATUSES}) AND live.email_id IS NOT NULL
       AND ${concerns}
-    UNION ${movedThreadMembers('live.source_folder = :folder')}`
+    UNION ${movedThreadMembers(OVERLAY_ACTIVE_STATUSES, ':folder')}`
 }

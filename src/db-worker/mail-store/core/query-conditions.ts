@@ -57,7 +57,7 @@ export const PENDING_UNREAD_DELTA_SQL = `
   WITH affected (email_id) AS (
     SELECT live.email_id FROM op_queue live
     WHERE live.account_id = :account AND live.status IN (${OVERLAY_PENDING_STATUSES}) AND live.email_id IS NOT NULL
-    UNION ${movedThreadMembers('true', OVERLAY_PENDING_STATUSES)})
+    UNION ${movedThreadMembers(OVERLAY_PENDING_STATUSES)})
   SELECT ef.folder_id, sum((${PENDING_UNREAD} AND ${PENDING_PLACE}) - e.unread) AS d
   FROM affected
   CROSS JOIN email_folders ef ON ef.account_id = :account AND ef.email_id = affected.email_id

@@ -216,4 +216,14 @@ test('starred Gmail mail leaves the inbox when it is filed and stays among the s
   expect(await shownIds(accountId, 'STARRED')).toEqual(ids)
   await moveElsewhere('INBOX')
   await expectFiled()
+
+  // Thrown away without a network, it is gone from all lists and badges.
+  const countInbox = () => stores().storage.countUnreadInFolder(accountId, 'INBOX')
+  expect(await countInbox()).toBe(1)
+  opsService.reportNavigator(false)
+  await dataOf(call.remove({ accountId, emailId: single.id, folderId: targetFolderId }))
+  await dataOf(call.threadTrash({ accountId, threadId: other.threadId, sourceFolderId: 'STARRED' }))
+  expect(await shownIds(accountId, 'INBOX')).toEqual([])
+  expect(await shownIds(accountId, 'STARRED')).toEqual([whole.id])
+  expect(await countInbox()).toBe(0)
 })
