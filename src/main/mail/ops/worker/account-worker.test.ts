@@ -135,22 +135,23 @@ test.each(ANSWERS)('after %s, alone and in a batch', async (name, fault, next) =
   }
 })
 
-test('the fifth server error ends a change, and a day ends the wait for a provider', async () => {
+test('the fifth server error ends a change, and the fourth after a day the wait for a provider', async () => {
   const attempts: number[] = []
   const backoffMs = (attempt: number) => attempts.push(attempt)
   const { run, enqueue, wake, box, backend, heard, storage, database } = await openQueue({
-    delays: { backoffMs },
+    delays: { backoffMs, providerMs: () => 0 },
   })
   backend.faults.plan(ARCHIVE, { answer: { status: 503 } }, 5)
   await run(changeIn(box, 'archive', {}), changeIn(box, 'archive', {}))
   await waitFor('the report', () => heard.failures[0])
   expect([attempts, backend.requests.to(ARCHIVE).length]).toEqual([[1, 2, 3, 4], 5])
 
-  backend.faults.plan(JUNK, { answer: json(OUTAGE, 503) })
+  backend.faults.plan(JUNK, { answer: json(OUTAGE, 503) }, 4)
   await enqueue(changeIn(box, 'mark-spam', {}))
   database.valuesOf(OPS_USER, 'UPDATE op_queue SET created_at = created_at - 86400000')
   wake(box.accountId)
   await waitFor('the second report', () => heard.failures[1])
+  expect(backend.requests.to(JUNK)).toHaveLength(4)
   expect(heard.failures.flatMap(({ groups }) => groups)).toEqual([
     { opType: 'archive', errorClass: 'reject', count: 2 },
     { opType: 'mark-spam', errorClass: 'reject', count: 1 },

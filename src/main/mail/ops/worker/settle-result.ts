@@ -29,6 +29,9 @@ type SendDeath = Readonly<{ reason: 'gone' | 'reject' | 'retry_exhausted'; code?
 
 const MAX_PROVIDER_STREAKS = 2000
 
+/** A day can also pass while the computer sleeps, and the first request afterwards mostly finds no network yet. */
+const LATE_PROVIDER_RETRIES = 3
+
 /** Settles the rows of one dispatch. Those that wait on the same ladder get the same time, and travel together again. */
 export const settleResults = async (
   worker: WorkerState,
@@ -98,7 +101,11 @@ const resetStreaks = (worker: WorkerState, outcomes: readonly Outcome[]): void =
 
 const isExhausted = (worker: WorkerState, op: QueuedOp, { reason }: RetryResult): boolean => {
   if (worker.stopReason || reason === 'network') return false
-  if (reason === 'provider') return !withinProviderRetryWindow(op, worker.clock.now())
+  if (reason === 'provider')
+    return (
+      !withinProviderRetryWindow(op, worker.clock.now()) &&
+      (worker.providerStreaks.get(op.id) ?? 0) >= LATE_PROVIDER_RETRIES
+    )
   return op.attemptCount + 1 >= MAX_ATTEMPTS
 }
 
