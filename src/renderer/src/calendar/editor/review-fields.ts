@@ -75,6 +75,17 @@ export const isSameValue = (one: unknown, other: unknown): boolean =>
 export const readValue = <Field extends ReviewField>(state: CardState, field: Field): ReviewValues[Field] =>
   ACCESS[field].read(state)
 
+export const readBaseline = <Field extends ReviewField>(
+  state: CardState,
+  field: Field,
+): ReviewValues[Field] => ACCESS[field].readBaseline(state)
+
+export const setValue = <Field extends ReviewField>(
+  state: CardState,
+  field: Field,
+  value: ReviewValues[Field],
+): void => ACCESS[field].write(state, value)
+
 export const isChangedByUser = (state: CardState, field: ReviewField): boolean =>
   !isSameValue(ACCESS[field].read(state), ACCESS[field].readBaseline(state))
 

@@ -88,6 +88,20 @@ test('an event that changes elsewhere is replaced under the hand, and only offer
   expect(reload.elements()).toEqual([])
 })
 
+test('the newest version keeps what the user has written where nobody else has changed anything', async () => {
+  const { host, server, change } = openHost()
+  host.open({ ...EVENT, location: 'Shed' }, 'modify')
+  await title.fill('Mine')
+  const place = page.getByRole('combobox', { name: 'Location' })
+  await place.fill('My shed')
+  change({ ...EVENT, etag: '2', location: 'Pier 4' })
+  await page.getByRole('button', { name: 'Show the newest version' }).click()
+  await expect.element(place).toHaveValue('Pier 4')
+  await expect.element(title).toHaveValue('Mine')
+  await save.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ etag: '2', title: 'Mine' }])
+})
+
 test('what is written while a guest answers can still be saved', async () => {
   const { host, server, change } = openHost()
   server.confirm = () =>

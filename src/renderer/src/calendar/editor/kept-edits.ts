@@ -1,0 +1,46 @@
+// What the user has written in a card whose event has changed elsewhere. It goes over into the card with the newest
+// version, unless that very field was changed there too.
+
+import type { CardState } from './card-state.ts'
+import { hasSameDescription } from './host/event-fingerprints.ts'
+import type { ReviewValues } from './review-change.ts'
+import {
+  isChangedByUser,
+  isFilledIn,
+  isSameValue,
+  readBaseline,
+  readValue,
+  setValue,
+} from './review-fields.ts'
+
+const FIELDS = ['summary', 'description', 'location', 'attendees', 'when'] as const
+
+type Field = (typeof FIELDS)[number]
+
+export type KeptEdits = Readonly<{
+  /** The card in which they were made, as it was left. */
+  from: CardState
+  fields: readonly Field[]
+}>
+
+export const keepEdits = (from: CardState): KeptEdits => {
+  const ofAssistant = new Set(
+    from.review?.changes.filter(change => isFilledIn(from, change)).map(({ field }) => field),
+  )
+  const fields = FIELDS.filter(field => isChangedByUser(from, field) && !ofAssistant.has(field))
+  return { from, fields: from.phase === 'done' ? [] : fields }
+}
+
+export const bringEditsBack = (state: CardState, { from, fields }: KeptEdits): void => {
+  const take = <Name extends Field>(field: Name): void => {
+    const mine: ReviewValues[Name] = readValue(from, field)
+    if (isUnchangedElsewhere(from, state, field)) setValue(state, field, mine)
+  }
+  for (const field of fields) take(field)
+}
+
+const isUnchangedElsewhere = (one: CardState, other: CardState, field: Field): boolean =>
+  field === 'description'
+    ? // Its formatting may not have been read yet.
+      hasSameDescription(one.action ?? {}, other.action ?? {})
+    : isSameValue(readBaseline(one, field), readBaseline(other, field))
