@@ -100,6 +100,8 @@ export type OpPayload<Type extends OpType = OpType> = Readonly<{
   copyAttempt?: CopyAttempt
   /** Of a conversation that has left without the mail that came after this time. */
   seenUpTo?: number
+  /** To be unread again once their folder is marked as read. */
+  unseenIds?: readonly string[]
   /** Taken back while it was on its way: it no longer hides anything. */
   retired?: true
   destinationFolderId?: string

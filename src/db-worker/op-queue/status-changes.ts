@@ -1,7 +1,7 @@
 // The way of a change through the statuses. Between two calls the user may take a change back, or another worker may
 // take it on: whoever has read a status earlier names it here, and learns whether it still held.
 
-import type { CopyAttempt } from '#shared/types/op-queue.ts'
+import type { CopyAttempt, OpPayload } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
 import { readQueueClock } from './queue-clock.ts'
@@ -98,12 +98,11 @@ export const statusChanges = (store: StoreContext) => {
       )
     },
 
-    /** The conversation leaves with what had come by then, and what is newer shows. */
-    noteSeenUpTo(opId: string, seenUpTo: number): void {
+    /** What the change leaves alone, because it has come since the user made it. */
+    noteUnseenMail(opId: string, unseen: Pick<OpPayload, 'seenUpTo' | 'unseenIds'>): void {
       store.run(
-        `UPDATE op_queue SET payload_json = json_set(payload_json, '$.seenUpTo', ?)
-        WHERE id = ? AND json_valid(payload_json)`,
-        seenUpTo,
+        `UPDATE op_queue SET payload_json = json_patch(payload_json, ?) WHERE id = ? AND json_valid(payload_json)`,
+        JSON.stringify(unseen),
         opId,
       )
     },

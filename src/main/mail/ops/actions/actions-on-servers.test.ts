@@ -106,7 +106,15 @@ test.for(['gmail', 'outlook'] as const)(
     for (let index = 1; index <= 60; index++)
       box.deliver({ subject: `News ${index}`, date: clickedAt + 1000 + index })
 
+    // By then the whole folder is marked as read.
+    mail.backend.faults.plan('POST /api/vu-zodar/emails/mark-unread-batch', { drop: 'before-effect' })
     mail.skipTime(3_600_000)
+    await waitFor('the lost request', () =>
+      mail.backend.requests.to('POST /api/vu-zodar/emails/mark-unread-batch').at(0),
+    )
+    await mail.untilCount('running', 0)
+    mail.query('UPDATE op_queue SET next_retry_at = NULL')
+    mail.wakeAll()
     await mail.untilSettled()
     expect(box.messages.filter(({ subject, unread }) => subject.startsWith('News') && unread)).toHaveLength(
       60,

@@ -3,7 +3,7 @@
 
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
-import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import type { OpPayload, OpType, QueuedOp } from '#shared/types/op-queue.ts'
 import { stampedWithFolders } from '../../sync/cache/email-folders.ts'
 import { resolveFolderLeft } from '../commit/commit-targets.ts'
 import { tryOrWarn } from '../queue-log.ts'
@@ -80,7 +80,8 @@ export const keepUnseenUnread = async (
   const { api, op, payload, target } = dispatch
   const { accountId } = op
   const clickedAt = finiteNumber(payload.apply.clickedAt) ?? op.createdAt
-  const unseenIds: string[] = []
+  // An earlier attempt may have marked them read, and then lost the network.
+  const unseenIds = [...(payload.unseenIds ?? [])]
   if (isServedByBackend(op) && hasWaited(dispatch))
     await tryToSpare(dispatch, async () => {
       const query = { accountId, folderId, includeBody: false, limit: PAGE_SIZE, filters: { unread: true } }
@@ -92,19 +93,26 @@ export const keepUnseenUnread = async (
         pageToken = newer.length > 0 ? page.pageToken : null
       } while (pageToken)
     })
+  if (unseenIds.length > 0) await noteUnseenMail(dispatch, { unseenIds })
   return async () => {
     for (let start = 0; start < unseenIds.length; start += PAGE_SIZE) {
       const items = unseenIds.slice(start, start + PAGE_SIZE).map(emailId => ({ ...target, emailId }))
-      await tryToSpare(dispatch, () => api.markReadBatch(items, false))
+      await api.markReadBatch(items, false)
     }
   }
 }
 
-/** Else the change would go on hiding it in this device's lists. */
-const showWhatIsNewer = ({ run, op, log }: Dispatch): Promise<unknown> =>
-  tryOrWarn(log, `noteSeenUpTo failed op_id:${op.id} msg:`, () =>
-    run.opQueueStorage.noteSeenUpTo(op.id, op.createdAt),
+const noteUnseenMail = (
+  { run, op, log }: Dispatch,
+  unseen: Pick<OpPayload, 'seenUpTo' | 'unseenIds'>,
+): Promise<unknown> =>
+  tryOrWarn(log, `noteUnseenMail failed op_id:${op.id} msg:`, () =>
+    run.opQueueStorage.noteUnseenMail(op.id, unseen),
   )
+
+/** Else the change would go on hiding it in this device's lists. */
+const showWhatIsNewer = (dispatch: Dispatch): Promise<unknown> =>
+  noteUnseenMail(dispatch, { seenUpTo: dispatch.op.createdAt })
 
 /** A mailbox that this device serves itself changes only what it names. */
 const isServedByBackend = ({ accountId }: QueuedOp): boolean => !isImapAccountId(accountId)
