@@ -56,10 +56,10 @@ export const createOpenEmail = (context: Context) => {
   watch(
     () => store.pendingRestoreEmailId && store.emails.find(({ id }) => id === store.pendingRestoreEmailId),
     row => {
+      if (!row) return
       // A request from outside has selected it already. Otherwise it was open before, and what is unread was marked so.
-      const wasAskedFor = store.selectedEmailId === row?.id
-      if (row)
-        void selectEmail(row, wasAskedFor ? { source: 'deep_link' } : { source: 'watcher', keepUnread: true })
+      const wasAskedFor = store.selectedEmailId === row.id
+      void selectEmail(row, wasAskedFor ? { source: 'deep_link' } : { source: 'watcher', keepUnread: true })
     },
   )
 
