@@ -57,3 +57,47 @@ test('a rule that has been read takes the place of a schedule that is not saved 
   await button('Discard').click()
   await expect.poll(() => shell.view).toBe('chat')
 })
+
+test('whoever closes the categories while they are saved is asked about them only when that fails', async () => {
+  const category = { id: 'c1', name: 'Bills', description: '', collapseView: false }
+  let answer = Promise.withResolvers<boolean>()
+  openPageBridge({
+    emailBrain: {
+      getCategories: () => success({ categories: [category], isDefault: false, defaultCategories: [] }),
+      getSkills: () => success([]),
+      async saveCategories({ categories }) {
+        const isStored = await answer.promise
+        return isStored ? success(categories) : { success: false, error: { message: 'full' } }
+      },
+    },
+    nativeAgent: {
+      homeSkills: () => success([]),
+      homeLibrarySkills: () => success([]),
+      homeSortSettingsGet: () => success({ autoSortEnabled: true, triageDisabledAccounts: [] }),
+    },
+    mail: { listAccounts: () => success([]) },
+    log: { forward: recordCalls().answer },
+  })
+  const closed = recordCalls()
+  showComponent(AgentSettingsModal, { mode: 'categories', onClose: closed.answer })
+  const question = button('Keep editing')
+  const name = page.getByRole('textbox', { name: 'Name' }).first()
+  const saveAndClose = async (text: string, isStored: boolean) => {
+    answer = Promise.withResolvers()
+    await name.fill(text)
+    await button('Save').click()
+    await button('Close').click()
+    await expect.element(question).not.toBeInTheDocument()
+    answer.resolve(isStored)
+  }
+  await saveAndClose('Invoices', false)
+  await question.click()
+  expect(closed.calls).toEqual([])
+  await saveAndClose('Receipts', true)
+  await expect.poll(() => closed.calls).toHaveLength(1)
+
+  await name.fill('Bill')
+  await name.fill('Receipts')
+  await button('Close').click()
+  await expect.poll(() => closed.calls).toHaveLength(2)
+})

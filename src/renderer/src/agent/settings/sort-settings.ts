@@ -1,9 +1,13 @@
 // Whether the agent turns new mail into to-dos, and for which mailboxes. The server decides: what shows is what it has
 // answered last.
 
+import { tryOnScopeDispose } from '@vueuse/core'
 import { proxyRefs, shallowReactive, toRefs } from 'vue'
+import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
 import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { showToast } from '#renderer/core/toasts.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { SortSettings } from '#shared/types/agent-home.ts'
 
@@ -17,6 +21,7 @@ type State = {
 }
 
 export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void }>) => {
+  const brain = useEmailBrainStore()
   const state = shallowReactive<State>({
     settings: null,
     accounts: [],
@@ -24,6 +29,10 @@ export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void 
     loadFailed: false,
     saving: false,
     saveFailed: false,
+  })
+  let hasLeftScreen = false
+  tryOnScopeDispose(() => {
+    hasLeftScreen = true
   })
 
   const load = async (): Promise<void> => {
@@ -42,12 +51,17 @@ export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void 
   /** Answers whether the server has taken it over. */
   const write = async (change: Partial<SortSettings>): Promise<boolean> => {
     if (state.saving) return false
+    const isSameUser = brain.fence()
     state.saving = true
     state.saveFailed = false
     const answer = await callMain(main => main.nativeAgent?.homeSortSettingsUpdate(change))
     state.saving = false
     state.saveFailed = !answer.success
-    if (!answer.success) return false
+    if (!answer.success) {
+      const logKey = 'agent.manageToday.saveError'
+      if (hasLeftScreen && isSameUser()) showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+      return false
+    }
     state.settings = answer.data
     onChanged()
     return true

@@ -34,6 +34,8 @@ export const useCategoryDraft = () => {
   const saveError = ref('')
   const saved = ref(false)
   const edited = ref(false)
+  /** What the server has, as far as the user can change it. */
+  const storedContent = ref('')
   let defaults: readonly InboxCategory[] = []
   let lastKey = 0
 
@@ -65,6 +67,7 @@ export const useCategoryDraft = () => {
     isDefault.value = snapshot.isDefault
     defaults = defaultCategories
     edited.value = false
+    storedContent.value = contentOf(categories)
   }
 
   const refreshInBackground = async (): Promise<void> => {
@@ -97,6 +100,7 @@ export const useCategoryDraft = () => {
   const takeSaved = (sent: Rows, stored: readonly InboxCategory[]): void => {
     const matches = matchSavedRows(stored, sent)
     isDefault.value = false
+    storedContent.value = contentOf(stored)
     edited.value = rows.value !== sent
     saved.value = !edited.value
     if (!edited.value) {
@@ -195,7 +199,8 @@ export const useCategoryDraft = () => {
     saved,
     isReady,
     isFull,
-    isDirty: computed(() => edited.value && isReady.value),
+    /** What was changed and changed back is nothing to lose. */
+    isDirty: computed(() => edited.value && isReady.value && contentOf(rows.value) !== storedContent.value),
     load,
     save,
     edit,
@@ -206,3 +211,8 @@ export const useCategoryDraft = () => {
     applyFixedCategory,
   }
 }
+
+const contentOf = (categories: readonly InboxCategory[]): string =>
+  JSON.stringify(
+    categories.map(({ name, description, collapseView }) => [name, description, collapseView === true]),
+  )

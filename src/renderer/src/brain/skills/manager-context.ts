@@ -1,10 +1,11 @@
 // What the rows of the skills manager and their editors share: the skills, the one write that runs, the failure that shows,
 // and the question before an unsaved schedule is dropped.
 
-import { until } from '@vueuse/core'
+import { tryOnScopeDispose, until } from '@vueuse/core'
 import { computed, type InjectionKey, inject, provide, shallowReactive } from 'vue'
 import { bumpSkillsWriteEpoch, useVelmoraSkills } from '#renderer/agent/skills-store.ts'
 import { getLogger } from '#renderer/core/logger.ts'
+import { showToast } from '#renderer/core/toasts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { SkillSchedule } from '#shared/types/agent-home.ts'
 import type { EmailSkill } from '#shared/types/email-brain.ts'
@@ -78,6 +79,11 @@ export const createSkillsManager = () => {
     guardedAction: null,
   })
 
+  let hasLeftScreen = false
+  tryOnScopeDispose(() => {
+    hasLeftScreen = true
+  })
+
   const rows = computed(() =>
     buildUnifiedSkillsList(brain.skillsCache ?? [], skills.customSkills).filter(
       ({ slug }) => slug !== state.removedSlug,
@@ -146,7 +152,10 @@ export const createSkillsManager = () => {
           hasFailed = true
           const code = error instanceof EmailBrainSkillsError ? error.code : undefined
           log.warn(`[Brain] Skill not changed code:${code ?? 'unknown'}`)
-          state.rowError = { rowKey: key, msg: skillErrorText(code, fallbackKey) }
+          const msg = skillErrorText(code, fallbackKey)
+          state.rowError = { rowKey: key, msg }
+          // Nobody sees the row any more.
+          if (hasLeftScreen && isSameUser()) showToast({ tone: 'error', text: msg, logKey: fallbackKey })
         },
       })
     } finally {
@@ -160,7 +169,12 @@ export const createSkillsManager = () => {
   }
 
   const closeScheduleEditor = ({ rowKey }: RowKey): void => {
-    if (state.scheduleEditorRow === rowKey) state.scheduleEditorRow = null
+    if (state.scheduleEditorRow !== rowKey) return
+    state.scheduleEditorRow = null
+    // It was saved while the user was being asked about it.
+    const action = state.guardedAction
+    state.guardedAction = null
+    action?.()
   }
   const closeTriggerEditor = ({ rowKey }: RowKey): void => {
     if (state.triggerEditorRow === rowKey) state.triggerEditorRow = null

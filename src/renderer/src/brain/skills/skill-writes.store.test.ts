@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { effectScope } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { useVelmoraSkills } from '#renderer/agent/skills-store.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { useEmailBrainStore } from '../brain-store.ts'
 import { resolveRunMode } from '../skill-rows.ts'
@@ -224,4 +226,16 @@ test('an answer that comes after the sign-out changes nothing for the next user'
   await idle()
   expect(listModes()).toContain('email:invoices auto_run')
   expect(window.brain.callsOf('deleteSkillSchedule')).toEqual([])
+})
+
+test('a change that fails after its list was closed is told all the same', async () => {
+  const { backend } = await openManager()
+  const scope = effectScope()
+  const manager = scope.run(createSkillsManager) ?? expect.fail()
+  const { setMode } = useSkillWrites(manager, async () => {})
+  const row = manager.rows.value.find(({ rowKey }) => rowKey === 'email:invoices') ?? expect.fail()
+  backend.faults.plan(`POST ${MAIL}/{slug}/auto-execute`, refused('nothing known'))
+  setMode(row, 'on_demand')
+  scope.stop()
+  await expect.poll(() => useAppToast().toasts.value.at(-1)?.text).toMatch('When the skill runs')
 })

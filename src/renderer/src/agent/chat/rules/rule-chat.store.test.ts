@@ -4,6 +4,7 @@ import { json } from '#local-backend/answers.ts'
 import { smartRules } from '#local-backend/assistant/rules/smart-rules.ts'
 import { ownSkills } from '#local-backend/assistant/skills/own-skills.ts'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { ruleCommitRequestId } from '#shared/agent/rule-commit-id.ts'
 import type { RuleCommitOutcome, RuleCommitParams } from '#shared/types/email-rules.ts'
 import { afterUse } from '#tests/support/after-use.ts'
@@ -15,6 +16,7 @@ import type { EmailRuleTarget } from '../../rules/seed-lines.ts'
 import type { ChatViewProps } from '../chat-context.ts'
 import { useRuleChat } from './rule-chat.ts'
 
+const COMMIT = 'POST /api/inbox-brain/email-skill/rules/commit'
 const AUTO_EXECUTE = 'POST /api/inbox-brain/email-skill/{slug}/auto-execute'
 
 const openWorld = async () => {
@@ -277,6 +279,32 @@ test('whoever leaves an unsaved rule is asked first', async () => {
   await choose('save')
   rule.returnToRules()
   expect([rule.leaving, shell.pendingSkillsManager]).toEqual([false, ''])
+})
+
+test('whoever leaves while a rule is saved is asked only when that fails, and hears of it also later', async () => {
+  const { openView, shell, backend } = await openWorld()
+  shell.enterChat({ seed: SEED })
+  const { rule, close } = await openView({ seed: SEED })
+  const saveWhileLeaving = async (fault: object, projectId: string) => {
+    const held = Promise.withResolvers<void>()
+    backend.faults.plan(COMMIT, { heldUntil: held.promise, ...fault })
+    rule.confirmRule('save')
+    shell.openProject(projectId)
+    expect([rule.leaving, shell.chatProjectId]).toEqual([false, null])
+    held.resolve()
+    await waitFor('the save', () => !rule.isSaving)
+  }
+  await saveWhileLeaving({ answer: json({}, 400) }, 'first')
+  await expect.poll(() => rule.leaving).toBe(true)
+  rule.stay()
+  await saveWhileLeaving({}, 'second')
+  await expect.poll(() => shell.chatProjectId).toBe('second')
+  expect(rule.leaving).toBe(false)
+
+  backend.faults.plan(AUTO_EXECUTE, { answer: json({}, 500) }, 5)
+  rule.confirmRule('enable')
+  close()
+  await expect.poll(() => useAppToast().toasts.value.at(-1)?.text).toContain('The rule could not be saved')
 })
 
 test('a conversation whose beginning the server has summed up still knows its rule', async () => {

@@ -2,7 +2,9 @@
 // the conversation shows its latest proposal, and saves it when the user says so.
 
 import { computed, onScopeDispose, proxyRefs, ref, shallowRef, watch } from 'vue'
+import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { showToast } from '#renderer/core/toasts.ts'
 import { EMAIL_RULE_FENCE, RULE_CATALOG_MARKER } from '#shared/agent/rule-formats.ts'
 import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
 import { useEmailAutomations } from '../../automations-switch.ts'
@@ -55,6 +57,7 @@ export const useRuleChat = ({
 }: RuleChatContext) => {
   const { messages, busy, loadingHistory, executionBlocked, hasOlderMessages } = conversation
   const shell = useNativeAgentShellStore()
+  const brain = useEmailBrainStore()
   const { automationsEnabled } = useEmailAutomations()
   const scope = (): string => projectId.value ?? ''
 
@@ -93,6 +96,18 @@ export const useRuleChat = ({
     return target.value ? editing.dirty.value : !newRule.isSettled.value
   })
 
+  let hasLeftScreen = false
+  onScopeDispose(() => {
+    hasLeftScreen = true
+  })
+  /** The card tells it otherwise. */
+  const tellLateFailure = async (saving: Promise<boolean>): Promise<void> => {
+    const isSameUser = brain.fence()
+    if ((await saving) || !hasLeftScreen || !isSameUser()) return
+    const logKey = 'emailbrain.skills.ruleSaveFailed'
+    showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+  }
+
   const requestedKey = ref<string | null>(null)
   const revise = (): void => {
     if (!canSave() || !draft.value || executionBlocked.value) return
@@ -109,9 +124,20 @@ export const useRuleChat = ({
   const deferredStep = shallowRef<(() => void) | null>(null)
   const guard = (step: () => void): boolean => {
     deferredStep.value = step
-    leaving.value = true
+    // What is just being saved is no loss, unless that fails.
+    leaving.value = !isSaving.value
     return true
   }
+  watch(isSaving, () => {
+    const step = deferredStep.value
+    if (isSaving.value || leaving.value || !step) return
+    if (isUnsaved.value) {
+      leaving.value = true
+      return
+    }
+    deferredStep.value = null
+    step()
+  })
   const hasWorked = ref(false)
   watch(busy, isBusy => (hasWorked.value ||= isBusy), { immediate: true })
   // Whoever only looks at a conversation of the past has nothing to lose. A column has no other chat to go to.
@@ -158,8 +184,8 @@ export const useRuleChat = ({
 
     confirmRule(choice: RuleChoice): void {
       if (choice === 'revise') revise()
-      else if (target.value) void editing.saveRuleChanges()
-      else void newRule.commitNewRule(choice === 'enable' ? 'auto_execute' : 'on_demand')
+      else if (target.value) void tellLateFailure(editing.saveRuleChanges())
+      else void tellLateFailure(newRule.commitNewRule(choice === 'enable' ? 'auto_execute' : 'on_demand'))
     },
 
     /** The user is asked whether to leave without saving. */

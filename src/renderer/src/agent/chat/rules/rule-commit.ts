@@ -169,14 +169,16 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
     /** Something of the rule is saved, but not what the user wants. */
     commitStale: computed(() => savedRule.value !== null && !isSaved(commitStatus.value)),
 
-    async commitNewRule(runMode: RuleRunMode): Promise<void> {
+    /** False when it has failed. */
+    async commitNewRule(runMode: RuleRunMode): Promise<boolean> {
       const rule = draft()
-      if (!rule || committingMode.value || !scope() || !canSave()) return
+      if (!rule || committingMode.value || !scope() || !canSave()) return true
       committingMode.value = runMode
       failure.value = null
       try {
         const status = await commit(rule, runMode)
         if (status) failure.value = { draftKey: keyOf(rule), status }
+        return !status
       } finally {
         committingMode.value = null
       }

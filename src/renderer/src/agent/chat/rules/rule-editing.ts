@@ -183,9 +183,10 @@ export const useRuleEditing = (conversation: Conversation) => {
     }),
     readAgain: (): void => void readings.value++,
 
-    async saveRuleChanges(): Promise<void> {
+    /** False when it has failed. */
+    async saveRuleChanges(): Promise<boolean> {
       const [rule, change] = [target.value, draft()]
-      if (!rule || !change?.body || !dirty.value || saving.value || !canSave()) return
+      if (!rule || !change?.body || !dirty.value || saving.value || !canSave()) return true
       saving.value = true
       failed.value = false
       refusal.value = null
@@ -198,6 +199,7 @@ export const useRuleEditing = (conversation: Conversation) => {
           saved.value = true
           changes.emit(rule.slug)
         } else failed.value = true
+        return isSaved
       } finally {
         saving.value = false
       }
