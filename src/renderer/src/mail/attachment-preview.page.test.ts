@@ -93,6 +93,11 @@ test('a file that failed is read again when its turn comes or the network is bac
   await expect.element(page.getByText('Back')).toBeVisible()
 })
 
+test('a table that an old program has written is readable', async () => {
+  openPreview([file('Größen.csv')], () => Uint8Array.from([0x47, 0x72, 0xf6, 0xdf, 0x65]))
+  await expect.element(page.getByText('Größe', { exact: true })).toBeVisible()
+})
+
 test('paging back and forth reads each file once, and never shows the text of another', async () => {
   const slow = Promise.withResolvers<Uint8Array>()
   const asked = openPreview([file('a.txt'), file('b.txt'), file('c.txt', { id: '' })], ({ filename }) =>

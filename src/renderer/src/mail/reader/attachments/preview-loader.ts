@@ -5,6 +5,8 @@ import { useI18n } from 'vue-i18n'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { getPreviewFileType, type PreviewKind } from '#renderer/core/formats/preview-kind.ts'
+import { decodeTextFile } from '#renderer/core/formats/text-file.ts'
+import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { buildPreviewAttachmentUrl, UNNAMED_ATTACHMENT } from '#shared/mail/attachment-url.ts'
@@ -186,7 +188,8 @@ const kindOf = (entry: PreviewedAttachment): PreviewKind => {
 
 const toCacheEntry = (entry: PreviewedAttachment, bytes: Uint8Array): PreviewCacheEntry => {
   const kind = kindOf(entry)
-  if (TEXT_PREVIEW_TYPES.has(kind)) return { content: new TextDecoder().decode(bytes) }
+  if (TEXT_PREVIEW_TYPES.has(kind))
+    return { content: decodeTextFile(bytes, [uiLocale(), ...navigator.languages]) }
   // A frame shows the blob under the application's own origin: as HTML it would reach everything that we do.
   const type = kind === 'pdf' ? 'application/pdf' : resolveEffectiveMimeType(entry.mimeType, nameOf(entry))
   const shown = type === 'image/svg+xml' ? withoutTooDeepStyles(bytes) : bytes
