@@ -3,7 +3,7 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
-import type { CalendarEvent, CalendarMutationResult } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, CalendarMutationResult, GetEventParams } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { listFingerprint } from '../editor/host/event-fingerprints.ts'
 import type { CalendarContext } from './context.ts'
@@ -38,10 +38,15 @@ export const eventWrites = ({
     return sent
   }
 
-  const readAnew = async (event: CalendarEvent): Promise<CalendarEvent | null> => {
+  const readAnew = async (
+    event: CalendarEvent,
+    request: Pick<GetEventParams, 'refreshProvider' | 'calendarId'> = {},
+  ): Promise<CalendarEvent | null> => {
     // A meeting has one id in all mailboxes of the user, and each copy an `etag` of its own.
     const { id: eventId, source: platform, accountEmail } = event
-    const answer = await callMain(main => main.calendar?.getEvent({ eventId, platform, accountEmail }))
+    const answer = await callMain(main =>
+      main.calendar?.getEvent({ eventId, platform, accountEmail, ...request }),
+    )
     return answer.success ? answer.data : null
   }
 
@@ -58,7 +63,8 @@ export const eventWrites = ({
         const etag = change.etag && (newerEtag ?? change.etag)
         let answer = await send(etag)
         if (etag && isConflict(answer)) {
-          const now = await readAnew(event)
+          // What the server keeps of it can be as old as the list.
+          const now = await readAnew(event, { refreshProvider: true, calendarId })
           // A guest has answered since the event was listed, and the user has seen all that counts.
           if (now?.etag && isSameUser() && saysTheSame(now, event)) answer = await send(now.etag)
         }
