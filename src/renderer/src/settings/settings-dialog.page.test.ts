@@ -120,7 +120,7 @@ test('a removal tells of scheduled mail, and the keyboard goes on from the list 
   const remove = button('Remove outlook@mail.test')
   await remove.click()
   const question = page.getByRole('dialog', { name: 'Remove this mailbox?' })
-  await expect.element(question).toHaveTextContent('2 scheduled messages will not be sent.')
+  await expect.element(question.getByText('2 scheduled messages will not be sent.')).toBeVisible()
   await question.getByRole('button', { name: 'Remove mailbox' }).click()
   await expect.element(remove).toHaveFocus()
   dropLastMailbox()
