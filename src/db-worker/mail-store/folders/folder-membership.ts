@@ -35,6 +35,16 @@ export const folderMembership = (store: StoreContext) => ({
       .all<{ email_id: string }>(TAKEN_ELSEWHERE, { places: JSON.stringify(places), target: targetFolderId })
       .map(row => row.email_id),
 
+  /** Those that a change of the last minutes has put there. The server's list of the folder may still lack them. */
+  listEmailsJustMovedIn: (
+    accountId: string,
+    folderId: string,
+    emailIds: readonly string[],
+  ): readonly string[] =>
+    store
+      .all<{ id: string }>(MOVED_IN, { account: accountId, folder: folderId, ids: JSON.stringify(emailIds) })
+      .map(row => row.id),
+
   /** Of all accounts. */
   getFoldersForEmail: (emailId: string): readonly string[] =>
     store
@@ -81,6 +91,10 @@ const TAKEN_ELSEWHERE = `
   WHERE ${lastFolderLeft('place.email_id', 'place.account_id')} = place.folder_id
     OR (EXISTS (${FOLDERS_OF_PLACE})
       AND NOT EXISTS (${FOLDERS_OF_PLACE} AND ef.folder_id IN (place.folder_id, :target, 'SENT')))`
+
+const MOVED_IN = `
+  SELECT asked.value AS id FROM json_each(:ids) asked
+  WHERE ${lastFolderLeft('asked.value', ':account')} <> :folder`
 
 /** Takes the message out of all other folders of this account. */
 export const replaceEmailFolders = (

@@ -70,8 +70,12 @@ export const _unmapStaleFolderRows = async (
     ({ emailId, cachedAt }) =>
       emailId && !serverIds.has(emailId) && (eligibleIds?.has(emailId) ?? true) && !isFresh(sync, cachedAt),
   )
+  const missingIds = missingRows.map(({ emailId }) => emailId)
+  const movedIn = new Set(
+    missingIds.length > 0 ? await sync.storage.listEmailsJustMovedIn(accountId, folderId, missingIds) : [],
+  )
   let droppedCount = 0
-  for (const { emailId } of missingRows) {
+  for (const emailId of missingIds.filter(id => !movedIn.has(id))) {
     if (await isUnknownToServer(sync, accountId, emailId)) continue
     if (await isBelowSnapshot(sync, emailId, oldestSnapshotMs)) continue
     if (await removeFromFolder(sync, { accountId, folderId }, emailId, lease)) droppedCount++

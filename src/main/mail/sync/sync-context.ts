@@ -60,6 +60,7 @@ export const createSyncContext = ({
   deltaDueNow: new Map(),
   feedHolds: new Map(),
   feedNews: new Map(),
+  userMoves: new Map(),
   unannouncedArrivals: new Set(),
   feedWatches: new Set(),
   outlookFailedDeltaRetryAt: new Map(),

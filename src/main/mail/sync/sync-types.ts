@@ -218,6 +218,8 @@ export type SyncContext = {
   readonly missedDrafts: Map<string, readonly string[]>
   /** By message: when the run began in which the change feed has last named it. */
   readonly feedNews: Map<string, number>
+  /** By Outlook message: where a change of the user has last put it. */
+  readonly userMoves: Map<string, Readonly<{ folderId: string; movedAt: number }>>
   /** New mail that was stored before the change feed has told of it. It is announced when the feed does. */
   readonly unannouncedArrivals: Set<string>
   /** For each page that is on its way: what the change feed has told meanwhile, by message id. */

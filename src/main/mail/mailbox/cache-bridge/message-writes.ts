@@ -1,11 +1,12 @@
 // The commits of changes to existing mail: flags, removals and moves.
 
 import { imapMessageMovesFrom } from '#main/mail-api/actions/imap-members.ts'
-import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { foldersAfterMove, GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import type { MovedEmail } from '../../ops/dispatch/dispatch-result.ts'
+import { noteUserMove } from '../../sync/changes/user-moves.ts'
 import { applyLocalReadUpdate, applyLocalStarUpdate } from '../accounts/local-changes.ts'
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
@@ -60,6 +61,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
         if (!hasMoved) await storage().deleteEmail(emailId)
       } else {
         const folders = (await storage().getFoldersForEmails(accountId, [emailId])).get(emailId) ?? []
+        noteOutlookMove(mailbox, accountId, [emailId], folderId)
         await storage().setEmailFolders(emailId, accountId, foldersAfterMove(accountId, folders, folderId))
       }
       await storage().coverMovedMail(accountId, folderId, { emailId: providerEmailId ?? emailId })
@@ -70,11 +72,24 @@ export const messageWrites = (mailbox: MailboxContext) =>
       const storage = leaseStorage(mailbox, accountId)
       _emitImapMessagesMoved(mailbox, accountId, movedEmails)
       if (!storage) return
+      const members = sourceFolderId
+        ? await storage().listThreadMembersInFolder(accountId, threadId, sourceFolderId)
+        : []
+      noteOutlookMove(mailbox, accountId, members, folderId)
       await storage().relocateThreadToFolder(threadId, accountId, folderId, sourceFolderId, movedEmails)
       await storage().coverMovedMail(accountId, folderId, { threadId })
       await announceArrival(mailbox, accountId, folderId, 'ops_relocate_thread')
     },
   }) satisfies Partial<OpsCacheBridge>
+
+const noteOutlookMove = (
+  { syncManager }: MailboxContext,
+  accountId: string,
+  emailIds: readonly string[],
+  folderId: string,
+): void => {
+  if (syncManager && isOutlookAccountId(accountId)) noteUserMove(syncManager.context, emailIds, folderId)
+}
 
 const announceArrival = async (
   mailbox: MailboxContext,

@@ -44,8 +44,9 @@ export class AddedMail {
     if (email && isDeletedBy(folderId, email)) this.#emails.delete(emailId)
   }
 
-  toEvent(accountId: string): NewEmailsEvent {
-    const emails = [...this.#emails.values()].map(email => ({ snippet: '', ...email }))
+  /** `place` files what the user has moved since it was written. */
+  toEvent(accountId: string, place: (email: ParsedEmail) => ParsedEmail): NewEmailsEvent {
+    const emails = [...this.#emails.values()].map(email => ({ snippet: '', ...place(email) }))
     const byFolder = new Map<string, string[]>()
     for (const email of emails) {
       for (const folderId of computeEmailFolders(email)) byFolder.getOrInsert(folderId, []).push(email.id)

@@ -22,6 +22,7 @@ import { AddedMail, isDeletedBy } from './added-mail.ts'
 import { noteFeedNews, reviseOpenPages } from './feed-watch.ts'
 import { fileUnlabelledInArchive, readMoves } from './moved-in.ts'
 import { patchRecord } from './patch-record.ts'
+import { isOnItsWay, placeUserMove } from './user-moves.ts'
 
 /** The database thread serves the user's lists between two writes. */
 const MAX_EMAILS_PER_WRITE = 100
@@ -91,8 +92,11 @@ export const stampIncrementalSync = (
 }
 
 /** Also after a failure: the next run finds this mail stored, and would not tell it as new. */
-export const announceAddedMail = (sync: SyncContext, { accountId, lease, added }: ChangeRun): void => {
-  const event = added.toEvent(accountId)
+export const announceAddedMail = (
+  sync: SyncContext,
+  { accountId, lease, added, startedAt }: ChangeRun,
+): void => {
+  const event = added.toEvent(accountId, email => placeUserMove(sync, startedAt, email))
   if (event.emails.length === 0 || !lease()) return
   _log(
     sync,
@@ -143,6 +147,11 @@ const applyDeletions = async (
   for (const emailId of emailIds) {
     // The draft of another program, in which the user has gone on writing here: no IMAP server has those words.
     if (isImapAccountId(accountId) && (await sync.storage.hasPendingDraft(emailId))) continue
+    if (folderId && (await isOnItsWay(sync, emailId, { accountId, folderId }))) {
+      // Else the change would not be written again after this news.
+      sync.feedNews.delete(emailId)
+      continue
+    }
     assertWritable(sync, lease)
     added.delete(emailId, folderId)
     reviseOpenPages(sync, emailId, email => (isDeletedBy(folderId, email) ? null : email))
@@ -183,12 +192,14 @@ const takeMissedMoves = ({ missedMoves }: SyncContext, run: ChangeRun): readonly
 
 const writeMail = async (
   sync: SyncContext,
-  { accountId, lease }: ChangeRun,
+  run: ChangeRun,
   emails: readonly ParsedEmail[],
   onWritten?: (insertedIds: readonly string[]) => void,
 ) => {
+  const { accountId, lease, startedAt } = run
   const items = emails
     .filter(email => !sync.cache.isFinishedDraft(email))
+    .map(email => placeUserMove(sync, startedAt, email))
     .map(email => ({ email, folders: computeEmailFolders(email) }))
   assertWritable(sync, lease)
   _clearMessageGoneFor(accountId, items)

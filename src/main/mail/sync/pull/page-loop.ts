@@ -7,6 +7,7 @@ import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { type FeedWatch, reviseItems, watchFeed } from '../changes/feed-watch.ts'
+import { placeUserMove } from '../changes/user-moves.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
 import { resolveInboxId } from '../outlook/folder-keys.ts'
 import { noteProviderBackoff } from '../run-failures.ts'
@@ -220,6 +221,7 @@ const writePage = async (
 ): Promise<void> => {
   const { accountId, folderId, progress, lease } = pull
   const { emails } = page
+  const startedAt = sync.now()
   const listed = await _buildSnapshotItems(sync, accountId, emails)
   assertWritable(sync, lease)
   const items = reviseItems(
@@ -242,7 +244,8 @@ const writePage = async (
   const newIds = written
     .filter(({ id, date }) => insertedIds.includes(id) && !(Date.parse(date) < (newsFromMs ?? -Infinity)))
     .map(({ id }) => id)
-  if (mode === 'refresh') announcePage(sync, pull, written, newIds)
+  const present = written.map(email => placeUserMove(sync, startedAt, email))
+  if (mode === 'refresh') announcePage(sync, pull, present, newIds)
   // An IMAP server picks new mail by its arrival, and its sender may have given it any date.
   if (mode === 'refresh' && _isImapAccount(accountId, progress)) return
   const oldestMs = findPageFloorMs(page)

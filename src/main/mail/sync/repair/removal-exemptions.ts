@@ -23,6 +23,9 @@ export const isExemptFromRemoval = async (
   const place = { emailId, accountId, folderId }
   if ((await storage.listEmailsTakenElsewhere([place], folderId)).length > 0) return true
 
+  // The user has just put it here, and the server's list has yet to follow.
+  if ((await storage.listEmailsJustMovedIn(accountId, folderId, [emailId])).length > 0) return true
+
   // It sorts at the time of its return, but the server lists it by its own date.
   const snooze = email.threadId ? await storage.getThreadSnooze(accountId, email.threadId) : null
   return snooze?.state === 'resurfaced'

@@ -1,0 +1,82 @@
+import { expect, test, vi } from 'vitest'
+import { openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { RECONCILE_FRESH_CACHE_GRACE_MS } from '../../tuning.ts'
+
+type Request = Readonly<{ accountId: string }>
+
+/** A message in the inbox of an Outlook account, which the user moves into a folder of their own. */
+const openMove = async () => {
+  const opened = await openMailCalls()
+  const { mail, mailbox, clock, pull, stores, untilSettled } = opened
+  const server = mail.of('outlook')
+  const { accountId } = server
+  const inboxId = server.folderId('inbox')
+  const ownFolder = server.folders.find(({ wellKnownName, id }) => !wellKnownName && !id.startsWith('group-'))
+  if (!ownFolder) throw new Error('The account has no folder of its own')
+  const ownId = ownFolder.id
+  server.deliver({ folderIds: [ownId], date: Date.now() - 3_600_000 })
+  server.deliver()
+  await pull(accountId, inboxId)
+  // The list shows it before the change feed tells of it.
+  const { id } = server.deliver()
+  await pull(accountId, inboxId)
+  clock.advance(2 * RECONCILE_FRESH_CACHE_GRACE_MS)
+
+  const { opsService, storage, syncManager } = stores()
+  const move = async () => {
+    await opsService.move({ accountId, emailId: id, sourceFolder: inboxId, targetFolderId: ownId })
+    await untilSettled()
+  }
+  return {
+    ...opened,
+    ownId,
+    move,
+    poll: () => {
+      clock.advance(3_600_000)
+      return syncManager.updateFolder(accountId, inboxId, { bypassThrottle: true })
+    },
+    openOwnFolder: () => syncManager.updateFolder(accountId, ownId, { force: true }),
+    /** The user moves the message while the next answer about this account is on its way. */
+    overtakeNext(method: 'fetchChanges' | 'listEmails'): void {
+      const answer = mailbox.api[method] as (request: never) => Promise<unknown>
+      let isDue = true
+      const overtake = async (request: never) => {
+        const isOvertaken = isDue && (request as Request).accountId === accountId
+        if (isOvertaken) isDue = false
+        const page = await answer(request)
+        if (isOvertaken) await move()
+        return page
+      }
+      vi.spyOn(mailbox.api, method).mockImplementation(overtake as never)
+    },
+    foldersOfMoved: () => storage.getFoldersForEmail(id),
+  }
+}
+
+test('mail that the user moves stays in its new folder when the news of the old one is late', async () => {
+  const { ownId, overtakeNext, poll, foldersOfMoved } = await openMove()
+  overtakeNext('fetchChanges')
+  await poll()
+  expect(await foldersOfMoved()).toEqual([ownId])
+  await poll()
+  expect(await foldersOfMoved()).toEqual([ownId])
+})
+
+test('mail that the user moves is there although the list of the new folder was made before', async () => {
+  const { ownId, overtakeNext, openOwnFolder, foldersOfMoved } = await openMove()
+  overtakeNext('listEmails')
+  await openOwnFolder()
+  expect(await foldersOfMoved()).toEqual([ownId])
+})
+
+test('mail that has left the old folder is kept until the answer to its move has come', async () => {
+  const { mailbox, ownId, move, poll, foldersOfMoved } = await openMove()
+  const { moveToFolderBatch } = mailbox.api
+  vi.spyOn(mailbox.api, 'moveToFolderBatch').mockImplementation(async (...request) => {
+    const moved = await moveToFolderBatch(...request)
+    await poll()
+    return moved
+  })
+  await move()
+  expect(await foldersOfMoved()).toEqual([ownId])
+})

@@ -1,0 +1,42 @@
+// Outlook mail that the user has just moved lies in one folder, where the user has put it. What its server has said
+// before it knew of the move would take the mail back, and no change feed tells of the folders that the user made.
+
+import { isRecent } from '#main/foundation/clock.ts'
+import type { FolderRef, SyncContext } from '../sync-types.ts'
+import { reviseOpenPages } from './feed-watch.ts'
+
+/** No run of the change feed takes that long. */
+const MOVES_KEPT_MS = 10 * 60_000
+
+/** Right before the cache is changed. */
+export const noteUserMove = (sync: SyncContext, emailIds: readonly string[], folderId: string): void => {
+  const { userMoves, now } = sync
+  for (const [emailId, { movedAt }] of userMoves)
+    if (!isRecent(movedAt, now(), MOVES_KEPT_MS)) userMoves.delete(emailId)
+  for (const emailId of emailIds) {
+    userMoves.set(emailId, { folderId, movedAt: now() })
+    reviseOpenPages(sync, emailId, email => ({ ...email, folderId }))
+  }
+}
+
+/** For a record that the server was asked for at `askedAt`, right before it is written. */
+export const placeUserMove = <Email extends Readonly<{ id: string; folderId: string }>>(
+  { userMoves }: SyncContext,
+  askedAt: number,
+  email: Email,
+): Email => {
+  const move = userMoves.get(email.id)
+  return move && move.movedAt >= askedAt ? { ...email, folderId: move.folderId } : email
+}
+
+/**
+ * Whether a move of the user is taking the mail out of its only folder. The server has it where it goes, and the cache
+ * follows with the server's answer.
+ */
+export const isOnItsWay = async (
+  { storage }: SyncContext,
+  emailId: string,
+  { accountId, folderId }: FolderRef,
+): Promise<boolean> =>
+  (await storage.isLastFolderOfEmail(emailId, accountId, folderId)) &&
+  (await storage.listEmailsTakenElsewhere([{ emailId, accountId, folderId }], folderId)).length > 0
