@@ -59,12 +59,19 @@ export const imapPasswords = (store: UserStore) => {
     return password
   }
 
+  const prepare = async (): Promise<void> => {
+    await Promise.race([openKey()?.ready, pause(KEY_LIMIT_MS, undefined, { ref: false })])
+  }
+
   return {
     find,
 
     /** Before a new password arrives: with the key at hand, it is on the disk as soon as it is set. */
-    async prepare(): Promise<void> {
-      await Promise.race([openKey()?.ready, pause(KEY_LIMIT_MS, undefined, { ref: false })])
+    prepare,
+
+    /** Before `isLost` is asked for the user: only with the key it shows that a stored password cannot be read any more. */
+    async prepareStored(): Promise<void> {
+      if (kept.all().length > 0) await prepare()
     },
 
     set(accountId: string, password: string): void {

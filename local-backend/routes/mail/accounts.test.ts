@@ -1,9 +1,13 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { runBackendProcess } from '#tests/support/app/backend-process.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { testKeychain } from '#tests/support/test-keychain.ts'
+import { imapAccounts } from '../../mail/imap/imap-accounts.ts'
+import { startLocalBackend } from '../../server.ts'
 import { sessions } from '../../sessions.ts'
 import { Users } from '../../users.ts'
 
@@ -35,6 +39,42 @@ test('the own user begins without anything, and keeps signatures, templates and 
   expect(await api.listSignatures()).toEqual(signatures)
   expect(await api.listMailTemplates()).toEqual(templates)
   expect(await api.getAccountOrder()).toEqual(['imap-b@x.example', 'imap-a@x.example'])
+})
+
+test('a password that cannot be read any more is asked for at the first look after a start', async () => {
+  const dataFolder = temporaryFolder()
+  const server = { host: 'mail.example', port: 993, tls: 'implicit' } as const
+  const login = {
+    address: 'ann@mail.example',
+    username: 'ann',
+    password: 'secret',
+    imap: server,
+    smtp: server,
+  }
+  const key = { ...testKeychain, isAwaited: () => false, close: () => {} }
+  const users = new Users({ dataFolder, openPasswordKey: () => key })
+  users.own?.of(imapAccounts).put(login)
+  users.close()
+
+  let isThere = false
+  const ofAnotherKeychain = () => ({
+    ...key,
+    ready: pause(100).then(() => {
+      isThere = true
+    }),
+    isAvailable: () => isThere,
+    isAwaited: () => !isThere,
+    decrypt: () => {
+      throw new Error('another key')
+    },
+  })
+  const backend = await startLocalBackend({ port: 0, dataFolder, openPasswordKey: ofAnotherKeychain })
+  afterUse(backend.close)
+  const sessionId = backend.users.own?.of(sessions).open() ?? null
+  const environment = { getURL: (path: string) => backend.origins.default + path }
+  const auth = { getSessionId: () => sessionId }
+  const api = createEmailApiService({ auth, environment, keychain: testKeychain })
+  expect(await api.listAccounts()).toMatchObject([{ email: login.address, needsReauth: true }])
 })
 
 test('ids that climb, bodies of another shape and the things of another user are refused', async () => {

@@ -10,6 +10,7 @@ import {
   type SenderSettings,
   senderSettings,
 } from '../../mail/accounts.ts'
+import { imapPasswords } from '../../mail/imap/imap-passwords.ts'
 import type { MailAccount } from '../../mail/mail-account.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
@@ -46,7 +47,8 @@ const unreadCountsOf = (mailbox: Mailbox) =>
 
 export default [
   /** With `client_imap` the device reads the folders of IMAP mailboxes itself. */
-  userRoute(`GET ${ACCOUNTS}`, ({ query }, store) => {
+  userRoute(`GET ${ACCOUNTS}`, async ({ query }, store) => {
+    await store.of(imapPasswords).prepareStored()
     const isSet = (name: string) => query.get(name) === 'true'
     const accounts = allAccounts(store).map(account =>
       accountRecord(store, account, {
