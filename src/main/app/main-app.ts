@@ -176,6 +176,8 @@ export class MainApp {
     this.#firstScreen.resolve()
     await finishForQuit([
       ...windows.quit,
+      // A system that shuts down may not wait for the rest.
+      ...installation.quit,
       ...heartbeat.quit,
       ...diagnostics.quit,
       ...telemetry.quit(startMs),

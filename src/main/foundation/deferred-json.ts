@@ -6,6 +6,7 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { messageOf } from '#shared/outside-values.ts'
 import { getLogger } from './logger.ts'
+import { syncFolder, syncFolderNow } from './sync-folder.ts'
 
 type Waiter = Readonly<{ seq: number; resolve: () => void; reject: (error: unknown) => void }>
 
@@ -65,8 +66,9 @@ export const flushDeferredJsonWritesSync = (): void => {
 /** Writes beside the target and renames, so that a reader finds the old text or the new one. */
 export const writeJsonTextSync = (path: string, text: string): void => {
   mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(temporaryPath(path, 'quit'), text)
+  writeFileSync(temporaryPath(path, 'quit'), text, { flush: true })
   renameSync(temporaryPath(path, 'quit'), path)
+  syncFolderNow(dirname(path))
 }
 
 export const toJsonText = (value: unknown): string => {
@@ -105,6 +107,7 @@ const drain = async (path: string, entry: DeferredWriteEntry, tag: string): Prom
         continue
       }
       await rename(temporary, path)
+      await syncFolder(dirname(path))
       settle(entry, seq)
     } catch (error) {
       // The flush has taken the path over and removed the file from under the rename.

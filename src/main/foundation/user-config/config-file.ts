@@ -45,7 +45,9 @@ export class ConfigFile {
     value: UserConfig[Key],
     line?: string,
   ): Promise<ConfigWriteOutcome> {
-    if (isDeepStrictEqual(this.current[key], value)) return Promise.resolve(WRITE_OK)
+    if (isDeepStrictEqual(this.current[key], value))
+      // The first press can still be on its way to the disk, which may refuse it.
+      return this.#onDisk === this.current ? Promise.resolve(WRITE_OK) : this.#persist(this.current, key)
     const outcome = this.commit({ [key]: value }, key)
     if (line) this.info(line)
     return outcome

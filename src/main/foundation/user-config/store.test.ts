@@ -95,13 +95,11 @@ test('a change that the disk refuses is taken back', async () => {
   await store.setAccent('teal')
   const blockade = `${path()}.async.tmp`
   mkdirSync(blockade)
-  const outcomes = [store.setAccent('coral'), store.setShowFolderChips(false)]
+  const pressedTwice = [store.setAccent('coral'), store.setAccent('coral')]
+  const outcomes = [...pressedTwice, store.setShowFolderChips(false)]
   store.markLastMailboxRemovedInApp('u')
   expect(store.getAccent()).toBe('coral')
-  expect(await Promise.all(outcomes)).toEqual([
-    { ok: false, errorClass: 'EISDIR' },
-    { ok: false, errorClass: 'EISDIR' },
-  ])
+  expect(await Promise.all(outcomes)).toEqual(outcomes.map(() => ({ ok: false, errorClass: 'EISDIR' })))
   expect([store.getAccent(), store.getShowFolderChips(), store.didRemoveLastMailboxInApp('u')]).toEqual([
     'teal',
     true,

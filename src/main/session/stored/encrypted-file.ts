@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
+import { syncFolderNow } from '#main/foundation/sync-folder.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { Keychain } from '#platform/keychain/keychain.ts'
 
@@ -29,6 +30,7 @@ export class KeychainStorage {
       const temporaryPath = `${this.#path}.tmp`
       writeFileSync(temporaryPath, this.#cipher.encrypt(text), { mode: 0o600, flush: true })
       renameSync(temporaryPath, this.#path)
+      syncFolderNow(dirname(this.#path))
       log.info(`[KeychainStorage] Saved bytes:${text.length}`)
       return true
     } catch (error) {
