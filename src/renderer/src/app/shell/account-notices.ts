@@ -101,6 +101,21 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
     { immediate: true },
   )
 
+  // Such a mailbox is not among the broken ones: a new sign-in would be refused like the old one.
+  user.listen(main =>
+    main.mail?.onOpsReauthNeeded(({ email, blockReason }) => {
+      if (blockReason !== 'tenant_resource_disabled') return
+      user.showToast({
+        tone: 'warn',
+        text: t('mail.accountStatus.title', 1),
+        subtext: t('calendar.orgBlockedBody', { providers: isolate(email) }),
+        subtextLines: 3,
+        duration: 0,
+        logKey: 'mail.accountStatus.blockedByAdministrator',
+      })
+    }),
+  )
+
   watch(() => roster.accounts, sweepToasts)
   // Until the user is back from the browser, the mailbox can look well and broken again.
   watch(
@@ -111,9 +126,11 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
   return reconnect
 }
 
+/** So that right-to-left text keeps its order. */
+const isolate = (address: string): string => `\u2068${address}\u2069`
+
 const listAddresses = (issues: AccountAttention['issues']['value']): string => {
-  // Isolated, so that right-to-left text keeps its order.
-  const addresses = issues.map(({ account }) => `\u2068${accountDisplayEmail(account)}\u2069`)
+  const addresses = issues.map(({ account }) => isolate(accountDisplayEmail(account)))
   const others = addresses.length - NAMED_ACCOUNTS
   const named =
     others > 0 ? [...addresses.slice(0, NAMED_ACCOUNTS), t('mail.accountStatus.more', others)] : addresses

@@ -123,3 +123,15 @@ test('a sign-in that cannot be opened says so until the mailbox works again', as
   setAccounts(broken(GMAIL))
   await expect.poll(toastLabels).toEqual(['Sign in again'])
 })
+
+test('a mailbox that its administrator has blocked is told of, without an offer to sign in', async () => {
+  const { push } = openFrame([GMAIL])
+  await expect.element(page.getByText('Mail', { exact: true })).toBeVisible()
+  const notice = { accountId: GMAIL.id, email: GMAIL.email, lastErrorAt: 0, reason: '' }
+  push('mail', 'onOpsReauthNeeded', { ...notice, blockReason: 'needs_reauth' })
+  push('mail', 'onOpsReauthNeeded', { ...notice, blockReason: 'tenant_resource_disabled' })
+  await expect
+    .poll(() => useAppToast().toasts.value)
+    .toMatchObject([{ duration: 0, subtext: expect.stringMatching(/administrator.*gmail@mail\.test/) }])
+  expect(toastLabels()).toEqual([undefined])
+})
