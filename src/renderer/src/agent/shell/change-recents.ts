@@ -1,6 +1,8 @@
 // Renames and deletes past conversations. Both show at once and are undone when the server refuses.
 
 import { callMain } from '#renderer/core/bridge.ts'
+import { localizedFailure } from '#renderer/core/failure-text.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { ShellContext } from './context.ts'
@@ -46,6 +48,10 @@ export const changeRecents = ({
         // The name before can have been refused as well, and the list tells the true one.
         if (state.chatProjectId === id && state.chatTitleOverride === name)
           state.chatTitleOverride = row ? null : titleBefore
+        const logKey = 'agent.recents.renameFailed'
+        const failed = i18n.global.t(logKey)
+        const text = localizedFailure(answer.error, failed, '[ConversationHistory]', 'recents_rename')
+        user.showToast({ tone: 'error', text, logKey })
         await actions.readCachedRecents()
       }
       return false

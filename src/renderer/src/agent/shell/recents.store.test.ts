@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { nextTick } from 'vue'
 import type { Scene } from '#local-backend/agent/scene.ts'
 import { json } from '#local-backend/answers.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -89,6 +90,9 @@ test('a new name and a deletion show at once, and are undone when the server ref
   const renamed = shell.renameRecent(middle, ' Between ')
   expect([namesOf(shell)[1], shell.chatTitle]).toEqual(['Between', 'Between'])
   expect([await renamed, namesOf(shell)[1], shell.chatTitle]).toEqual([false, 'Middle', 'Middle'])
+  // The dialog has closed already.
+  const { toasts } = useAppToast()
+  expect(toasts.value.map(({ text }) => text)).toEqual(['The conversation could not be renamed.'])
   expect(await shell.renameRecent(middle, ' Middle ')).toBe(false)
   expect(main.callsOf('recentsRename')).toHaveLength(1)
 
@@ -96,6 +100,7 @@ test('a new name and a deletion show at once, and are undone when the server ref
   backend.faults.plan('POST /api/project/update', REFUSED, 2)
   await Promise.all([shell.renameRecent(middle, 'First'), shell.renameRecent(middle, 'Second')])
   expect([namesOf(shell)[1], shell.chatTitle]).toEqual(['Middle', 'Middle'])
+  expect(toasts.value).toHaveLength(2)
 
   // A list that was read before the server had the name does not bring the old one back.
   const read = main.holdNext('recentsListCache')
