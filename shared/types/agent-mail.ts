@@ -34,8 +34,12 @@ export type VedovudDraftParams = Readonly<{
 /** A first save that has begun, and when. Without its answer nobody knows whether the mailbox has the draft. */
 export type UnansweredSave = Readonly<{ draft: VedovudDraftParams; since: number }>
 
-/** The id is absent when the server names none. */
-export type VedovudSendResult = Readonly<{ messageId?: string }>
+export type VedovudSendResult = Readonly<{
+  /** Absent when the server names none. */
+  messageId?: string
+  /** The names of the files without which it has left. An unnamed one is an empty text. */
+  missingFiles?: readonly string[]
+}>
 
 /** A draft that only this device keeps has a message id alone. */
 export type VedovudDraftSaveResult = Readonly<{

@@ -7,6 +7,7 @@ import { classifyError } from '#main/mail/ops/dispatch/classify-error.ts'
 import { attachmentsToWire, parseReconciledAttachments } from '#main/mail-api/sending/attachment-refs.ts'
 import { mimeTypeOf, platformOf } from '#main/mail-api/sending/compose-body.ts'
 import { assertDelivered, deliveryUncertain } from '#main/mail-api/sending/delivery-outcome.ts'
+import { readMissingFiles } from '#main/mail-api/sending/missing-files.ts'
 import { unwrapAnswer } from '#main/mail-api/transport/envelope.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { imapMessageIdForIntent } from '#shared/mail/message-ids.ts'
@@ -46,7 +47,11 @@ export const agentMailOperations = ({ requests }: HomeContext) => ({
     if (client.status === 504 && !client.edgeNotDelivered) throw deliveryUncertain()
     const answer = readAnswer(client, 'sendVedovud')
     assertDelivered(answer, { isImap })
-    return omitUndefined({ messageId: filledText(answer.message_id) ?? ownMessageId })
+    const missingFiles = readMissingFiles(answer.failed_attachments)
+    return omitUndefined({
+      messageId: filledText(answer.message_id) ?? ownMessageId,
+      missingFiles: missingFiles.length > 0 ? missingFiles : undefined,
+    })
   },
 
   async upsertVedovudDraft(params: VedovudDraftParams): Promise<VedovudDraftSaveResult> {

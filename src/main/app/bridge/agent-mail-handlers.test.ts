@@ -183,6 +183,13 @@ test('a draft of an IMAP mailbox stays on the device, also without a connection'
   expect((await world.list('drafts')).map(({ id, subject }) => [id, subject])).toEqual([[emailId, 'Final']])
 })
 
+test('a message that leaves without some of its files says so', async () => {
+  const world = addAgent(await openSending('gmail'))
+  const failed_attachments = ['a.pdf', { filename: 'b.pdf' }]
+  world.backend.faults.plan(SEND_ROUTE, { answer: ok({ sent: true, message_id: 'm1', failed_attachments }) })
+  expect(await dataOf(world.send({}))).toEqual({ messageId: 'm1', missingFiles: ['a.pdf', 'b.pdf'] })
+})
+
 test('a message may have gone when only the answer is lost, and has not when the server was never reached', async () => {
   const world = addAgent(await openSending('gmail'))
   world.backend.faults.plan(SEND_ROUTE, { drop: 'after-effect' })

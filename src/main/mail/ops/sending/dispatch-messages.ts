@@ -1,8 +1,9 @@
 // Brings a draft or a message to its server. Once the server has taken it the result is "ok", whatever becomes of the
 // cache: another attempt would make a second draft, or deliver the message twice.
 
+import { readMissingFiles } from '#main/mail-api/sending/missing-files.ts'
 import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
-import { filledText, firstOf, recordOf, wireList, wireText } from '#shared/read-fields.ts'
+import { filledText } from '#shared/read-fields.ts'
 import type { ComposeEmailData, SavedAttachment } from '#shared/types/compose.ts'
 import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
@@ -36,7 +37,7 @@ export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData)
   if (data.deliveryMode === 'outlook_group_reply') return postGroupReply(dispatch, data)
   const result = await dispatch.api.sendEmail(data)
   await writeOutcome(dispatch, 'completeSendSuccess', cache => cache.completeSendSuccess(data, result))
-  const missingFiles = wireList(result.failedAttachments).map(nameOfFile)
+  const missingFiles = readMissingFiles(result.failedAttachments)
   if (missingFiles.length > 0) return { kind: 'ok', missingFiles }
   // An IMAP server keeps the draft that another program has put there.
   const isOnImapServer = data.emailId?.startsWith(IMAP_MESSAGE_REF_PREFIX)
@@ -95,10 +96,6 @@ export const savedAttachmentsOf = ({ attachments }: ComposeEmailData): readonly 
       size,
       contentId: contentId ?? null,
     }))
-
-/** Each server lists the files in its own way. */
-const nameOfFile = (file: unknown): string =>
-  wireText(file) || wireText(firstOf(recordOf(file), 'filename', 'name'))
 
 /** The sent copy may have come in since an attempt whose answer was lost. */
 const hasArrivedAlready = async ({ cache, op, log }: Dispatch): Promise<boolean> => {

@@ -49,6 +49,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     beforeSave() {},
     async whileSending() {},
     async whileListing() {},
+    missingFiles: [] as readonly string[],
     draftReads: 0,
     /** What Drafts has of the draft. Null once it was sent or thrown away there. */
     inDrafts: {} as Partial<EmailRow> | null,
@@ -103,7 +104,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
       async vedovudSend(message) {
         calls.sent.push(message)
         await server.whileSending()
-        return failing(errors.send, { messageId: 'm9' })
+        return failing(errors.send, { messageId: 'm9', missingFiles: server.missingFiles })
       },
       projectFileSave({ content, replaces }) {
         if (replaces) server.beforeSave()
@@ -243,6 +244,17 @@ test('a file that cannot be written neither stops a send nor makes the draft loo
   expect(draftSaveGateForTurn('p1')).toEqual({ path: PATH })
   const again = await openCard()
   expect(again.card.end?.kind).toBe('sent')
+})
+
+test('the user hears which files a message has left without', async () => {
+  const { card, server } = await openCard()
+  server.missingFiles = ['Offer.pdf', '']
+  await card.send()
+  expect(useAppToast().toasts.value[0]).toMatchObject({
+    tone: 'warn',
+    text: '“Samples” was sent',
+    subtext: expect.stringContaining('Offer.pdf, '),
+  })
 })
 
 test('nothing leaves without a recipient, a mailbox or the text that was checked', async () => {

@@ -16,6 +16,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { MailIpcError, unwrap } from '#renderer/mail/mail-error.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { VedovudSendResult } from '#shared/types/agent-mail.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
@@ -129,7 +130,21 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     return true
   }
 
-  const finishSend = async (params: AgentDraftParams, sentMessageId: string | null): Promise<void> => {
+  const reportSent = ({ subject }: AgentDraftParams, missingFiles: readonly string[]): void => {
+    const logKey = 'mail.toast.sendSucceeded'
+    const text = t(logKey, named(subject))
+    if (missingFiles.length === 0)
+      return void openDrafts.showToast({ tone: 'success', text, duration: SUCCESS_MS, logKey })
+    const names = missingFiles.map(name => name || t('mail.detail.unnamedAttachment')).join(', ')
+    const subtext = `${names}: ${t('compose.attachFrom.resolveFailed')}`
+    openDrafts.showToast({ tone: 'warn', text, subtext, duration: 0, logKey })
+  }
+
+  const finishSend = async (
+    params: AgentDraftParams,
+    sentMessageId: string | null,
+    missingFiles: readonly string[],
+  ): Promise<void> => {
     const { email, accountId, to } = params
     const sentAt = new Date().toISOString()
     card.finish({
@@ -144,33 +159,28 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     markDraftTerminal(scope.projectId, scope.path, 'sent')
     actions.recordCommittedAgentDraftEdit(params, 'send')
     track('mail_message_sent', { surface: 'agent', platform: actions.platformOf(email) })
-    const text = t('mail.toast.sendSucceeded', named(params.subject))
-    openDrafts.showToast({
-      tone: 'success',
-      text,
-      duration: SUCCESS_MS,
-      logKey: 'mail.toast.sendSucceeded',
-    })
+    reportSent(params, missingFiles)
     await writing
   }
 
   const deliver = async (params: AgentDraftParams): Promise<void> => {
     begin(params)
     if (await mayBeSentAlready(params)) return
-    let messageId: string | undefined
+    let sent: VedovudSendResult
     try {
       const message = await prepareDraftForTransport(params)
       await runLogged(() => markBeingSent(scope, describeBegun(message)))
       const answer = await callMain(main => main.nativeAgent?.vedovudSend(message))
-      messageId = unwrap(answer, 'vedovudSend').messageId
+      sent = unwrap(answer, 'vedovudSend')
     } catch (error) {
       state.sendState = 'error'
       markBeingSent(scope, null)
       return reportFailure(error, params, error instanceof MailIpcError ? 'send' : 'send_threw')
     }
     state.sendState = 'sent'
+    const { messageId, missingFiles = [] } = sent
     const sentMessageId = messageId || null
-    const finishing = isSameUser() && runLogged(() => finishSend(params, sentMessageId))
+    const finishing = isSameUser() && runLogged(() => finishSend(params, sentMessageId, missingFiles))
     if (!finishing) actions.keepWords(params, { sent: true, sentAt: new Date().toISOString(), sentMessageId })
     // By now this device remembers that it was sent.
     markBeingSent(scope, null)
