@@ -84,6 +84,7 @@ const readFailure = (error: unknown, login: AccountLogin): Delivery => {
   const hasAnswered = typeof responseCode === 'number'
   const reason = sanitizedLoginFailureText(cause, login)
   if (code === 'send_outcome_unknown') return { kind: hasAnswered ? 'refused' : 'unknown', reason }
+  if (code === 'upload_interrupted') return { kind: 'put off', reason }
   // The client knows how much the server takes, and does not even ask.
   if (rawCode(cause) === 'EMESSAGE') return { kind: 'refused', reason }
   if (!hasAnswered) return { kind: 'out of reach' }

@@ -45,6 +45,7 @@ const CODES_BY_CLASS: Readonly<Record<Exclude<FailureClass, 'server'>, ReadonlyS
     'ECONNECTION',
     'ESOCKET',
     'EDNS',
+    'upload_interrupted',
   ]),
   gate: new Set([
     'closed',

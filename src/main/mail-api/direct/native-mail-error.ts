@@ -6,6 +6,8 @@ export type NativeMailErrorCode =
   | 'provider_rejected'
   /** The message may or may not have been delivered. */
   | 'send_outcome_unknown'
+  /** The message has not left, because its end was missing. */
+  | 'upload_interrupted'
   | 'invalid_request'
   | 'attachment_too_large'
   | 'not_found'

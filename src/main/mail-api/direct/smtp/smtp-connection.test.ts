@@ -82,7 +82,7 @@ test('a message whose upload breaks off, or is abandoned, has not left', async (
     letThrough()
     return outcome
   }
-  expect(await endUpload(() => line.cut())).toBe('provider_rejected')
+  expect(await endUpload(() => line.cut())).toBe('upload_interrupted')
   expect(await endUpload(connection => connection.abandon())).toBe('closed')
   await expect.poll(server.openConnections).toBe(0)
   expect(server.mails).toEqual([])

@@ -32,7 +32,7 @@ export class SmtpConnection {
   #messageCount = 0
   #lastTurn: Promise<unknown> = Promise.resolve()
   #isClosed = false
-  /** Whether the server can have the whole message of this turn. Without its end it must not send it. */
+  /** Whether the server can have the whole message of this turn. It must not send one whose end it lacks. */
   #mayHaveLeft = false
 
   constructor(login: Login, timeouts = SMTP_TIMEOUTS) {
@@ -68,9 +68,11 @@ export class SmtpConnection {
   async #deliverNow({ raw, envelope }: ComposedMessage): Promise<Delivery> {
     if (this.#isClosed) throw sessionEnded()
     this.#mayHaveLeft = false
+    let isUploading = false
     // The client's errors do not tell the stage: every lost connection is "CONN".
-    const content = readInPieces(raw, () => {
-      this.#mayHaveLeft = true
+    const content = readInPieces(raw, isLast => {
+      isUploading = true
+      this.#mayHaveLeft = isLast
     })
     try {
       const client = (await this.#reuse()) ?? (await this.#connect())
@@ -83,6 +85,8 @@ export class SmtpConnection {
       this.#disconnect()
       if (this.#mayHaveLeft) throw outcomeUnknown(cause)
       if (this.#isClosed) throw sessionEnded()
+      if (isUploading && !recordOf(cause).responseCode)
+        throw new NativeMailError('upload_interrupted', 'The connection broke during the upload', { cause })
       throw isWithoutNetwork(cause) ? cause : rejectedBeforeData(cause)
     }
   }
@@ -127,7 +131,7 @@ export class SmtpConnection {
 }
 
 /** The client reads it only after the server's 354, and each piece when the one before is on its way. */
-const readInPieces = (raw: Buffer, beforeLast: () => void): Readable => {
+const readInPieces = (raw: Buffer, beforePiece: (isLast: boolean) => void): Readable => {
   let end = 0
   return new Readable({
     highWaterMark: PIECE_BYTES,
@@ -135,7 +139,7 @@ const readInPieces = (raw: Buffer, beforeLast: () => void): Readable => {
       const start = end
       end += PIECE_BYTES
       const isLast = end >= raw.length
-      if (isLast) beforeLast()
+      beforePiece(isLast)
       this.push(raw.subarray(start, end))
       if (isLast) this.push(null)
     },

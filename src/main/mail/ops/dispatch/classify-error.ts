@@ -57,6 +57,8 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
   // The text is the user's own, and nothing of it has been refused.
   if (isImap && error.code === 'provider_rejected' && isLineFailure(error))
     return { kind: 'retry', reason: 'provider', message: error.message, provider: 'imap' }
+  // A few times only: some servers just hang up on what they do not take.
+  if (error.code === 'upload_interrupted') return { kind: 'retry', reason: 'http5xx', message: error.message }
   // A login that the SMTP server refuses does not block the account, so the send would be repeated for ever.
   if (result.kind === 'auth' && isImap) return refusalOf(error)
   const isKnownUnsent = error.retryWithSameKey || error.edgeNotDelivered

@@ -144,6 +144,7 @@ test.each<[Error, change: string, send?: string, imapSend?: string]>([
     'provider',
   ],
   [refused({ code: 'provider_rejected', cause: { code: 'ECONNECTION', responseCode: 421 } }), 'reject'],
+  [refused({ code: 'upload_interrupted' }), 'reject', 'http5xx'],
   [
     refused({ code: 'provider_rejected', cause: { code: 'ESOCKET', originalCode: 'CERT_HAS_EXPIRED' } }),
     'reject',
