@@ -9,7 +9,7 @@ import { emitDraftsFolder, removeCachedDraft } from '../drafts/draft-rows.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { afterDraftWrites } from '../sending/after-draft-writes.ts'
 import { completeSendSuccess } from '../sending/send.ts'
-import { startSentFolderUpdate } from '../sending/sent-row.ts'
+import { startGroupUpdate, startSentFolderUpdate } from '../sending/sent-row.ts'
 import { _emitAccountEmails, _emitOutboxFolder } from '../window-events.ts'
 import { leaseStorage } from './leased-storage.ts'
 
@@ -62,7 +62,9 @@ export const sendMembers = (mailbox: MailboxContext) =>
     completeGroupReplySuccess: sent =>
       afterDraftWrites(mailbox, sent, async ({ emailId, accountId, groupId }) => {
         if (emailId) await removeCachedDraft(mailbox, emailId, accountId)
-        if (groupId) _emitAccountEmails(mailbox, accountId, GROUP_FOLDER_PREFIX + groupId)
+        if (!groupId) return
+        _emitAccountEmails(mailbox, accountId, GROUP_FOLDER_PREFIX + groupId)
+        startGroupUpdate(mailbox, accountId, groupId)
       }),
   }) satisfies Partial<OpsCacheBridge>
 

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import type { OutlookOutcome } from '#local-backend/mail/sending/outlook-sends.ts'
+import { GROUP_FOLDER } from '#local-backend/sample/folders.ts'
+import { SAMPLE_GROUP } from '#local-backend/sample/identities.ts'
 import type { ProviderKind } from '#shared/mail/account-ids.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { openSending, type Sending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
@@ -321,15 +323,19 @@ test('a quit waits for the upload on its way and begins no other, so that no dra
   ])
 })
 
-test('a reply that is posted into a group leaves neither a draft nor a Sent row', async () => {
+test('a reply that is posted into a group shows in its conversation, and leaves neither a draft nor a Sent row', async () => {
   const world = await openSending('outlook')
-  const { threadId } = world.mail.of('outlook').deliver({ folderIds: ['group-team'] })
+  const { threadId } = world.mail.of('outlook').deliver({ folderIds: [GROUP_FOLDER.id] })
   const emailId = await world.upload('Agreed')
-  const reply = { emailId, threadId, groupId: 'team', deliveryMode: 'outlook_group_reply' } as const
+  const reply = { emailId, threadId, groupId: SAMPLE_GROUP.id, deliveryMode: 'outlook_group_reply' } as const
   await world.mailbox.longPollService?.stop()
   await dataOf(world.handlers.send(WINDOW, world.message('Agreed', reply)))
   await world.untilSettled()
   expect([await world.shown('drafts'), await world.shown('sent'), world.total('drafts')]).toEqual([[], [], 0])
+  const posts = () => world.stores().storage.getEmailsForFolder(world.accountId, GROUP_FOLDER.id, {})
+  await expect
+    .poll(async () => (await posts()).emails.filter(post => post.threadId === threadId))
+    .toHaveLength(2)
 })
 
 test('a message of an unknown account, or without recipients and body, is not queued', async () => {

@@ -2,6 +2,7 @@
 
 import type { SendResult } from '#main/mail-api/sending/send.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { canonicalImapRfcThreadId, imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
@@ -73,8 +74,14 @@ export const _localImapSentThreadId = (
  * Forced, because the change feed tells of a copy only once. If that was before the send's answer, the draft's snapshot
  * has kept it out, or it has found no local row to take over.
  */
-export const startSentFolderUpdate = (mailbox: MailboxContext, accountId: string): void => {
-  const folderId = _resolveSentItemsFolderId(mailbox, accountId)
+export const startSentFolderUpdate = (mailbox: MailboxContext, accountId: string): void =>
+  startUpdateAfterSend(mailbox, accountId, _resolveSentItemsFolderId(mailbox, accountId))
+
+/** No change feed tells of a group's posts. */
+export const startGroupUpdate = (mailbox: MailboxContext, accountId: string, groupId: string): void =>
+  startUpdateAfterSend(mailbox, accountId, GROUP_FOLDER_PREFIX + groupId)
+
+const startUpdateAfterSend = (mailbox: MailboxContext, accountId: string, folderId: string): void => {
   mailbox.syncManager
     ?.updateFolder(accountId, folderId, { force: true, rerunAfterInFlight: true })
     .catch(error =>
