@@ -91,9 +91,10 @@ test('a server that is only busy asks for no new password', () => {
     [
       { serverResponseCode: 'unavailable' },
       { responseText: 'Too many simultaneous connections' },
+      { serverResponseCode: 'ALERT', responseText: 'Maximum number of connections from user+IP exceeded' },
       { serverResponseCode: 'AUTHENTICATIONFAILED', responseText: 'Invalid credentials' },
       'too many',
       null,
     ].map(isLoginThrottled),
-  ).toEqual([true, true, false, false, false])
+  ).toEqual([true, true, true, false, false, false])
 })

@@ -81,7 +81,13 @@ const SMTP_REJECTION_CODES: ReadonlySet<string> = new Set(['provider_rejected', 
 
 /** The server's own login check is down, or it takes no more logins: neither asks for a new password. */
 const THROTTLE_RESPONSE_CODES: ReadonlySet<string> = new Set(['LIMIT', 'THROTTLED', 'UNAVAILABLE'])
-const THROTTLE_MARKERS = ['too many', 'rate limit', 'try again later']
+const THROTTLE_MARKERS = [
+  'too many',
+  'number of connections',
+  'connection limit',
+  'rate limit',
+  'try again later',
+]
 
 /** Nobody has refused anything then, and the same request succeeds once there is a network. */
 export const isWithoutNetwork = (failure: unknown): boolean => {
