@@ -201,6 +201,15 @@ test('who clicks below a new message writes above the signature', async () => {
   expect(api().snapshot().body).toMatch(new RegExp(`Hello.*${SIGNATURE}`))
 })
 
+test('a draft that is saved while an input method still writes has all letters of its subject', async () => {
+  const { api } = await showComposer({ prefillSubject: '회' })
+  const subject = page.getByRole('textbox', { name: 'Subject' }).element() as HTMLInputElement
+  subject.dispatchEvent(new CompositionEvent('compositionstart'))
+  subject.value = '회의'
+  subject.dispatchEvent(new InputEvent('input', { isComposing: true, bubbles: true }))
+  expect(api().snapshot().subject).toBe('회의')
+})
+
 const typed = page.getByRole('combobox', { name: 'To', exact: true })
 
 test.each([
