@@ -88,13 +88,22 @@ export const threadDeleteOverlay = (messageId: string, accountId: string, folder
       WHERE ${deletes} AND ${isInThreadOf(messageId, accountId)} AND live.op_type = 'thread-trash' ${isFromThere}))`
 }
 
+/** Whether the user has filed the message elsewhere, or thrown it away, after the change `live`. An undo of that is none. */
+const isMovedAgain = (messageId: string): string =>
+  `EXISTS (SELECT 1 FROM op_queue later
+    WHERE later.account_id = live.account_id AND later.rowid > live.rowid AND later.status IN (${OVERLAY_ACTIVE_STATUSES})
+      AND later.op_type IN ('move', 'thread-move', 'delete-soft', 'thread-trash', 'mark-spam', 'report-phishing')
+      AND (later.email_id = ${messageId} OR later.thread_id = ${threadOf(messageId)})
+      AND json_valid(later.payload_json) AND json_extract(later.payload_json, '$.undoOf') IS NULL)`
+
 /**
  * Selects the folders into which an undo is putting the message back. That of a whole conversation keeps its members where
  * they are again, and brings no other into the folder: one may lie in the trash, or has only just arrived.
  */
 export const restorePinSql = (messageId: string, accountId: string): string => {
   const pins = `SELECT ${payloadValue('apply.restoreFolderId')} AS folder_id FROM op_queue live
-    WHERE live.account_id = ${accountId} AND live.status IN (${OVERLAY_ACTIVE_STATUSES}) AND folder_id IS NOT NULL`
+    WHERE live.account_id = ${accountId} AND live.status IN (${OVERLAY_ACTIVE_STATUSES}) AND folder_id IS NOT NULL
+      AND NOT ${isMovedAgain(messageId)}`
   const isThere = `EXISTS (SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id
     AND held.email_id = ${messageId} AND held.folder_id = ${payloadValue('apply.restoreFolderId')})`
   return `${pins} AND live.email_id = ${messageId}

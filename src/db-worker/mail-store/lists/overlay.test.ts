@@ -176,6 +176,9 @@ test('an undo holds a message, or the members of a conversation, in the folder t
   expect(_withRestorePins(opened.store, 'm1', 'a', ['X'])).toEqual(['X', 'INBOX', 'WORK'])
   for (const other of ['m2', 'thrown away'])
     expect(_withRestorePins(opened.store, other, 'a', ['X'])).toEqual(['X'])
+  // Thrown away after all, it must not stay in those folders.
+  wait('delete-soft', {}, { email_id: 'm1' })
+  expect(_withRestorePins(opened.store, 'm1', 'a', ['TRASH'])).toEqual(['TRASH'])
 })
 
 test('finds the messages that changes touch from the queue, however large the account', () => {
