@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { localeToCjkPref } from '#renderer/core/i18n/cjk-fonts.ts'
 import {
   CJK_GROUP_LOCALE,
@@ -54,6 +54,26 @@ test('a saved body loses the default font again, and nothing that somebody else 
   const body = '<pre>\n\nHi</pre><p>Ada</p>'
   expect(unwrapBodyFontFamily(wrapBodyFontFamily(body))).toBe(body)
   const styled = wrapBodyFontFamily(body).replace('style="', 'style="color:red;')
-  for (const other of [body, styled, styled.replace('color:red;', '').replace('<div', '<div dir="rtl"')])
+  for (const other of [body, styled, styled.replace('color:red;', '').replace('<div', '<div id="a"')])
     expect(unwrapBodyFontFamily(other)).toBe(other)
+})
+
+test('Arabic and Hebrew arrive as they were written: from the right', () => {
+  const directionOf = (body: string) => {
+    const wrapped = wrapBodyFontFamily(body)
+    expect(unwrapBodyFontFamily(wrapped)).toBe(body)
+    return / dir="(\w+)"/.exec(wrapped)?.[1]
+  }
+  const hebrew = '<p title="Hi">1.&nbsp;שלום, Ada.</p>'
+  expect(directionOf(hebrew)).toBeUndefined()
+  document.dir = 'rtl'
+  onTestFinished(() => {
+    document.dir = ''
+  })
+  expect([hebrew, 'مرحبا', '<p>Hi, שלום</p>', '<p>1</p>'].map(directionOf)).toEqual([
+    'rtl',
+    'rtl',
+    undefined,
+    undefined,
+  ])
 })

@@ -133,14 +133,25 @@ export const wrapBodyFontFamily = (body: string): string => {
   const trimmed = body.trim()
   return trimmed === '' || isWrapped(trimmed)
     ? body
-    : `<div style="font-family:${DEFAULT_FONT_STACK}">${body}</div>`
+    : `<div style="font-family:${DEFAULT_FONT_STACK}"${isRightToLeft(body) ? ' dir="rtl"' : ''}>${body}</div>`
 }
+
+/** Behind tags, entities, digits and signs. */
+const FIRST_LETTER = /^(?:<[^>]*>|&#?\w+;|[^<&\p{L}])*(\p{L})/u
+
+/**
+ * The editor lies in a page that is written from the right. Without a word about it, the recipient's mail program would
+ * begin the lines at the left and put their full stops on the wrong side.
+ */
+const isRightToLeft = (body: string): boolean =>
+  document.dir === 'rtl' && /[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(FIRST_LETTER.exec(body)?.[1] ?? '')
 
 /** For a saved body. In a block of their own, the user's text, signature and quote could not be told apart. */
 export const unwrapBodyFontFamily = (body: string): string => {
   const trimmed = body.trim()
   if (!isWrapped(trimmed)) return body
   const wrapper = parseCanonicalInert(trimmed).firstElementChild
+  if (wrapper?.getAttribute('dir') === 'rtl') wrapper.removeAttribute('dir')
   const hasOnlyFont =
     wrapper?.attributes.length === 1 && parseStyleString(wrapper.getAttribute('style') ?? '').size === 1
   return hasOnlyFont ? wrapper.innerHTML : body
