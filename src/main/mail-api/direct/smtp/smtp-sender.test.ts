@@ -13,6 +13,7 @@ import { endpointOf } from '#tests/support/mail-servers/mail-credentials.ts'
 import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 import { openImap, openSession } from '#tests/support/mail-servers/open-imap.ts'
 import { smtpServer } from '#tests/support/mail-servers/smtp-server.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import { PROVIDER_QUIRKS } from '../provider-quirks.ts'
 import { createNativeSmtp } from './smtp-sender.ts'
 
@@ -193,6 +194,21 @@ test('a sent copy that a broken connection has kept from the server is filed by 
   const result = await sender.send(composeData(), '<own@mail.test>', async () => Buffer.alloc(1))
   expect(result).toMatchObject({ sentCopyStatus: 'appended' })
   expect(await other.status('Sent', { messages: true })).toMatchObject({ messages: 1 })
+})
+
+test('a sent copy is filed later when the mail server stays out of reach', async () => {
+  const { imap, other } = await openRelay('custom')
+  let attempts = 0
+  const appendSent = (raw: Buffer, messageId: string) =>
+    ++attempts <= 2 ? Promise.reject(new Error('Connection lost')) : imap.appendSent(raw, messageId)
+  const sender = createNativeSmtp({ ...imap, appendSent })
+  afterUse(() => sender.close())
+  const result = await sender.send(composeData(), '<own@mail.test>', async () => Buffer.alloc(1))
+  expect(result).toMatchObject({ sentCopyStatus: 'unknown' })
+  await waitFor('the copy', async () => {
+    const status = await other.status('Sent', { messages: true })
+    return status && status.messages === 1
+  })
 })
 
 test('a login that the SMTP server refuses is tried at the IMAP server too, where a refusal asks for the password', async () => {

@@ -22,6 +22,8 @@ type SentCopy = Pick<NativeSendResult, 'messageId' | 'sentCopyStatus'>
 
 const SENT_COPY_ATTEMPTS = 2
 const SENT_COPY_RETRY_MS = 1500
+const LATE_COPY_RETRY_MS = 5000
+const LATE_COPY_LONGEST_RETRY_MS = 60 * 60_000
 
 const log = getLogger('main')
 
@@ -29,7 +31,7 @@ const log = getLogger('main')
 export const createNativeSmtp = (imap: Session): NativeSmtp => {
   const { credentials } = imap
   const connection = new SmtpConnection(credentials)
-  let isClosed = false
+  const closing = new AbortController()
   const abandoning = new AbortController()
 
   /** Fails when the sends are abandoned meanwhile. */
@@ -45,7 +47,7 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
   }
 
   const assertUsable = (): void => {
-    if (isClosed) throw sessionEnded()
+    if (closing.signal.aborted) throw sessionEnded()
     assertNotOffline()
   }
 
@@ -53,7 +55,7 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
   const _providerSentCopy = async (probe: SentCopyProbe): Promise<string | null> => {
     for (let attempt = 1; attempt <= SENT_COPY_ATTEMPTS; attempt++) {
       if (attempt > 1) await pause(SENT_COPY_RETRY_MS)
-      if (isClosed) return null
+      if (closing.signal.aborted) return null
       const messageId = await imap.findProviderSentCopy(probe)
       if (messageId) return messageId
     }
@@ -65,9 +67,23 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
     try {
       return await imap.appendSent(raw, messageId)
     } catch (error) {
-      if (isClosed || errorCode(error) === 'provider_rejected') throw error
+      if (closing.signal.aborted || errorCode(error) === 'provider_rejected') throw error
       await pause(SENT_COPY_RETRY_MS)
       return imap.appendSent(raw, messageId)
+    }
+  }
+
+  /** The line may be away for long, and without the copy no other device shows the message as sent. Never fails. */
+  const fileSentCopyLater = async (raw: Buffer, messageId: string): Promise<void> => {
+    const { signal } = closing
+    for (let waitMs = LATE_COPY_RETRY_MS; ; waitMs = Math.min(2 * waitMs, LATE_COPY_LONGEST_RETRY_MS)) {
+      try {
+        await pause(waitMs, undefined, { signal, ref: false })
+        await imap.appendSent(raw, messageId)
+        return
+      } catch (error) {
+        if (signal.aborted || errorCode(error) === 'provider_rejected') return
+      }
     }
   }
 
@@ -82,6 +98,8 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
       log.warn(
         `[NativeMail] Sent copy failed account_id:${shortHash(credentials.account_id)} code:${errorCode(error)}`,
       )
+      if (!imapProviderQuirks(credentials).smtpSavesSent && errorCode(error) !== 'provider_rejected')
+        void fileSentCopyLater(raw, messageId)
     }
     return { messageId, sentCopyStatus: 'unknown' }
   }
@@ -115,12 +133,12 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
     },
 
     close() {
-      isClosed = true
+      closing.abort()
       connection.close()
     },
 
     abandon() {
-      isClosed = true
+      closing.abort()
       abandoning.abort()
       connection.abandon()
     },
