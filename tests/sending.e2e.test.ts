@@ -88,3 +88,22 @@ test.for(['gmail', 'outlook'] as const)(
     expect([countDelivered(), requests.to(SEND_ROUTE).length]).toEqual([1, 1])
   },
 )
+
+test('a sign-out without a network asks about the message that would stay behind', async () => {
+  const { app, save, send, countDelivered } = await startSending('gmail')
+  const page = app.page()
+  const draftId = await save()
+  await page.evaluate(() => vedovudBridge.developer.forceOffline(true))
+  await send(draftId)
+  const signOut = async (answer: 'Cancel' | 'Sign out') => {
+    await page.getByRole('button', { name: 'Mara Ellison', exact: true }).click()
+    await page.getByRole('button', { name: 'Sign out', exact: true }).click()
+    const question = page.locator('[data-message-box]')
+    await question.getByText('At least one message is still waiting').waitFor()
+    await question.getByRole('button', { name: answer }).click()
+  }
+  await signOut('Cancel')
+  await signOut('Sign out')
+  await page.getByRole('button', { name: 'Sign in', exact: true }).waitFor()
+  expect(countDelivered()).toBe(0)
+})
