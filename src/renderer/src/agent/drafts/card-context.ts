@@ -69,8 +69,10 @@ const createCardState = () => ({
   activeAccountId: null as string | null,
   /** The message that is answered or forwarded. */
   originMail: null as EmailRow | null,
-  /** What the user has written in Drafts since. The composer begins with it, and not with the file. */
+  /** The draft as it stands in Drafts. The composer begins with it, and not with the file. */
   mailboxDraft: null as EmailRow | null,
+  /** The file lacks what the user has written there. */
+  isFileBehind: false,
   /** The draft that an earlier save has made was sent or thrown away elsewhere. */
   hasLeftDrafts: false,
   /** That message cannot be read, so the server adds the quote. */
@@ -154,10 +156,10 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
       state.end = reached
       openDrafts.tellEnd(scope, reached)
     },
-    showMailboxDraft(draft: EmailRow): void {
+    showMailboxDraft(draft: EmailRow, isFileBehind: boolean): void {
       // The quote is in it.
       const unchanged = { serverQuoteFallback: false, isEdited: false, saveBaseline: null }
-      Object.assign(state, { ...unchanged, saveState: 'idle', mailboxDraft: draft })
+      Object.assign(state, { ...unchanged, saveState: 'idle', mailboxDraft: draft, isFileBehind })
     },
     composer: shallowRef<DraftComposer | null>(null),
     mail: useMail(),

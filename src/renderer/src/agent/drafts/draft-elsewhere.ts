@@ -42,7 +42,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     if (actions.draftPersistence.identity() !== identity || isBusy() || !actions.noticeWords(draft)) return
     // Neither text may replace the other, so this one gets a draft of its own.
     if (actions.hasUnsavedWords()) actions.forgetStoredDraft()
-    else card.showMailboxDraft({ ...draft, accountId: identity.accountId })
+    else card.showMailboxDraft({ ...draft, accountId: identity.accountId }, true)
   }
 
   const readCached = ({ accountId, messageId }: VedovudDraftBinding): Promise<EmailRow | null> =>

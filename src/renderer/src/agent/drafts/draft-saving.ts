@@ -177,7 +177,10 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       } catch (error) {
         log.warn(`[EmailBrain] baseline snapshot threw err:${messageOf(error)}`)
       }
-      if (params && state.mailboxDraft) return void follow(recordMailboxText(params))
+      if (state.mailboxDraft) {
+        if (params && state.isFileBehind) void follow(recordMailboxText(params))
+        return
+      }
       if (!card.isUnsavedText) return
       state.isEdited = true
       void saveDraft({ manual: false })

@@ -578,6 +578,29 @@ test('what the user writes on in Drafts takes the place of the card’s text, an
   ])
 })
 
+test('a file that was attached in Drafts is there when the card opens again', async () => {
+  const { card, type, server, openAgain } = await openCard()
+  type('<p>One.</p>')
+  await card.saveDraft({ manual: false })
+  const offer = {
+    id: 'a1',
+    filename: 'Offer.pdf',
+    mimeType: 'application/pdf',
+    size: 9,
+    isInlineFromApi: false,
+  }
+  const attachments = [{ ...offer, contentId: null }]
+  server.inDrafts = { to: ['bo@x.example'], subject: 'Samples', htmlBody: '<p>One.</p>', attachments }
+  for (const isFileBehind of [true, false]) {
+    const next = openAgain()
+    await next.setUp()
+    expect(next.state).toMatchObject({ mailboxDraft: { attachments }, isFileBehind })
+    next.composer = card.composer
+    next.onBaselineReady()
+    await next.waitForSaves()
+  }
+})
+
 test('words that neither Drafts nor the card has from the other stay in two drafts', async () => {
   const { card, type, writeInDrafts, saved } = await openCard()
   type('<p>One.</p>')

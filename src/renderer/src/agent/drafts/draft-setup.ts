@@ -100,11 +100,13 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
 
   /** Whether the card goes on with it. */
   const isSameDraft = (draft: EmailRow): boolean => {
-    if (!actions.noticeWords(draft)) return true
-    // The user has gone on in Drafts. Neither that nor a newer text of the file may replace the other.
+    const isNew = actions.noticeWords(draft)
+    // When the user has gone on in Drafts, neither that nor a newer text of the file may replace the other.
     const isFileKnown = !card.isUnsavedText && stored?.textDigest === digestText(inputs.content)
-    if (state.ready || !isFileKnown) return false
-    card.showMailboxDraft({ ...draft, accountId: stored?.accountId ?? draft.accountId })
+    if (state.ready || !isFileKnown) return !isNew
+    // The file cannot name what was attached there, and the next save would take it away.
+    if (isNew || draft.attachments?.length)
+      card.showMailboxDraft({ ...draft, accountId: stored?.accountId ?? draft.accountId }, isNew)
     return true
   }
 
