@@ -1,6 +1,7 @@
 import type { Clock } from '#main/foundation/clock.ts'
 import type { MessageTarget } from '#main/mail-api/actions/single-actions.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { Log } from '#shared/types/log.ts'
 import { type QueuedOp, UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
 import type { AccountLease } from '../../sync/cache/account-leases.ts'
@@ -59,15 +60,18 @@ export const holdCommit = ({ cache, log }: DispatchContext, op: QueuedOp): void 
   callListener(log, 'holdCommit', () => cache?.unreadCorrections?.holdCommit(op.id, op.accountId))
 }
 
-/** Background sync leaves an account alone that has just been throttled, or whose provider is failing. */
+/**
+ * Background sync leaves an account alone that has just been throttled, or whose provider is failing. With an IMAP server
+ * it finds that out itself: what fails here is often the line, or only the SMTP server.
+ */
 export const noteAccountRetryPressure = (
-  { rateLimitGate }: DispatchContext,
+  { rateLimitGate }: Pick<DispatchContext, 'rateLimitGate'>,
   accountId: string,
   result: DispatchResult,
 ): void => {
   if (result.kind !== 'retry') return
   const { reason, retryAfterMs, provider } = result
   if (reason === 'rate') rateLimitGate?.recordThrottle(accountId, retryAfterMs)
-  if (reason === 'provider')
+  if (reason === 'provider' && !isImapAccountId(accountId))
     rateLimitGate?.recordProviderOutage(accountId, { retryAfterMs, provider, reason: 'provider_outage' })
 }

@@ -12,7 +12,9 @@ import { fakeOpsCache } from '#tests/support/queue/fake-ops-cache.ts'
 import { change } from '#tests/support/queue/open-op-queue.ts'
 import { OPS_USER, openOps } from '#tests/support/queue/open-ops.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { RateLimitGate } from '../../sync/rate-limit-gate.ts'
 import { classifyError, classifySendError, mapReasonToErrorClass } from './classify-error.ts'
+import { noteAccountRetryPressure } from './dispatch-context.ts'
 import type { FailedResult } from './dispatch-result.ts'
 
 test('every kind of change has its effect on the server', async () => {
@@ -162,6 +164,13 @@ test.each<[Error, change: string, send?: string, imapSend?: string]>([
     classifySendError(error, 'imap-a'),
   ]
   expect(results.map(verdictOf)).toEqual([ofChange, ofSend, ofImapSend])
+})
+
+test('an IMAP server that a change has not reached leaves the background sync to find out itself', () => {
+  const rateLimitGate = new RateLimitGate()
+  for (const accountId of ['gmail-a', 'imap-a'])
+    noteAccountRetryPressure({ rateLimitGate }, accountId, { kind: 'retry', reason: 'provider' })
+  expect(rateLimitGate.throttledAccountIds()).toEqual(['gmail-a'])
 })
 
 test('of two classes in a reason, the earlier one wins', () => {
