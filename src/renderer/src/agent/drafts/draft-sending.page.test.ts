@@ -39,7 +39,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     files: [] as string[],
     learned: [] as unknown[],
   }
-  const errors: Partial<Record<'save' | 'send' | 'schedule' | 'file' | 'read', IpcError>> = {}
+  const errors: Partial<Record<'save' | 'send' | 'schedule' | 'file' | 'read' | 'project', IpcError>> = {}
   /** What the project has. */
   const project = { text: file }
   /** `waiting` is null while it cannot be asked. */
@@ -115,7 +115,10 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
         if (server.losesAnswers) return { success: false, error: { message: 'No answer' } }
         return failing(errors.file, {})
       },
-      homeProjectFiles: () => ok([{ name: PATH, path: PATH, kind: 'txt', downloadUrl: 'file' }]),
+      homeProjectFiles: () =>
+        errors.project
+          ? { success: false, error: errors.project }
+          : ok([{ name: PATH, path: PATH, kind: 'txt', downloadUrl: 'file' }]),
       homeFetchFileText: () => failing(errors.read, project.text),
     },
   })
@@ -420,6 +423,15 @@ test('a save that has only lost its answer has not failed, and is not repeated',
   written.body = '<p>Not yet.</p>'
   await card.saveDraft()
   expect([card.state.saveState, files.length, toasts()]).toEqual(['saved', 1, ['Draft saved']])
+})
+
+test('the words of a draft are saved in the mailbox also when its conversation was deleted', async () => {
+  const { card, errors, saved, type } = await openCard()
+  errors.project = { message: 'There is no such project', status: 404 }
+  type('<p>Still here.</p>')
+  card.saveBeforeLeaving()
+  await card.waitForSaves()
+  expect([saved.length, card.state.saveState, toasts()]).toEqual([1, 'saved', []])
 })
 
 test('who throws away the old text of a draft keeps the newer one', async () => {

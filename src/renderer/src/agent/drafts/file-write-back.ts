@@ -6,7 +6,7 @@ import { serializeVedovud, type VedovudAttachment } from '#shared/agent/email-dr
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { readFileText } from '../files/fetch-text.ts'
-import { readRosterFile } from '../files/roster.ts'
+import { findRosterFile } from '../files/roster.ts'
 import type { AgentDraftParams, DraftCardContext, WriteBack } from './card-context.ts'
 import { digestText, writeVedovudDraftBinding, writeVedovudTerminalContent } from './draft-binding.ts'
 import { trackDraftSave } from './draft-saves.ts'
@@ -21,6 +21,7 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   /** The project may have it although the answer has failed. */
   let lastTried: string | null = null
   let newest: string | null = null
+  let isProjectGone = false
 
   /** From now on this device shows this text, unless the file gets one that is not of this card. */
   const keepText = (content: string): void => {
@@ -40,7 +41,9 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   /** Null when it cannot be read. */
   const readPresentText = async (): Promise<string | null> => {
     const { projectId, path } = scope
-    const file = await readRosterFile(projectId, { name: path, path })
+    const answer = await callMain(main => main.nativeAgent?.homeProjectFiles({ projectId }))
+    isProjectGone = !answer.success && answer.error.status === 404
+    const file = answer.success ? findRosterFile(answer.data, { name: path, path }) : undefined
     return file?.downloadUrl ? readFileText(file.downloadUrl) : null
   }
 
@@ -75,6 +78,8 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   const saveUnlessNewer = async (content: string): Promise<string | null> => {
     if (state.superseded) return null
     const present = await readPresentDigest()
+    // The mailbox still has the draft, and the user has deleted the conversation.
+    if (isProjectGone) return null
     // It may be a newer one.
     if (present === null) return 'The present text of the file cannot be read'
     if (state.superseded) return null
