@@ -34,6 +34,18 @@ const findMissing = packages => {
   return packages.filter(name => !installed.some(line => line.split(/[\s:]+/)[1] === name))
 }
 
+const isOffered = name => {
+  const env = { ...process.env, LC_ALL: 'C.UTF-8' }
+  const { stdout } = spawnSync('apt-cache', ['policy', name], { encoding: 'utf8', env })
+  return /Candidate: [^(]/.test(stdout ?? '')
+}
+
+/** Ubuntu has Chromium only as a snap, which cannot draw the windows. Its users bring another browser themselves. */
+const leaveOutSnap = packages =>
+  packages.includes('chromium') && isOffered('chromium-browser') && !isOffered('chromium')
+    ? packages.filter(name => name !== 'chromium')
+    : packages
+
 /** A new system is often still updating itself when someone first comes to it. */
 const LOCK_LIMIT_MS = 10 * 60_000
 const RETRY_S = 5
@@ -60,12 +72,13 @@ const apt = (...args) => {
  * unless they are a must. On other systems nothing is looked for.
  */
 export const bringDebianPackages = ({ isMust, packages = PACKAGES }) => {
-  const missing = findMissing(packages)
+  const missing = leaveOutSnap(findMissing(packages))
   if (missing.length === 0) return
   const report = isMust ? giveUp : console.warn
   if (process.getuid() === 0) {
     console.log(`Installing ${missing.join(', ')} …`)
-    const fault = apt('update') ?? apt('install', '--yes', '--no-install-recommends', ...missing)
+    const install = () => apt('install', '--yes', '--no-install-recommends', ...leaveOutSnap(missing))
+    const fault = apt('update') ?? install()
     if (fault) report(fault)
     return
   }
