@@ -2,6 +2,7 @@
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isProviderOutageError } from '#main/foundation/provider-outage.ts'
+import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { isLineFailure, isWithoutNetwork } from '#main/mail-api/direct/classify-failure.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -60,7 +61,7 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
   // A few times only: some servers just hang up on what they do not take.
   if (error.code === 'upload_interrupted') return { kind: 'retry', reason: 'http5xx', message: error.message }
   // A login that the SMTP server refuses does not block the account, so the send would be repeated for ever.
-  if (result.kind === 'auth' && isImap) return refusalOf(error)
+  if (result.kind === 'auth' && isImap && !isAccountAuthBlocked(accountId)) return refusalOf(error)
   const isKnownUnsent = error.retryWithSameKey || error.edgeNotDelivered
   return isBackendFailure(error, isImap) && !isKnownUnsent ? refusalOf(error) : result
 }

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { VURaziError } from '#main/foundation/http/errors.ts'
-import { clearAuthFailures } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { clearAuthFailures, registerAuthFailure } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { messageRef } from '#main/mail-api/direct/message-ref.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { composeData } from '#tests/support/compose-data.ts'
@@ -164,6 +164,15 @@ test.each<[Error, change: string, send?: string, imapSend?: string]>([
     classifySendError(error, 'imap-a'),
   ]
   expect(results.map(verdictOf)).toEqual([ofChange, ofSend, ofImapSend])
+})
+
+test('a message waits for the new password once the old one has closed its account', () => {
+  const accountId = 'imap-closed'
+  const refusal = refused({ code: 'needs_reauth', httpStatus: 401, retryable: false })
+  expect(classifySendError(refusal, accountId).kind).toBe('reject')
+  for (let attempt = 1; attempt <= 3; attempt++) registerAuthFailure(accountId)
+  onTestFinished(() => clearAuthFailures(accountId))
+  expect(classifySendError(refusal, accountId).kind).toBe('auth')
 })
 
 test('an IMAP server that a change has not reached leaves the background sync to find out itself', () => {
