@@ -113,7 +113,10 @@ test('a conversation that was put off is not archived, and an undo outweighs the
   opened.mail.patchEmail('m1', { removed_folder_ids: ['INBOX'] })
   expect(foldersOf('m1')).toEqual([])
   opened.insert('op_queue', queuedChange('move', { restoreFolderId: 'INBOX' }, { email_id: 'm1' }))
+  opened.insert('op_queue', queuedChange('not-spam', { restoreFolderId: 'STARRED' }, { email_id: 'm1' }))
   opened.mail.patchEmail('m1', { folder_id: 'Work' })
+  expect(foldersOf('m1')).toEqual(['INBOX', 'STARRED', 'Work'])
+  opened.mail.patchEmail('m1', { removed_folder_ids: ['STARRED'] })
   expect(foldersOf('m1')).toEqual(['INBOX', 'Work'])
 })
 

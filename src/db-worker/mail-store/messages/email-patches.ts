@@ -122,7 +122,10 @@ export const emailPatches = (store: StoreContext) => ({
       if (patched.date && patched.date !== row.date) placeAtNewDate(store, row, patched.date)
       const folders = foldersAfter(store, patched, holderId, move)
       if (folders) {
-        const places = _withRestorePins(store, emailId, holderId, folders)
+        // An undo among the starred holds the message there, but not once it has lost its star.
+        const places = _withRestorePins(store, emailId, holderId, folders).filter(
+          folder => folder !== 'STARRED' || !move.removed.includes(folder),
+        )
         const date = patched.date ?? new Date(store.now()).toISOString()
         _writeFolderMembership(store, emailId, holderId, places, date)
       }
