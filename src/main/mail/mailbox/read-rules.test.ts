@@ -47,7 +47,7 @@ test('empty labels and folder ids are no hint', () => {
   expect(hasFolderHint({ labelIds: [], labels: [], folderId: '' })).toBe(false)
 })
 
-test('unread counts are compared for the account and its top-level folders', () => {
+test('unread counts are compared for the account and all its folders', () => {
   const folder = (unreadCount: number, ...children: Folder[]): Folder => ({
     id: 'id',
     name: 'Name',
@@ -64,12 +64,13 @@ test('unread counts are compared for the account and its top-level folders', () 
   })
   const before = account(1, [folder(1, folder(1))], [folder(1)])
   const later = [
+    account(1, [folder(1, folder(1))], [folder(1)]),
     account(1, [folder(1, folder(9))], [folder(1)]),
-    account(2, [folder(1)], [folder(1)]),
-    account(1, [folder(2)], [folder(1)]),
-    account(1, [folder(1)], [folder(1), folder(0)]),
+    account(2, [folder(1, folder(1))], [folder(1)]),
+    account(1, [folder(2, folder(1))], [folder(1)]),
+    account(1, [folder(1, folder(1))], [folder(1), folder(0)]),
   ]
-  expect(later.map(after => unreadCountsChanged(before, after))).toEqual([false, true, true, true])
+  expect(later.map(after => unreadCountsChanged(before, after))).toEqual([false, true, true, true, true])
 })
 
 test('an outbox search needs every word, in any field and letter case', () => {

@@ -30,7 +30,7 @@ export const hasFolderHint = (email: FolderHints): boolean =>
   [email.labelIds, email.labels].some(labels => Array.isArray(labels) && labels.length > 0) ||
   Boolean(email.folderId || email.folder_id || email.parentFolderId)
 
-/** Compares the account and its top-level folders, by position. */
+/** Compares the account and its folders, by position. */
 export const unreadCountsChanged = (before: UnreadCounts, after: UnreadCounts): boolean =>
   before.unreadCount !== after.unreadCount ||
   countsDiffer(before.folders?.primary, after.folders?.primary) ||
@@ -72,4 +72,7 @@ const mergeThread = (server: ThreadMetadata, local: ThreadMetadata): ThreadMetad
 
 const countsDiffer = (before: readonly Folder[] = [], after: readonly Folder[] = []): boolean =>
   before.length !== after.length ||
-  before.some((folder, index) => folder.unreadCount !== after[index]?.unreadCount)
+  before.some(
+    ({ unreadCount, children }, index) =>
+      unreadCount !== after[index]?.unreadCount || countsDiffer(children, after[index]?.children),
+  )

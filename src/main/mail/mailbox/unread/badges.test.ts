@@ -204,3 +204,21 @@ test('the badge of an IMAP folder follows changes after the clock was set back',
   afterUse(() => vi.useRealTimers())
   expect(await countAfterReading('Two')).toBe(1)
 })
+
+test('mail that a rule of the server files into an Outlook subfolder is there at the first look, and counted', async () => {
+  const { mail, pull, badgeOf, service, stores } = await openBadges()
+  const server = mail.of('outlook')
+  const { accountId } = server
+  const parentId = server.folders.find(({ wellKnownName }) => !wellKnownName)?.id ?? null
+  server.addFolder({ id: 'rules', name: 'Rules', wellKnownName: null, parentId })
+  await service.refreshAccountsFromServer({ force: true })
+  const file = (ageMs: number) => server.deliver({ folderIds: ['rules'], date: Date.now() - ageMs }).id
+  const newest = file(0)
+  await pull(accountId, 'rules')
+  // The user, or another device, has put newer mail there before.
+  const filed = file(3_600_000)
+  await pull(accountId, 'rules')
+  const { emails } = await stores().storage.getEmailsForFolder(accountId, 'rules', {})
+  expect(emails.map(({ id }) => id)).toEqual([newest, filed])
+  expect(await badgeOf(accountId, 'rules')).toBe(2)
+})

@@ -2,6 +2,7 @@
 
 import { computedAtOf } from '#main/mail-api/accounts/unread-counts.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
+import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
@@ -9,7 +10,7 @@ import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
 import type { RefreshOptions } from '../../sync/coalesced-refresh.ts'
 import type { OpStatuses } from '../../sync/unread-ledger/debts.ts'
 import { listKnownAccounts } from '../accounts/lookups.ts'
-import { isCountedFromCache, listTopLevelFolders } from '../folder-lookups.ts'
+import { isCountedFromCache } from '../folder-lookups.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { unreadCountsChanged } from '../read-rules.ts'
@@ -111,7 +112,7 @@ const readDebtStatusesOrWarn = async (mailbox: MailboxContext): Promise<OpStatus
 const assumeOthersRunning = ({ unreadCorrections }: MailboxContext, known: OpStatuses): OpStatuses =>
   new Map(unreadCorrections.unconfirmedOpIds().map(opId => [opId, known.get(opId) ?? 'running']))
 
-/** Null for an account without counts. Nested folders keep theirs. */
+/** Null for an account without counts. */
 const installCounts = (
   mailbox: MailboxContext,
   account: Account,
@@ -120,7 +121,7 @@ const installCounts = (
   const accountId = account.id
   const byFolder = counts[accountId]
   if (!byFolder) return null
-  const topLevelIds = listTopLevelFolders(mailbox, accountId).map(({ id }) => id)
+  const folderIds = flattenAccountFolders(account.folders).map(({ id }) => id)
   // A first timed count is always taken: without one no debt could be booked.
   const mustWait = (folderId: string) =>
     accountsInFlux.has(accountId) &&
@@ -128,12 +129,15 @@ const installCounts = (
     !isCountedFromCache(mailbox, accountId, folderId)
   const { install, retired } = mailbox.unreadCorrections.installSnapshot({
     accountId,
-    folderIds: topLevelIds.filter(id => typeof byFolder[id] === 'number' && !mustWait(id)),
+    folderIds: folderIds.filter(id => typeof byFolder[id] === 'number' && !mustWait(id)),
     computedAt: computedAtOf(counts)[accountId],
     opStatuses,
   })
-  const patch = (folder: Folder): Folder =>
-    install.has(folder.id) ? { ...folder, unreadCount: byFolder[folder.id] ?? folder.unreadCount } : folder
+  const patch = (folder: Folder): Folder => ({
+    ...folder,
+    ...(install.has(folder.id) && { unreadCount: byFolder[folder.id] ?? folder.unreadCount }),
+    ...(folder.children && { children: folder.children.map(patch) }),
+  })
   const folders = account.folders && {
     primary: account.folders.primary?.map(patch) ?? [],
     more: account.folders.more?.map(patch) ?? [],
@@ -145,7 +149,7 @@ const installCounts = (
   const inboxUnread = inbox && byFolder[inbox.id]
   if (inbox && inboxUnread !== undefined && isOutlookAccountId(accountId))
     void _checkOutlookUnreadDrift(mailbox, accountId, inbox.id, inboxUnread, generation)
-  const trusted = Object.entries(byFolder).filter(([id]) => install.has(id) || !topLevelIds.includes(id))
+  const trusted = Object.entries(byFolder).filter(([id]) => install.has(id) || !folderIds.includes(id))
   const hasChanged = retired > 0 || unreadCountsChanged(account, patched)
   return { accountId, hasChanged, trustedCounts: Object.fromEntries(trusted) }
 }

@@ -52,9 +52,14 @@ export const resolveFolderId = (sync: SyncContext, accountId: string, key: strin
 /** The tracked folder of this account that the user is viewing. */
 export const _activeOutlookWellKnownKey = (sync: SyncContext, accountId: string): TrackedFolderKey | null => {
   const active = sync.getActiveFolder()
-  if (active?.accountId !== accountId) return null
-  return findTrackedKey(resolveOutlookWellKnownKey(sync.mailboxAccounts, accountId, active.folderId) ?? '')
+  return active?.accountId === accountId ? trackedKeyOf(sync, accountId, active.folderId) : null
 }
+
+export const isTrackedFolder = (sync: SyncContext, accountId: string, folderId: string): boolean =>
+  trackedKeyOf(sync, accountId, folderId) !== null
+
+const trackedKeyOf = (sync: SyncContext, accountId: string, folderId: string): TrackedFolderKey | null =>
+  findTrackedKey(resolveOutlookWellKnownKey(sync.mailboxAccounts, accountId, folderId) ?? '')
 
 /** An id that is no key is told by the folder that its delta link names. */
 export const _normalizeOutlookFolderId = (rawFolderId: string, deltaLink = ''): string => {

@@ -9,7 +9,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { type FeedWatch, reviseItems, watchFeed } from '../changes/feed-watch.ts'
 import { placeUserMove } from '../changes/user-moves.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
-import { resolveInboxId } from '../outlook/folder-keys.ts'
+import { isTrackedFolder, resolveInboxId } from '../outlook/folder-keys.ts'
 import { noteProviderBackoff } from '../run-failures.ts'
 import {
   _buildSnapshotItems,
@@ -119,9 +119,17 @@ const planPages = async (
 ): Promise<PagePlan> => {
   const { config } = sync
   if (await _isFolderLive(sync, accountId, folderId)) {
+    // Rules and other devices also file older mail there, and no change feed tells of it.
+    const isUnfollowed =
+      _isOutlookAccount(accountId, progress) &&
+      !isGroupFolderId(folderId) &&
+      !isTrackedFolder(sync, accountId, folderId)
     // Left out without a date: the server would take a null for a filter.
-    const afterDate = (await sync.storage.getNewestSyncAnchorDate(accountId, folderId)) ?? undefined
-    const limits = isGroupFolderId(folderId) ? [config.headerBatchSize] : config.refreshPageSizes
+    const afterDate = isUnfollowed
+      ? undefined
+      : ((await sync.storage.getNewestSyncAnchorDate(accountId, folderId)) ?? undefined)
+    const limits =
+      isUnfollowed || isGroupFolderId(folderId) ? [config.headerBatchSize] : config.refreshPageSizes
     const newsFromMs = afterDate ? null : await readFloorMs(sync, { accountId, folderId })
     return { mode: 'refresh', limits, request: { includeBody: false, afterDate }, newsFromMs }
   }
