@@ -36,7 +36,7 @@ const outcomeOf = (connection: SmtpConnection): Promise<string> =>
 const loginsAt = (server: SmtpServer): number =>
   server.commands.filter(line => line.startsWith('AUTH')).length
 
-test('a failure is a refusal before the first byte of the message, and uncertain after it', async () => {
+test('a failure is a refusal before the first byte of the message; after it only what the server refuses for good', async () => {
   const refused = 'provider_rejected'
   const uncertain = 'send_outcome_unknown'
   const faults: readonly SmtpFault[] = [{ reply: '554 No' }, { reply: '421 Closing' }, 'drop', 'silence']
@@ -48,8 +48,8 @@ test('a failure is a refusal before the first byte of the message, and uncertain
     sender: [refused, refused, refused, refused],
     recipient: [refused, refused, refused, refused],
     data: [refused, refused, refused, refused],
-    message: [uncertain, uncertain, uncertain, uncertain],
-    receipt: [uncertain, uncertain, uncertain, uncertain],
+    message: [refused, uncertain, uncertain, uncertain],
+    receipt: [refused, uncertain, uncertain, uncertain],
   }
   const tryFault = async (stage: SmtpStage, fault: SmtpFault) => {
     const server = await smtpServer(ACCOUNT)

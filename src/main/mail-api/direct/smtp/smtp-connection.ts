@@ -83,11 +83,13 @@ export class SmtpConnection {
       return { refused: rejected }
     } catch (cause) {
       this.#disconnect()
+      const { responseCode } = recordOf(cause)
+      if (typeof responseCode === 'number' && responseCode >= 500) throw rejected(cause)
       if (this.#mayHaveLeft) throw outcomeUnknown(cause)
       if (this.#isClosed) throw sessionEnded()
-      if (isUploading && !recordOf(cause).responseCode)
+      if (isUploading && !responseCode)
         throw new NativeMailError('upload_interrupted', 'The connection broke during the upload', { cause })
-      throw isWithoutNetwork(cause) ? cause : rejectedBeforeData(cause)
+      throw isWithoutNetwork(cause) ? cause : rejected(cause)
     }
   }
 
@@ -171,13 +173,15 @@ const outcomeUnknown = (cause: unknown): NativeMailError => {
   return new NativeMailError('send_outcome_unknown', message, { cause })
 }
 
-const rejectedBeforeData = (cause: unknown): NativeMailError => {
-  const clientCode = rawCode(cause)
-  const code = clientCode === 'EAUTH' ? 'needs_reauth' : 'provider_rejected'
-  const { responseCode } = recordOf(cause)
-  const message =
-    clientCode === 'EMESSAGE' && (responseCode === undefined || responseCode === TOO_LARGE)
-      ? 'The message is larger than the mail server takes'
-      : 'SMTP rejected the send before DATA'
-  return new NativeMailError(code, message, { cause })
+const rejected = (cause: unknown): NativeMailError => {
+  const code = rawCode(cause) === 'EAUTH' ? 'needs_reauth' : 'provider_rejected'
+  return new NativeMailError(code, describeRejection(cause), { cause })
+}
+
+const describeRejection = (cause: unknown): string => {
+  const { code, responseCode = TOO_LARGE } = recordOf(cause)
+  if (code !== 'EMESSAGE') return 'SMTP rejected the send before DATA'
+  return responseCode === TOO_LARGE
+    ? 'The message is larger than the mail server takes'
+    : 'The mail server has refused the message'
 }
