@@ -273,6 +273,9 @@ test('what the server has chosen shows once, unless it is read here or the user 
   })
   receive(startedBefore(600), startedBefore(15))
   expect(await takeShown()).toEqual(['15 minutes ago | At nine'])
+  const midnight = new Date(new Date().setHours(0, 0, 0, 0)).toISOString()
+  receive({ ...reminder, delivery_id: 'reminder-birthday', title: 'Birthday', occurred_at: midnight })
+  expect(await takeShown()).toEqual(['Birthday | At nine'])
 
   desktop.hasFocus = false
   choose('vedovud_needs_you')

@@ -45,6 +45,7 @@ type Announced = Pick<EmailRow, 'id' | 'from' | 'subject' | 'date'>
 const MAX_CLAIMS = 5000
 /** After a night's sleep the reminders of a whole day come at once, and each says that its meeting is about to begin. */
 const MISSED_MEETING_MS = 60 * 60_000
+const DAY_MS = 24 * 60 * 60_000
 /** A backend that hangs must not hold back the news of IMAP mail. */
 const SETTINGS_PATIENCE_MS = 5000
 
@@ -210,7 +211,7 @@ export class MailNotificationDispatcher {
     if (!claimedReminders.claim(delivery.delivery_id)) return
     const { title, body, event_id: eventId, calendar_provider: calendarProvider } = delivery
     const { notification_type: notificationType, occurred_at: occurredAt, deep_link: deepLink } = delivery
-    if (Date.now() - Date.parse(occurredAt) > MISSED_MEETING_MS) {
+    if (isPast(new Date(occurredAt))) {
       log.info(`[MailNotices] calendar_reminder missed event_id:${eventId} provider:${calendarProvider}`)
       return
     }
@@ -225,6 +226,12 @@ export class MailNotificationDispatcher {
     })
     log.info(`[MailNotices] calendar_reminder delivered event_id:${eventId} provider:${calendarProvider}`)
   }
+}
+
+/** A birthday begins at midnight, and is news all day. */
+const isPast = (startsAt: Date): boolean => {
+  const isWholeDay = new Date(startsAt).setHours(0, 0, 0, 0) === startsAt.getTime()
+  return Date.now() - startsAt.getTime() > (isWholeDay ? DAY_MS : MISSED_MEETING_MS)
 }
 
 /** After a start nobody may have asked for them yet, and IMAP mailboxes have no stream that brings them. */
