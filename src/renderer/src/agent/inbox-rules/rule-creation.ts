@@ -1,8 +1,12 @@
 // What a press on the card's buttons does: the server creates the rules in the mailbox or applies them to its older mail,
 // and the ledger notes what has become of each.
 
+import { tryOnScopeDispose } from '@vueuse/core'
 import { type ComputedRef, ref, shallowRef, watch } from 'vue'
+import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
+import { showToast } from '#renderer/core/toasts.ts'
 import { errorNameOf } from '#shared/outside-values.ts'
 import type {
   InboxRulesCreateOutcome,
@@ -64,6 +68,12 @@ export const useRuleCreation = (surroundings: Surroundings) => {
   const invalidKey = ref<string | null>(null)
   const lastAnswerAt = ref<number | null>(null)
 
+  const brain = useEmailBrainStore()
+  let hasLeftScreen = false
+  tryOnScopeDispose(() => {
+    hasLeftScreen = true
+  })
+
   const clearProblems = (): void => {
     reauth.value = null
     reauthBlocked.value = null
@@ -91,7 +101,13 @@ export const useRuleCreation = (surroundings: Surroundings) => {
       busy.value = kind
       errorFor.value = kind
       clearProblems()
-      const isShown = (): boolean => anchor.value === pressedAnchor
+      const isSameUser = brain.fence()
+      const isShown = (): boolean => anchor.value === pressedAnchor && !hasLeftScreen
+      const fail = (logKey: string): void => {
+        if (isShown()) error.value = logKey
+        // The card has gone, or shows another proposal by now.
+        else if (isSameUser()) showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+      }
       const { account, provider } = proposal
       try {
         const outcome = await create({
@@ -110,14 +126,14 @@ export const useRuleCreation = (surroundings: Surroundings) => {
           if (!isShown()) return
           reauth.value = outcome.reauth ?? null
           reauthBlocked.value = outcome.reauthBlocked ?? null
-        } else if (isShown()) {
-          error.value = errorOf(outcome)
-          if (outcome.kind === 'rejected')
+        } else {
+          fail(errorOf(outcome))
+          if (outcome.kind === 'rejected' && isShown())
             invalidKey.value = rules.find(({ id }) => id === outcome.ruleId)?.key ?? null
         }
       } catch (failure) {
         log.warn(`[InboxRules] no readable answer kind:${kind} error:${errorNameOf(failure)}`)
-        if (isShown()) error.value = ERRORS.unknown
+        fail(ERRORS.unknown)
       } finally {
         busy.value = null
       }

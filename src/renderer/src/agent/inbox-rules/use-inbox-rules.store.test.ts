@@ -1,5 +1,7 @@
+import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { InboxRulesCreateOutcome, InboxRulesCreateParams } from '#shared/types/email-rules.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { createMemoryStorage } from '#tests/support/memory-storage.ts'
@@ -9,6 +11,7 @@ import { type InboxRulesOptions, useInboxRules } from './use-inbox-rules.ts'
 type Answer = InboxRulesCreateOutcome | Error
 
 beforeEach(() => {
+  setActivePinia(createPinia())
   vi.stubGlobal('localStorage', createMemoryStorage())
   return () => void vi.unstubAllGlobals()
 })
@@ -184,6 +187,18 @@ test('a press that fails says why, for as long as its proposal is shown, and los
   await rules.createTicked()
   expect(rules.reauth).toBeNull()
   expect(rules.receiptsFor('m2', propose('m2', [rule('c')]).content)).toHaveLength(1)
+})
+
+test('a press that fails after its proposal has gone is told all the same', async () => {
+  const { rules, answer, close } = open(propose('m1', [rule('a')]))
+  const held = Promise.withResolvers<Answer>()
+  answer(() => held.promise)
+  const press = rules.createTicked()
+  useAppToast().dismissAll()
+  close()
+  held.resolve({ kind: 'busy' })
+  await press
+  expect(useAppToast().toasts.value.map(({ tone }) => tone)).toEqual(['error'])
 })
 
 test('a missing permission can be granted in the browser', async () => {
