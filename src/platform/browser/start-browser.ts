@@ -84,6 +84,8 @@ export const startBrowser = async (
     `--user-data-dir=${profile}`,
     ...FLAGS,
     ...(isHeadless ? ['--headless=new'] : []),
+    // Otherwise it has a screen into which the main window does not fit.
+    ...(isHeadless && !isForPaper ? ['--screen-info={1600x1000}'] : []),
     // The browser refuses its sandbox to root, and the second flag keeps it from complaining in every window.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]

@@ -9,10 +9,9 @@ import { setCloseRule } from './close-rules.ts'
 import { type ClosingServices, mainWindowCloseRule } from './main-window-closing.ts'
 import { openUiWindow, type UiWindowServices } from './ui-window.ts'
 import { attachWindowStateTracker, loadWindowOptions } from './window-bounds.ts'
-import { MIN_HEIGHT, MIN_WIDTH } from './window-policies.ts'
 
 export type MainWindowServices = Readonly<{
-  displays: Pick<Displays, 'isOnScreen'>
+  displays: Pick<Displays, 'isOnScreen' | 'readWorkAreas'>
   config: Pick<UserConfigStore, 'getWindowBounds' | 'setWindowBounds'>
   /** When it is known already, or asked for. */
   background?: Promise<string> | undefined
@@ -27,7 +26,6 @@ export const openMainWindow = async (services: MainWindowServices): Promise<Plat
   const { displays, config, background, pageBegins } = services
   const window = await openUiWindow(services, {
     ...(await loadWindowOptions(config.getWindowBounds(), displays)),
-    minimumSize: { width: MIN_WIDTH, height: MIN_HEIGHT },
     background,
     page: '/index.html',
     title: envProvider.appName,

@@ -7,7 +7,10 @@ beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
 
 test('the window opens where it last stood, as far as it can be used there', async () => {
-  const displays = { isOnScreen: async ({ x }: { x: number }) => x < 2000 }
+  const displays = {
+    readWorkAreas: async () => [{ x: 0, y: 0, width: 1280, height: 800 }],
+    isOnScreen: async ({ x }: { x: number }) => x < 2000,
+  }
   const size = { width: 1280, height: 800 }
   const least = { width: 1200, height: 800 }
   const cases: [saved: WindowBounds | null, options: unknown][] = [
@@ -31,8 +34,29 @@ test('the window opens where it last stood, as far as it can be used there', asy
     [{ width: 1e12, height: 800, x: 7, y: 9 }, { size }],
   ]
   for (const [saved, options] of cases) {
-    expect(await loadWindowOptions(saved, displays)).toStrictEqual(options)
+    expect(await loadWindowOptions(saved, displays)).toStrictEqual({ ...Object(options), minimumSize: least })
   }
+})
+
+test('the window fits on a small or magnified screen, and may be as small as the smallest of several', async () => {
+  const open = (
+    saved: WindowBounds | null,
+    ...areas: readonly (readonly [width: number, height: number])[]
+  ) =>
+    loadWindowOptions(saved, {
+      readWorkAreas: async () => areas.map(([width, height]) => ({ x: 0, y: 0, width, height })),
+      isOnScreen: async () => true,
+    })
+  const small = { width: 1200, height: 630 }
+  expect(await open(null, [1366, 700])).toEqual({ size: { width: 1280, height: 630 }, minimumSize: small })
+  expect(await open(null, [1920, 1040], [1366, 700])).toEqual({
+    size: { width: 1280, height: 800 },
+    minimumSize: small,
+  })
+  expect(await open({ width: 900, height: 500 }, [960, 500])).toMatchObject({
+    size: { width: 900, height: 500 },
+    minimumSize: { width: 864, height: 450 },
+  })
 })
 
 test('a reader window opens beside those that are open, first in the middle and then where one last stood', async () => {

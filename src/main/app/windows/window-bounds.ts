@@ -19,17 +19,34 @@ const SAVE_DELAY_MS = 300
 /** No arrangement of screens is larger, and the system refuses what is much larger. */
 const LARGEST_SIZE = 32_767
 
+/** Of a screen that is too small. The system may draw a frame around the window. */
+const USABLE_PART = 0.9
+
 type Place = Pick<WindowOptions, 'size' | 'place' | 'maximized'>
 type Size = Place['size']
 type Screens = Pick<Displays, 'isOnScreen' | 'readWorkAreas'>
 
 export const loadWindowOptions = async (
   saved: WindowBounds | null,
-  displays: Pick<Displays, 'isOnScreen'>,
-): Promise<Place> => {
-  if (!isUsable(saved)) return { size: { width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT } }
-  const options = restoreBounds(saved, { width: MIN_WIDTH, height: MIN_HEIGHT })
-  return keepOnScreen(options, displays, 'Saved position')
+  displays: Screens,
+): Promise<Place & Readonly<{ minimumSize: Size }>> => {
+  const areas = await displays.readWorkAreas()
+  // On a small or magnified screen the buttons below a message would otherwise lie outside, out of anybody's reach.
+  const minimumSize = fitInto(areas, { width: MIN_WIDTH, height: MIN_HEIGHT })
+  if (!isUsable(saved)) {
+    const size = fitInto(areas.slice(0, 1), { width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT })
+    return { size, minimumSize }
+  }
+  const options = restoreBounds(saved, minimumSize)
+  return { ...(await keepOnScreen(options, displays, 'Saved position')), minimumSize }
+}
+
+const fitInto = (areas: readonly Size[], { width, height }: Size): Size => {
+  const limit = (wanted: number, room: number) => (room < wanted ? Math.round(room * USABLE_PART) : wanted)
+  return {
+    width: Math.min(width, ...areas.map(area => limit(width, area.width))),
+    height: Math.min(height, ...areas.map(area => limit(height, area.height))),
+  }
 }
 
 /** For a reader window. The offset keeps it from covering those that are open. */
