@@ -3,6 +3,7 @@
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { AiShortcut, AiShortcutPatch, NewAiShortcut } from '#shared/types/ai-write.ts'
@@ -53,7 +54,13 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
     const send = async (): Promise<boolean> => {
       if (!isSameUser()) return false
       const answer = await request()
-      if (!answer.success || !isSameUser()) return false
+      if (!isSameUser()) return false
+      if (!answer.success) {
+        // The list stays as it was, as if nothing had been pressed.
+        const logKey = 'mailTemplates.saveFailed'
+        user.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+        return false
+      }
       if (answer.data) takeList(answer.data)
       else void read()
       return true

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { AiShortcut } from '#shared/types/ai-write.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -67,6 +68,8 @@ test('a prompt is written, and a refusal leaves all that was typed', async () =>
   await expect.poll(() => server.changes).toHaveLength(1)
   await expect.element(button('Save')).toBeEnabled()
   await expect.element(field('Instruction')).toHaveValue(' Thank them ')
+  const { toasts } = useAppToast()
+  expect(toasts.value.map(({ text }) => text)).toEqual(['The change was not saved. Try again.'])
   server.isDown = false
   await button('Save').click()
   await expect.poll(rowTexts).toEqual(['ThanksAll mailThank them'])
