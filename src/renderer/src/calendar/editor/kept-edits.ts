@@ -13,7 +13,8 @@ import {
   setValue,
 } from './review-fields.ts'
 
-const FIELDS = ['summary', 'description', 'location', 'attendees', 'when'] as const
+/** The scope first: it says what the switch for the meeting stands for. */
+const FIELDS = ['scope', 'summary', 'description', 'location', 'attendees', 'when', 'onlineMeeting'] as const
 
 type Field = (typeof FIELDS)[number]
 

@@ -90,16 +90,19 @@ test('an event that changes elsewhere is replaced under the hand, and only offer
 
 test('the newest version keeps what the user has written where nobody else has changed anything', async () => {
   const { host, server, change } = openHost()
-  host.open({ ...EVENT, location: 'Shed' }, 'modify')
+  const series = { ...EVENT, recurring: true, location: 'Shed' }
+  change(series)
+  host.open(series, 'modify')
   await title.fill('Mine')
+  await page.getByRole('radio', { name: 'The whole series' }).click()
   const place = page.getByRole('combobox', { name: 'Location' })
   await place.fill('My shed')
-  change({ ...EVENT, etag: '2', location: 'Pier 4' })
+  change({ ...series, etag: '2', location: 'Pier 4' })
   await page.getByRole('button', { name: 'Show the newest version' }).click()
   await expect.element(place).toHaveValue('Pier 4')
   await expect.element(title).toHaveValue('Mine')
   await save.click()
-  await expect.poll(() => server.confirmed).toMatchObject([{ etag: '2', title: 'Mine' }])
+  await expect.poll(() => server.confirmed).toMatchObject([{ etag: '2', title: 'Mine', scope: 'all' }])
 })
 
 test('what is written while a guest answers can still be saved', async () => {
