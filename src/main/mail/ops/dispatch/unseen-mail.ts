@@ -81,7 +81,7 @@ export const keepUnseenUnread = async (
   const { accountId } = op
   const clickedAt = finiteNumber(payload.apply.clickedAt) ?? op.createdAt
   // An earlier attempt may have marked them read, and then lost the network.
-  const unseenIds = [...(payload.unseenIds ?? [])]
+  const unseen = new Set(payload.unseenIds)
   if (isServedByBackend(op) && hasWaited(dispatch))
     await tryToSpare(dispatch, async () => {
       const query = { accountId, folderId, includeBody: false, limit: PAGE_SIZE, filters: { unread: true } }
@@ -89,10 +89,11 @@ export const keepUnseenUnread = async (
       do {
         const page = await api.listEmails({ ...query, pageToken: pageToken ?? undefined })
         const newer = page.emails.filter(({ date }) => Date.parse(filledText(date) ?? '') > clickedAt)
-        unseenIds.push(...newer.map(({ id }) => id))
+        for (const { id } of newer) unseen.add(id)
         pageToken = newer.length > 0 ? page.pageToken : null
       } while (pageToken)
     })
+  const unseenIds = [...unseen]
   if (unseenIds.length > 0) await noteUnseenMail(dispatch, { unseenIds })
   return async () => {
     for (let start = 0; start < unseenIds.length; start += PAGE_SIZE) {
