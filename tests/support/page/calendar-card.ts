@@ -32,7 +32,7 @@ export const ACCOUNT = {
   platform: 'gmail',
   hasCalendarScope: true,
 } as Account
-const CALENDARS = {
+export const CALENDARS = {
   id: 'gmail-a',
   platform: 'google',
   eventColorCapability: { status: 'ok' },

@@ -1,7 +1,7 @@
 // What the user has written in a card whose event has changed elsewhere. It goes over into the card with the newest
 // version, unless that very field was changed there too.
 
-import type { CardState } from './card-state.ts'
+import type { CardState, EditedEvent } from './card-state.ts'
 import { hasSameDescription } from './host/event-fingerprints.ts'
 import type { ReviewValues } from './review-change.ts'
 import {
@@ -12,11 +12,22 @@ import {
   readValue,
   setValue,
 } from './review-fields.ts'
+import { untouchedState } from './rules/seeding.ts'
 
 /** The scope first: it says what the switch for the meeting stands for. */
 const FIELDS = ['scope', 'summary', 'description', 'location', 'attendees', 'when', 'onlineMeeting'] as const
 
+/** These the assistant does not propose. */
+const OWN_FIELDS = [
+  'recurrence',
+  'eventColorId',
+  'oooDeclineOn',
+  'oooMode',
+  'oooDeclineMessage',
+] as const satisfies readonly (keyof EditedEvent)[]
+
 type Field = (typeof FIELDS)[number]
+type OwnField = (typeof OWN_FIELDS)[number]
 
 export type KeptEdits = Readonly<{
   /** The card in which they were made, as it was left. */
@@ -29,15 +40,28 @@ export const keepEdits = (from: CardState): KeptEdits => {
     from.review?.changes.filter(change => isFilledIn(from, change)).map(({ field }) => field),
   )
   const fields = FIELDS.filter(field => isChangedByUser(from, field) && !ofAssistant.has(field))
-  return { from, fields: from.phase === 'done' ? [] : fields }
+  return { from, fields }
 }
 
 export const bringEditsBack = (state: CardState, { from, fields }: KeptEdits): void => {
+  if (from.phase === 'done') return
   const take = <Name extends Field>(field: Name): void => {
     const mine: ReviewValues[Name] = readValue(from, field)
     if (isUnchangedElsewhere(from, state, field)) setValue(state, field, mine)
   }
   for (const field of fields) take(field)
+
+  const [before, now] = [untouchedState(from), untouchedState(state)]
+  const takeOwn = <Name extends OwnField>(field: Name): void => {
+    const mine: EditedEvent[Name] = from.edited[field]
+    const isMine = !isSameValue(mine, before.edited[field])
+    if (isMine && isSameValue(before.edited[field], now.edited[field])) state.edited[field] = mine
+  }
+  for (const field of OWN_FIELDS) takeOwn(field)
+  const { reminder, guestPermissions, areGuestPermissionsTouched } = from
+  if (reminder.isTouched) Object.assign(state.reminder, { choice: reminder.choice, isTouched: true })
+  if (areGuestPermissionsTouched && isSameValue(before.guestPermissions, now.guestPermissions))
+    Object.assign(state, { guestPermissions, areGuestPermissionsTouched })
 }
 
 const isUnchangedElsewhere = (one: CardState, other: CardState, field: Field): boolean =>

@@ -6,9 +6,10 @@ import SignatureEditor from '#renderer/compose/signature-editor.vue'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
-import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, GetEventParams, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
+import { CALENDARS } from '#tests/support/page/calendar-card.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -26,6 +27,7 @@ const openHost = () => {
   const server = {
     event: EVENT as CalendarEvent | null,
     confirmed: [] as QorcalConfirmPayload[],
+    reminders: [] as UpdateEventParams['reminder'][],
     confirm: (): IpcResult<CalendarConfirmResult> | Promise<IpcResult<CalendarConfirmResult>> =>
       done({ eventId: EVENT.id, htmlLink: '' }),
   }
@@ -38,9 +40,13 @@ const openHost = () => {
     mail: { listAccounts: () => done([]), searchContacts: () => done([]) },
     calendar: {
       getEvent,
-      listAccounts: () => done({ accounts: [], defaultAccountId: null, sourcesConnected: false }),
+      listAccounts: () => done({ accounts: [CALENDARS], defaultAccountId: null, sourcesConnected: false }),
       listCalendars: () => ({ success: false, error: { message: 'refused' } }),
       getNotificationSettings: () => done({ defaultReminderMinutes: 10 as const, enabled: true }),
+      updateEvent: ({ reminder }) => {
+        server.reminders.push(reminder)
+        return done({ eventId: EVENT.id, htmlLink: '' })
+      },
     },
     nativeAgent: {
       calendarConfirm: request => {
@@ -95,6 +101,9 @@ test('the newest version keeps what the user has written where nobody else has c
   host.open(series, 'modify')
   await title.fill('Mine')
   await page.getByRole('radio', { name: 'The whole series' }).click()
+  await page.getByRole('option', { name: 'Tomato' }).click()
+  await page.getByRole('combobox', { name: /^Reminder/ }).click()
+  await page.getByRole('option', { name: '30 minutes before' }).click()
   const place = page.getByRole('combobox', { name: 'Location' })
   await place.fill('My shed')
   change({ ...series, etag: '2', location: 'Pier 4' })
@@ -102,7 +111,10 @@ test('the newest version keeps what the user has written where nobody else has c
   await expect.element(place).toHaveValue('Pier 4')
   await expect.element(title).toHaveValue('Mine')
   await save.click()
-  await expect.poll(() => server.confirmed).toMatchObject([{ etag: '2', title: 'Mine', scope: 'all' }])
+  await expect
+    .poll(() => server.confirmed)
+    .toMatchObject([{ etag: '2', title: 'Mine', scope: 'all', colorId: '11' }])
+  expect(server.reminders).toEqual([{ mode: 'custom', minutesBefore: 30 }])
 })
 
 test('what is written while a guest answers can still be saved', async () => {
