@@ -240,17 +240,22 @@ const followServer = async (
   changed: Changed,
 ): Promise<void> => {
   const { mailbox, storage, accountId } = repair
+  const { snoozedUntil, snoozedAt, version, resurfacedAt } = record
+  const update = { accountId, threadId, snoozedUntil, snoozedAt, version, resurfacedAt }
   if (!record.resurfaceAcknowledged) {
     if (state !== 'snoozed' || record.state !== 'snoozed') return
-    if (!(await listAnswered(mailbox, storage, accountId)).has(threadId)) return
+    const isAnswered = async () => (await listAnswered(mailbox, storage, accountId)).has(threadId)
+    if (!(await isAnswered())) return
+    assertLease(repair.isCurrent)
+    // The user may have seen the answer on another device, and have put the conversation off again there.
+    await storage.upsertThreadSnooze({ ...update, state, effectiveSortAt: null })
+    if (!(await isAnswered())) return
     await unsnoozeThread(mailbox, { accountId, platform: repair.platform, threadId })
     changed.released++
     return
   }
-  const { snoozedUntil, snoozedAt, version, resurfacedAt } = record
   if (state === 'snoozed') {
     const sortMs = Date.parse(snoozedUntil ?? '') || mailbox.now()
-    const update = { accountId, threadId, snoozedUntil, snoozedAt, version, resurfacedAt }
     const effectiveSortAt = new Date(sortMs).toISOString()
     if (!(await storage.upsertThreadSnooze({ ...update, state: 'resurfaced', effectiveSortAt }))) {
       mailbox.log.info(

@@ -8,6 +8,7 @@ import { seededRandom } from '#tests/support/seeded-random.ts'
 import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { removeAccount } from '../accounts/remove-account.ts'
+import { _reconcileSnoozeProjection } from './projection-repair.ts'
 import { acknowledgeSnooze, snoozeThread, unsnoozeThread } from './snooze.ts'
 
 const ROUTE = '/api/vu-zodar/threads'
@@ -122,6 +123,26 @@ test('an answer that only a comparison has found brings the conversation back, a
   await waitFor('the return', async () => (await list()).includes(id))
   expect(await list()).toContain(older.id)
   expect(kept.find(server, threadId)).toMatchObject({ isAcknowledged: true })
+})
+
+test('an answer brings nothing back that another device has snoozed again since', async () => {
+  const { mailbox, thread, older, newer, server, list, pull, stores, kept } = await openInbox()
+  const { accountId, threadId } = thread
+  const { storage } = stores()
+  server.withoutEvents(() => server.deliver({ previous: older, date: Date.now() - HOUR_MS }))
+  await pull(accountId, 'INBOX')
+  const cycle = { snoozedAt: inHours(-3), snoozedUntil: inHours(1), version: 1, resurfacedAt: null }
+  await storage.upsertThreadSnooze({ ...cycle, accountId, threadId, state: 'snoozed', effectiveSortAt: null })
+  await storage.removeThreadFromFolder(threadId, accountId, 'INBOX')
+  const snoozedUntil = Date.now() + 5 * HOUR_MS
+  kept.start({ accountId, provider: 'gmail', address: server.owner.address }, threadId, snoozedUntil)
+
+  await _reconcileSnoozeProjection(mailbox, thread, 'folder_open')
+  expect(await list()).toEqual([newer.id])
+  expect(kept.find(server, threadId)).toMatchObject({ snoozedUntil, isAcknowledged: false })
+  expect(await storage.getThreadSnooze(accountId, threadId)).toMatchObject({
+    snoozedUntil: new Date(snoozedUntil).toISOString(),
+  })
 })
 
 test('what was dealt with elsewhere after its return does not come back to the inbox', async () => {
