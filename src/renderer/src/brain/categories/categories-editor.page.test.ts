@@ -39,7 +39,7 @@ const openServer = ({ stored = LETTERS, isDefault = false } = {}) => {
     await server.held
     return server.isRefusing ? refused : ({ success: true, data: data() } as const)
   }
-  openPageBridge({
+  const { push } = openPageBridge({
     emailBrain: {
       getCategories: () => answer(() => server.snapshot),
       saveCategories({ categories }) {
@@ -71,7 +71,7 @@ const openServer = ({ stored = LETTERS, isDefault = false } = {}) => {
     tracking: { event: () => ok },
     log: { forward: () => ok },
   })
-  return server
+  return Object.assign(server, { push })
 }
 
 const showEditor = (cached?: CategorySnapshot) => {
@@ -98,6 +98,18 @@ const shownNames = () => names.elements().map(field => (field as HTMLInputElemen
 const namesOf = (categories: readonly InboxCategory[] | undefined) => categories?.map(({ name }) => name)
 
 beforeEach(() => page.viewport(900, 700))
+
+// First: the page hears of the network through the bridge of its first test.
+test('a list that was known without a network is renewed with it', async () => {
+  const server = openServer({ stored: [...LETTERS, category('E')] })
+  server.isRefusing = true
+  showEditor({ categories: LETTERS, isDefault: false, defaultCategories: [] })
+  server.push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await expect.poll(shownNames).toEqual(['A', 'B', 'C', 'D'])
+  server.isRefusing = false
+  server.push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(shownNames).toEqual(['A', 'B', 'C', 'D', 'E'])
+})
 
 test('rows are put in order with the mouse and with the arrow keys, and the home learns of it', async () => {
   const server = openServer()

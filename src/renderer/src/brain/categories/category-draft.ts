@@ -202,6 +202,8 @@ export const useCategoryDraft = () => {
     /** What was changed and changed back is nothing to lose. */
     isDirty: computed(() => edited.value && isReady.value && contentOf(rows.value) !== storedContent.value),
     load,
+    /** Leaves alone what the user has changed. */
+    refreshInBackground,
     save,
     edit,
     add,
