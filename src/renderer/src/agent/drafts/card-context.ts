@@ -195,6 +195,8 @@ export type DraftCardOperations = Readonly<{
   /** Only in the agent's file: the mailbox has the text. */
   recordText(params: AgentDraftParams): Promise<void>
   hasUnsavedWords(): boolean
+  /** The file says that another device has sent the draft, or thrown it away. */
+  hasEndInFile(): Promise<boolean>
   /** True once: the user can look whether the message was sent from there, and try again. */
   noticeLeaving(): Promise<boolean>
   /** Before anything is done with that draft: it may be gone. Rejects when that cannot be found out. */

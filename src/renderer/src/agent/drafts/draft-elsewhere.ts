@@ -1,7 +1,7 @@
 // The draft of the card also stands in Drafts, here and on the user's other devices. The card follows what is written there,
 // and asks whether the message has left from there before it sends.
 
-import { useEventListener } from '@vueuse/core'
+import { promiseTimeout, useEventListener } from '@vueuse/core'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { DraftCardContext } from './card-context.ts'
@@ -10,6 +10,7 @@ import { type VedovudDraftBinding, writeVedovudDraftBinding } from './draft-bind
 type Needed =
   | 'draftPersistence'
   | 'forgetStoredDraft'
+  | 'hasEndInFile'
   | 'hasUnsavedWords'
   | 'noticeWords'
   | 'readStoredDraft'
@@ -17,10 +18,13 @@ type Needed =
   | 'waitForSaves'
 
 const MIN_PAUSE_MS = 60_000
+/** A storage that does not answer holds up no send. */
+const MAX_LOOK_MS = 3000
 
 export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
   const { scope, state, isClosed, mail, log, actions } = card
   let lastLookMs = Date.now()
+  let isEndKnown = false
 
   const isBusy = (): boolean =>
     !state.ready ||
@@ -86,19 +90,27 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     void followServer()
   })
 
+  const forgetIfGone = async (): Promise<boolean> => {
+    const identity = actions.draftPersistence.identity()
+    if (identity?.messageId) {
+      const isLeaving = (await readCached(identity))?.draftState === 'sending'
+      const draft = isLeaving ? null : await actions.readStoredDraft(identity)
+      if (draft?.isDraft) return false
+      actions.forgetStoredDraft()
+    } else if (!state.hasLeftDrafts) return false
+    state.hasLeftDrafts = false
+    return true
+  }
+
   return {
     async noticeLeaving(): Promise<boolean> {
       await actions.verifyIdentity()
       await actions.waitForSaves()
-      const identity = actions.draftPersistence.identity()
-      if (identity?.messageId) {
-        const isLeaving = (await readCached(identity))?.draftState === 'sending'
-        const draft = isLeaving ? null : await actions.readStoredDraft(identity)
-        if (draft?.isDraft) return false
-        actions.forgetStoredDraft()
-      } else if (!state.hasLeftDrafts) return false
-      state.hasLeftDrafts = false
-      return true
+      // The other device has a draft of its own in the mailbox.
+      const looking = isEndKnown ? false : actions.hasEndInFile()
+      const hasEnded = (await Promise.race([looking, promiseTimeout(MAX_LOOK_MS)])) === true
+      isEndKnown ||= hasEnded
+      return (await forgetIfGone()) || hasEnded
     },
   }
 }

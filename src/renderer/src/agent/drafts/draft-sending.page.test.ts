@@ -627,6 +627,15 @@ test('words that neither Drafts nor the card has from the other stay in two draf
   ])
 })
 
+test('a draft that another device has sent is not sent again without a word', async () => {
+  const { card, project, sent } = await openCard()
+  project.text = `${FILE}<vedovud-sent-at>2024-05-06T09:00:00Z</vedovud-sent-at>`
+  await card.send()
+  expect([sent.length, toasts()]).toEqual([0, [expect.stringContaining('may have been sent')]])
+  await card.send()
+  expect(sent).toHaveLength(1)
+})
+
 test.each(['while its card was open', 'before its card opened'])(
   'a draft that was sent from Drafts %s is not sent again without a word',
   async when => {

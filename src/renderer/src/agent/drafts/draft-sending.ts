@@ -53,6 +53,8 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   const openDrafts = useOpenDrafts()
   const isSameUser = openDrafts.fence()
   const scheduleIntent = createScheduleIntent(mail)
+  /** That the message may have left already. Whoever sends it again after that has decided so. */
+  let isTold = false
   let hasLeftScreen = false
   tryOnScopeDispose(() => {
     hasLeftScreen = true
@@ -105,6 +107,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   const reportFailure = async (error: unknown, params: AgentDraftParams, stage: string): Promise<void> => {
     if (!isSameUser()) return
     const text = describeFailure(error, params, stage)
+    isTold ||= mayHaveLeft(error, stage)
     openDrafts.showToast({ tone: 'error', text, logKey: 'compose.errSendFailed' })
     // The server can have put the draft away, so the next save must bring it back, also when nothing has changed since.
     Object.assign(state, { isEdited: true, saveBaseline: null })
@@ -123,7 +126,8 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   /** From Drafts, or on another device: the file does not say so. */
   const mayBeSentAlready = async ({ subject }: AgentDraftParams): Promise<boolean> => {
     // What cannot be found out stops the send itself, which tells why.
-    if (!(await actions.noticeLeaving().catch(() => false))) return false
+    const hasLeft = await actions.noticeLeaving().catch(() => false)
+    if (!hasLeft || isTold) return false
     state.sendState = 'idle'
     const logKey = 'mail.toast.sendOutcomeUnknown'
     if (isSameUser()) openDrafts.showToast({ tone: 'error', text: t(logKey, named(subject)), logKey })
@@ -281,6 +285,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     async tellOfCutOffSend(): Promise<void> {
       const begun = readCutOffSend(scope)
       if (!begun) return
+      isTold = true
       if (begun.scheduledAt) return findCutOffSchedule(begun, begun.scheduledAt)
       markBeingSent(scope, null)
       tellOutcome('mail.toast.sendOutcomeUnknown', begun)
@@ -306,6 +311,10 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     },
   }
 }
+
+const mayHaveLeft = (error: unknown, stage: string): boolean =>
+  (error instanceof MailIpcError && error.code === 'send_outcome_unknown') ||
+  (stage === 'draft_schedule' && mayBeScheduled(error))
 
 const describeBegun = (params: AgentDraftParams): BegunSend => {
   const { subject, accountId } = params

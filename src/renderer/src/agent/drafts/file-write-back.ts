@@ -2,7 +2,7 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { serializeVedovud, type VedovudAttachment } from '#shared/agent/email-draft-file.ts'
+import { parseVedovudFile, serializeVedovud, type VedovudAttachment } from '#shared/agent/email-draft-file.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { readFileText } from '../files/fetch-text.ts'
@@ -96,6 +96,12 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   }
 
   return {
+    async hasEndInFile(): Promise<boolean> {
+      if (!scope.projectId || !scope.path) return false
+      const present = parseVedovudFile((await readPresentText()) ?? '')
+      return Boolean(present?.sentAt || present?.scheduledAt || present?.discardedAt)
+    },
+
     keepWords(params: AgentDraftParams, outcome: WriteBack = { sent: false }): void {
       if (parsed) keepText(describeDraft(params, outcome, parsed))
     },
