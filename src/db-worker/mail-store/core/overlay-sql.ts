@@ -44,8 +44,9 @@ const isInThreadOf = (messageId: string, accountId: string): string =>
  * Once the server has confirmed it, the cache says so itself.
  */
 const IS_THROWN_AWAY = `(live.account_id GLOB 'gmail-*' AND live.source_folder IS NOT NULL
-  AND live.op_type IN ('delete-soft', 'thread-trash', 'mark-spam', 'report-phishing')
-  AND live.status IN (${OVERLAY_PENDING_STATUSES}))`
+  AND live.status IN (${OVERLAY_PENDING_STATUSES})
+  AND (live.op_type IN ('delete-soft', 'thread-trash', 'mark-spam', 'report-phishing')
+    OR (live.op_type IN ('move', 'thread-move') AND ${payloadValue('apply.targetFolderId')} IN ('TRASH', 'SPAM'))))`
 
 /** Whether the change `live` takes its mail out of the folder. */
 const leavesFolder = (folderId: string): string =>
@@ -198,9 +199,9 @@ export const flaggedViewSql = (
 }
 
 /**
- * Selects the members of the conversations that changes take out of a folder, or only of `folder`, without an answer that came later. The joins
- * are crossed to keep their order: the queue is mostly empty, and a plan that starts from the messages would walk through
- * the whole account.
+ * Selects the members of the conversations that changes take out of a folder, or only of `folder`, without an answer that
+ * came later. The joins are crossed to keep their order: the queue is mostly empty, and a plan that starts from the
+ * messages would walk through the whole account.
  */
 export const movedThreadMembers = (statuses: string, folder?: string): string =>
   `SELECT held.email_id FROM op_queue live

@@ -226,4 +226,7 @@ test('starred Gmail mail leaves the inbox when it is filed and stays among the s
   expect(await shownIds(accountId, 'INBOX')).toEqual([])
   expect(await shownIds(accountId, 'STARRED')).toEqual([whole.id])
   expect(await countInbox()).toBe(0)
+  const discarded = { accountId, emailId: whole.id, folderId: targetFolderId, targetFolderId: 'TRASH' }
+  await dataOf(call.moveToFolder(discarded))
+  expect(await shownIds(accountId, 'STARRED')).toEqual([])
 })
