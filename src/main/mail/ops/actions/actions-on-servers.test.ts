@@ -4,6 +4,7 @@ import { expect, inject, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { refusal } from '#local-backend/answers.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openImapOpsMail } from '#tests/support/queue/open-ops-mail.ts'
@@ -135,6 +136,39 @@ test.for(['gmail', 'outlook'] as const)(
     ])
   },
 )
+
+test('a newer answer holds back nothing else of its conversation: gmail', async () => {
+  const mail = await openProviderMail('gmail')
+  const { ops, accountId } = mail
+  const { inbox, trash, other } = mail.folders
+  const box = mail.mail.of('gmail')
+  const archived = ['Back', 'On']
+  for (const subject of archived) box.deliver({ subject, folderIds: [inbox], unread: false })
+  const filed = box.deliver({ subject: 'Filed', folderIds: [other] })
+  box.deliver({ previous: filed, subject: 'Re: Filed', folderIds: [inbox], unread: false })
+  await mail.pull(accountId, inbox, other)
+  const [back, on] = await Promise.all(archived.map(mail.find))
+  for (const conversation of [back, on])
+    if (conversation) await ops.threadArchive({ ...conversation, sourceFolder: inbox })
+  await mail.untilSettled()
+
+  await ops.removeFiber(accountId)
+  const sourceFolder = GMAIL_SYNTHETIC_ARCHIVE_ID
+  if (back) await ops.threadMove({ ...back, sourceFolder, targetFolderId: inbox })
+  if (on) await ops.threadMove({ ...on, sourceFolder, targetFolderId: other })
+  await ops.threadTrash({ ...(await mail.find('Filed')), sourceFolder: other })
+  for (const subject of ['Back', 'On', 'Filed']) {
+    const previous = box.messages.find(message => message.subject === subject)
+    box.deliver({ previous, subject: `New: ${subject}`, date: Date.now() + 1000 })
+  }
+  mail.skipTime(3_600_000)
+  await mail.untilSettled()
+  const foldersOf = async (subject: string) => (await mail.onServer(subject))?.folders
+  const older = await Promise.all(['Back', 'On', 'Filed', 'Re: Filed'].map(foldersOf))
+  expect(older).toEqual([[inbox], [other], [trash], [trash]])
+  const newer = await Promise.all(['New: Back', 'New: On', 'New: Filed'].map(foldersOf))
+  expect(newer).toEqual([[inbox], [inbox], [inbox]])
+})
 
 test('an answer that is here before its conversation leaves, after a while without a network, stays: imap', async () => {
   const mail = await openImapOpsMail()

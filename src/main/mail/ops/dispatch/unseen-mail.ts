@@ -2,10 +2,11 @@
 // whole conversations and folders, and would take that along: an answer would be archived, or read, without anybody.
 
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
 import type { OpPayload, OpType, QueuedOp } from '#shared/types/op-queue.ts'
 import { stampedWithFolders } from '../../sync/cache/email-folders.ts'
-import { resolveFolderLeft } from '../commit/commit-targets.ts'
+import { _resolvePhysicalTargetFolder, resolveFolderLeft } from '../commit/commit-targets.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { dispatchBatch } from './dispatch-batch.ts'
 import type { Dispatch } from './dispatch-context.ts'
@@ -33,20 +34,26 @@ export const changeSeenMembers = async (
   if (!opType || !cache || !payload.sourceFolder || !isServedByBackend(op) || !hasWaited(dispatch))
     return null
   const source = resolveFolderLeft(cache, op, payload.sourceFolder)
-  // Gmail changes the whole conversation, so the answer in the inbox too when the user acts in another folder.
-  const inboxId = providerKindFromAccountId(accountId) === 'gmail' ? 'INBOX' : source
+  const isGmail = providerKindFromAccountId(accountId) === 'gmail'
+  // Nothing leaves the inbox then, and an undo needs the whole conversation.
+  if (isGmail && _resolvePhysicalTargetFolder(cache, op, payload) === 'INBOX') return null
   const { accountEmail } = target
   const thread = await tryToSpare(dispatch, () =>
     api.getThreadMessages({ threadId, accountId, accountEmail }),
   )
-  const members = stampedWithFolders(thread?.messages ?? [])
+  const members = stampedWithFolders(thread?.messages ?? []).filter(
+    ({ folders }) =>
+      folders.includes(source) ||
+      // Gmail changes the whole conversation, so what lies in the inbox too when the user acts in another folder.
+      (isGmail &&
+        (folders.includes('INBOX') || (folders.length === 0 && source === GMAIL_SYNTHETIC_ARCHIVE_ID))),
+  )
   const unseenIds = members
-    .filter(({ folders }) => folders.includes(source) || folders.includes(inboxId))
     .filter(({ email }) => email.unread && Date.parse(email.date) > createdAt)
     .map(({ email }) => email.id)
   if (unseenIds.length === 0) return null
   const changes = members
-    .filter(({ email, folders }) => folders.includes(source) && !unseenIds.includes(email.id))
+    .filter(({ email }) => !unseenIds.includes(email.id))
     .map(({ email: { id } }) => ({ ...op, id, emailId: id, opType }))
   const answer = await dispatchBatch(dispatch, changes)
   const results = changes.map(({ id }) => resultOfRow(answer, id))
