@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -7,6 +8,7 @@ import { testKeychain } from '#tests/support/test-keychain.ts'
 import { Users } from '../../users.ts'
 import { needsSignIn, removeAccount } from '../accounts.ts'
 import { imapAccounts } from './imap-accounts.ts'
+import { imapPasswords } from './imap-passwords.ts'
 import type { PasswordKey } from './password-key.ts'
 
 const SERVER = { host: 'mail.example', port: 993, tls: 'implicit' } as const
@@ -60,6 +62,17 @@ test('a password that came before the keychain is on the disk once that is there
   expect(needsSignIn(first.own, { accountId })).toBe(false)
   first.close()
   expect(openOwn(folder, OPEN).accounts.passwordOf(accountId)).toBe(PASSWORD)
+})
+
+test('a keychain that stays locked holds up only the first list of mailboxes', async () => {
+  const folder = temporaryFolder()
+  const first = openOwn(folder, OPEN)
+  first.accounts.put(LOGIN)
+  first.close()
+  const { promise: ready } = Promise.withResolvers<void>()
+  const passwords = openOwn(folder, { ...LOCKED, ready }).own.of(imapPasswords)
+  await passwords.prepareStored()
+  expect(await Promise.race([passwords.prepareStored().then(() => true), nextTurn(false)])).toBe(true)
 })
 
 test('a mailbox that is removed takes its password along', () => {

@@ -19,6 +19,7 @@ export const imapPasswords = (store: UserStore) => {
   const kept = store.of(encryptedPasswords)
   const known = new Map<string, string>()
   let key: PasswordKey | undefined
+  let firstLook: Promise<void> | undefined
 
   const openKey = (): PasswordKey | undefined => {
     if (key) return key
@@ -69,9 +70,14 @@ export const imapPasswords = (store: UserStore) => {
     /** Before a new password arrives: with the key at hand, it is on the disk as soon as it is set. */
     prepare,
 
-    /** Before `isLost` is asked for the user: only with the key it shows that a stored password cannot be read any more. */
+    /**
+     * Before `isLost` is asked for the user: only with the key it shows that a stored password cannot be read any more. A
+     * keychain that stays locked holds up only the first look.
+     */
     async prepareStored(): Promise<void> {
-      if (kept.all().length > 0) await prepare()
+      if (kept.all().length === 0) return
+      firstLook ??= prepare()
+      await firstLook
     },
 
     set(accountId: string, password: string): void {
