@@ -86,6 +86,17 @@ test('a message whose upload breaks off, or is abandoned, has not left', async (
   expect(await endUpload(connection => connection.abandon())).toBe('closed')
   await expect.poll(server.openConnections).toBe(0)
   expect(server.mails).toEqual([])
+
+  // While the kept connection is asked whether it still lives.
+  const idle = connect({ ...server, tlsPort: line.port }, 'implicit')
+  expect(await outcomeOf(idle)).toBe('sent')
+  const letThrough = line.freeze()
+  const outcome = outcomeOf(idle)
+  await new Promise(setImmediate)
+  idle.abandon()
+  letThrough()
+  expect(await outcome).toBe('closed')
+  expect(server.mails).toHaveLength(1)
 })
 
 test('a message that is larger than the server takes is refused before it is uploaded', async () => {

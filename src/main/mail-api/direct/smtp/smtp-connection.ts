@@ -32,6 +32,7 @@ export class SmtpConnection {
   #messageCount = 0
   #lastTurn: Promise<unknown> = Promise.resolve()
   #isClosed = false
+  #isAbandoned = false
   /** Whether the server can have the whole message of this turn. It must not send one whose end it lacks. */
   #mayHaveLeft = false
 
@@ -61,6 +62,7 @@ export class SmtpConnection {
 
   /** The same, but a message whose upload has not ended fails with "closed" as well. */
   abandon(): void {
+    this.#isAbandoned = true
     this.close()
     if (!this.#mayHaveLeft) this.#disconnect()
   }
@@ -104,6 +106,7 @@ export class SmtpConnection {
     const { smtp, username, password } = this.#login
     await networkStart()
     const { default: SmtpClient } = await import('nodemailer/lib/smtp-connection')
+    if (this.#isAbandoned) throw sessionEnded()
     const client = new SmtpClient({
       host: smtp.host,
       port: smtp.port,
