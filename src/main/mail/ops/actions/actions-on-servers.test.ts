@@ -2,7 +2,7 @@ import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, inject, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
-import { refusal } from '#local-backend/answers.ts'
+import { ok, refusal } from '#local-backend/answers.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
@@ -108,14 +108,20 @@ test.for(['gmail', 'outlook'] as const)(
       box.deliver({ subject: `News ${index}`, date: clickedAt + 1000 + index })
 
     // By then the whole folder is marked as read.
-    mail.backend.faults.plan('POST /api/vu-zodar/emails/mark-unread-batch', { drop: 'before-effect' })
+    const markUnread = 'POST /api/vu-zodar/emails/mark-unread-batch'
+    const throttled = { error_code: 'provider_throttled', error: 'Too many changes', retryable: true }
+    const failed = box.messages
+      .filter(({ subject }) => subject.startsWith('News'))
+      .map(({ id }) => ({ account_id: accountId, email_id: id, ...throttled }))
+    mail.backend.faults.plan(markUnread, { drop: 'before-effect' })
+    mail.backend.faults.plan(markUnread, { answer: ok({ results: { success: [], failed } }) })
     mail.skipTime(3_600_000)
-    await waitFor('the lost request', () =>
-      mail.backend.requests.to('POST /api/vu-zodar/emails/mark-unread-batch').at(0),
-    )
-    await mail.untilCount('running', 0)
-    mail.query('UPDATE op_queue SET next_retry_at = NULL')
-    mail.wakeAll()
+    for (const attempt of [0, 1]) {
+      await waitFor('the lost request', () => mail.backend.requests.to(markUnread).at(attempt))
+      await mail.untilCount('running', 0)
+      mail.query('UPDATE op_queue SET next_retry_at = NULL')
+      mail.wakeAll()
+    }
     await mail.untilSettled()
     expect(box.messages.filter(({ subject, unread }) => subject.startsWith('News') && unread)).toHaveLength(
       60,

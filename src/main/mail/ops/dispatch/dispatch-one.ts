@@ -111,8 +111,7 @@ const markFolderRead = async (dispatch: Dispatch): Promise<DispatchResult> => {
   const clickedAt = finiteNumber(apply.clickedAt)
   const markUnseenAgain = await keepUnseenUnread(dispatch, folderId)
   const result = messageChanged(await api.markFolderAllRead({ accountId: op.accountId, folderId, clickedAt }))
-  await markUnseenAgain()
-  return result
+  return (await markUnseenAgain()) ?? result
 }
 
 const changeThread = async (

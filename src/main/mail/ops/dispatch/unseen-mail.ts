@@ -79,12 +79,15 @@ export const listSeenMembers = async (
   return { memberIds, sparedIds }
 }
 
-/** To be called before the folder is marked as read. The function that it answers marks these unread again. */
+/**
+ * To be called before the folder is marked as read. The function that it answers marks these unread again, and answers a
+ * failure after which all of it has to be repeated.
+ */
 export const keepUnseenUnread = async (
   dispatch: Dispatch,
   folderId: string,
-): Promise<() => Promise<void>> => {
-  const { api, op, payload, target } = dispatch
+): Promise<() => Promise<DispatchResult | null>> => {
+  const { api, op, payload } = dispatch
   const { accountId } = op
   const clickedAt = finiteNumber(payload.apply.clickedAt) ?? op.createdAt
   // An earlier attempt may have marked them read, and then lost the network.
@@ -103,10 +106,20 @@ export const keepUnseenUnread = async (
   const unseenIds = [...unseen]
   if (unseenIds.length > 0) await noteUnseenMail(dispatch, { unseenIds })
   return async () => {
+    const { accountEmail } = payload
+    const payloadJson = JSON.stringify({ accountEmail, apply: { isRead: false } })
     for (let start = 0; start < unseenIds.length; start += PAGE_SIZE) {
-      const items = unseenIds.slice(start, start + PAGE_SIZE).map(emailId => ({ ...target, emailId }))
-      await api.markReadBatch(items, false)
+      const changes = unseenIds
+        .slice(start, start + PAGE_SIZE)
+        .map(id => ({ ...op, id, emailId: id, opType: 'mark-read' as const, payloadJson }))
+      const answer = await dispatchBatch(dispatch, changes)
+      const results =
+        answer.kind === 'ok' ? [...answer.failed.keys()].map(id => resultOfRow(answer, id)) : [answer]
+      // What the server refuses for good, such as mail that is gone, must not fail the whole folder.
+      const failure = results.find(({ kind }) => kind === 'retry' || kind === 'auth')
+      if (failure) return failure
     }
+    return null
   }
 }
 
