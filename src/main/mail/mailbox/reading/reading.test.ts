@@ -30,7 +30,7 @@ const snooze = (
     threadId,
     state: effectiveSortAt ? 'resurfaced' : 'snoozed',
     effectiveSortAt,
-    snoozedAt: '2026-03-01T08:00:00.000Z',
+    snoozedAt: new Date().toISOString(),
     snoozedUntil: '2099-01-01T08:00:00.000Z',
     resurfacedAt: null,
     version: 1,
