@@ -258,6 +258,9 @@ test('a draft shows what was written last, in Drafts as in the conversation', as
   await expect.poll(() => cards.textOf('Samples.vedovud')).toContain('Two. One. ')
   await write(card(), 'Three. ')
   await showMail()
+  // Gmail's news of the replaced message can have closed the composer.
+  for (const name of ['Inbox', 'Drafts']) await folder(name, gmail.owner.address).click()
+  await line('Samples').click()
   await expect.poll(() => composer().textContent()).toContain('Three. Two. One. ')
   await write(composer(), 'Four. ')
   expect([drafts().length, draftText()]).toEqual([1, expect.stringContaining('Four. Three. Two. One. ')])
