@@ -70,7 +70,10 @@ test('Arabic and Hebrew arrive as they were written: from the right', () => {
   onTestFinished(() => {
     document.dir = ''
   })
-  expect([hebrew, 'مرحبا', '<p>Hi, שלום</p>', '<p>1</p>'].map(directionOf)).toEqual([
+  // A large picture stands before the text.
+  const illustrated = `<img src="data:image/png;base64,${'A'.repeat(12_000_000)}">${hebrew}`
+  expect([hebrew, illustrated, 'مرحبا', '<p>Hi, שלום</p>', '<p>1</p>'].map(directionOf)).toEqual([
+    'rtl',
     'rtl',
     'rtl',
     undefined,

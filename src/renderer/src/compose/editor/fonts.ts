@@ -8,6 +8,7 @@ import '@fontsource/carlito/400-italic.css'
 import '@fontsource/carlito/700.css'
 import '@fontsource/carlito/700-italic.css'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import { parseStyleString } from '#renderer/core/html/inline-style.ts'
 import { CJK_FONT_STACKS, type CjkPreference } from '#renderer/core/i18n/cjk-fonts.ts'
 import { DEFAULT_FONT_STACK } from '#renderer/core/writing-font.ts'
@@ -136,15 +137,13 @@ export const wrapBodyFontFamily = (body: string): string => {
     : `<div style="font-family:${DEFAULT_FONT_STACK}"${isRightToLeft(body) ? ' dir="rtl"' : ''}>${body}</div>`
 }
 
-/** Behind tags, entities, digits and signs. */
-const FIRST_LETTER = /^(?:<[^>]*>|&#?\w+;|[^<&\p{L}])*(\p{L})/u
-
 /**
  * The editor lies in a page that is written from the right. Without a word about it, the recipient's mail program would
  * begin the lines at the left and put their full stops on the wrong side.
  */
 const isRightToLeft = (body: string): boolean =>
-  document.dir === 'rtl' && /[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(FIRST_LETTER.exec(body)?.[1] ?? '')
+  document.dir === 'rtl' &&
+  /[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(/\p{L}/u.exec(htmlToPlain(body))?.[0] ?? '')
 
 /** For a saved body. In a block of their own, the user's text, signature and quote could not be told apart. */
 export const unwrapBodyFontFamily = (body: string): string => {
