@@ -8,7 +8,7 @@ afterEach(() => vi.useRealTimers())
 
 test('the window opens where it last stood, as far as it can be used there', async () => {
   const displays = {
-    readWorkAreas: async () => [{ x: 0, y: 0, width: 1280, height: 800 }],
+    readWorkAreas: async () => [{ x: 0, y: 0, width: 1920, height: 1040 }],
     isOnScreen: async ({ x }: { x: number }) => x < 2000,
   }
   const size = { width: 1280, height: 800 }
@@ -56,6 +56,12 @@ test('the window fits on a small or magnified screen, and may be as small as the
   expect(await open({ width: 900, height: 500 }, [960, 500])).toMatchObject({
     size: { width: 900, height: 500 },
     minimumSize: { width: 864, height: 450 },
+  })
+  // It has last stood on a larger screen, or the application did not let it be smaller.
+  const saved = { width: 1280, height: 800, x: 40, y: 20 }
+  expect(await open(saved, [1366, 700])).toMatchObject({
+    size: { width: 1280, height: 700 },
+    place: { x: 40, y: 0 },
   })
 })
 

@@ -2,7 +2,7 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Displays } from '#platform/system/displays.ts'
-import type { PlatformWindow, WindowOptions } from '#platform/window-types.ts'
+import type { PlatformWindow, Rectangle, WindowOptions } from '#platform/window-types.ts'
 import type { WindowBounds } from '#shared/types/user-config.ts'
 import {
   DEFAULT_HEIGHT,
@@ -37,8 +37,25 @@ export const loadWindowOptions = async (
     const size = fitInto(areas.slice(0, 1), { width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT })
     return { size, minimumSize }
   }
-  const options = restoreBounds(saved, minimumSize)
+  const options = cutToScreens(areas, restoreBounds(saved, minimumSize))
   return { ...(await keepOnScreen(options, displays, 'Saved position')), minimumSize }
+}
+
+/** It may have stood on a larger screen, and may reach over several. */
+const cutToScreens = (areas: readonly Rectangle[], options: Place): Place => {
+  const { size, place } = options
+  const left = Math.min(...areas.map(({ x }) => x))
+  const top = Math.min(...areas.map(({ y }) => y))
+  const width = Math.max(...areas.map(area => area.x + area.width)) - left
+  const height = Math.max(...areas.map(area => area.y + area.height)) - top
+  if (areas.length === 0 || (size.width <= width && size.height <= height)) return options
+  return {
+    ...options,
+    size: { width: Math.min(size.width, width), height: Math.min(size.height, height) },
+    ...(place && {
+      place: { x: size.width > width ? left : place.x, y: size.height > height ? top : place.y },
+    }),
+  }
 }
 
 const fitInto = (areas: readonly Size[], { width, height }: Size): Size => {
