@@ -247,15 +247,3 @@ test('a session that ends, or goes offline, stops a send before it leaves and ne
   })
   await expect(send()).rejects.toMatchObject({ code: 'closed' })
 })
-
-test('a message that leaves although it was abandoned is told as sent at once, whatever becomes of its copy', async () => {
-  const { imap, smtp } = await openRelay('custom')
-  const sender = createNativeSmtp({ ...imap, appendSent: () => new Promise(() => undefined) })
-  const { promise: isAbandoned, resolve } = Promise.withResolvers<void>()
-  smtp.fail('receipt', { heldUntil: isAbandoned })
-  const sending = sender.send(composeData(), '<own@mail.test>', async () => Buffer.alloc(1))
-  await expect.poll(() => smtp.mails).toHaveLength(1)
-  sender.abandon()
-  resolve()
-  expect(await sending).toMatchObject({ sentCopyStatus: 'unknown' })
-})

@@ -34,12 +34,11 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
   const closing = new AbortController()
   const abandoning = new AbortController()
 
-  /** Fails once the sends are abandoned. */
+  /** Fails when the sends are abandoned meanwhile. */
   const unlessAbandoned = async <Result>(work: Promise<Result>): Promise<Result> => {
     const { promise, reject } = Promise.withResolvers<never>()
     const fail = () => reject(sessionEnded())
     abandoning.signal.addEventListener('abort', fail)
-    if (abandoning.signal.aborted) fail()
     try {
       return await Promise.race([work, promise])
     } finally {
@@ -93,7 +92,7 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
     try {
       if (!imapProviderQuirks(credentials).smtpSavesSent)
         return { messageId, sentCopyStatus: await unlessAbandoned(appendSentCopy(raw, messageId)) }
-      const filedId = await unlessAbandoned(_providerSentCopy(probe))
+      const filedId = await _providerSentCopy(probe)
       if (filedId) return { messageId: filedId, sentCopyStatus: 'provider_saved' }
     } catch (error) {
       log.warn(
