@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ok, refusal } from '#local-backend/answers.ts'
+import { snoozes } from '#local-backend/mail/snoozes.ts'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { dataOf } from '#tests/support/data-of.ts'
@@ -92,6 +93,26 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
   await answer('second', 'In-Reply-To: <first@t>')
   await sync()
   await waitFor('the answered conversation', async () => (await subjects()).length === 4)
+
+  // Another device has shown the next answer already, and has put the conversation off again.
+  await snooze(HOUR_MS)
+  const [snoozed] = await stores().storage.listSnoozeReconcileTargets(accountId)
+  const threadId = snoozed?.threadId ?? ''
+  pass(MINUTE_MS)
+  await answer('third', `In-Reply-To: <second@t>\r\nDate: ${new Date().toUTCString()}`)
+  pass(MINUTE_MS)
+  const kept = backend.store.of(snoozes)
+  const { account } = kept.find({ accountId }, threadId) ?? {}
+  if (!account) throw new Error('It is not snoozed')
+  const until = Date.now() + 2 * HOUR_MS
+  kept.start(account, threadId, until)
+  await sync()
+  await waitFor('the later snooze', async () => {
+    const known = await stores().storage.getThreadSnooze(accountId, threadId)
+    return known?.snoozedUntil === new Date(until).toISOString()
+  })
+  expect(await subjects()).toEqual(['Cake'])
+  expect(kept.find({ accountId }, threadId)).toMatchObject({ snoozedUntil: until })
 })
 
 test('a conversation whose return was told while this device slept comes back without a restart', async () => {

@@ -81,21 +81,52 @@ export const unsnoozeThread = async (mailbox: MailboxContext, thread: SnoozeTarg
 export const wakeAnsweredThreads = async (
   mailbox: MailboxContext,
   accountId: string,
-  arrivals: readonly Pick<EmailRow, 'id' | 'threadId'>[],
+  arrivals: readonly Pick<EmailRow, 'id' | 'threadId' | 'date'>[],
 ): Promise<void> => {
   const platform = getAccountPlatform(mailbox, accountId)
   if (!platform || !isImapAccountId(accountId)) return
   const answers = await keepStoredThreads(mailbox, accountId, arrivals)
-  for (const threadId of new Set(answers.map(email => email.threadId))) {
+  for (const [threadId, members] of Map.groupBy(answers, email => email.threadId)) {
     try {
-      if (threadId && (await mailbox.storage?.isThreadSnoozed(accountId, threadId)))
-        await unsnoozeThread(mailbox, { accountId, platform, threadId })
+      if (!threadId || !(await mailbox.storage?.isThreadSnoozed(accountId, threadId))) continue
+      const thread = { accountId, platform, threadId }
+      const answeredAt = Math.max(...members.map(({ date }) => Date.parse(date)))
+      if (!(await followLaterSnooze(mailbox, thread, answeredAt))) await unsnoozeThread(mailbox, thread)
     } catch (error) {
       mailbox.log.warn(
         `wake of answered thread failed account_id:${accountId} thread_id:${threadId} reason:${messageOf(error)}`,
       )
     }
   }
+}
+
+/**
+ * While this device slept, another one may have shown the answer already, and the user has put the conversation off again
+ * there. No change feed tells of that. Answers whether it was so.
+ */
+const followLaterSnooze = async (
+  mailbox: MailboxContext,
+  { accountId, platform, threadId }: SnoozeTarget,
+  answeredAt: number,
+): Promise<boolean> => {
+  const { api, storage } = mailbox
+  const isCurrent = captureAccountCacheLease(mailbox, accountId)
+  const known = await storage?.getThreadSnooze(accountId, threadId)
+  const { threads } = await api.reconcileSnoozeThreads({ accountId, platform, threadIds: [threadId] })
+  const record = threads.find(one => one.threadId === threadId && one.state === 'snoozed')
+  if (!record?.snoozedAt || record.snoozedAt === known?.snoozedAt) return false
+  if (!(Date.parse(record.snoozedAt) > answeredAt)) return false
+  assertLease(isCurrent)
+  const { snoozedUntil, snoozedAt, version, resurfacedAt } = record
+  const times = { snoozedUntil, snoozedAt, version, resurfacedAt }
+  await storage?.upsertThreadSnooze({
+    accountId,
+    threadId,
+    ...times,
+    state: 'snoozed',
+    effectiveSortAt: null,
+  })
+  return true
 }
 
 /**
