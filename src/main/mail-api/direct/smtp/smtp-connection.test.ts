@@ -106,6 +106,17 @@ test('a message that is larger than the server takes is refused before it is upl
   expect(server.commands).not.toContain('DATA')
 })
 
+test.each([
+  ['552 5.3.4 Too big', 'The message is larger than the mail server takes'],
+  ['552 Exceeds the limit', 'The message is larger than the mail server takes'],
+  ['552-5.7.0 A file in it\r\n552 5.7.0 is dangerous', 'The mail server has refused the message'],
+  ['554 5.7.1 Spam', 'The mail server has refused the message'],
+])('a message refused after its upload with "%s" is told so', async (reply, message) => {
+  const server = await smtpServer(ACCOUNT)
+  server.fail('message', { reply })
+  await expect(connect(server, 'implicit').deliver(MESSAGE)).rejects.toMatchObject({ message })
+})
+
 test('a server that cannot be reached is told as a failure of the network', async () => {
   const server = await smtpServer(ACCOUNT)
   await server.close()

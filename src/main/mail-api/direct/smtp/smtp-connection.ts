@@ -7,7 +7,7 @@ import { connect as connectTls } from 'node:tls'
 import type Client from 'nodemailer/lib/smtp-connection'
 import type { SMTPConnectionSendInfo } from 'nodemailer/lib/smtp-connection'
 import { networkStart } from '#main/foundation/network-start.ts'
-import { recordOf } from '#shared/outside-values.ts'
+import { recordOf, textOf } from '#shared/outside-values.ts'
 import { isWithoutNetwork, rawCode } from '../classify-failure.ts'
 import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
 import type { MailCredentials, MailEndpoint } from '../runtime/mail-credentials.ts'
@@ -22,8 +22,8 @@ type Delivery = Readonly<{ refused: readonly string[] }>
 const SMTP_TIMEOUTS: SmtpTimeouts = { connectMs: 15_000, silenceMs: 30_000 }
 const MAX_MESSAGES_PER_CONNECTION = 100
 const PIECE_BYTES = 64 * 1024
-/** With this reply a server can also end an upload. */
-const TOO_LARGE = 552
+/** With this reply a server can also end an upload. Some refuse dangerous files with the same number, and 5.7. */
+const TOO_LARGE = /^552(?![ -]5\.7\.)/
 
 export class SmtpConnection {
   readonly #login: Login
@@ -182,9 +182,10 @@ const rejected = (cause: unknown): NativeMailError => {
 }
 
 const describeRejection = (cause: unknown): string => {
-  const { code, responseCode = TOO_LARGE } = recordOf(cause)
+  const { code, response } = recordOf(cause)
   if (code !== 'EMESSAGE') return 'SMTP rejected the send before DATA'
-  return responseCode === TOO_LARGE
+  // Without a reply the client itself has refused it, by the size that the server takes.
+  return response === undefined || TOO_LARGE.test(textOf(response))
     ? 'The message is larger than the mail server takes'
     : 'The mail server has refused the message'
 }
