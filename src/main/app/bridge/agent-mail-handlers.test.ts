@@ -160,6 +160,24 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test('a Gmail draft stays on the screen while a save of the agent’s card gives it another message', async () => {
+  const world = addAgent(await openSending('gmail'))
+  const { accountId } = world
+  const emailId = await world.upload('Uploaded')
+  const draftId = (await world.list('drafts'))[0]?.draftId ?? null
+  const held = Promise.withResolvers<void>()
+  world.backend.faults.plan(SAVE_ROUTE, { heldUntil: held.promise })
+  const saving = world.saveDraft({ emailId, draftId })
+  await world.backend.requests.waitFor(SAVE_ROUTE)
+  // The change feed can be faster than the answer.
+  await world.stores().syncManager.hardDeleteEmail(emailId, accountId)
+  held.resolve()
+  const { messageId } = await saving
+  expect((await world.list('drafts')).map(({ id }) => id)).toEqual([messageId])
+  await world.send({ emailId: messageId, draftId })
+  expect(world.pushed('onEmailRemoved')).toEqual([{ accountId, emailId: messageId }])
+})
+
 test('a Gmail draft that another device has saved is found by its own id', async () => {
   const world = addAgent(await openSending('gmail'))
   const { accountId } = world

@@ -27,6 +27,7 @@ import { healSnoozeIfDisabled } from './accounts/snooze-heal.ts'
 import { _buildOpsCacheBridge } from './cache-bridge/ops-cache-bridge.ts'
 import { closeMailbox } from './close-mailbox.ts'
 import { promotePendingDraftsOnStartup } from './drafts/pending-drafts.ts'
+import { presentEmailId } from './drafts/present-email-id.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { createReturnWatch, createServerWatch, observeNetwork, reportPollResult } from './network-signals.ts'
 import { _applyNotificationSnapshot } from './notifications/deliveries.ts'
@@ -160,9 +161,11 @@ const startSyncManager = async (
   const syncManager = new SyncManager({ storage, cache, emailApi: api, rateLimitGate, getActiveFolder, now })
   mailbox.cache = cache
   mailbox.syncManager = syncManager
-  syncManager.installHook('onEmailRemovedNotify', (emailId, accountId) =>
-    _emitEmailRemoved(mailbox, accountId, emailId),
-  )
+  syncManager.installHook('onEmailRemovedNotify', async (emailId, accountId) => {
+    // Gmail gives a draft another message at each save, and can tell so before it answers that save.
+    await mailbox.opsService?.untilDraftRests(emailId)
+    if (presentEmailId(mailbox, emailId) === emailId) _emitEmailRemoved(mailbox, accountId, emailId)
+  })
   syncManager.installHook('onEmailUnmappedNotify', (emailId, accountId, folderId) =>
     sendToRenderers('mail', 'onEmailUnmappedFromFolder', { accountId, folderId, emailId }),
   )
