@@ -102,7 +102,7 @@ beforeEach(() => {
   })
 })
 
-test('a prompt leaves with what is uploaded by then, in order, and nothing of it stays behind', async () => {
+test('a prompt leaves once its files are uploaded, in order, and nothing of it stays behind', async () => {
   const { composer } = await open()
   const file = { privateStorageUrl: 'https://files.example/draft', name: 'draft.eml', ext: 'eml', size: 3 }
   const attachContext = { kind: 'send-check', title: 'Offer', content: 'The draft', files: [file] } as const
@@ -116,22 +116,43 @@ test('a prompt leaves with what is uploaded by then, in order, and nothing of it
   finish('second.png')
   await expect.poll(() => document.querySelectorAll('li[aria-busy="true"]').length).toBe(1)
   await userEvent.click(box)
-  await userEvent.keyboard('{Enter}')
-  expect(submitted).toEqual([
-    {
-      text: 'Look at these',
-      images: ['https://files.example/second.png', 'https://files.example/third.png'],
-      files: [file],
-      skill: null,
-      attachContext,
-      dezarudDestination: null,
-    },
-  ])
-  expect(composer.getPrefillState()).toBe('empty')
+  await userEvent.keyboard('{Enter}{Enter}')
+  expect(submitted).toEqual([])
   finish('late.png')
+  await expect
+    .poll(() => submitted)
+    .toEqual([
+      {
+        text: 'Look at these',
+        images: ['late', 'second', 'third'].map(name => `https://files.example/${name}.png`),
+        files: [file],
+        skill: null,
+        attachContext,
+        dezarudDestination: null,
+      },
+    ])
   await expect.element(box).toHaveFocus()
   expect(composer.getPrefillState()).toBe('empty')
   expect(previews.size).toBe(0)
+})
+
+test('a prompt that waits for its files stays when one fails, or when the user writes on', async () => {
+  await open()
+  const isUploading = () => document.querySelector('li[aria-busy="true"]') !== null
+  await userEvent.fill(box, 'Look')
+  await paste('a.png')
+  await userEvent.click(box)
+  await userEvent.keyboard('{Enter} at this')
+  finish('a.png')
+  await expect.poll(isUploading).toBe(false)
+  await paste('b.png')
+  await userEvent.keyboard('{Enter}')
+  uploads.get('b.png')?.({ success: false, error: { message: 'offline' } })
+  await expect.poll(isUploading).toBe(false)
+  await expect.element(box).toHaveValue('Look at this')
+  expect(submitted).toEqual([])
+  await userEvent.keyboard('{Enter}')
+  expect(submitted).toMatchObject([{ text: 'Look at this', images: ['https://files.example/a.png'] }])
 })
 
 test('the address of a picture that is removed is released at once', async () => {

@@ -1,5 +1,6 @@
 // When a prompt can be sent, and how it leaves the composer.
 
+import { tryOnScopeDispose, until } from '@vueuse/core'
 import { computed, type Ref, shallowRef } from 'vue'
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
@@ -46,8 +47,9 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
   })
 
   const hasWords = computed(() => (text.value + dictation.interimText.value).trim() !== '')
-  /** One that is still uploading stays behind, so alone it would leave nothing to send. */
   const hasUploaded = computed(() => attachments.value.some(({ uploading, failed }) => !uploading && !failed))
+  const isUploading = computed(() => attachments.value.some(({ uploading }) => uploading))
+  const countFailed = (): number => attachments.value.filter(({ failed }) => failed).length
 
   /** What joins a running turn is for the agent alone, and would be posted nowhere. */
   const waitsForTurn = computed(() => inputs.running === true && destination.value !== null)
@@ -104,18 +106,38 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
     if (resolved && canSubmit.value && destination.value === selected) commit(options, resolved)
   }
 
+  let areFilesAwaited = false
+  let hasLeftScreen = false
+  tryOnScopeDispose(() => {
+    hasLeftScreen = true
+  })
+  /** What the user asks about a file is of no use without it. */
+  const submitOnceUploaded = async (options: SubmitOptions): Promise<void> => {
+    if (areFilesAwaited) return
+    areFilesAwaited = true
+    dictation.commit()
+    const [written, failures] = [text.value, countFailed()]
+    await until(isUploading).toBe(false)
+    areFilesAwaited = false
+    // Who has written on is not done yet, and whether it may leave without a file that has failed is for the user to say.
+    if (!hasLeftScreen && text.value === written && countFailed() <= failures) submit(options)
+  }
+
+  const submit = (options: SubmitOptions = {}): boolean => {
+    if (!canSubmit.value) return false
+    if (isUploading.value) void submitOnceUploaded(options)
+    else if (destination.value) void submitWithDezarud(options, destination.value)
+    else commit(options, null)
+    return true
+  }
+
   return {
     canSubmit,
     isTooLong,
     waitsForTurn,
     isDestinationAwaited: computed(() => awaitedDestination.value !== null),
-    /** Answers whether it is sent, or will be once its destination is found. */
-    submit(options: SubmitOptions = {}): boolean {
-      if (!canSubmit.value) return false
-      if (destination.value) void submitWithDezarud(options, destination.value)
-      else commit(options, null)
-      return true
-    },
+    /** Answers whether it is sent, or will be once its files are uploaded and its destination is found. */
+    submit,
   }
 }
 
