@@ -2,7 +2,7 @@ import { notePressureSlowOp } from '../pressure-monitor.ts'
 import { type Answer, readAnswer, readBytes } from './answer.ts'
 import { Deadline } from './deadline.ts'
 import type { VURaziError } from './errors.ts'
-import { parseRetryAfterMs } from './retry-delays.ts'
+import { LONGEST_BACK_OFF_MS, parseRetryAfterMs } from './retry-delays.ts'
 import { type RequestSettings, sendRequest } from './transport.ts'
 import { networkError, timeoutError } from './transport-failures.ts'
 
@@ -49,10 +49,11 @@ export const attemptRequest = async (
     const response = await sendRequest(request.url, { ...settings, signal: deadline.signal })
     deadline.renew()
     isSlow = noteWhenSlow(timing().elapsedMs)
-    if (response.status >= 500 && retriesServerErrors) {
+    const retryAfterMs = parseRetryAfterMs(response.headers.get('retry-after')) ?? 0
+    // A longer wait is the caller's: somebody may look at a message that loads, or want new mail once the server is back.
+    if (response.status >= 500 && retriesServerErrors && retryAfterMs <= LONGEST_BACK_OFF_MS) {
       // Read to its end, the connection is free again before the wait.
       await readBytes(response, onActivity)
-      const retryAfterMs = parseRetryAfterMs(response.headers.get('retry-after')) ?? 0
       return { kind: 'serverError', status: response.status, retryAfterMs, ...timing() }
     }
     const answer = await readAnswer(response, { withBody, asBytes, onActivity })

@@ -120,7 +120,7 @@ test('sends a large file in a form, whole also at the second attempt', async () 
   }
 })
 
-test('waits as long as a failing server asks for, and names the retry', async () => {
+test('waits as long as a failing server asks for, unless that is long, and names the retry', async () => {
   server.faults.plan('POST /api/busy', { answer: { status: 503, headers: { 'retry-after': '2' } } }, 2)
   const client = clientOf({ maxRetries: 1, requestId: 'first', retryDelay: 1 })
   const start = performance.now()
@@ -131,6 +131,11 @@ test('waits as long as a failing server asks for, and names the retry', async ()
     'first_r1',
   ])
   expect([client.status, client.retryAfterMs, client.requestId]).toEqual([503, 2000, 'first_r1'])
+
+  // Maintenance for an hour is told at once.
+  server.faults.plan('GET /api/closed', { answer: { status: 503, headers: { 'retry-after': '3600' } } })
+  await client.get(at('/api/closed'))
+  expect([client.status, client.retryAfterMs]).toEqual([503, 3_600_000])
 })
 
 test.each(['get', 'post', 'put', 'patch', 'delete'] as const)(
@@ -183,7 +188,7 @@ test('a steady answer may take longer than the time-out, a silent one fails afte
 })
 
 test('the caller ends a retry wait at once', async () => {
-  server.faults.plan('GET /api/busy', { answer: { status: 503, headers: { 'retry-after': '600' } } })
+  server.faults.plan('GET /api/busy', { answer: { status: 503, headers: { 'retry-after': '30' } } })
   const caller = new AbortController()
   const call = clientOf({ maxRetries: 3 }).get(at('/api/busy'), {}, { signal: caller.signal })
   await server.requests.waitFor('GET /api/busy')
