@@ -1,12 +1,15 @@
 // Changes of one message, one conversation or one folder.
 
+import { VURaziError } from '#main/foundation/http/errors.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId, OWN_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { CopyNotes, NativeImap, NativeMailAction, NativeMoveResult } from '../direct/native-imap.ts'
 import { NativeMailError } from '../direct/native-mail-error.ts'
 import type { MailApi } from '../mail-api.ts'
-import { unwrapAnswer } from '../transport/envelope.ts'
+import { MailApiError } from '../mail-api-error.ts'
+import { type FinishedRequest, unwrapAnswer } from '../transport/envelope.ts'
 import { parseWriteTiming, stampWriteTiming, takeDeviceTime, timingSince } from './write-timing.ts'
 
 export type MessageTarget = Readonly<{
@@ -135,7 +138,16 @@ export const postQueuedChange = async (
   const client = await transport.post(action, path, body, options)
   gates._assertNotThrottled(client, action)
   gates._assertOk5xx(client, action)
+  assertFromBackend(client, action)
   return unwrapAnswer(client, action)
+}
+
+/** Half an answer, or a page of the gateway, refuses no change. The queue repeats it as after a lost answer. */
+const assertFromBackend = ({ ok, status, data }: FinishedRequest, action: string): void => {
+  if (isRecord(data)) return
+  const message = `${action}: no answer of the backend http:${status}`
+  if (status === 401) throw new MailApiError({ message, signedOut: true })
+  if (ok) throw new VURaziError('NetworkError', message, { code: 'ENETWORK' })
 }
 
 export const messageFields = ({ emailId, accountId, accountEmail }: MessageTarget) => ({

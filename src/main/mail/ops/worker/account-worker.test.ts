@@ -90,7 +90,8 @@ const OUTAGE = { error_code: 'provider_outage', provider: 'microsoft', retry_aft
 const ANSWERS: readonly (readonly [string, Fault, Next])[] = [
   ['an HTML 502', { answer: { status: 502, body: '<h1>Bad gateway</h1>' } }, { attempts: 1, waitS: 5 }],
   ['a 500 without an envelope', { answer: json({ detail: 'oops' }, 500) }, { attempts: 1, waitS: 5 }],
-  ['an empty body', { answer: { status: 200 } }, 'dropped'],
+  ['an empty body', { answer: { status: 200 } }, { attempts: 0, waitS: 2, maybeApplied: true }],
+  ['a 401 without a word', { answer: { status: 401 } }, { attempts: 0, waitS: 2 }],
   ['a 429', { answer: { status: 429, headers: { 'retry-after': '12' } } }, { attempts: 1, waitS: 12 }],
   [
     'an outage',
