@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import type { ThreadAttachmentEntry } from '#renderer/mail/store/email/state.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
@@ -91,6 +91,18 @@ test('what other programs copy keeps its look and its order, and typing goes on 
   expect([one, two].map(cell => cell?.style.borderTopStyle)).toEqual(['solid', 'none'])
   expect(two?.style.color).toBe('')
   expect(snapshot()?.body).not.toContain('<style')
+})
+
+test('a text that is dragged in from a dark page leaves its white letters there', async () => {
+  const { snapshot } = await showComposer({ prefillBody: '<div>Plan:</div>' })
+  const { left, top } = editor.element().getBoundingClientRect()
+  const frame = window.frameElement?.getBoundingClientRect()
+  const place = { x: (frame?.left ?? 0) + left + 200, y: (frame?.top ?? 0) + top + 24 }
+  const white = '<span style="color: rgb(237, 237, 239)">the <b>bridge</b></span>'
+  const data = { items: [{ mimeType: 'text/html', data: white }], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await cdp().send('Input.dispatchDragEvent', { type, ...place, data })
+  await expect.poll(() => snapshot()?.body).toContain('<div>Plan:the <b>bridge</b></div>')
 })
 
 test('an address that is pasted over a text becomes its link', async () => {

@@ -1,4 +1,4 @@
-// What comes into the message from outside: text and files that are pasted, and files that are dropped on the composer.
+// What comes into the message from outside: text and files that are pasted or dropped.
 
 import { useEventListener } from '@vueuse/core'
 import { shallowRef } from 'vue'
@@ -24,7 +24,8 @@ import { sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { insertHtmlAtCaret } from '../pictures/inline-images.ts'
 import { nameFontIn } from './inserted-font.ts'
-import { applyLinkToRange, captureRangeIn, rangeForLinkEdit } from './links.ts'
+import { rangeAtPoint } from './link-placement.ts'
+import { applyLinkToRange, captureRangeIn, rangeForLinkEdit, restoreSelection } from './links.ts'
 import { inlineStyleSheets } from './pasted-styles.ts'
 
 type Needed = 'onBodyInput' | 'processFiles' | 'refreshActiveState' | 'reportAttachmentErrors'
@@ -79,6 +80,18 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     return content
   }
 
+  /** The browser would keep the white letters of a dark page, and drop the lines of a spreadsheet. */
+  const dropHtml = (event: DragEvent, html: string): void => {
+    const { target, clientX, clientY } = event
+    const body = editor.value
+    if (isOwnDrag || !html.trim() || !body || !(target instanceof Node && body.contains(target))) return
+    if (isInsideAiWriteAnchor(target)) return
+    event.preventDefault()
+    if (state.isSending) return
+    restoreSelection(body, rangeAtPoint(clientX, clientY))
+    insertContent(parseForeignHtml(html))
+  }
+
   return {
     insertContent,
     isDragging,
@@ -93,7 +106,11 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     },
 
     onComposerDrop(event: DragEvent): void {
-      if (!event.dataTransfer || !bringsFiles(event)) return
+      if (!event.dataTransfer) return
+      if (!bringsFiles(event)) {
+        dropHtml(event, event.dataTransfer.getData('text/html'))
+        return
+      }
       event.preventDefault()
       dragDepth = 0
       isDragging.value = false
