@@ -47,6 +47,8 @@ export type ComposerOperations = Readonly<{
   showChangedBody(): void
   /** Puts parsed HTML in place of the selection, as one step of undo, and reports it. */
   insertContent(content: HTMLElement): void
+  /** Something has changed behind the template: what takes that out would take the newer words along. */
+  endTemplateUndo(): void
 
   /** All addresses of the user, and those that a reply leaves out. */
   identityCtx: ComputedRef<Readonly<{ options: readonly FromIdentityOption[]; selfAddrs: readonly string[] }>>

@@ -93,6 +93,25 @@ test('a template goes to the top of a message that nobody has begun, and undo ta
   expect(api.snapshot().body).toBe(before.body)
 })
 
+test('the undo of a template ends with the next words: they would go with it', async () => {
+  const api = await openComposer()
+  let isOutdated = false
+  const undoInsert = api.insertTemplate(TEMPLATE, () => {
+    isOutdated = true
+  })
+  await subject.fill('Offer for Ada')
+  expect(isOutdated).toBe(false)
+  undoInsert?.()
+  await expect.element(subject).toHaveValue('Offer for Ada')
+
+  api.insertTemplate(TEMPLATE, () => {
+    isOutdated = true
+  })
+  isOutdated = false
+  await userEvent.keyboard(', as promised')
+  expect(isOutdated).toBe(true)
+})
+
 test('a template goes to the caret, keeps the subject, and leaves what is around it alone', async () => {
   const api = await openComposer({ prefillSubject: 'Mine' })
   await typeAtTop('Hello world')

@@ -7,7 +7,12 @@ import { hasBodyContent, hasHtmlContent } from './body-content-test.ts'
 import { elementAt } from './element-at.ts'
 
 type Needed =
-  'bodyHasContent' | 'noteBodyEdit' | 'onBodyEdited' | 'readTranslatedBody' | 'refreshMentionTrigger'
+  | 'bodyHasContent'
+  | 'endTemplateUndo'
+  | 'noteBodyEdit'
+  | 'onBodyEdited'
+  | 'readTranslatedBody'
+  | 'refreshMentionTrigger'
 
 export const createBodyInput = ({ state, editor, aiWrite, actions }: ComposerContext<Needed>) => ({
   bodyHasContent: (): boolean => (editor.value ? hasBodyContent(editor.value) : hasHtmlContent(state.body)),
@@ -17,6 +22,7 @@ export const createBodyInput = ({ state, editor, aiWrite, actions }: ComposerCon
     if (event instanceof InputEvent && event.inputType === 'insertParagraph')
       stampCaretBlockDirection(editor.value)
     actions.noteBodyEdit(event)
+    actions.endTemplateUndo()
     if (!aiWrite.handleHostInput(event ?? new Event('input'))) return
     state.bodyIsEmpty = !actions.bodyHasContent()
     actions.refreshMentionTrigger()

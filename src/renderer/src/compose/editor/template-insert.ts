@@ -18,6 +18,7 @@ type Needed = 'insertContent' | 'lastBodyRange' | 'reloadStoredPicture' | 'showC
 
 export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
   const { state, editor, aiWrite, actions } = composer
+  let outdateUndo = (): void => {}
 
   const reloadPictures = (body: HTMLElement): void => {
     for (const image of body.querySelectorAll<HTMLImageElement>(`img[${RELOAD_ATTRIBUTE}]`)) {
@@ -33,7 +34,10 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
 
   return {
     /** Answers how to take it out again, or null while the assistant writes. */
-    insertTemplate({ subject, bodyHtml }: Pick<MailTemplate, 'subject' | 'bodyHtml'>): (() => void) | null {
+    insertTemplate(
+      { subject, bodyHtml }: Pick<MailTemplate, 'subject' | 'bodyHtml'>,
+      onUndoOutdated = (): void => {},
+    ): (() => void) | null {
       const body = editor.value
       if (!body || (aiWrite.isOpen() && !aiWrite.closeIfEmpty())) return null
       const range = actions.lastBodyRange() ?? rangeAtStart(body)
@@ -46,11 +50,19 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
       actions.insertContent(content)
       reloadPictures(body)
 
+      outdateUndo = onUndoOutdated
+      const insertedSubject = state.subject
       return () => {
         if (state.composerUnmounted) return
-        Object.assign(state, before)
+        state.body = before.body
+        if (state.subject === insertedSubject) state.subject = before.subject
         actions.showChangedBody()
       }
+    },
+
+    endTemplateUndo(): void {
+      outdateUndo()
+      outdateUndo = () => {}
     },
 
     /** Without signature and promotional line. */

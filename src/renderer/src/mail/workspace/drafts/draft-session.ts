@@ -131,8 +131,8 @@ export type TemplateSnapshot = Readonly<{ subject: string; bodyHtml: string; has
 
 /** The mounted composer. */
 export type ComposerApi = Readonly<{
-  /** Answers how to take it out again, or null while the assistant writes. */
-  insertTemplate(template: MailTemplate): (() => void) | null
+  /** Answers how to take it out again, until the text changes. Null while the assistant writes. */
+  insertTemplate(template: MailTemplate, onUndoOutdated: () => void): (() => void) | null
   /** Without the signature. */
   templateSnapshot(): TemplateSnapshot
   snapshot(): ComposeDraftSnapshot

@@ -39,8 +39,10 @@ test('a template is chosen in a new message, inserted, and taken out again by th
   expect(menus).toEqual(['new'])
 
   const body: string[] = []
-  const insertTemplate = ({ bodyHtml }: MailTemplate) => {
+  let goOnWriting = () => {}
+  const insertTemplate = ({ bodyHtml }: MailTemplate, onUndoOutdated: () => void) => {
     body.push(bodyHtml)
+    goOnWriting = onUndoOutdated
     return () => body.pop()
   }
   workspace.composerRef = { insertTemplate } as unknown as typeof workspace.composerRef
@@ -52,11 +54,15 @@ test('a template is chosen in a new message, inserted, and taken out again by th
   expect(main.usageEvents()).toContainEqual(['compose_template_inserted', { count: 3, searched: true }])
   useAppToast().toasts.value[0]?.action?.onClick()
   expect(body).toEqual([])
+  workspace.onSelectTemplate(chosen, { searched: true })
+  const toastCount = useAppToast().toasts.value.length
+  goOnWriting()
+  expect(useAppToast().toasts.value).toHaveLength(toastCount - 1)
 
   workspace.composerRef = { insertTemplate: () => null } as unknown as typeof workspace.composerRef
   workspace.onSelectTemplate(chosen, { searched: false })
   expect(main.toastTexts()[0]).toContain('Finish')
-  expect(templates.templates[0]?.useCount).toBe(1)
+  expect(templates.templates[0]?.useCount).toBe(2)
 })
 
 test('the key for templates also begins a message, but not behind a dialog', async () => {

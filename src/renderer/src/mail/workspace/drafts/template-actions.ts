@@ -6,6 +6,7 @@ import { useMailTemplates, useMailTemplatesFeature } from '#renderer/compose/mai
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
@@ -26,7 +27,8 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
     templateToSave,
 
     onSelectTemplate(template: MailTemplate, { searched }: Readonly<{ searched: boolean }>): void {
-      const undo = composerRef.value?.insertTemplate(template)
+      let toastId = ''
+      const undo = composerRef.value?.insertTemplate(template, () => dismissToast(toastId))
       if (!undo) {
         const logKey = 'mailTemplates.finishAiWriteFirst'
         user.showToast({ tone: 'info', text: t('mailTemplates.finishAiWriteFirst'), logKey })
@@ -34,7 +36,7 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
       }
       track('compose_template_inserted', { count: templates.templates.length, searched })
       templates.markUsed(template.id)
-      user.showToast({
+      toastId = user.showToast({
         tone: 'success',
         text: t('mailTemplates.insertedToast', { name: template.name }),
         logKey: 'mailTemplates.insertedToast',
