@@ -61,6 +61,7 @@ export const createSyncContext = ({
   feedHolds: new Map(),
   feedNews: new Map(),
   userMoves: new Map(),
+  heldDepartures: new Map(),
   unannouncedArrivals: new Set(),
   feedWatches: new Set(),
   outlookFailedDeltaRetryAt: new Map(),

@@ -22,7 +22,7 @@ import { AddedMail, isDeletedBy } from './added-mail.ts'
 import { noteFeedNews, reviseOpenPages } from './feed-watch.ts'
 import { fileUnlabelledInArchive, readMoves } from './moved-in.ts'
 import { patchRecord } from './patch-record.ts'
-import { isOnItsWay, placeUserMove } from './user-moves.ts'
+import { isOnItsWay, placeUserMove, takeHeldDepartures } from './user-moves.ts'
 
 /** The database thread serves the user's lists between two writes. */
 const MAX_EMAILS_PER_WRITE = 100
@@ -65,10 +65,11 @@ export const applyChangePage = async (
   await applyUpdates(sync, run, page.updated)
   // What has left and come back stays. Deleted first, it would be told as new, and lose the changes that wait for it.
   const keptIds = new Set(emails.map(({ id }) => id))
+  const deletedIds = new Set([...page.deleted, ...takeHeldDepartures(sync, run.accountId, folderId)])
   await applyDeletions(
     sync,
     run,
-    page.deleted.filter(id => !keptIds.has(id)),
+    [...deletedIds].filter(id => !keptIds.has(id)),
     folderId,
   )
   for (let start = 0; start < emails.length; start += MAX_EMAILS_PER_WRITE) {
@@ -150,6 +151,7 @@ const applyDeletions = async (
     if (folderId && (await isOnItsWay(sync, emailId, { accountId, folderId }))) {
       // Else the change would not be written again after this news.
       sync.feedNews.delete(emailId)
+      sync.heldDepartures.set(emailId, { accountId, folderId })
       continue
     }
     assertWritable(sync, lease)

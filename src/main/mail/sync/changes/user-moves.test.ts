@@ -30,9 +30,10 @@ const openMove = async () => {
   return {
     ...opened,
     ownId,
+    movedId: id,
     move,
-    poll: () => {
-      clock.advance(3_600_000)
+    poll: (afterMs = 3_600_000) => {
+      clock.advance(afterMs)
       return syncManager.updateFolder(accountId, inboxId, { bypassThrottle: true })
     },
     openOwnFolder: () => syncManager.updateFolder(accountId, ownId, { force: true }),
@@ -79,4 +80,17 @@ test('mail that has left the old folder is kept until the answer to its move has
   })
   await move()
   expect(await foldersOfMoved()).toEqual([ownId])
+})
+
+test('mail that another device has deleted for good goes, although the user was moving it', async () => {
+  const { mail, mailbox, move, poll, foldersOfMoved, movedId } = await openMove()
+  const { moveToFolderBatch } = mailbox.api
+  vi.spyOn(mailbox.api, 'moveToFolderBatch').mockImplementation(async (...request) => {
+    mail.of('outlook').remove(movedId)
+    await poll()
+    return moveToFolderBatch(...request)
+  })
+  await move()
+  await poll(60_000)
+  expect(await foldersOfMoved()).toEqual([])
 })

@@ -10,11 +10,12 @@ const MOVES_KEPT_MS = 10 * 60_000
 
 /** Right before the cache is changed. */
 export const noteUserMove = (sync: SyncContext, emailIds: readonly string[], folderId: string): void => {
-  const { userMoves, now } = sync
+  const { userMoves, heldDepartures, now } = sync
   for (const [emailId, { movedAt }] of userMoves)
     if (!isRecent(movedAt, now(), MOVES_KEPT_MS)) userMoves.delete(emailId)
   for (const emailId of emailIds) {
     userMoves.set(emailId, { folderId, movedAt: now() })
+    heldDepartures.delete(emailId)
     reviseOpenPages(sync, emailId, email => ({ ...email, folderId }))
   }
 }
@@ -40,3 +41,21 @@ export const isOnItsWay = async (
 ): Promise<boolean> =>
   (await storage.isLastFolderOfEmail(emailId, accountId, folderId)) &&
   (await storage.listEmailsTakenElsewhere([{ emailId, accountId, folderId }], folderId)).length > 0
+
+/**
+ * The mail that `isOnItsWay` has kept, and that no answer has moved since. The feed tells of it no more, and when the
+ * move was refused, the mail is gone.
+ */
+export const takeHeldDepartures = (
+  { heldDepartures }: SyncContext,
+  accountId: string,
+  folderId: string | undefined,
+): readonly string[] => {
+  const held = [...heldDepartures].filter(
+    ([, place]) => place.accountId === accountId && place.folderId === folderId,
+  )
+  return held.map(([emailId]) => {
+    heldDepartures.delete(emailId)
+    return emailId
+  })
+}
