@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
+import { tellOfNewText } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
+import { composeData } from '#tests/support/compose-data.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -202,6 +204,41 @@ test('a draft that rests shows what another device has written in it since, unle
   await updated.promise
   await expect.poll(() => main.isIdle()).toBe(true)
   expect(state.session).toBe(session)
+})
+
+test('the open draft follows what the user writes in the agent’s card, and keeps words of its own apart', async () => {
+  const { workspace, compose, mount, write, gmail, untilQueueRests, onServer } = await openComposing()
+  const { state } = workspace
+  const writeInCard = async (subject: string, bcc: readonly string[] = []) => {
+    const [emailId, draftId] = [state.composerEmailId ?? '', state.composerDraftId]
+    const { accountId } = gmail
+    await useMail().upsertDraft(
+      composeData({ accountId, emailId, draftId, subject, bcc, body: '<p>Text</p>' }),
+    )
+    await untilQueueRests()
+    tellOfNewText(state.composerEmailId ?? '')
+  }
+  const showOpened = () => {
+    mount()
+    write(state.composer?.originMail?.subject ?? '', {
+      body: '<p>Text</p>',
+      bcc: state.composer?.originMail?.bcc ?? [],
+    })
+    workspace.onBaselineReady()
+  }
+  await compose('new')
+  write('One', { body: '<p>Text</p>' })
+  await workspace.triggerSave()
+  await untilQueueRests()
+  for (const [subject, bcc] of [['One, two'], ['One'], ['One', ['cy@mail.test']]] as const) {
+    await writeInCard(subject, bcc)
+    await expect.poll(() => state.composer?.originMail).toMatchObject({ subject, bcc: bcc ?? [] })
+    showOpened()
+  }
+
+  write('Of Drafts')
+  await writeInCard('Of the card')
+  await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Of Drafts', 'Of the card'])
 })
 
 test('a draft of somebody else is opened for reading, unless it lies in the own Drafts', async () => {

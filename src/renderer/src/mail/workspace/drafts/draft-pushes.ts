@@ -68,16 +68,22 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     })
   }
 
+  /** The user has written it just now, in the agent's card of the draft. Neither text may replace the other. */
+  const followCard = async (emailId: string): Promise<void> => {
+    savedAtMs.delete(emailId)
+    const { session } = state
+    const accountId = session?.emailId === emailId ? session.senderAccountId : null
+    const stored =
+      accountId && (await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null))
+    if (!stored || state.session !== session || isBeingSent() || isSameSave(session.baseline, stored)) return
+    if (!session.updateInFlight && actions.keepAsNewDraft()) return
+    await actions.showChangedDraft(stored, () => findRestingDraft() === session)
+  }
+
   mail.onEmailDetailUpdated(({ emailId }) => {
     if (emailId === state.composerEmailId) void showNewerText()
   })
-  // The user has written it just now, in the agent's card of the draft.
-  onScopeDispose(
-    listenToNewTexts(emailId => {
-      savedAtMs.delete(emailId)
-      if (emailId === state.composerEmailId) void showNewerText()
-    }),
-  )
+  onScopeDispose(listenToNewTexts(emailId => void followCard(emailId)))
   watch(isBeingSent, isBusy => isBusy || void showNewerText())
   useEventListener('focus', () => {
     const { emailId, senderAccountId: accountId } = findRestingDraft() ?? {}
@@ -125,6 +131,19 @@ const isSameDraft = (one: ComparedDraft, other: ComparedDraft): boolean =>
   one.subject.trim() === other.subject.trim() &&
   addrArraysEqual(one.to, other.to) &&
   addrArraysEqual(one.cc, other.cc)
+
+const isSameSave = (saved: DraftContent, stored: EmailRow): boolean => {
+  const ownFiles = (saved.attachments ?? []).filter(({ isInline }) => !isInline)
+  const storedFiles = (stored.attachments ?? []).filter(file => !file.isInlineFromApi)
+  const [own, present] = [ownFiles, storedFiles].map(files =>
+    files.map(({ filename }) => filename).toSorted(),
+  )
+  return (
+    isSameDraft(saved, draftOf(stored)) &&
+    addrArraysEqual(saved.bcc, stored.bcc ?? []) &&
+    JSON.stringify(own) === JSON.stringify(present)
+  )
+}
 
 /** A server writes the HTML of a draft anew, and leaves its letters alone. */
 const lettersOf = (html: string): string => htmlToPlain(html).replace(/\s+/g, '')
