@@ -222,3 +222,19 @@ test('mail that a rule of the server files into an Outlook subfolder is there at
   expect(emails.map(({ id }) => id)).toEqual([newest, filed])
   expect(await badgeOf(accountId, 'rules')).toBe(2)
 })
+
+test('an Outlook folder that was empty at first shows all its mail, also when that is more than one page', async () => {
+  const { mail, pull, service, stores } = await openBadges()
+  const server = mail.of('outlook')
+  const { accountId } = server
+  server.addFolder({ id: 'rules', name: 'Rules', wellKnownName: null, parentId: null })
+  await service.refreshAccountsFromServer({ force: true })
+  await pull(accountId, 'rules')
+  for (const hoursAgo of [2, 1]) {
+    const date = Date.now() - hoursAgo * 3_600_000
+    for (let index = 0; index < 60; index++) server.deliver({ folderIds: ['rules'], date: date + index })
+    await pull(accountId, 'rules')
+  }
+  const { emails } = await stores().storage.getEmailsForFolder(accountId, 'rules', { limit: 2000 })
+  expect(emails).toHaveLength(120)
+})

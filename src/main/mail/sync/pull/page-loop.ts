@@ -56,6 +56,8 @@ type PagePlan = Readonly<{
   request: Pick<ListEmailsParams, 'includeBody' | 'timeoutMs' | 'afterDate' | 'fillsGaps'>
   /** Epoch milliseconds. What is older has been in the folder before, until the cache was tidied. */
   newsFromMs?: number | null
+  /** Whether older mail of the folder was there before. */
+  continuesList?: boolean
 }>
 
 /** Fails when the first page does, or a write. A later page that fails only ends the loop. */
@@ -124,14 +126,14 @@ const planPages = async (
       _isOutlookAccount(accountId, progress) &&
       !isGroupFolderId(folderId) &&
       !isTrackedFolder(sync, accountId, folderId)
+    const newestDate = await sync.storage.getNewestSyncAnchorDate(accountId, folderId)
     // Left out without a date: the server would take a null for a filter.
-    const afterDate = isUnfollowed
-      ? undefined
-      : ((await sync.storage.getNewestSyncAnchorDate(accountId, folderId)) ?? undefined)
+    const afterDate = isUnfollowed ? undefined : (newestDate ?? undefined)
     const limits =
       isUnfollowed || isGroupFolderId(folderId) ? [config.headerBatchSize] : config.refreshPageSizes
     const newsFromMs = afterDate ? null : await readFloorMs(sync, { accountId, folderId })
-    return { mode: 'refresh', limits, request: { includeBody: false, afterDate }, newsFromMs }
+    const request = { includeBody: false, afterDate }
+    return { mode: 'refresh', limits, request, newsFromMs, continuesList: Boolean(newestDate) }
   }
   if (_isOutlookAccount(accountId, progress)) {
     const request = { includeBody: true, timeoutMs: config.outlookBootstrapTimeoutMs }
@@ -223,7 +225,7 @@ const findNewThreadKeys = async (
 const writePage = async (
   sync: SyncContext,
   pull: FolderPull,
-  { mode, request, newsFromMs }: PagePlan,
+  { mode, newsFromMs, continuesList }: PagePlan,
   page: EmailListPage,
   feed: FeedWatch,
 ): Promise<void> => {
@@ -263,7 +265,7 @@ const writePage = async (
   }
   // Without a floor the list goes all the way down. Only a page with a gap below it may cut it off: a draft of this device
   // can be older than its server's copy.
-  const leavesGap = !request.afterDate && page.hasMore
+  const leavesGap = !continuesList && page.hasMore
   if (mode === 'refresh' && !leavesGap && (await readFloorMs(sync, pull)) === null) return
   assertWritable(sync, lease)
   await sync.storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
