@@ -115,10 +115,16 @@ test('a message that waits to be sent can be neither answered nor forwarded', as
   const origin = await receive('Plan')
   store.activeFolderKey = null
   store.activeFolderId = '__vedovud_scheduled'
-  await workspace.openComposer('reply', { origin })
+  const scheduledMeta = { status: null, hasError: false, needsReauth: false, errorReason: null }
+  await workspace.openComposer('reply', { origin: { ...origin, scheduledMeta } })
   expect(workspace.state.composer).toBeNull()
   await workspace.openComposer('new')
   expect(workspace.state.composer?.mode).toBe('new')
+
+  // From its own window a message of another folder can be.
+  const { id: emailId, accountId } = origin
+  await workspace.replyFromDetachedWindow({ mode: 'reply', emailId, accountId })
+  await expect.poll(() => workspace.state.composer?.originMail?.id).toBe(emailId)
 })
 
 test('a draft that takes its time leaves the screen to what is chosen meanwhile', async () => {

@@ -141,6 +141,8 @@ export const createComposerSlot = (context: Context) => {
 
   const openComposer = async (mode: NewMode, request: ComposeRequest = {}): Promise<void> => {
     const { origin: chosen = null, source = 'unknown', ...prefill } = request
+    // One that waits to be sent is none of the mailbox yet. Beside a list of such, other windows still answer mail.
+    if (chosen?.scheduledMeta) return
     const ownRequest = { ...request }
     latestRequest = ownRequest
     // Other windows and the agent also answer messages that are not open here.
@@ -148,14 +150,12 @@ export const createComposerSlot = (context: Context) => {
     const isTextDue = chosen !== null && chosen.id === store.awaitedTextId
     const quoted = isTextDue ? await waitForText(chosen) : chosen
     if (isTextDue && !quoted) return
-    const isIncomplete = quoted !== null && !store.isScheduledView && lacksFiles(quoted, mode)
+    const isIncomplete = quoted !== null && lacksFiles(quoted, mode)
     const origin = isIncomplete ? await readFiles(quoted) : quoted
     const files = mode === 'forward' && origin ? await copyThreadFiles(origin) : {}
     const hasMovedOn = wasOpen && chosen?.id !== store.selectedEmailId
     if (latestRequest !== ownRequest || hasMovedOn)
       return log.info('[MailWorkspace] Forward superseded during thread attachments wait')
-    // A message that waits to be sent is none of the mailbox yet.
-    if (store.isScheduledView && mode !== 'new') return
 
     actions.stashComposer()
     // The message that a loading folder is to open would take the composer's place.
