@@ -38,6 +38,8 @@ export const _pruneOrphanedAccountRows = async (
         removalKeyOf({ email: email ?? '', platform: platform ?? '' }),
       )
       if (wasRemovalAsked) await mailbox.opsService?.disconnectAccount(id)
+      // No server has its drafts, and it may be missing from this one answer only.
+      else if (isImapAccountId(id) && previousIds?.has(id)) continue
       if (!isSameSession() || isWanted(id)) continue
       // A removal that was cut short has left it behind.
       if (isImapAccountId(id)) await mailbox.api.discardNativeLogin(id)

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
 import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
+import { composeData } from '#tests/support/compose-data.ts'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { upsertDraft } from '../drafts/draft-writes.ts'
 import { _findPersistedAccountId } from './hydration.ts'
 import { _withAccountsPreservedDuringRefresh } from './refresh.ts'
 
@@ -91,6 +93,20 @@ test('an account that a good list lacks loses its mail, except what another hold
   await service.refreshAccountsFromServer(FORCED)
   await service.updateFolderManual(gmail, 'INBOX')
   expect(mailOf(gmail)).not.toEqual([])
+})
+
+test('an IMAP mailbox keeps its drafts, which no server has, until a second list lacks it', async () => {
+  const { service, mailbox, mail, mailOf } = await openWithMail()
+  const { accountId, owner } = mail.of('imap')
+  const draft = composeData({ accountId, accountEmail: owner.address })
+  const { emailId } = await upsertDraft(mailbox, draft)
+  const kept: boolean[] = []
+  for (const change of ['disconnect', 'reconnect', 'disconnect', null] as const) {
+    if (change) mail[change](accountId)
+    await service.refreshAccountsFromServer(FORCED)
+    kept.push(mailOf(accountId).includes(emailId))
+  }
+  expect(kept).toEqual([true, true, true, false])
 })
 
 test('a lease keeps an unlisted account until its last holder ends; a listed address replaces a provisional row', async () => {
