@@ -32,6 +32,7 @@ import type {
   BatchChange,
   BatchOutcome,
   EndingTodo,
+  LateFailure,
   MessageChange,
   MessageRef,
   MessageRemoval,
@@ -248,6 +249,7 @@ export const mailTable = {
   respondCalendarInvite: operation<[answer: InviteAnswer], InviteResponse>(),
   /** Copies the meeting into the calendar that the answer has offered. Being refused is no failure. */
   importCalendarInvite: operation<[target: InviteTarget], InviteImport>(),
+  onLateFailure: event<LateFailure>(),
 
   folderStats: operation<[query: FolderStatsQuery], FolderStats>(),
   /** Both count in the cache, and answer null when the account or its folder is unknown. */

@@ -5,6 +5,12 @@ type Sourced = Readonly<{ source?: string | undefined }>
 
 export type MessageRef = Readonly<{ emailId: string; accountId: string }>
 
+/** The message was open in a window of its own, which its user has closed since. */
+export type LateFailure = Readonly<{
+  logKey: 'mail.invite.responseFailed' | 'mail.invite.importFailed' | 'mail.toast.unsubscribeFailed'
+  subject: string
+}>
+
 export type MessageChange = MessageRef & Sourced
 
 /** The folder that a message leaves. A deletion from the trash is for good, and the well-known name tells it. */

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
 import { emailRecord } from '#local-backend/mail/email-record.ts'
 import type { CalendarInvitation, InviteAnswer } from '#shared/types/email.ts'
+import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { OPEN, openReading } from '#tests/support/mailbox/open-reading.ts'
 import { invitationHandlers } from './invitation-handlers.ts'
 
@@ -15,17 +16,18 @@ const openInvitation = async () => {
   const { accountId, accountEmail, server, service, storage } = reading
   service.markSessionRestoreComplete()
   const handlers = invitationHandlers({ mailService: service, emailApi: reading.api })
+  const { window } = createTestWindow()
   const message = server.deliver({ to: [server.owner], invitation: { ...DAY, isOccurrence: true } })
   await reading.openEmail(message)
   const target = { accountId, emailId: message.id, platform: 'gmail' }
   return {
     ...reading,
+    window,
     message,
     target,
-    handlers,
     respond: (answer: Partial<InviteAnswer>) =>
-      handlers.respondCalendarInvite(undefined as never, { ...target, response: 'ACCEPTED', ...answer }),
-    importInvite: () => handlers.importCalendarInvite(undefined as never, target),
+      handlers.respondCalendarInvite(window, { ...target, response: 'ACCEPTED', ...answer }),
+    importInvite: () => handlers.importCalendarInvite(window, target),
     cachedAnswers: async () => {
       const invitation = (await storage.getEmail(message.id))?.calendarInvitation as CalendarInvitation
       const own = invitation.attendees.find(({ email }) => email === accountEmail)
@@ -102,6 +104,21 @@ test('a refused answer changes nothing; one that missed the calendar announces n
       success: false,
       error: { message: 'invalid_args' },
     })
+})
+
+test('a refused answer is told by the main window when the one that has asked is closed', async () => {
+  const { backend, window, message, respond, takePushes } = await openInvitation()
+  takePushes()
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(RESPOND, { heldUntil: held.promise, answer: json({}, 500) })
+  const answer = respond({})
+  await window.close()
+  held.resolve()
+  await answer
+  const { subject } = message
+  expect(takePushes()).toEqual([
+    { name: 'onLateFailure', payload: { logKey: 'mail.invite.responseFailed', subject } },
+  ])
 })
 
 test('an import tells the calendar that has grown, and a refused one tells nobody', async () => {

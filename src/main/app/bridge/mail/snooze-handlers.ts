@@ -9,6 +9,7 @@ import {
 import { listSnoozedEmails, listSnoozedThreads } from '#main/mail/mailbox/snooze/snoozed-folder.ts'
 import type { SnoozeAccount, SnoozeTarget } from '#shared/types/snooze.ts'
 import type { HandlersOf } from '../registrar.ts'
+import { tellIfClosed } from './late-failure.ts'
 import { answerMail, confirmMail, type MailServices, requireAccount, requireText } from './mail-calls.ts'
 
 export const snoozeHandlers = ({ emailApi, mailService }: MailServices) => {
@@ -46,12 +47,17 @@ export const snoozeHandlers = ({ emailApi, mailService }: MailServices) => {
     snoozeAcknowledge: (_window, thread) =>
       answerMail(mailService, 'snoozeAcknowledge', () => acknowledgeSnooze(mailbox, readThread(thread))),
 
-    unsubscribe: (_window, message) =>
-      answerMail(mailService, 'unsubscribe', () =>
-        emailApi.unsubscribe({
-          emailId: requireText(message?.emailId),
-          ...requireAccount(mailService, message.accountId),
-        }),
-      ),
+    unsubscribe: (window, message) =>
+      tellIfClosed(mailService, 'mail.toast.unsubscribeFailed', {
+        window,
+        message,
+        answer: answerMail(mailService, 'unsubscribe', () =>
+          emailApi.unsubscribe({
+            emailId: requireText(message?.emailId),
+            ...requireAccount(mailService, message.accountId),
+          }),
+        ),
+        isDone: ({ methodUsed }) => methodUsed !== 'open_in_browser',
+      }),
   } satisfies Partial<HandlersOf<'mail'>>
 }

@@ -2,7 +2,9 @@
 
 import { onScopeDispose, watch } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { ShellIntent } from '#renderer/core/ports/shell-intents.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { InboxAction, OpenEmailRequest } from '#shared/types/window-start.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -19,6 +21,8 @@ type Context = WorkspaceContext<
 >
 
 export const createHostEvents = ({ store, shell, intents, showMail, actions }: Context) => {
+  const user = useUserScope()
+
   const showEmail = (request: OpenEmailRequest): void => {
     showMail()
     void actions.openEmailFromAction(request)
@@ -63,6 +67,11 @@ export const createHostEvents = ({ store, shell, intents, showMail, actions }: C
   listenToMain(main => main.inbox?.onAction(onInboxAction))
   onScopeDispose(intents.register('mail', onMailIntent))
   listenToMain(main => main.ai?.onNavigate(openDraftsFolder))
+  listenToMain(main =>
+    main.mail?.onLateFailure(({ logKey, subject: subtext }) =>
+      user.showToast({ tone: 'error', text: i18n.global.t(logKey), subtext, logKey }),
+    ),
+  )
 
   watch(
     () => store.pendingOpenEmail,

@@ -28,6 +28,12 @@ test('an answer from the window of a message that cannot be read any more says s
   expect(main.toastTexts()).toEqual([i18n.global.t('mail.detail.loadFailed')])
 })
 
+test('what has failed for a window that is closed by now is told here', async () => {
+  const { main } = await openWorkspace()
+  main.push('onLateFailure', { logKey: 'mail.invite.responseFailed', subject: 'Review' })
+  expect(main.toastTexts()).toEqual([i18n.global.t('mail.invite.responseFailed')])
+})
+
 test('what a link in a mail asks to write is text', async () => {
   const { workspace } = await openWorkspace()
   workspace.requestComposeTo('ada@x.example', { subject: 'Leave', body: '<b>\n4711', accountId: 'imap-a' })
