@@ -72,10 +72,11 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
   const followCard = async (emailId: string): Promise<void> => {
     savedAtMs.delete(emailId)
     const { session } = state
-    const accountId = session?.emailId === emailId ? session.senderAccountId : null
-    const stored =
-      accountId && (await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null))
-    if (!stored || state.session !== session || isBeingSent() || isSameSave(session.baseline, stored)) return
+    if (session?.emailId !== emailId || !session.senderAccountId) return
+    const { senderAccountId: accountId } = session
+    const stored = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
+    if (!stored?.htmlBody || state.session !== session || isBeingSent()) return
+    if (isSameSave(session.baseline, stored)) return
     if (!session.updateInFlight && actions.keepAsNewDraft()) return
     await actions.showChangedDraft(stored, () => findRestingDraft() === session)
   }
