@@ -192,6 +192,8 @@ export type DraftCardOperations = Readonly<{
   forgetStoredDraft(): void
   /** Whether its text is none that a card of this file has saved. The next time it is known. */
   noticeWords(draft: EmailRow): boolean
+  /** Whether the composer holds just this text. */
+  showsWords(draft: EmailRow): boolean
   /** Only in the agent's file: the mailbox has the text. */
   recordText(params: AgentDraftParams): Promise<void>
   hasUnsavedWords(): boolean

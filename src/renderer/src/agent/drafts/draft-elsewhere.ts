@@ -14,6 +14,7 @@ type Needed =
   | 'hasUnsavedWords'
   | 'noticeWords'
   | 'readStoredDraft'
+  | 'showsWords'
   | 'verifyIdentity'
   | 'waitForSaves'
 
@@ -41,12 +42,15 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     return isMeant && !isBusy() ? identity : null
   }
 
-  const follow = (identity: VedovudDraftBinding, draft: EmailRow | null): void => {
+  const follow = (identity: VedovudDraftBinding, draft: EmailRow | null, isWrittenHere = false): void => {
     if (!draft?.isDraft || draft.draftState === 'sending' || !(draft.htmlBody || draft.textBody)) return
-    if (actions.draftPersistence.identity() !== identity || isBusy() || !actions.noticeWords(draft)) return
+    if (actions.draftPersistence.identity() !== identity || isBusy()) return
+    const isShown = actions.showsWords(draft)
+    const isNew = actions.noticeWords(draft)
+    if (isShown || !(isNew || isWrittenHere)) return
     // Neither text may replace the other, so this one gets a draft of its own.
-    if (actions.hasUnsavedWords()) actions.forgetStoredDraft()
-    else card.showMailboxDraft({ ...draft, accountId: identity.accountId }, true)
+    if (!actions.hasUnsavedWords()) card.showMailboxDraft({ ...draft, accountId: identity.accountId }, true)
+    else if (isNew) actions.forgetStoredDraft()
   }
 
   const readCached = ({ accountId, messageId }: VedovudDraftBinding): Promise<EmailRow | null> =>
@@ -55,8 +59,11 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
       .catch(() => null)
 
   const followCached = async (emailId: string): Promise<void> => {
+    // A server can tell of an earlier text of the card. In Drafts the user can have gone back to it.
+    const isOwnSave = state.saveRequests > 0
+    const waiting = mail.getPendingDraft(emailId).catch(() => null)
     const identity = await findResting(emailId)
-    if (identity) follow(identity, await readCached(identity))
+    if (identity) follow(identity, await readCached(identity), !isOwnSave && (await waiting) !== null)
   }
 
   /** Gmail gives a draft another message when another device saves it. */

@@ -1,12 +1,12 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { effectScope } from 'vue'
+import { effectScope, watch } from 'vue'
 import { scheduleSendSlots } from '#renderer/compose/schedule-slots.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
-import type { ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compose.ts'
+import type { ComposeDraftSnapshot, ComposeEmailData, PendingDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
@@ -51,6 +51,9 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     async whileListing() {},
     missingFiles: [] as readonly string[],
     draftReads: 0,
+    cacheReads: 0,
+    /** A save of Drafts has not reached the server. */
+    isWaiting: false,
     /** What Drafts has of the draft. Null once it was sent or thrown away there. */
     inDrafts: {} as Partial<EmailRow> | null,
     waiting: [] as readonly Partial<ScheduledEmail>[] | null,
@@ -70,11 +73,13 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
         return ok(accounts)
       },
       readEmail({ emailId, cacheOnly }) {
-        if (!cacheOnly) server.draftReads++
+        if (cacheOnly) server.cacheReads++
+        else server.draftReads++
         const ids = { id: emailId, accountId: account.id, draftId: 'd1', isDraft: true }
         if (server.inDrafts) return ok({ ...ids, ...server.inDrafts } as EmailRow)
         return { success: false, error: { message: 'Gone', code: 'email-gone' } }
       },
+      getPendingDraft: emailId => ok(server.isWaiting ? ({ emailId } as PendingDraft) : null),
       listScheduled: () =>
         server.waiting
           ? ok(server.waiting as ScheduledEmail[])
@@ -588,6 +593,30 @@ test('what the user writes on in Drafts takes the place of the card’s text, an
     '<p>Later, without a card.</p>',
     'd1',
   ])
+})
+
+test('the card follows the user who takes words back in Drafts, but no late news of its own earlier text', async () => {
+  const { card, type, server, written, writeInDrafts } = await openCard()
+  for (const body of ['<p>One.</p>', '<p>One, two.</p>']) {
+    type(body)
+    await card.saveDraft({ manual: false })
+  }
+  const shown: unknown[] = []
+  watch(
+    () => card.state.mailboxDraft,
+    draft => shown.push(draft?.htmlBody),
+    { flush: 'sync' },
+  )
+  writeInDrafts('<p>One.</p>')
+  await expect.poll(() => server.cacheReads).toBe(1)
+  writeInDrafts('<p>One, two, three.</p>')
+  await expect.poll(() => shown).toEqual(['<p>One, two, three.</p>'])
+  written.body = '<p>One, two, three.</p>'
+  card.onBaselineReady()
+  await card.waitForSaves()
+  server.isWaiting = true
+  writeInDrafts('<p>One, two.</p>')
+  await expect.poll(() => shown).toEqual(['<p>One, two, three.</p>', '<p>One, two.</p>'])
 })
 
 test('a file that was attached in Drafts is there when the card opens again', async () => {

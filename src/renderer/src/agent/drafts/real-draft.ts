@@ -17,7 +17,7 @@ import { digestSaved, digestStored } from './draft-words.ts'
 
 const KNOWN_TEXTS = 20
 
-export const createRealDraft = (card: DraftCardContext<'keepWords' | 'writeBackFile'>) => {
+export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWords' | 'writeBackFile'>) => {
   const { scope, state, composer, mail, actions } = card
   const ownWords = new Set<string>()
 
@@ -105,6 +105,11 @@ export const createRealDraft = (card: DraftCardContext<'keepWords' | 'writeBackF
       ownWords.add(digest)
       // Saves of an earlier version have left no digests.
       return words.length > 0 && !words.includes(digest)
+    },
+
+    showsWords(draft: EmailRow): boolean {
+      const params = actions.buildParams()
+      return params !== null && digestSaved(params) === digestStored(draft)
     },
 
     async recordText(params: AgentDraftParams): Promise<void> {
