@@ -5,7 +5,6 @@ import { isProviderOutageError } from '#main/foundation/provider-outage.ts'
 import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { isLineFailure, isWithoutNetwork } from '#main/mail-api/direct/classify-failure.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
-import { deliveryUncertain } from '#main/mail-api/sending/delivery-outcome.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { waitErrorForProvider } from '#shared/mail/provider-wait.ts'
 import type { OpErrorClass } from '#shared/types/op-queue.ts'
@@ -64,7 +63,7 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
   // A login that the SMTP server refuses does not block the account, so the send would be repeated for ever.
   if (result.kind === 'auth' && isImap && !isAccountAuthBlocked(accountId)) return refusalOf(error)
   const isKnownUnsent = error.retryWithSameKey || error.edgeNotDelivered
-  return isBackendFailure(error, isImap) && !isKnownUnsent ? refusalOf(deliveryUncertain(error)) : result
+  return isBackendFailure(error, isImap) && !isKnownUnsent ? refusalOf(error) : result
 }
 
 /** A group reply carries no id by which the server could tell a repetition, so only one that never arrived is repeated. */

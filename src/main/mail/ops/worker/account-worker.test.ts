@@ -187,13 +187,12 @@ test('a failed send stays in the outbox, with the ways out', async () => {
   const { sendFailures } = await waitFor('the report', () => heard.failures[0])
   expect(sendFailures).toMatchObject([
     { subject: 'Plans', code, canResendFromOwnAddress: true, canPostToGroupConversation: true },
-    // It may have left all the same.
-    { code: 'send_outcome_unknown', canResendFromOwnAddress: false },
+    { code: 'http_5xx', canResendFromOwnAddress: false },
     { errorClass: 'reject' },
   ])
   expect(await storage.countByStatus()).toMatchObject({ dead: 3 })
   const deaths = track.mock.calls.filter(([name]) => name === 'mail_send_dead')
-  expect(deaths.map(([, event]) => event?.code)).toEqual([code, 'send_outcome_unknown', 'none'])
+  expect(deaths.map(([, event]) => event?.code)).toEqual([code, 'http_5xx', 'none'])
 })
 
 test('damaged rows and throwing listeners do not hold up the rows behind them', async () => {

@@ -53,6 +53,7 @@ test.each<[Partial<SendFailure>, RegExp, RegExp?]>([
   [SENDER, /Verify the sender/],
   [{ code: 'needs_reauth' }, /^“Plans” was not sent$/, /password/],
   [{ code: 'send_outcome_unknown' }, /may have been sent/],
+  [{ code: 'http_5xx', message: 'sendEmail HTTP 503' }, /may have been sent/],
   [{ code: 'group_reply_outcome_unknown' }, /may have been posted/],
   [{ ...RECIPIENT, unresolvedRecipients: GUESSES }, /for al, bo\.$/, /mean a@x, b@x\?$/],
   [{ ...RECIPIENT, unresolvedRecipients: [{ value: 'al' }] }, /for al\.$/],

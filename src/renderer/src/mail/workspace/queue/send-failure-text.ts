@@ -15,7 +15,7 @@ export const selectSendFailureToast = (failure: SendFailure, t: Translate): Fail
 }
 
 export const selectSendFailureAction = (failure: SendFailure): 'resend_from_primary' | 'open_sent' | null => {
-  if (failure.code === 'send_outcome_unknown') return 'open_sent'
+  if (failure.code === 'send_outcome_unknown' || failure.code === 'http_5xx') return 'open_sent'
   return failure.canResendFromOwnAddress ? 'resend_from_primary' : null
 }
 
@@ -23,6 +23,8 @@ const describeByCode = (failure: SendFailure, subject: string, t: Translate): Fa
   switch (failure.code ?? '') {
     case 'unauthorized_from_identity':
       return { text: describeRefusedSender(failure, subject, t) }
+    // The service has failed while it had the message.
+    case 'http_5xx':
     case 'send_outcome_unknown':
       return { text: t('mail.toast.sendOutcomeUnknown', { subject }) }
     case 'group_reply_outcome_unknown':
