@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h } from 'vue'
+import type { EmailRow } from '#shared/types/email.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import DraftCard from './draft-card.vue'
+
+const GMAIL = exampleAccount('gmail', [])
+const PATH = 'out/Samples.vedovud'
+const FILE = `<vedovud-to>bo@mail.test</vedovud-to>
+<vedovud-account>${GMAIL.email}</vedovud-account>
+<vedovud-subject>Samples</vedovud-subject>
+<vedovud-html><p>They are ready.</p></vedovud-html>
+`
+
+const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
+
+test('who writes to the agent goes on there when the card takes over what another device has written', async () => {
+  const stored: { htmlBody?: string } = {}
+  const readDraft = (id: string): EmailRow =>
+    exampleEmail(id, '2026-03-12T10:24:00Z', { accountId: GMAIL.id, draftId: 'd1', isDraft: true, ...stored })
+  const { push } = openPageBridge({
+    mail: {
+      listAccounts: () => ok([GMAIL]),
+      listSignatures: () => ok({ signatures: [], defaultSignatureId: null, defaultSignaturePerAccount: {} }),
+      getPendingDraft: () => ok(null),
+      readEmail: ({ emailId }) => ok(readDraft(emailId)),
+    },
+    nativeAgent: {
+      vedovudDraftUpsert: () => ok({ draftId: 'd1', messageId: 'm1' }),
+      projectFileSave: () => ok({}),
+      homeProjectFiles: () => ok([{ name: PATH, path: PATH, kind: 'txt', downloadUrl: 'file' }]),
+      homeFetchFileText: () => ok(FILE),
+    },
+  })
+  const card = h(DraftCard, { content: FILE, projectId: 'p1', path: PATH })
+  showComponent({ render: () => [h('input', { 'aria-label': 'Prompt' }), card] })
+  const text = page.getByRole('textbox', { name: 'Message', exact: true })
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.element(page.getByText('Draft saved')).toBeVisible()
+
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await prompt.click()
+  stored.htmlBody = '<p>Written on the phone.</p>'
+  push('mail', 'onEmailDetailUpdated', { accountId: GMAIL.id, emailId: 'm1' })
+  await expect.element(text).toHaveTextContent('Written on the phone.')
+  await userEvent.keyboard('Thanks')
+  await expect.element(prompt).toHaveValue('Thanks')
+})
