@@ -2,6 +2,7 @@
 // and asks whether the message has left from there before it sends.
 
 import { promiseTimeout, useEventListener } from '@vueuse/core'
+import { watch } from 'vue'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { DraftCardContext } from './card-context.ts'
@@ -27,8 +28,11 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
   let lastLookMs = Date.now()
   let isEndKnown = false
 
+  /** Another text would end the review, and the message would stay here without a word. */
+  const isUnderReview = (): boolean => card.composer.value?.sendCheckBusy === true
   const isBusy = (): boolean =>
     !state.ready ||
+    isUnderReview() ||
     isClosed.value ||
     state.discarding ||
     state.senderSwitching ||
@@ -90,6 +94,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     actions.draftPersistence.restore(present)
     writeVedovudDraftBinding(scope, present)
   })
+  watch(isUnderReview, isReviewed => isReviewed || void followServer())
   // The user may come from another device.
   useEventListener('focus', () => {
     if (Date.now() - lastLookMs < MIN_PAUSE_MS) return

@@ -619,6 +619,22 @@ test('the card follows the user who takes words back in Drafts, but no late news
   await expect.poll(() => shown).toEqual(['<p>One, two, three.</p>', '<p>One, two.</p>'])
 })
 
+test('a message under review keeps its text, and follows Drafts when the review is over', async () => {
+  const { card, type, writeInDrafts, openAgain } = await openCard()
+  type('<p>One.</p>')
+  await card.saveDraft({ manual: false })
+  const { composer } = card
+  const other = openAgain()
+  await other.setUp()
+  other.composer = composer
+  if (composer) card.composer = { ...composer, sendCheckBusy: true }
+  writeInDrafts('<p>Newer.</p>')
+  await expect.poll(() => other.state.mailboxDraft?.htmlBody).toBe('<p>Newer.</p>')
+  expect(card.state.mailboxDraft).toBeNull()
+  card.composer = composer
+  await expect.poll(() => card.state.mailboxDraft?.htmlBody).toBe('<p>Newer.</p>')
+})
+
 test('a file that was attached in Drafts is there when the card opens again', async () => {
   const { card, type, server, openAgain } = await openCard()
   type('<p>One.</p>')
