@@ -328,6 +328,15 @@ test('a move from the menu of another account’s row names that account’s fol
     outlook.accountId,
     'archive',
   ])
+
+  await settle()
+  await sync(outlook, outlook.folderId('archive'))
+  store.activeFolderKey = 'inbox'
+  store.activeCategory = 'other'
+  store.activeFolderKey = 'archive'
+  await workspace.onBulkMove({ ids: [id], targetFolderId: outlook.folderId('inbox') })
+  useAppToast().toasts.value[0]?.secondaryAction?.onClick()
+  expect([store.activeFolderKey, store.activeCategory]).toEqual(['inbox', 'all'])
 })
 
 test('a phishing report can be taken back, and one that reaches nothing says so', async () => {

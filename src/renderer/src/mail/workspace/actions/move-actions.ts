@@ -58,6 +58,8 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
           showMail()
           actions.dropListFilters()
           actions.navigateToView(account?.id ?? null, targetFolderId)
+          // An inbox can show another tab than that of the mail.
+          store.activeCategory = 'all'
         },
       },
     })
