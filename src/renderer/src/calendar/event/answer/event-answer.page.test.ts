@@ -214,6 +214,23 @@ test("another time is proposed on the calendar's clock, whatever the computer's 
   expect(page.getByText(/^You proposed/).query()).toBeNull()
 })
 
+test("the user's own proposal is not listed as a guest's, however Gmail writes the address", async () => {
+  const proposed = {
+    optional: false,
+    proposedStart: '2024-05-07T10:00:00Z',
+    proposedEnd: '2024-05-07T11:00:00Z',
+  }
+  showInvitation({
+    accountEmail: 'ada.king@gmail.com',
+    attendees: [
+      { ...proposed, email: 'AdaKing@googlemail.com', name: 'Ada' },
+      { ...proposed, email: 'jo@example.com', name: 'Jo' },
+    ],
+  })
+  await expect.element(page.getByText(/^Jo proposes/)).toBeVisible()
+  expect(page.getByText(/^Ada proposes/).query()).toBeNull()
+})
+
 test("a guest's time is accepted, also for an event that no view shows", async () => {
   const guest = { email: 'jo@example.com', name: 'Jo', optional: false }
   const { server } = showInvitation({

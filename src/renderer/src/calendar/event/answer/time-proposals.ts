@@ -8,8 +8,8 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { isCalendarWriteSource, isOAuthCalendarSource } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { isSameMailbox } from '#shared/mail/addresses.ts'
 import type { CalendarEvent, CalendarProposal } from '#shared/types/calendar-event.ts'
-import { normalizeAttendeeEmail } from '../../editor/guests.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import { useEventNotices } from '../event-notices.ts'
 import { resolveEventPermissions } from '../event-permissions.ts'
@@ -69,11 +69,9 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
   const accepting = ref<string>()
   const appliedKeys = ref<ReadonlySet<string>>(new Set())
   const attendeeProposals = computed((): readonly AttendeeProposal[] => {
-    const { attendees = [], accountEmail = '', startTime, endTime } = event()
-    const self = normalizeAttendeeEmail(accountEmail)
-    return attendees.flatMap(attendee => {
-      const { email, name, proposedStart, proposedEnd } = attendee
-      if (!proposedStart || !proposedEnd || normalizeAttendeeEmail(attendee) === self) return []
+    const { attendees = [], accountEmail, startTime, endTime } = event()
+    return attendees.flatMap(({ email, name, proposedStart, proposedEnd }) => {
+      if (!proposedStart || !proposedEnd || isSameMailbox(email, accountEmail)) return []
       const key = JSON.stringify([calendarEventKey(event()), email, proposedStart, proposedEnd])
       // The server lists a proposal also after the meeting has moved there.
       const isMet = readMs(proposedStart) === readMs(startTime) && readMs(proposedEnd) === readMs(endTime)
