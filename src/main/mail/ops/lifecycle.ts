@@ -96,7 +96,7 @@ export const finishForSignOut = async (
     context.run?.opQueueStorage.listOutbox(),
   )
   if (waiting?.some(isUnsentMessage) && !(await mayLeaveUnsentMail())) return false
-  await finishDispatches(context)
+  await finishForQuit(context)
   return true
 }
 
@@ -108,7 +108,7 @@ const finishDispatches = async ({ fibers }: OpsContext): Promise<void> => {
   await Promise.all([...fibers.values()].map(fiber => fiber.pauseForRecovery(QUIT_WAIT_MS)))
 }
 
-/** The same for a quit, which would cut off a message with large files: it is taken back, and leaves at the next start. */
+/** The same without cutting off a message with large files: it is taken back, and leaves at the next start. */
 export const finishForQuit = async (context: OpsContext): Promise<void> => {
   await finishDispatches(context)
   const fibers = [...context.fibers.values()].filter(fiber => fiber.isInFlight())

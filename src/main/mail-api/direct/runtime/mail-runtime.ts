@@ -114,7 +114,7 @@ export class NativeMailRuntime {
     }
   }
 
-  /** Before the application ends: messages that have not left fail, and its next start can send them. */
+  /** Before a quit or a sign-out: messages that have not left fail, and the next start can send them. */
   abandonSends(): void {
     for (const { live } of this.#accounts.values()) live?.imap.smtp.abandon()
   }

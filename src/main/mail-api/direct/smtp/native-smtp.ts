@@ -44,6 +44,6 @@ export type NativeSmtp = Readonly<{
   ): Promise<NativeSendResult>
   /** For good. A message that is on its way to the server goes on. */
   close(): void
-  /** The same before the application ends, when such a message would be cut off: it fails with "closed" while it can. */
+  /** The same before a quit or a sign-out, which would cut such a message off: it fails with "closed" while it can. */
   abandon(): void
 }>

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import type { OutlookOutcome } from '#local-backend/mail/sending/outlook-sends.ts'
 import { GROUP_FOLDER } from '#local-backend/sample/folders.ts'
@@ -287,18 +287,32 @@ test('a quit waits for a message on its way, so that no draft of it is left', as
   expect([world.delivered(), await world.shown('drafts')]).toEqual([['Final'], []])
 })
 
-test('a message that a quit would cut off leaves at the next start, once', async () => {
-  const world = await openSending('imap')
-  const { service, smtp, api, backend, userDataFolder } = world
-  if (!smtp || !userDataFolder) throw new Error('No mail server')
-  smtp.fail('data', { heldUntil: new Promise(() => undefined) }, 1)
-  await world.send('Final')
-  await waitFor('the upload', () => smtp.commands.includes('DATA'))
-  await service.closeForQuit()
-  api.startNativeMail(backend.store.user.id, userDataFolder)
-  await world.open()
-  await expectSentOnce(world, 'Final')
-})
+test.each(['quit', 'sign-out'])(
+  'a message that a %s would cut off leaves at the next start, once',
+  async end => {
+    const world = await openSending('imap')
+    const { service, smtp, api, backend, userDataFolder } = world
+    if (!smtp || !userDataFolder) throw new Error('No mail server')
+    smtp.fail('data', { heldUntil: new Promise(() => undefined) }, 1)
+    await world.send('Final')
+    await waitFor('the upload', () => smtp.commands.includes('DATA'))
+    if (end === 'quit') await service.closeForQuit()
+    else {
+      let elapsedMs = performance.now()
+      const clock = vi.spyOn(performance, 'now').mockImplementation(() => (elapsedMs += 10_000))
+      onTestFinished(() => clock.mockRestore())
+      // Asked when the message has had its minute.
+      await service.finishForSignOut(async () => {
+        clock.mockRestore()
+        return true
+      })
+      await service.close()
+    }
+    api.startNativeMail(backend.store.user.id, userDataFolder)
+    await world.open()
+    await expectSentOnce(world, 'Final')
+  },
+)
 
 test('a quit waits for the upload on its way and begins no other, so that no draft is there twice', async () => {
   const world = await openSending('gmail')
