@@ -53,4 +53,5 @@ export const sendBySmtp = async (
   }
 }
 
-const unavailable = (): Answer => refusal(503, 'provider_unavailable', 'The mail server cannot be reached')
+const unavailable = (): Answer =>
+  refusal(503, 'provider_unavailable', 'The mail server cannot be reached', { retry_with_same_key: true })

@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { classifyError } from '#main/mail/ops/dispatch/classify-error.ts'
+import { readProviderErrorFields } from '#main/mail-api/mail-api-error.ts'
 import { attachmentsToWire, parseReconciledAttachments } from '#main/mail-api/sending/attachment-refs.ts'
 import { mimeTypeOf, platformOf } from '#main/mail-api/sending/compose-body.ts'
 import { assertDelivered, deliveryUncertain } from '#main/mail-api/sending/delivery-outcome.ts'
@@ -11,6 +12,7 @@ import { readMissingFiles } from '#main/mail-api/sending/missing-files.ts'
 import { unwrapAnswer } from '#main/mail-api/transport/envelope.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { imapMessageIdForIntent } from '#shared/mail/message-ids.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import { filledText, omitUndefined, recordOf, type WireRecord } from '#shared/read-fields.ts'
 import type {
   VedovudDraftParams,
@@ -43,8 +45,7 @@ export const agentMailOperations = ({ requests }: HomeContext) => ({
     } catch (error) {
       throw mayHaveArrived(error) ? deliveryUncertain(error) : error
     }
-    // A gateway has given up waiting for the server.
-    if (client.status === 504 && !client.edgeNotDelivered) throw deliveryUncertain()
+    if (hasLostAnswer(client)) throw deliveryUncertain()
     const answer = readAnswer(client, 'sendVedovud')
     assertDelivered(answer, { isImap })
     const missingFiles = readMissingFiles(answer.failed_attachments)
@@ -70,6 +71,12 @@ export const agentMailOperations = ({ requests }: HomeContext) => ({
 const mayHaveArrived = (error: unknown): boolean => {
   const failed = classifyError(error)
   return failed.kind === 'retry' && failed.maybeSent === true
+}
+
+/** The server has failed while it had the message, or a gateway has answered in its place. */
+const hasLostAnswer = ({ ok, status, data, edgeNotDelivered }: VURaziClient): boolean => {
+  if (ok) return !isRecord(data)
+  return status >= 500 && !edgeNotDelivered && !readProviderErrorFields(data).retryWithSameKey
 }
 
 const readAnswer = (client: VURaziClient, action: string): WireRecord => {

@@ -266,8 +266,9 @@ test('a message from an IMAP mailbox leaves through its own server, and is filed
 
 test.for([
   { answer: refusal(422, 'refused', 'No'), message: 'No', isSaved: true },
-  { answer: json({}, 502), message: 'sendVedovud: HTTP 502', isSaved: true },
-  { answer: json({}, 504), message: UNCERTAIN, isSaved: false },
+  { answer: refusal(503, 'busy', 'Later', { retry_with_same_key: true }), message: 'Later', isSaved: true },
+  { answer: json({}, 502), message: UNCERTAIN, isSaved: false },
+  { answer: { status: 200 }, message: UNCERTAIN, isSaved: false },
   { answer: ok({ sent: 'unknown' }), message: UNCERTAIN, isSaved: false },
   { answer: ok({ sent: 'unknown', rejected_recipients: ['b'] }), message: PARTIAL, isSaved: false },
 ])(
