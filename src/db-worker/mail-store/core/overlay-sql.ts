@@ -48,9 +48,12 @@ const IS_THROWN_AWAY = `(live.account_id GLOB 'gmail-*' AND live.source_folder I
   AND (live.op_type IN ('delete-soft', 'thread-trash', 'mark-spam', 'report-phishing')
     OR (live.op_type IN ('move', 'thread-move') AND ${payloadValue('apply.targetFolderId')} IN ('TRASH', 'SPAM'))))`
 
-/** Whether the change `live` takes its mail out of the folder. */
+/**
+ * Whether the change `live` takes its mail out of the folder. An unsent answer in the conversation stays in Drafts for as
+ * long as the server has not taken it along: the user may still be writing it.
+ */
 const leavesFolder = (folderId: string): string =>
-  `(live.source_folder = ${folderId} OR (${folderId} NOT IN ('TRASH', 'SPAM') AND ${IS_THROWN_AWAY}))`
+  `(live.source_folder = ${folderId} OR (${folderId} NOT IN ('TRASH', 'SPAM', 'DRAFT') AND ${IS_THROWN_AWAY}))`
 
 /** Whether the message still shows in the folder. Whatever takes it, or its conversation, out of there hides it. */
 export const bClassFolderOverlay = (

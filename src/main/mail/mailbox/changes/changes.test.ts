@@ -191,7 +191,8 @@ test('starred Gmail mail leaves the inbox when it is filed and stays among the s
   const deliver = () => gmail.deliver({ starred: true })
   const [single, whole, other] = [deliver(), deliver(), deliver()]
   const ids = [single.id, whole.id].toSorted()
-  await pull(accountId, 'INBOX')
+  const unsent = gmail.deliver({ previous: other, folderIds: ['DRAFT'], unread: false })
+  await pull(accountId, 'INBOX', 'DRAFT')
   const expectFiled = async () => {
     expect(await shownIds(accountId, 'INBOX')).toEqual([other.id])
     expect(await shownIds(accountId, 'STARRED')).toEqual([...ids, other.id].toSorted())
@@ -225,6 +226,7 @@ test('starred Gmail mail leaves the inbox when it is filed and stays among the s
   await dataOf(call.threadTrash({ accountId, threadId: other.threadId, sourceFolderId: 'STARRED' }))
   expect(await shownIds(accountId, 'INBOX')).toEqual([])
   expect(await shownIds(accountId, 'STARRED')).toEqual([whole.id])
+  expect(await shownIds(accountId, 'DRAFT')).toContain(unsent.id)
   expect(await countInbox()).toBe(0)
   const discarded = { accountId, emailId: whole.id, folderId: targetFolderId, targetFolderId: 'TRASH' }
   await dataOf(call.moveToFolder(discarded))
