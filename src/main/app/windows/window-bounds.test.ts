@@ -70,7 +70,7 @@ test('a reader window opens beside those that are open, first in the middle and 
     readWorkAreas: async () => [{ x: 10, y: 20, width: 1000, height: 700 }],
     isOnScreen: async ({ x }: { x: number }) => x < 900,
   }
-  const size = { width: 3000, height: 500 }
+  const size = { width: 900, height: 500 }
   const cases: [saved: WindowBounds | null, offset: number, options: unknown][] = [
     [null, 0, { size: { width: 760, height: 630 }, place: { x: 130, y: 55 } }],
     [null, 24, { size: { width: 760, height: 630 }, place: { x: 154, y: 79 } }],
@@ -78,6 +78,11 @@ test('a reader window opens beside those that are open, first in the middle and 
     [{ ...size, x: 100, y: 100 }, 48, { size, place: { x: 148, y: 148 }, maximized: false }],
     [{ ...size, x: 880, y: 100, maximized: true }, 24, { size, maximized: true }],
     [{ width: 1, height: 1 }, 24, { size: { width: 520, height: 400 }, maximized: false }],
+    [
+      { width: 3000, height: 900, x: 100, y: 100 },
+      0,
+      { size: { width: 1000, height: 700 }, place: { x: 10, y: 20 }, maximized: false },
+    ],
   ]
   for (const [saved, offset, options] of cases) {
     expect(await loadDetailWindowOptions(saved, displays, offset)).toStrictEqual(options)

@@ -73,7 +73,8 @@ export const loadDetailWindowOptions = async (
   cascadeOffset = 0,
 ): Promise<Place> => {
   if (!isUsable(saved)) return placeFirstReader(displays, cascadeOffset)
-  const options = restoreBounds(saved, { width: DETAIL_MIN_WIDTH, height: DETAIL_MIN_HEIGHT })
+  const restored = restoreBounds(saved, { width: DETAIL_MIN_WIDTH, height: DETAIL_MIN_HEIGHT })
+  const options = cutToScreens(await displays.readWorkAreas(), restored)
   const place = options.place && { x: options.place.x + cascadeOffset, y: options.place.y + cascadeOffset }
   return keepOnScreen({ ...options, ...(place && { place }) }, displays, 'Saved detail-window position')
 }
