@@ -180,12 +180,15 @@ test('minutes without a network do not count: the copy may be there by now', asy
   expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([[], ['Report']])
 })
 
-test('a copy with the id of the draft lands after an open outcome, and stays when the send is abandoned', async () => {
+test.for([
+  ['an open outcome', json({ status: 0, sent: 'unknown' })],
+  ['a time-out of the service', json({}, 504)],
+] as const)("after %s a copy with the draft's id lands, and stays once the send is dropped", async row => {
   const world = await openSending('outlook')
   const box = world.mail.of('outlook')
   const emailId = await world.upload('Report')
   await world.mailbox.longPollService?.stop()
-  world.backend.faults.plan(SEND_ROUTE, { answer: json({ status: 0, sent: 'unknown' }) })
+  world.backend.faults.plan(SEND_ROUTE, { answer: row[1] })
   // By a server whose clock is behind ours.
   box.deliver({
     id: emailId,

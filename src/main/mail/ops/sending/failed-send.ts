@@ -34,7 +34,10 @@ export const _restoreFailedSendDraft = async (
       assertLease(lease)
       return call()
     })
-  const expectsCopy = maySentCopyReplaceDraft(op) && op.emailId !== null
+  // A service that has failed may have delivered it first.
+  const isOpen =
+    maySentCopyReplaceDraft(op) || (isOutlookAccountId(accountId) && op.lastErrorCode === 'http_5xx')
+  const expectsCopy = isOpen && op.emailId !== null
   if (expectsCopy && (await write('confirmation check', () => cache.isSendConfirmed(emailId)))) return
   if (data)
     await write('draft restore', () =>

@@ -106,10 +106,13 @@ const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
 const textToKeep = ({ cache }: OpsRun, send: QueuedOp): ComposeEmailData | null =>
   cache?.resolveAccountEmail(send.accountId) === null ? null : composeDataOf(send)
 
-/** Neither discarded nor sent since. */
-const isStillDraft = async (cache: OpsCacheBridge, emailId: string, accountId: string): Promise<boolean> =>
-  Boolean((await cache.listFolderIdsForEmails(accountId, [emailId])).get(emailId)?.length) &&
-  !(await cache.isSendConfirmed(emailId))
+/** Neither discarded nor sent since. The mark of the failure stays on a Sent copy that has the draft's id. */
+const isStillDraft = async (cache: OpsCacheBridge, emailId: string, accountId: string): Promise<boolean> => {
+  const folderIds = (await cache.listFolderIdsForEmails(accountId, [emailId])).get(emailId) ?? []
+  const sentId = cache.resolveWellKnownFolderId(accountId, 'sent')
+  const isFiled = folderIds.length > 0 && !(sentId && folderIds.includes(sentId))
+  return isFiled && !(await cache.isSendConfirmed(emailId))
+}
 
 const _buildOutboxEntry = ({ cache }: OpsRun, op: QueuedOp): OutboxEntry => {
   const { payloadJson, ...row } = op
