@@ -88,6 +88,7 @@ type Next = Readonly<{ attempts: number; waitS: number; maybeApplied?: true; las
 
 const OUTAGE = { error_code: 'provider_outage', provider: 'microsoft', retry_after_seconds: 7200 }
 const ANSWERS: readonly (readonly [string, Fault, Next])[] = [
+  ['an HTML 403', { answer: { status: 403, body: '<h1>No pass</h1>' } }, { attempts: 1, waitS: 5 }],
   ['an HTML 502', { answer: { status: 502, body: '<h1>Bad gateway</h1>' } }, { attempts: 1, waitS: 5 }],
   ['a 500 without an envelope', { answer: json({ detail: 'oops' }, 500) }, { attempts: 1, waitS: 5 }],
   ['an empty body', { answer: { status: 200 } }, { attempts: 0, waitS: 2, maybeApplied: true }],
