@@ -94,6 +94,7 @@ const ANSWERS: readonly (readonly [string, Fault, Next])[] = [
   ['an empty body', { answer: { status: 200 } }, { attempts: 0, waitS: 2, maybeApplied: true }],
   ['a 401 without a word', { answer: { status: 401 } }, { attempts: 0, waitS: 2 }],
   ['a 429', { answer: { status: 429, headers: { 'retry-after': '12' } } }, { attempts: 1, waitS: 12 }],
+  ['a 429 for a second', { answer: json({ retry_after_seconds: 1 }, 429) }, { attempts: 1, waitS: 5 }],
   [
     'an outage',
     { answer: json(OUTAGE, 503) },
@@ -111,7 +112,7 @@ test.each(ANSWERS)('after %s, alone and in a batch', async (name, fault, next) =
     [ARCHIVE, 'archive', 2],
   ] as const) {
     const clock = manualClock(Date.now() + 60_000)
-    const rateLimitGate = new RateLimitGate()
+    const rateLimitGate = new RateLimitGate(clock)
     const { run, box, backend, storage, storageCalls, heard } = await openQueue({ clock, rateLimitGate })
     backend.faults.plan(endpoint, fault)
     await run(...Array.from({ length: count }, () => changeIn(box, opType, {})))
@@ -133,7 +134,7 @@ test.each(ANSWERS)('after %s, alone and in a batch', async (name, fault, next) =
       failures: isDropped ? [{ groups: [{ opType, count }] }] : [],
       reauths: name === 'an expired login' ? [{ email: box.owner.address }] : [],
     })
-    expect(rateLimitGate.isThrottled(box.accountId)).toBe(['a 429', 'an outage'].includes(name))
+    expect(rateLimitGate.isThrottled(box.accountId)).toBe(/^(a 429|an outage)/.test(name))
   }
 })
 

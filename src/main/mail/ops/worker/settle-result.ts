@@ -179,7 +179,8 @@ const requeueOnLadder = async (worker: WorkerState, ladder: Ladder, rows: readon
       return waitForProvider(worker, ops, advisedMs, retries[0]?.provider)
     case 'attempt': {
       const attempt = Math.max(...ops.map(op => op.attemptCount)) + 1
-      const delayMs = advisedMs ?? delays.backoffMs(attempt) * deps.monitor.backoffMultiplier()
+      // A limit can outlast the short waits that a server advises, and the attempts would be over within seconds.
+      const delayMs = Math.max(advisedMs ?? 0, delays.backoffMs(attempt) * deps.monitor.backoffMultiplier())
       return requeue(worker, ops, Math.min(delayMs, LONGEST_ADVISED_WAIT_MS), change)
     }
   }
