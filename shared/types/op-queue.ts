@@ -267,6 +267,9 @@ export type UndoRemovalResult = Readonly<{
   reversed: number
 }>
 
+/** The last error of a message that was not sent when its mailbox closed or went, mostly together with its draft. */
+export const ACCOUNT_DISCONNECTED = 'account_disconnected'
+
 /** Whether an earlier attempt may have reached the server. Nobody knows for a payload that cannot be read. */
 export const isMaybeApplied = ({ payloadJson }: Pick<QueuedOp, 'payloadJson'>): boolean => {
   try {

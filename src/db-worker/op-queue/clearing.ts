@@ -1,6 +1,6 @@
 // What leaves the queue without having been sent, or after it has had its effect.
 
-import type { OpType } from '#shared/types/op-queue.ts'
+import { ACCOUNT_DISCONNECTED, type OpType } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
 import { deleteOverruled } from './queue-conditions.ts'
@@ -40,8 +40,9 @@ export const clearing = (store: StoreContext) => {
       () =>
         // What the user has written must not vanish with the account.
         store.run(
-          `UPDATE op_queue SET status = 'dead', last_error = 'account_disconnected'
+          `UPDATE op_queue SET status = 'dead', last_error = ?
           WHERE account_id = ? AND status = 'queued' AND op_type = 'send'`,
+          ACCOUNT_DISCONNECTED,
           accountId,
         ) + store.run(`DELETE FROM op_queue WHERE account_id = ? AND status = 'queued'`, accountId),
     )
@@ -51,12 +52,18 @@ export const clearing = (store: StoreContext) => {
 
     /** What is on its way, and what has failed, still has an outcome to show. */
     quarantineAccountForDisconnect: (accountId: string): number =>
-      inTransaction(
-        store.connection,
-        () =>
+      inTransaction(store.connection, () => {
+        // Their drafts go with the mailbox too.
+        store.run(
+          `UPDATE op_queue SET last_error = ? WHERE account_id = ? AND status = 'dead' AND op_type = 'send'`,
+          ACCOUNT_DISCONNECTED,
+          accountId,
+        )
+        return (
           quarantineQueuedForAccount(accountId) +
-          store.run(`DELETE FROM op_queue WHERE account_id = ? AND status = 'confirmed'`, accountId),
-      ),
+          store.run(`DELETE FROM op_queue WHERE account_id = ? AND status = 'confirmed'`, accountId)
+        )
+      }),
 
     /** Whatever its status. Answers whether it was there. */
     remove: (opId: string): boolean => store.run('DELETE FROM op_queue WHERE id = ?', opId) === 1,

@@ -182,7 +182,7 @@ test('an account that goes away keeps its unsent messages and the outcomes that 
     'send queued dead account_disconnected',
     'send running running -',
     'star running running -',
-    'send dead dead -',
+    'send dead dead account_disconnected',
     'star dead dead -',
     'other queued -',
   ])

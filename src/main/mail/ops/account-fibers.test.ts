@@ -26,10 +26,11 @@ test('a cache that throws does not undo a success, and the change leaves once', 
   expect(backend.requests.all).toHaveLength(3)
 })
 
-test('an account whose changes could not be cleared gets no worker until a later removal succeeds', async () => {
-  const { ops, enqueue, run, wake, box, database, logLines, untilCount } = await openQueue()
+test('an account whose changes could not be cleared gets no worker until a later removal, which tells what is unsent', async () => {
+  const { ops, enqueue, run, wake, box, database, logLines, untilCount, heard } = await openQueue()
   const forgotten = changeIn(box, 'star', { isStarred: true })
   await enqueue(forgotten)
+  await enqueue(sendFrom(box))
   database.valuesOf(
     OPS_USER,
     `CREATE TRIGGER refuse BEFORE DELETE ON op_queue BEGIN SELECT raise(FAIL, 'full'); END`,
@@ -39,7 +40,9 @@ test('an account whose changes could not be cleared gets no worker until a later
   expect(logLines.join()).not.toContain('Fiber started')
 
   database.valuesOf(OPS_USER, 'DROP TRIGGER refuse')
+  expect(heard.failures).toEqual([])
   await ops.disconnectAccount(box.accountId)
+  expect(heard.failures).toMatchObject([{ accountId: box.accountId, sendFailures: [{ subject: 'Plans' }] }])
   await run(changeIn(box, 'archive', {}))
   await untilCount('confirmed', 1)
   expect(box.find(forgotten.emailId)?.starred).toBe(false)

@@ -2,16 +2,19 @@
 
 import { getAuthBlockReason } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { ACCOUNT_DISCONNECTED, type QueuedOp } from '#shared/types/op-queue.ts'
 import { sweepExpiredConfirmed } from './commit/confirmed-sweep.ts'
 import { _openResultBatch } from './commit/result-telemetry.ts'
 import { _onFiberResult, dropFiberResult } from './commit/side-effects.ts'
 import { dispatchBatchAndHold } from './dispatch/dispatch-batch.ts'
 import type { DispatchContext } from './dispatch/dispatch-context.ts'
 import { dispatchAndHold } from './dispatch/dispatch-one.ts'
+import { rejection } from './dispatch/dispatch-result.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
 import { captureLease } from './queue-access.ts'
 import { callListener, tryOrWarn } from './queue-log.ts'
 import { AccountWorkerFiber } from './worker/account-worker.ts'
+import { describeSendFailure } from './worker/send-failure.ts'
 
 export const ensureFiberFor = (context: OpsContext, accountId: string, accountEmail: string): void => {
   const { run, fibers } = context
@@ -58,13 +61,31 @@ export const disconnectAccount = async (context: OpsContext, accountId: string):
   }
   const job = Symbol(accountId)
   pendingDisconnects.set(accountId, job)
-  await run.opQueueStorage.quarantineAccountForDisconnect(accountId)
+  const [waiting] = await Promise.all([
+    run.opQueueStorage.listOutbox(accountId),
+    run.opQueueStorage.quarantineAccountForDisconnect(accountId),
+  ])
   context.summary.noteChange()
+  tellUnsent(context, run, accountId, waiting)
   if (pendingDisconnects.get(accountId) !== job) return
   pendingDisconnects.delete(accountId)
   const accountEmail = deferredFiberStarts.get(accountId)
   deferredFiberStarts.delete(accountId)
   if (accountEmail !== undefined) ensureFiberFor(context, accountId, accountEmail)
+}
+
+/** No screen shows them while their mailbox is gone. */
+const tellUnsent = (
+  { log }: OpsContext,
+  { onDrainSummary }: OpsRun,
+  accountId: string,
+  waiting: readonly QueuedOp[],
+): void => {
+  const sendFailures = waiting
+    .filter(({ opType, status }) => opType === 'send' && status === 'queued')
+    .map(op => describeSendFailure(op, rejection(ACCOUNT_DISCONNECTED)))
+  if (sendFailures.length > 0)
+    callListener(log, 'onDrainSummary', () => onDrainSummary?.({ accountId, groups: [], sendFailures }))
 }
 
 const createFiber = (context: OpsContext, run: OpsRun, accountId: string, accountEmail: string) => {

@@ -249,14 +249,19 @@ test.each([
   ['never saved', ['whole']],
   ['saved earlier', ['whole']],
   ['deleted since', []],
+  ['gone with its mailbox', ['whole']],
 ])(
   'an expired send that is discarded gives its text back, unless its draft was deleted: %s',
   async (state, drafts) => {
-    const { ops, upload, message, queue, bridge, accountId, shownDrafts } = await openComposer()
+    const { ops, upload, message, queue, bridge, accountId, shownDrafts, storage } = await openComposer()
     const emailId = state === 'never saved' ? null : await upload('half')
     const opId = await ops.queueSend(message('whole', { emailId }), held())
     await queue.expireStaleQueued(Date.now() + 25 * 3_600_000)
     if (emailId && state === 'deleted since') await bridge.removeDraft(emailId, accountId)
+    if (state === 'gone with its mailbox') {
+      await ops.disconnectAccount(accountId)
+      await storage.deleteAccount(accountId)
+    }
     expect(await ops.discardOp(opId)).toBe(true)
     expect(await shownDrafts()).toEqual(drafts)
   },

@@ -2,7 +2,7 @@
 
 import { filledText } from '#shared/read-fields.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
-import type { OutboxEntry, QueuedOp } from '#shared/types/op-queue.ts'
+import { ACCOUNT_DISCONNECTED, type OutboxEntry, type QueuedOp } from '#shared/types/op-queue.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
 import { _afterDiscard } from '../commit/discard.ts'
 import { composeDataOf } from '../op-payload.ts'
@@ -79,7 +79,7 @@ const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
   const { cache, opQueueStorage } = run
   const { emailId, accountId } = op
   const data = textToKeep(run, op)
-  if (data && !emailId) {
+  if (data && (!emailId || (await hasLostDraft(run, emailId, op)))) {
     // The process may have ended when the draft was marked as failed and this row did not know it yet.
     await cache?.clearSendFailedMark(op.id, accountId)
     return (await turnSendIntoDraft(context, run, op, data)) !== null
@@ -105,6 +105,17 @@ const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
 /** Null for a damaged row, and for an account that has been removed. */
 const textToKeep = ({ cache }: OpsRun, send: QueuedOp): ComposeEmailData | null =>
   cache?.resolveAccountEmail(send.accountId) === null ? null : composeDataOf(send)
+
+/** Its mailbox was removed, with all that was cached of it, and then added again. */
+const hasLostDraft = async (
+  { cache }: OpsRun,
+  emailId: string,
+  { accountId, lastError }: QueuedOp,
+): Promise<boolean> =>
+  lastError === ACCOUNT_DISCONNECTED &&
+  cache !== undefined &&
+  !(await cache.isSendConfirmed(emailId)) &&
+  !(await isStillDraft(cache, emailId, accountId))
 
 /** Neither discarded nor sent since. The mark of the failure stays on a Sent copy that has the draft's id. */
 const isStillDraft = async (cache: OpsCacheBridge, emailId: string, accountId: string): Promise<boolean> => {

@@ -3,7 +3,7 @@
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { LONGEST_ADVISED_WAIT_MS } from '#shared/mail/limits.ts'
-import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
+import { ACCOUNT_DISCONNECTED, isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import {
   type AuthResult,
   type DispatchResult,
@@ -68,7 +68,7 @@ export const parkForStop = async (
 ): Promise<void> => {
   if (stopReason === 'quit' && op.opType !== 'send')
     await storage.reschedule(op.id, null, attemptDelta, lastError, maybeSent)
-  else await storage.markDead(op.id, 'account_disconnected')
+  else await storage.markDead(op.id, ACCOUNT_DISCONNECTED)
 }
 
 const ladderOf = (result: Waiting['result']): Ladder => {
