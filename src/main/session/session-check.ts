@@ -113,9 +113,12 @@ const requestWithSession = async (
 
 const verdictOf = (client: VURaziClient): Verdict => {
   const inconclusive = (reason: string): Verdict => ({ kind: 'inconclusive', reason })
-  if (client.status === 401 || client.status === 403) return { kind: 'rejected' }
-  if (!client.ok) return { kind: 'inconclusive', reason: 'http_status', status: client.status }
+  const { status: httpStatus, edgeNotDelivered } = client
   const body = extractJsonBody(client)
+  // The gateway refuses whoever it has given no pass, as during an outage, and knows nothing of sessions.
+  const isOfGateway = edgeNotDelivered || (httpStatus === 403 && !body && client.dataAsText !== '')
+  if ((httpStatus === 401 || httpStatus === 403) && !isOfGateway) return { kind: 'rejected' }
+  if (!client.ok) return { kind: 'inconclusive', reason: 'http_status', status: httpStatus }
   if (!body) return inconclusive('non_json_body')
   const { status, data: account } = body
   if (status !== 0) {

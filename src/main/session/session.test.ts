@@ -99,6 +99,13 @@ const inconclusive = (reason: string, status?: number) => [
 test.each<[what: string, answer: Answer, isKept: boolean, event: unknown[]]>([
   ['401', json({}, 401), false, ['auth_session_expired', undefined]],
   ['403', json({}, 403), false, ['auth_session_expired', undefined]],
+  ['403 with a page of the gateway', { status: 403, body: '<html>' }, true, inconclusive('http_status', 403)],
+  [
+    '401 of the gateway',
+    { ...json({}, 401), headers: { 'x-edge-outcome': 'not-delivered' } },
+    true,
+    inconclusive('http_status', 401),
+  ],
   ['a signed-out answer', account({ is_login: false }, 1), false, ['auth_session_expired', undefined]],
   ['404 with a page', { status: 404, body: '<html>' }, true, inconclusive('http_status', 404)],
   ['500', json({ status: 1, data: { is_login: false } }, 500), true, inconclusive('http_status', 500)],
