@@ -4,6 +4,7 @@ import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { upsertDraft } from '../drafts/draft-writes.ts'
 import { _findPersistedAccountId } from './hydration.ts'
 import { _withAccountsPreservedDuringRefresh } from './refresh.ts'
@@ -95,9 +96,10 @@ test('an account that a good list lacks loses its mail, except what another hold
   expect(mailOf(gmail)).not.toEqual([])
 })
 
-test('an IMAP mailbox keeps its drafts, which no server has, until a second list lacks it', async () => {
-  const { service, mailbox, mail, mailOf } = await openWithMail()
-  const { accountId, owner } = mail.of('imap')
+test.for(['imap', 'gmail'] as const)('unsaved drafts stay until a second list lacks %s', async provider => {
+  const { service, mailbox, mail, mailOf, backend } = await openWithMail()
+  backend.faults.plan(SAVE_ROUTE, { answer: json({}, 503) }, 99)
+  const { accountId, owner } = mail.of(provider)
   const draft = composeData({ accountId, accountEmail: owner.address })
   const { emailId } = await upsertDraft(mailbox, draft)
   const kept: boolean[] = []
