@@ -129,6 +129,8 @@ test('a dead cursor is told as such, with the brake of the server', async () => 
   const storm = { status: 1, message: 'Later', resync_storm: true, retry_after_seconds: 60 }
   await failureOf(storm, 410).toMatchObject({ message: 'Later', resyncStorm: true, retryAfterMs: 60_000 })
   await failureOf({}, 404).toMatchObject({ message: 'History ID expired', resyncStorm: false })
+  // Not from the backend.
+  await failureOf([], 404).toMatchObject({ code: 'http_404' })
   await failureOf({ error: 'history_expired' }).toMatchObject({ code: 'history_expired', status: -1 })
   const inBody = { code: 'history_expired', status: 1, httpStatus: undefined }
   const brake = { resyncStorm: true, retryAfterMs: 60_000 }

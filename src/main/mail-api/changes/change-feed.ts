@@ -2,6 +2,7 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,
   firstOf,
@@ -69,7 +70,8 @@ export const changeFeed = (api: MailApi) => {
       gates._assertNotThrottled(client, action)
       gates._assertOk5xx(client, action)
       gates._assertAccountAuthHealthy(client, accountId, action)
-      if (client.status === 404 || client.status === 410) {
+      // A gateway's page says nothing about the cursor.
+      if ((client.status === 404 || client.status === 410) && isRecord(client.data)) {
         clearAuthFailures(accountId)
         throw gates._historyExpiredError(client, action)
       }

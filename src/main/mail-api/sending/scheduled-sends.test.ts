@@ -88,6 +88,7 @@ test('the other answers to a cancel', async () => {
     [200, { cancelled: true }, { outcome: 'cancelled', email: null }],
     [200, { cancelled: false }, { outcome: 'error' }],
     [500, { cancelled: true }, { outcome: 'error' }],
+    [404, 'A page', { outcome: 'error' }],
   ] as const) {
     backend.faults.plan(CANCEL, { answer: json(body, status) })
     expect(await api.cancelScheduledSend('id')).toEqual(result)

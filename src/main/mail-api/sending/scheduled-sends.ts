@@ -1,7 +1,7 @@
 // Sends that wait on the server. They pass the operation queue by: its retries are for what is due now.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf } from '#shared/outside-values.ts'
+import { isRecord, messageOf } from '#shared/outside-values.ts'
 import { filledText, firstOf, idText, recordOf, wireList, wireText } from '#shared/read-fields.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type {
@@ -96,7 +96,8 @@ const readCancelAnswer = ({ status, data }: FinishedRequest, actionId: string): 
   const body = recordOf(data)
   if (status === 200 && body.cancelled === true)
     return { outcome: 'cancelled', email: parseScheduledEmail(body.email) }
-  if (status === 404) return { outcome: 'gone' }
+  // A gateway's page says nothing about the message, which would still leave.
+  if (status === 404 && isRecord(data)) return { outcome: 'gone' }
   if (status === 409)
     return {
       outcome: OUTCOMES_BY_STATUS.get(idText(body.current_status).toUpperCase()) ?? 'notCancelableOther',
