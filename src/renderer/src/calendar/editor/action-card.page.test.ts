@@ -343,6 +343,22 @@ test('a proposal that two places show is carried out once', async () => {
   expect(create.elements()).toEqual([])
 })
 
+test('a proposal that is confirmed in two places at once makes one event', async () => {
+  const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
+  const file = { content, projectId: 'project', path: 'at-once.qorcal' }
+  const first = await openCard(file)
+  const late = Promise.withResolvers<void>()
+  first.server.whileConfirming = late.promise
+  const second = await openCard(file)
+  second.server.whileConfirming = late.promise
+  await create.first().click()
+  await create.last().click()
+  const listSent = () => [...first.server.confirmed, ...second.server.confirmed]
+  await expect.poll(listSent).toHaveLength(2)
+  late.resolve()
+  expect(new Set(listSent().map(({ draftId }) => draftId)).size).toBe(1)
+})
+
 test('a create whose answer was lost stays the same event in the next card of its file', async () => {
   const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
   const file = { content, projectId: 'project', path: 'lost.qorcal' }

@@ -84,7 +84,7 @@ export type CardState = {
   /** Opened on an event or a free time of the calendar, and not on a file. */
   readonly isForm: boolean
   /** The same for every attempt, so that the server creates the event once. */
-  readonly draftId: string
+  draftId: string
 
   edited: EditedEvent
   baseline: CardBaseline
