@@ -63,6 +63,7 @@ test.each([
 
 test.each([
   ['MAILTO: a%2Bb@x.example ,c@x.example?subject=d', 'a+b@x.example'],
+  ['mailto:a@x.example;b@x.example', 'a@x.example'],
   ['mailto:100%@x.example', '100%@x.example'],
   ['mailto:?to=a@x.example', null],
   ['https://x.example', null],
@@ -72,4 +73,8 @@ test.each([
   ['mailto:a@x.example?SUBJECT=1+1=2%3F&body=One%0D%0ATwo', { subject: '1+1=2?', body: 'One\r\nTwo' }],
   ['mailto:a@x.example?subject=Hi%0D%0ABcc:%20c@x.example', { subject: 'Hi Bcc: c@x.example' }],
   ['mailto:a@x.example?subject=100%', { subject: '100%' }],
+  [
+    'mailto:a@x.example,b%2Bc@x.example; d@x.example?cc=e@x.example%2Cf@x.example%0D%0AX:1&to=g@x.example&bcc=h@x.example',
+    { alsoTo: ['b+c@x.example', 'd@x.example', 'g@x.example'], cc: ['e@x.example'] },
+  ],
 ])('%s begins a message with %j', (href, fill) => expect(parseMailtoFill(href)).toEqual(fill))

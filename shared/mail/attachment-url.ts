@@ -114,19 +114,35 @@ export const extractReferencedCids = (html: string | null | undefined): Set<stri
 
 /** The first recipient of a "mailto:" link. */
 export const parseMailtoTo = (href: string): string | null => {
-  const recipient = /^mailto:([^?,]*)/i.exec(href)?.[1]?.trim()
+  const recipient = /^mailto:([^?,;]*)/i.exec(href)?.[1]?.trim()
   return recipient ? (decodePercent(recipient) ?? recipient) : null
 }
 
-/** The subject and the text, plain, with which the link asks to begin. */
+/** What the link asks for beside its first recipient. A hidden copy is not taken from a stranger's link. */
 export const parseMailtoFill = (href: string): MailtoFill => {
+  const findField = (field: string) => new RegExp(`[?&]${field}=([^&]*)`, 'i').exec(href)?.[1]
   const readField = (field: string): string | undefined => {
-    const written = new RegExp(`[?&]${field}=([^&]*)`, 'i').exec(href)?.[1]
+    const written = findField(field)
     return written && (decodePercent(written) ?? written)
   }
-  // A subject of several lines could add headers to the message.
-  return { subject: readField('subject')?.replace(/\s+/g, ' '), body: readField('body') }
+  const others = /^mailto:[^?,;]*[,;]([^?]*)/i.exec(href)?.[1]
+  const alsoTo = [...listAddresses(others), ...listAddresses(findField('to'))]
+  const cc = listAddresses(findField('cc'))
+  return {
+    ...(alsoTo.length > 0 && { alsoTo }),
+    ...(cc.length > 0 && { cc }),
+    // A subject of several lines could add headers to the message.
+    subject: readField('subject')?.replace(/\s+/g, ' '),
+    body: readField('body'),
+  }
 }
+
+/** Some programs write semicolons between them. */
+const listAddresses = (written = ''): readonly string[] =>
+  (decodePercent(written) ?? written)
+    .split(/[,;]/)
+    .map(address => address.trim())
+    .filter(address => /^[^\s<>]+@[^\s<>]+$/.test(address))
 
 /** Null for a broken escape. */
 export const decodePercent = (encoded: string): string | null => {

@@ -50,6 +50,9 @@ export type OpenEmailRequest = Readonly<{
 
 /** How a message begins. Subject and body are plain text. */
 export type MailtoFill = Readonly<{
+  /** Further recipients: bare addresses. */
+  alsoTo?: readonly string[] | undefined
+  cc?: readonly string[] | undefined
   subject?: string | undefined
   body?: string | undefined
   /** The mailbox that it leaves from, where that need not be the open one. */

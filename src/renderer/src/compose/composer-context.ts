@@ -67,6 +67,7 @@ export type ComposerInputs = {
   /** How `originMail` is quoted below an `initialDraft`. */
   quoteMode?: QuoteMode | null
   prefillTo?: readonly string[]
+  prefillCc?: readonly string[]
   /** Empty text counts too. */
   prefillSubject?: string | null
   prefillBody?: string | null

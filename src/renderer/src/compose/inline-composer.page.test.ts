@@ -145,8 +145,15 @@ const AGENT_DRAFT = {
   text: '',
 }
 
-test.each<[string, Partial<ComposerInputs>, Readonly<{ to: readonly string[]; quotes: number }>]>([
+type Filled = Readonly<{ to: readonly string[]; cc?: readonly string[]; quotes: number }>
+
+test.each<[string, Partial<ComposerInputs>, Filled]>([
   ['a new message', { mode: 'new' }, { to: [], quotes: 0 }],
+  [
+    'a message from a link',
+    { mode: 'new', prefillTo: ['cy@mail.test'], prefillCc: ['di@mail.test'] },
+    { to: ['cy@mail.test'], cc: ['di@mail.test'], quotes: 0 },
+  ],
   ['a reply', { mode: 'reply', originMail: ORIGIN }, { to: ['Ben <ben@mail.test>'], quotes: 1 }],
   [
     'a reply to all',
@@ -160,12 +167,13 @@ test.each<[string, Partial<ComposerInputs>, Readonly<{ to: readonly string[]; qu
     { to: AGENT_DRAFT.to, quotes: 1 },
   ],
 ])('%s opens filled and signed, and nobody calls it edited; so does its draft', async (_, inputs, filled) => {
+  const { quotes, ...people } = filled
   const first = await showComposer(inputs)
   await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const draft = first.api().snapshot()
-  expect(draft.to).toEqual(filled.to)
-  expect(draft.body.match(/The panel has agreed/g)?.length ?? 0).toBe(filled.quotes)
+  expect(draft).toMatchObject(people)
+  expect(draft.body.match(/The panel has agreed/g)?.length ?? 0).toBe(quotes)
   expect(draft.body.split(SIGNATURE)).toHaveLength(2)
   expect(draft.body.split('data-vdv-sig')).toHaveLength(2)
   expect(first.api().snapshot()).toEqual(draft)

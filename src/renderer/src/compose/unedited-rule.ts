@@ -31,6 +31,7 @@ type ComposedMessage = Message &
     attachments?: readonly ComposeAttachmentRef[] | undefined
     /** With what a new message was opened. */
     prefillTo?: readonly string[] | undefined
+    prefillCc?: readonly string[] | undefined
     prefillSubject?: string | undefined
     /** The HTML of all that the user has. Absent while they are not known. */
     signatures?: readonly string[] | undefined
@@ -93,8 +94,8 @@ const describeFile = ({ storageUrl, id, originAttachmentId, filename }: FileKey)
 const NOBODY: RecipientSet = { to: [], cc: [], bcc: [] }
 
 const computeInitialPrefill = (message: ComposedMessage): Message => {
-  const { mode, originMail, selfAddrs, prefillTo = [], prefillSubject = '' } = message
-  if (mode === 'new') return { ...NOBODY, to: prefillTo, subject: prefillSubject }
+  const { mode, originMail, selfAddrs, prefillTo = [], prefillCc = [], prefillSubject = '' } = message
+  if (mode === 'new') return { to: prefillTo, cc: prefillCc, bcc: [], subject: prefillSubject }
   if (mode === 'forward') return { ...NOBODY, subject: buildForwardSubject(originMail?.subject) }
   if (mode === 'reply' || mode === 'replyAll') {
     const people = originMail ? buildReplyRecipients({ origin: originMail, selfAddrs, mode }) : NOBODY

@@ -3,7 +3,7 @@
 import type { PreviewWindows } from '#main/app/windows/preview-window.ts'
 import type { ReaderWindows } from '#main/app/windows/reader-windows.ts'
 import { recordOf } from '#shared/outside-values.ts'
-import { filledText, finiteNumber, wordOf } from '#shared/read-fields.ts'
+import { filledText, finiteNumber, stringsIn, wordOf } from '#shared/read-fields.ts'
 import type {
   AttachmentPreviewInit,
   ComposeRequest,
@@ -57,11 +57,13 @@ const readPreviewInit = (init: AttachmentPreviewInit): AttachmentPreviewInit => 
 })
 
 const readComposeRequest = (request: unknown): ComposeRequest => {
-  const { kind, address, subject, body, mode, folderId, ...ids } = recordOf(request)
+  const { kind, address, alsoTo, cc, subject, body, mode, folderId, ...ids } = recordOf(request)
   if (kind === 'composeTo')
     return {
       kind,
       address: requireText(address),
+      alsoTo: stringsIn(alsoTo),
+      cc: stringsIn(cc),
       subject: filledText(subject),
       body: filledText(body),
       accountId: filledText(ids.accountId),

@@ -116,9 +116,10 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
     primeFromMode(): void {
       state.sendCheckComposeStartedAt = Date.now()
       aiWrite.forgetLookups()
-      const { mode, originMail, initialDraft, prefillTo = [], prefillSubject, prefillBody } = inputs
+      const { mode, originMail, initialDraft, prefillSubject, prefillBody } = inputs
+      const { prefillTo = [], prefillCc = [] } = inputs
       if (mode === 'new' && (prefillTo.length > 0 || typeof prefillSubject === 'string' || prefillBody)) {
-        state.to = [...prefillTo]
+        setRecipients({ to: prefillTo, cc: prefillCc, bcc: [] })
         state.subject = prefillSubject ?? ''
         state.body = prefillBody ?? ''
       } else if (initialDraft) fillFromAgentDraft(initialDraft)

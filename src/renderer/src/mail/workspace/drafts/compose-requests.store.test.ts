@@ -36,11 +36,18 @@ test('what has failed for a window that is closed by now is told here', async ()
 
 test('what a link in a mail asks to write is text', async () => {
   const { workspace } = await openWorkspace()
-  workspace.requestComposeTo('ada@x.example', { subject: 'Leave', body: '<b>\n4711', accountId: 'imap-a' })
+  workspace.requestComposeTo('ada@x.example', {
+    alsoTo: ['ben@x.example'],
+    cc: ['cy@x.example'],
+    subject: 'Leave',
+    body: '<b>\n4711',
+    accountId: 'imap-a',
+  })
   await expect
     .poll(() => workspace.state.composer)
     .toMatchObject({
-      prefillTo: ['ada@x.example'],
+      prefillTo: ['ada@x.example', 'ben@x.example'],
+      prefillCc: ['cy@x.example'],
       accountId: 'imap-a',
       prefillSubject: 'Leave',
       prefillBody: '&lt;b&gt;<br>4711',

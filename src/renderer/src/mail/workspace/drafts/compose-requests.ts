@@ -44,9 +44,10 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
       if (!request) return
       store.pendingCompose = null
       showMail()
-      const { prefillTo, subject, body, accountId } = request
+      const { prefillTo, alsoTo = [], cc, subject, body, accountId } = request
       void actions.openComposer('new', {
-        prefillTo,
+        prefillTo: [...prefillTo, ...alsoTo],
+        ...(cc && { prefillCc: cc }),
         ...(accountId && { accountId }),
         ...(subject && { prefillSubject: subject }),
         ...(body && { prefillBody: plainToHtml(body) }),
@@ -75,8 +76,8 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
   )
 
   return {
-    requestComposeTo(address: string, { subject, body, accountId }: MailtoFill = {}): void {
-      store.pendingCompose = { mode: 'new', prefillTo: [address], subject, body, accountId }
+    requestComposeTo(address: string, { alsoTo, cc, subject, body, accountId }: MailtoFill = {}): void {
+      store.pendingCompose = { mode: 'new', prefillTo: [address], alsoTo, cc, subject, body, accountId }
     },
 
     composeEventReply({ to, subject, body }: Readonly<Record<string, unknown>>): void {

@@ -82,7 +82,7 @@ export const followNewIds = (
 export const contentIsUnedited = (
   content: DraftContent,
   { mode, originMail }: DraftSession,
-  { prefillTo, prefillSubject }: ComposerSlotState,
+  { prefillTo, prefillCc, prefillSubject }: ComposerSlotState,
   selfAddrs: readonly string[],
 ): boolean => {
   const { loaded, signatures } = useSignatures()
@@ -92,6 +92,7 @@ export const contentIsUnedited = (
     originMail,
     selfAddrs,
     prefillTo,
+    prefillCc,
     prefillSubject,
     signatures: loaded ? signatures.map(signature => signature.content) : undefined,
   })

@@ -50,6 +50,7 @@ export type ComposerSlotState = Readonly<{
   /** The mailbox of a new message, where that need not be the open one. */
   accountId?: string | undefined
   prefillTo?: readonly string[] | undefined
+  prefillCc?: readonly string[] | undefined
   prefillSubject?: string | undefined
   prefillBody?: string | undefined
   aiPrompt?: string | undefined
@@ -169,6 +170,7 @@ export type ComposeRequest = Readonly<{
   origin?: EmailRow | null
   accountId?: string
   prefillTo?: readonly string[]
+  prefillCc?: readonly string[]
   prefillSubject?: string
   prefillBody?: string
   aiPrompt?: string
