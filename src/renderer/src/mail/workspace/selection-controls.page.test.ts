@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, shallowReactive } from 'vue'
 import { exampleFolder } from '#tests/support/page/example-folders.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import BulkActionsPane from './bulk-pane.vue'
@@ -68,3 +68,12 @@ test.for([
     await expect.element(page.getByRole('button')).toHaveFocus()
   },
 )
+
+test('the folders for a message close when a notice opens another one: that would be moved', async () => {
+  const props = shallowReactive({ hasSelection: true, moveFolders, selectedId: 'first' })
+  showComponent(() => h(MailSelectionToolbar, props))
+  await page.getByRole('button', { name: 'Move' }).click()
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  props.selectedId = 'second'
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+})
