@@ -215,6 +215,19 @@ test.for([
   expect(readText()).toBe(text)
 })
 
+test.for([
+  ['below the signature', false],
+  ['below the promotional line', true],
+] as const)('a postscript %s stays when the message gets another signature', async ([, isPromoted]) => {
+  const accounts = [GMAIL, OUTLOOK].map(account => ({ ...account, promoSignatureEnabled: isPromoted }))
+  const api = await openComposer({ accounts })
+  await typeAtTop('Hi')
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}PS: bring maps')
+  api.applySignature('private')
+  expect(readText()).toMatch(/^Hi(?!.*Ada, work).*PS: bring maps/)
+  expect(readText()).toContain('Ada, private')
+})
+
 test('the promotional line stays behind when the message goes to an account without it', async () => {
   const api = await openComposer({ accounts: [GMAIL, { ...OUTLOOK, promoSignatureEnabled: false }] })
   await typeAtTop('Hi')

@@ -148,6 +148,14 @@ test.for(['reply', 'replyAll', 'forward'] as const)(
   },
 )
 
+test('words that begin in the promotional line make a draft', () => {
+  const { body, ...message } = UNTOUCHED.new
+  expect(composerIsUnedited({ ...message, body })).toBe(true)
+  expect(composerIsUnedited({ ...message, body: body.replace('Vedovud<', 'Vedovud Sunday works<') })).toBe(
+    false,
+  )
+})
+
 test('words that begin in the signature make a draft, and another signature of the user does not', () => {
   const body = `${EMPTY_LINE}${wrapSignature('<div>Kind regards</div><div>Me</div>')}`
   const message = { ...UNTOUCHED.new, attachments: undefined, body }

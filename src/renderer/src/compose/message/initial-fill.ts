@@ -14,6 +14,7 @@ import { buildForwardHtml, buildQuoteBlock, buildReplyHtml, containsReferenceQuo
 import { classifyQuoteBoundary } from '../quote-boundary.ts'
 import { buildReplyRecipients, type RecipientSet } from '../reply-recipients.ts'
 import { useSignatures } from '../signature-store.ts'
+import { PROMO_LINE_TEXT } from '../signatures/signature-marks.ts'
 import {
   injectPromoSignatureForMode,
   injectSignatureForMode,
@@ -22,8 +23,7 @@ import {
   wrapSignature,
 } from '../signatures/signature-placement.ts'
 
-const PROMO_SIGNATURE_HTML =
-  '<div data-vdv-sig="1" style="font-size:12px;color:#767676">Sent with Vedovud</div>'
+const PROMO_SIGNATURE_HTML = `<div data-vdv-sig="1" style="font-size:12px;color:#767676">${PROMO_LINE_TEXT}</div>`
 
 export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fillEditor' | 'syncBody'>) => {
   const { inputs, state, selectedAccount, isReply, aiWrite, actions } = composer

@@ -10,6 +10,7 @@ import {
   findSignature,
   manualReplaceSignature,
   manualSignatureMode,
+  releasePostscript,
   stripPromoSignature,
   wrapSignature,
 } from './signature-placement.ts'
@@ -29,6 +30,10 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
   /** Empty content only removes the present one. */
   const replaceSignature = (content: string): void => {
     actions.syncBody()
+    state.body = releasePostscript(
+      state.body,
+      signatures.signatures.map(({ content: known }) => known),
+    )
     const mode = manualSignatureMode(actions.signatureMode(), state.body)
     const signed = manualReplaceSignature(mode, stripPromoSignature(state.body), toSignatureHtml(content))
     state.body = bodyAlreadyHasPromoSignature(state.body) ? actions.addPromoLine(mode, signed) : signed

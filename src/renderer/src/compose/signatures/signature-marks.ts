@@ -3,3 +3,4 @@
 export const SIGNATURE_ID = 'vedovud-signature'
 /** Its value is "1" on the promotional line. */
 export const PROMO_LINE_ATTRIBUTE = 'data-vdv-sig'
+export const PROMO_LINE_TEXT = 'Sent with Vedovud'

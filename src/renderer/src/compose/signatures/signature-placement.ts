@@ -7,17 +7,22 @@ import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import { EMPTY_LINE, endsWithEmptyLines } from '../empty-lines.ts'
 import { findQuoteBoundary, hasQuoteAnchor, isQuotedNode } from '../quote-boundary.ts'
-import { PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from './signature-marks.ts'
+import { PROMO_LINE_ATTRIBUTE, PROMO_LINE_TEXT, SIGNATURE_ID } from './signature-marks.ts'
 
 /** `hint` spares most bodies the parse. */
-type Marker = Readonly<{ selector: string; hint: RegExp }>
+type Marker = Readonly<{ selector: string; hint: RegExp; text?: string }>
 
 /** Earlier versions wrote the class. */
 const SIGNATURE: Marker = {
   selector: `#${SIGNATURE_ID}, .email-signature`,
   hint: /vedovud-signature|email-signature/,
 }
-const PROMO_LINE: Marker = { selector: `[${PROMO_LINE_ATTRIBUTE}="1"]`, hint: /data-vdv-sig/i }
+/** Whoever writes on in it, or below it, writes into an element with its mark: that is then the user's text. */
+const PROMO_LINE: Marker = {
+  selector: `[${PROMO_LINE_ATTRIBUTE}="1"]`,
+  hint: /data-vdv-sig/i,
+  text: PROMO_LINE_TEXT,
+}
 
 /** Quoted ones too. */
 export const ANY_SIGNATURE = `${SIGNATURE.selector}, ${PROMO_LINE.selector}`
@@ -66,6 +71,24 @@ export const manualReplaceSignature = (mode: ComposerMode, body: string, signatu
   return injectSignatureForMode(manualSignatureMode(mode, stripped), stripped, signatureHtml)
 }
 
+/** Whoever writes on below the signature writes into its block. Takes such lines out of it, so that they stay. */
+export const releasePostscript = (body: string, signatures: readonly string[]): string => {
+  const root = parseCanonicalInert(body)
+  const signature = findSignature(root)
+  const texts = signatures.map(content => compactTextOf(parseCanonicalInert(content)))
+  const written: Node[] = []
+  while (signature?.lastChild && !texts.includes(compactTextOf(signature))) {
+    written.unshift(signature.removeChild(signature.lastChild))
+  }
+  // One that was changed within is replaced as a whole.
+  if (!signature?.lastChild || written.length === 0) return body
+  signature.after(...written)
+  return root.innerHTML
+}
+
+const compactTextOf = ({ textContent }: Element): string => compactText(textContent)
+const compactText = (text: string): string => text.replace(/\s+/g, '')
+
 /** Where a reopened draft is signed depends on what it is a draft of. */
 export const manualSignatureMode = (mode: ComposerMode, body: string): ComposerMode => {
   if (mode !== 'draft') return mode
@@ -108,7 +131,11 @@ const stripActiveMarkers = (body: string, marker: Marker): string => {
   return root.innerHTML
 }
 
-const listActive = (root: Element, { selector }: Marker): Element[] => {
+const listActive = (root: Element, { selector, text }: Marker): Element[] => {
   const boundary = findQuoteBoundary(root)
-  return selectAll(root, selector).filter(element => !isQuotedNode(element, boundary, root))
+  return selectAll(root, selector).filter(
+    element =>
+      !isQuotedNode(element, boundary, root) &&
+      (text === undefined || compactTextOf(element) === compactText(text)),
+  )
 }
