@@ -33,6 +33,16 @@ export const listenToDeletions = (hear: (emailId: string) => void): (() => void)
 
 export const clearDeleting = (emailId: string): void => void deletingIds.delete(emailId)
 
+const leavingIds = new Set<string>()
+
+/** While the agent's card sends the draft: that it goes then is no news. Answers how to end that. */
+export const expectLeaving = (emailId: string): (() => void) => {
+  leavingIds.add(emailId)
+  return () => void leavingIds.delete(emailId)
+}
+
+export const isLeaving = (emailId: string): boolean => leavingIds.has(emailId)
+
 const newTextListeners = new Set<(emailId: string) => void>()
 
 /** The device has the new text by then. */

@@ -14,6 +14,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { expectLeaving } from '#renderer/mail/draft-saves.ts'
 import { MailIpcError, unwrap } from '#renderer/mail/mail-error.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { VedovudSendResult } from '#shared/types/agent-mail.ts'
@@ -167,6 +168,13 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     await writing
   }
 
+  const sendMessage = async (message: AgentDraftParams): Promise<VedovudSendResult> => {
+    const endLeaving = expectLeaving(message.emailId ?? '')
+    const answer = await callMain(main => main.nativeAgent?.vedovudSend(message))
+    endLeaving()
+    return unwrap(answer, 'vedovudSend')
+  }
+
   const deliver = async (params: AgentDraftParams): Promise<void> => {
     begin(params)
     if (await mayBeSentAlready(params)) return
@@ -174,8 +182,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     try {
       const message = await prepareDraftForTransport(params)
       await runLogged(() => markBeingSent(scope, describeBegun(message)))
-      const answer = await callMain(main => main.nativeAgent?.vedovudSend(message))
-      sent = unwrap(answer, 'vedovudSend')
+      sent = await sendMessage(message)
     } catch (error) {
       state.sendState = 'error'
       markBeingSent(scope, null)

@@ -1,4 +1,5 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { isLeaving } from '../../draft-saves.ts'
 import type { EmailContext } from './context.ts'
 
 export const emailGone = ({ state, user, actions }: EmailContext<'clearSelection'>) => ({
@@ -6,6 +7,7 @@ export const emailGone = ({ state, user, actions }: EmailContext<'clearSelection
   handleEmailGone(emailId: string, kind: 'removed' | 'unmapped'): void {
     if (!emailId || ![state.selectedEmailId, state.composerActiveEmailId].includes(emailId)) return
     if (emailId === state.selectedEmailId) actions.clearSelection()
+    if (isLeaving(emailId)) return
     const key = kind === 'unmapped' ? 'mail.detail.movedByOther' : 'mail.detail.removedByOther'
     user.showToast({ tone: 'info', text: i18n.global.t(key), logKey: key })
   },

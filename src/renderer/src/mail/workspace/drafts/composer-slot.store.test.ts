@@ -2,8 +2,9 @@ import { expect, test } from 'vitest'
 import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
-import { tellOfNewText } from '#renderer/mail/draft-saves.ts'
+import { expectLeaving, tellOfNewText } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
@@ -69,7 +70,11 @@ test('a forward that waits for its files gives way to what the user opens meanwh
   const lunch = await waitFor('the row', () => store.emails.find(({ subject }) => subject === 'Lunch'))
   await workspace.selectEmail(plan)
   const files = Promise.withResolvers<void>()
-  main.intercept('readEmail', () => files.promise.then(() => ({ success: true, data: plan })))
+  main.intercept('readEmail', async (answer, query) => {
+    if (recordOf(query).emailId !== plan.id) return answer()
+    await files.promise
+    return { success: true, data: plan }
+  })
   const opened = workspace.openComposer('forward', { origin: { ...plan, hasAttachments: true } })
   await workspace.selectEmail(lunch)
   files.resolve()
@@ -318,6 +323,18 @@ test('a draft that is deleted elsewhere takes its composer with it, and the user
   main.push('onEmailRemoved', { accountId: gmail.accountId, emailId })
   expect([workspace.state.composer, main.toastTexts()]).toEqual([null, [expect.stringContaining('deleted')]])
   expect(main.callsOf('upsertDraft')).toHaveLength(1)
+})
+
+test('a draft that the agent’s card sends takes its composer with it, which is no deletion', async () => {
+  const { workspace, compose, write, gmail, main } = await openComposing()
+  await compose('new')
+  write('Saved')
+  await workspace.triggerSave()
+  const emailId = workspace.state.composerEmailId ?? ''
+  const endLeaving = expectLeaving(emailId)
+  main.push('onEmailRemoved', { accountId: gmail.accountId, emailId })
+  endLeaving()
+  expect([workspace.state.composer, main.toastTexts()]).toEqual([null, []])
 })
 
 test('what was written since the last save outlives a draft that another device has replaced', async () => {
