@@ -93,6 +93,8 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     const present = { ...identity, messageId: newId, draftId: draftId || identity.draftId }
     actions.draftPersistence.restore(present)
     writeVedovudDraftBinding(scope, present)
+    // The look at what was written there has ended with the old id.
+    void followCached(newId)
   })
   watch(isUnderReview, isReviewed => isReviewed || void followServer())
   // The user may come from another device.
@@ -102,16 +104,18 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     void followServer()
   })
 
+  const isGone = async (identity: VedovudDraftBinding): Promise<boolean> =>
+    (await readCached(identity))?.draftState === 'sending' ||
+    (await actions.readStoredDraft(identity))?.isDraft !== true
+
   const forgetIfGone = async (): Promise<boolean> => {
     const identity = actions.draftPersistence.identity()
-    if (identity?.messageId) {
-      const isLeaving = (await readCached(identity))?.draftState === 'sending'
-      const draft = isLeaving ? null : await actions.readStoredDraft(identity)
-      if (draft?.isDraft) return false
-      actions.forgetStoredDraft()
-    } else if (!state.hasLeftDrafts) return false
+    const hasLeft = identity?.messageId ? await isGone(identity) : false
+    if (hasLeft) actions.forgetStoredDraft()
+    // What was saved since is another draft.
+    const hadLeft = state.hasLeftDrafts
     state.hasLeftDrafts = false
-    return true
+    return hasLeft || hadLeft
   }
 
   return {

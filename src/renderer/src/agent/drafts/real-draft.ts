@@ -36,6 +36,13 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
     composer.value.applyReconciledAttachments(reconciled, saved)
   }
 
+  /** The server has added the answered message, so its text is none that was sent there. */
+  const noteQuoted = async ({ accountId }: AgentDraftParams, emailId: string): Promise<void> => {
+    const query = { emailId, accountId, folderWellKnownName: 'drafts', skipSilentRefresh: true }
+    const saved = await mail.readEmail(query).catch(() => null)
+    if (saved) ownWords.add(digestStored(saved))
+  }
+
   const remove = async ({ accountId, messageId, draftId }: VedovudDraftBinding): Promise<void> => {
     if (!messageId) throw new Error('Saved draft has no message identity')
     await quiesceDeletes([messageId])
@@ -83,6 +90,7 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
         ownWords.add(digestSaved(draft, attachments))
         adoptAttachments(draft, attachments)
       }
+      if (draft.includeOriginal && messageId) await noteQuoted(draft, messageId)
       // The composer of the mail screen can show the draft.
       if (messageId) tellOfNewText(messageId)
       return { draftId: draftId ?? null, messageId: messageId ?? null }
