@@ -179,6 +179,15 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     server.inDrafts = { to: ['Bo <bo@x.example>'], subject: 'Samples', htmlBody }
     push('mail', 'onEmailDetailUpdated', { accountId: account.id, emailId: '18c2f0a1b2c3d4e5' })
   }
+  /** Gmail has given the draft another message. */
+  const renameDraft = (newId: string) =>
+    push('mail', 'onDraftIdRewired', {
+      accountId: account.id,
+      oldId: '18c2f0a1b2c3d4e5',
+      newId,
+      draftId: 'd1',
+      savedAttachments: [],
+    })
   const close = () => scope.stop()
   const mailboxes = { connectMailbox, tellOfMailboxes }
   return {
@@ -186,6 +195,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     written,
     type,
     writeInDrafts,
+    renameDraft,
     project,
     server,
     errors,
@@ -467,7 +477,9 @@ test('the next user hears nothing of a file that the last one could not update',
 test('a draft that two places show is sent from one of them', async () => {
   const { card, openAgain, sent } = await openCard()
   const other = openAgain()
-  await card.send()
+  await other.setUp()
+  other.composer = card.composer
+  await Promise.all([card.send(), other.send()])
   expect(other.end).toMatchObject({ kind: 'sent', messageId: 'm9' })
   await other.send()
   expect(sent).toHaveLength(1)
@@ -619,6 +631,15 @@ test('the card follows the user who takes words back in Drafts, but no late news
   await expect.poll(() => shown).toEqual(['<p>One, two, three.</p>', '<p>One, two.</p>'])
 })
 
+test('the card shows what was written in Drafts also when the draft gets its next id meanwhile', async () => {
+  const { card, type, writeInDrafts, renameDraft } = await openCard()
+  type('<p>One.</p>')
+  await card.saveDraft({ manual: false })
+  writeInDrafts('<p>Of Drafts.</p>')
+  renameDraft('18c2f0a1b2c3d4e6')
+  await expect.poll(() => card.state.mailboxDraft?.htmlBody).toBe('<p>Of Drafts.</p>')
+})
+
 test('a message under review keeps its text, and follows Drafts when the review is over', async () => {
   const { card, type, writeInDrafts, openAgain } = await openCard()
   type('<p>One.</p>')
@@ -672,6 +693,26 @@ test('words that neither Drafts nor the card has from the other stay in two draf
   ])
 })
 
+test('the answered message that a server has added to the draft is no word of the user', async () => {
+  const { card, type, server, saved, writeInDrafts } = await openCard({
+    file: `${FILE}<vedovud-forward-from-message-id>m1</vedovud-forward-from-message-id>`,
+  })
+  const stored = {
+    to: ['bo@x.example'],
+    subject: 'Samples',
+    htmlBody: '<p>One.</p><blockquote>Plan</blockquote>',
+  }
+  type('<p>One.</p>')
+  server.inDrafts = stored
+  await card.saveDraft({ manual: false })
+  type('<p>One, and more.</p>')
+  const reads = server.cacheReads
+  writeInDrafts(stored.htmlBody)
+  await expect.poll(() => server.cacheReads).toBeGreaterThan(reads)
+  await card.saveDraft({ manual: false })
+  expect(saved.map(({ draftId }) => draftId)).toEqual([null, 'd1'])
+})
+
 test('a draft that another device has sent is not sent again without a word', async () => {
   const { card, project, sent } = await openCard()
   project.text = `${FILE}<vedovud-sent-at>2024-05-06T09:00:00Z</vedovud-sent-at>`
@@ -681,25 +722,32 @@ test('a draft that another device has sent is not sent again without a word', as
   expect(sent).toHaveLength(1)
 })
 
-test.each(['while its card was open', 'before its card opened'])(
-  'a draft that was sent from Drafts %s is not sent again without a word',
-  async when => {
-    const { card: first, type, server, sent, openAgain } = await openCard()
-    type('<p>One.</p>')
-    await first.saveDraft()
-    useAppToast().dismissAll()
-    server.inDrafts = null
-    const card = when.startsWith('before') ? openAgain() : first
-    if (card !== first) {
-      await card.setUp()
-      card.composer = first.composer
-    }
-    await card.send()
-    expect([sent.length, toasts()]).toEqual([
-      0,
-      ['“Samples” may have been sent. Check Sent before you send it again.'],
-    ])
-    await card.send()
-    expect(sent).toHaveLength(1)
-  },
-)
+test.each([
+  'while its card was open',
+  'before its card opened',
+  'before its card opened, and was changed since,',
+])('a draft that was sent from Drafts %s is not sent again without a word', async when => {
+  const { card: first, type, server, sent, openAgain } = await openCard()
+  type('<p>One.</p>')
+  await first.saveDraft()
+  useAppToast().dismissAll()
+  server.inDrafts = null
+  const card = when.startsWith('before') ? openAgain() : first
+  if (card !== first) {
+    await card.setUp()
+    card.composer = first.composer
+  }
+  if (when.endsWith('since,')) {
+    type('<p>One, and more.</p>')
+    card.state.isEdited = true
+    await card.saveDraft({ manual: false })
+    server.inDrafts = {}
+  }
+  await card.send()
+  expect([sent.length, toasts()]).toEqual([
+    0,
+    ['“Samples” may have been sent. Check Sent before you send it again.'],
+  ])
+  await card.send()
+  expect(sent).toHaveLength(1)
+})

@@ -62,7 +62,11 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   })
 
   const isRefused = (): boolean =>
-    isClosed.value || state.discarding || state.senderSwitching || state.sendState === 'sending'
+    isClosed.value ||
+    state.discarding ||
+    state.senderSwitching ||
+    state.sendState === 'sending' ||
+    openDrafts.isBeingSent(scope)
 
   const showError = (logKey: ErrorKey): void =>
     void openDrafts.showToast({ tone: 'error', text: t(logKey), duration: REFUSAL_MS, logKey })

@@ -53,6 +53,11 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
       if (scope.projectId && scope.path) sends.set(keyOf(scope), sending)
       return finishBeforeQuit(sending)
     },
+    /** By whichever card. */
+    isBeingSent(scope: VedovudFileScope): boolean {
+      const sending = sends.get(keyOf(scope))
+      return sending !== undefined && unfinished.has(sending)
+    },
     /** Never rejects. */
     async untilSendEnds(scope: VedovudFileScope): Promise<void> {
       await Promise.allSettled([sends.get(keyOf(scope))])
