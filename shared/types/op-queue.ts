@@ -316,12 +316,14 @@ export type OutboxEntry = Omit<QueuedOp, 'payloadJson'> &
     errorClass: null
     /** Rows that share it travel in one request. */
     coalesceKey: string
-    /** These five only for a row that holds a message. */
+    /** These six only for a row that holds a message. */
     subject?: string
     from?: string
     fromIdentitySource?: ComposeEmailData['fromIdentitySource']
     groupKind?: ComposeEmailData['groupKind']
     attemptedFromAddress?: string | null
+    /** The answer to an attempt was lost. */
+    mayHaveLeft?: boolean
   }>
 
 export type SendSuccess = Readonly<{

@@ -2,7 +2,12 @@
 
 import { filledText } from '#shared/read-fields.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
-import { ACCOUNT_DISCONNECTED, type OutboxEntry, type QueuedOp } from '#shared/types/op-queue.ts'
+import {
+  ACCOUNT_DISCONNECTED,
+  isMaybeApplied,
+  type OutboxEntry,
+  type QueuedOp,
+} from '#shared/types/op-queue.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
 import { _afterDiscard } from '../commit/discard.ts'
 import { composeDataOf } from '../op-payload.ts'
@@ -139,6 +144,7 @@ const _buildOutboxEntry = ({ cache }: OpsRun, op: QueuedOp): OutboxEntry => {
       fromIdentitySource: data.fromIdentitySource,
       groupKind: data.groupKind,
       attemptedFromAddress: data.fromAddress ?? null,
+      mayHaveLeft: isMaybeApplied(op),
     }),
   }
 }

@@ -76,9 +76,11 @@ export const describeStatus = (row: OutboxRow, now: number): string => {
   return sec > 0 ? t('mail.outbox.statusRetryIn', { sec }) : t('mail.outbox.statusQueued')
 }
 
+/** A message can wait for long: for a network, a busy server, or a new sign-in that its mailbox never gets. */
 export const selectActions = ({ status, opType, lastError, members }: OutboxRow): readonly OutboxAction[] => {
   const isSend = opType === 'send'
-  if (status === 'queued' && isSend && providerOfWaitError(lastError) !== null) return ['cancelSend']
+  const isUnsent = providerOfWaitError(lastError) !== null || !members[0].mayHaveLeft
+  if (status === 'queued' && isSend && isUnsent) return ['cancelSend']
   if (status !== 'dead') return []
   const actions = selectSecondTry(members[0])
   return isSend ? [...actions, 'abandonSend'] : actions

@@ -126,9 +126,11 @@ test('a send that may have left is never offered again, and a cancel that comes 
     send('D', dead('unauthorized_from_identity', { fromIdentitySource: 'shared' })),
     send('E', PROVIDER_DOWN),
     send('F', {}),
+    send('G', { mayHaveLeft: true }),
   ])
   expect(rows()).toEqual([
-    'Send · F Waiting',
+    'Send · F Waiting Cancel sending',
+    'Send · G Waiting',
     'Send · E Will be sent when Outlook is back. Cancel sending',
     'Send · D Send it from the account that owns this shared mailbox. Try again Move to Drafts',
     'Send · C Failed Edit recipients Move to Drafts',
@@ -138,8 +140,8 @@ test('a send that may have left is never offered again, and a cancel that comes 
 
   for (const name of ['Try again', 'Move to Drafts', 'Cancel sending'])
     await panel.getByRole('button', { name }).first().click()
-  await expect.poll(() => rows().length).toBe(3)
-  expect(calls).toEqual(['retry D', 'discard C', 'take back E'])
+  await expect.poll(() => rows().length).toBe(4)
+  expect(calls).toEqual(['retry D', 'discard C', 'take back F'])
   expect(useAppToast().toasts.value).toMatchObject([{ text: expect.stringMatching(/^Too late/) }])
   expect(panel.element().contains(document.activeElement)).toBe(true)
 })
