@@ -1,6 +1,7 @@
 // How far down each folder's cache is complete, and whether the server has more. The lists of unread and of starred mail
 // have cursors of their own: a page of theirs has gaps for every other list.
 
+import { lastFolderLeft } from '../core/overlay-sql.ts'
 import { upsertRow } from '../core/queries.ts'
 import { columnText } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
@@ -118,6 +119,9 @@ export const folderCursors = (store: StoreContext) => {
         thread: 'threadId' in moved ? moved.threadId : null,
       })
     },
+    /** The same for all that changes of the last minutes have put there. */
+    coverMailJustMovedIn: (accountId: string, folderId: string): void =>
+      void store.run(COVER_JUST_MOVED_SQL, { account: accountId, folder: folderId }),
     /**
      * For the drafts of a folder, once a page of it was written. One that was saved here has an earlier time than its
      * server's copy, by which the list would end above it. Answers whether it did.
@@ -156,6 +160,15 @@ const COVER_MOVED_SQL = `
     SELECT min(ef.date_ts) AS oldest FROM emails e CROSS JOIN email_folders ef
       ON ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder
     WHERE e.id = :email OR e.thread_id = :thread) moved
+  WHERE cursor.account_id = :account AND cursor.folder_id = :folder
+    AND cursor.has_more = 0 AND cursor.synced_oldest_date_ts > moved.oldest`
+
+const COVER_JUST_MOVED_SQL = `
+  UPDATE folder_cursors AS cursor SET synced_oldest_date_ts = moved.oldest
+  FROM (
+    SELECT min(ef.date_ts) AS oldest FROM email_folders ef
+    WHERE ef.account_id = :account AND ef.folder_id = :folder AND ef.date_ts < (${FLOOR_SQL})
+      AND ${lastFolderLeft('ef.email_id', 'ef.account_id')} <> ef.folder_id) moved
   WHERE cursor.account_id = :account AND cursor.folder_id = :folder
     AND cursor.has_more = 0 AND cursor.synced_oldest_date_ts > moved.oldest`
 

@@ -265,6 +265,29 @@ test.for([
   },
 )
 
+test.for(['gmail', 'outlook'] as const)(
+  'old mail shows at once in the folder into which the user has moved it, also when a sync has told of it before the answer: %s',
+  async provider => {
+    const mail = await openProviderMail(provider)
+    const { ops, bridge, accountId } = mail
+    const { inbox, other } = mail.folders
+    await mail.deliver('old', inbox, Date.UTC(2001, 0))
+    await mail.deliver('new', other)
+    await mail.pull(accountId, inbox, other)
+    const message = await mail.find('old')
+    const synced = Promise.withResolvers<void>()
+    const held = bridge.unreadCorrections?.fenceRawWrite(() => synced.promise)
+    await ops.move({ ...message, sourceFolder: inbox, targetFolderId: other })
+    await waitFor('the move', async () => (await mail.onServer('old'))?.folders.includes(other))
+    await mail.manager.updateFolder(accountId, inbox)
+    await mail.manager.updateFolder(accountId, other)
+    synced.resolve()
+    await held
+    await mail.untilSettled()
+    expect(await mail.shownIn(other, 'old')).not.toBeNull()
+  },
+)
+
 test("Gmail's sent mail and drafts stay what they are when their conversation gets a label and loses it again", async () => {
   const mail = await openOpsMail()
   const { ops, storage } = mail

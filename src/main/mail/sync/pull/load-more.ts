@@ -56,9 +56,16 @@ export const _rearmHasMoreForBelowFloorAdds = async (
         const dateMs = oldest[view].get(folderId)
         if (dateMs === undefined) continue
         assertLease(lease)
-        const cursor = await sync.storage[read](accountId, folderId)
-        const floorMs = cursor?.syncedOldestDateTs ?? null
-        if (cursor?.hasMore || floorMs === null || dateMs >= floorMs) continue
+        const readHidingFloor = async (): Promise<number | null> => {
+          const { hasMore, syncedOldestDateTs } = (await sync.storage[read](accountId, folderId)) ?? {}
+          return hasMore || dateMs >= (syncedOldestDateTs ?? -Infinity) ? null : (syncedOldestDateTs ?? null)
+        }
+        if ((await readHidingFloor()) === null) continue
+        assertLease(lease)
+        // What the user has just moved there tells nothing of the server's older mail.
+        if (view === 'all') await sync.storage.coverMailJustMovedIn(accountId, folderId)
+        const floorMs = await readHidingFloor()
+        if (floorMs === null) continue
         assertLease(lease)
         await sync.storage[save](accountId, folderId, { hasMore: true })
         _log(
