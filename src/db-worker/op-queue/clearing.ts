@@ -1,9 +1,10 @@
 // What leaves the queue without having been sent, or after it has had its effect.
 
-import { ACCOUNT_DISCONNECTED, type OpType } from '#shared/types/op-queue.ts'
+import { ACCOUNT_DISCONNECTED, type MailNews, type OpType } from '#shared/types/op-queue.ts'
+import { OVERLAY_PENDING_STATUSES } from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
-import { deleteOverruled } from './queue-conditions.ts'
+import { deleteOverruled, IS_MARK_IN_READ_FOLDER, listWaysToShareMail } from './queue-conditions.ts'
 
 const ONE_DAY_MS = 24 * 60 * 60_000
 
@@ -32,6 +33,24 @@ const SUPERSEDED_MOVES_SQL = `
     UNION ${selectEarlierMoves(`(${IS_IN_THE_WAY} OR ${TAKES_ALL_ALONG}) AND earlier.email_id IN (
       SELECT id FROM emails WHERE thread_id = later.thread_id)`)})
   RETURNING id`
+
+/** An undo of several steps keeps the mail in its folder by the first of them, until the last has been made. */
+const HAS_WAITING_CHANGE = listWaysToShareMail('live')
+  .map(
+    isOfSameMail => `EXISTS (SELECT 1 FROM op_queue earlier
+      WHERE earlier.account_id = live.account_id AND ${isOfSameMail}
+        AND +earlier.status IN (${OVERLAY_PENDING_STATUSES}))`,
+  )
+  .join(' OR ')
+
+const OUTDATED_SQL = `
+  WITH told AS (SELECT value ->> 'emailId' AS email_id, value ->> 'folderId' AS folder_id FROM json_each(:news))
+  SELECT DISTINCT live.id FROM op_queue live CROSS JOIN told
+    ON live.email_id = told.email_id OR live.thread_id = (SELECT thread_id FROM emails WHERE id = told.email_id)
+  WHERE live.account_id = :account AND live.status = 'confirmed' AND live.confirmed_at < :askedAt
+    AND (live.source_folder IS NOT NULL OR live.op_type IN ('mark-read', 'star'))
+    AND (told.folder_id IS NULL OR live.source_folder <> told.folder_id)
+    AND NOT ${IS_MARK_IN_READ_FOLDER} AND NOT (${HAS_WAITING_CHANGE})`
 
 export const clearing = (store: StoreContext) => {
   const quarantineQueuedForAccount = (accountId: string): number =>
@@ -90,6 +109,15 @@ export const clearing = (store: StoreContext) => {
     ): readonly string[] =>
       store
         .all<{ id: string }>(SUPERSEDED_MOVES_SQL, { id: opId, emails: JSON.stringify(emailIds), target })
+        .map(row => row.id),
+
+    /**
+     * The confirmed changes of mail of which its server has told since. With a folder, only moves out of another one.
+     * Answers their ids.
+     */
+    listOutdated: (accountId: string, askedAt: number, news: readonly MailNews[]): readonly string[] =>
+      store
+        .all<{ id: string }>(OUTDATED_SQL, { account: accountId, askedAt, news: JSON.stringify(news) })
         .map(row => row.id),
 
     removeQueuedByOpType: (emailId: string, accountId: string, opType: OpType): number =>

@@ -12,14 +12,16 @@ export const CONFIRMED_TTL_MS = 5 * 60_000
 /** The time at which that ends. A row of an earlier version lacks its beginning and is due at once. */
 export const CONFIRMED_TTL_SQL = `(ifnull(live.confirmed_at, 0) + ${CONFIRMED_TTL_MS})`
 
+/** Whether the change is a read mark of a message whose whole folder is being marked as read. */
+export const IS_MARK_IN_READ_FOLDER = `(live.op_type = 'mark-read' AND EXISTS (
+  SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id AND held.email_id = live.email_id
+    AND ${folderReadMaskExpr('held.account_id', 'held.folder_id', 'held.date_ts')}))`
+
 /**
  * Whether a confirmed change may go. While a whole folder is being marked as read, a message that the user has marked
  * unread keeps its change: without it the folder's would show the message as read.
  */
-export const FOLDER_READ_RETENTION_SQL = `NOT (
-  live.op_type = 'mark-read' AND ${payloadValue('apply.isRead')} IS NOT 1 AND EXISTS (
-    SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id AND held.email_id = live.email_id
-      AND ${folderReadMaskExpr('held.account_id', 'held.folder_id', 'held.date_ts')}))`
+export const FOLDER_READ_RETENTION_SQL = `NOT (${payloadValue('apply.isRead')} IS NOT 1 AND ${IS_MARK_IN_READ_FOLDER})`
 
 /** Taken back by the user while it was on its way. */
 export const IS_RETIRED_SQL = `${payloadValue('retired')} IS NOT NULL`
@@ -35,7 +37,7 @@ export const UNDO_STEP_READY_SQL = `(${payloadValue('undoAfter')} IS NULL OR NOT
     AND earlier.removal = ${payloadValue('undoOf')}))`
 
 /** By message or conversation, whichever of the two each change names. `later` is how the statement knows the second one. */
-const listWaysToShareMail = (later: string): readonly string[] => [
+export const listWaysToShareMail = (later: string): readonly string[] => [
   `earlier.email_id = ${later}.email_id`,
   `earlier.thread_id = ${later}.thread_id`,
   `earlier.thread_id IN (SELECT thread_id FROM emails WHERE id = ${later}.email_id)`,

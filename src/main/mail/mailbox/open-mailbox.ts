@@ -199,7 +199,15 @@ const startQueue = (
     bootProbe,
     onBootTransportStall,
     isSendByDraftRevisionEnabled,
-    installSyncHooks: hooks => syncManager.installHook('onEmailHardDeleted', hooks.onEmailHardDeleted),
+    installSyncHooks(hooks) {
+      const uninstallers = [
+        syncManager.installHook('onEmailHardDeleted', hooks.onEmailHardDeleted),
+        syncManager.installHook('beforeFeedNews', hooks.beforeFeedNews),
+      ]
+      return () => {
+        for (const uninstall of uninstallers) uninstall()
+      }
+    },
     onQueueChanged: summary => push('mail', 'onOpsQueueChanged', summary),
     // The queue starts before the window, and nothing else tells the user that a change was refused.
     onDrainSummary: summary => mailbox.holdNotice(() => push('mail', 'onOpsDrainErrors', summary)),

@@ -3,8 +3,9 @@
 import { messageOf } from '#shared/outside-values.ts'
 import { Semaphore } from '#shared/semaphore.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
+import { endOutdatedCovers } from './commit/confirmed-sweep.ts'
 import { NetworkStateMonitor } from './network/network-gate.ts'
-import type { OpsContext, OpsRun, OpsStartOptions } from './ops-context.ts'
+import type { OpsContext, OpsRun, OpsStartOptions, OpsSyncHooks } from './ops-context.ts'
 import { callListener, tryOrWarn } from './queue-log.ts'
 import { recoverAtStart } from './recovery.ts'
 import { DraftTurns } from './sending/draft-turns.ts'
@@ -144,7 +145,8 @@ const endRun = (context: OpsContext, run: OpsRun): void => {
   if (context.run === run) context.run = undefined
 }
 
-const installHooks = ({ log, summary }: OpsContext, run: OpsRun): void => {
+const installHooks = (context: OpsContext, run: OpsRun): void => {
+  const { log, summary } = context
   const { opQueueStorage, installSyncHooks, installStorageOverlay, uninstallers } = run
   const onEmailHardDeleted = (emailId: string, accountId: string | null): void => {
     opQueueStorage.removeAllForEmail(emailId, accountId ?? undefined, { keepSends: true }).then(
@@ -152,8 +154,12 @@ const installHooks = ({ log, summary }: OpsContext, run: OpsRun): void => {
       (error: unknown) => log.warn(`removeAllForEmail failed email_id:${emailId} reason:${messageOf(error)}`),
     )
   }
+  const hooks: OpsSyncHooks = {
+    onEmailHardDeleted,
+    beforeFeedNews: (...news) => endOutdatedCovers(context, ...news),
+  }
   if (installSyncHooks)
-    callListener(log, 'installSyncHooks', () => uninstallers.push(installSyncHooks({ onEmailHardDeleted })))
+    callListener(log, 'installSyncHooks', () => uninstallers.push(installSyncHooks(hooks)))
   if (installStorageOverlay)
     callListener(log, 'installStorageOverlay', () => uninstallers.push(installStorageOverlay(opQueueStorage)))
 }

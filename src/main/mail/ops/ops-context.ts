@@ -7,6 +7,7 @@ import type { Semaphore } from '#shared/semaphore.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { Log } from '#shared/types/log.ts'
 import type {
+  MailNews,
   NetworkState,
   OpsQueueSummary,
   OpsReauthNotice,
@@ -30,6 +31,7 @@ import type { RetryDelays } from './worker/retry-delays.ts'
 
 export type OpsSyncHooks = Readonly<{
   onEmailHardDeleted: (emailId: string, accountId: string | null) => void
+  beforeFeedNews: (accountId: string, askedAt: number, news: readonly MailNews[]) => Promise<void>
 }>
 
 /** The outcome of one attempt to bring a change to its server. */

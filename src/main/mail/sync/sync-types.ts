@@ -2,6 +2,7 @@
 
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import type { MailNews } from '#shared/types/op-queue.ts'
 import type { SqliteStorageProxy } from '../database/store-proxies.ts'
 import type { SYNC_CONFIG } from '../tuning.ts'
 import type { AccountLease } from './cache/account-leases.ts'
@@ -155,6 +156,8 @@ export type SyncHooks = {
   /** The message left a folder and still exists elsewhere. */
   onEmailUnmappedNotify?: (emailId: string, accountId: string, folderId: string) => unknown
   onEmailHardDeleted?: (emailId: string, accountId: string | null) => unknown
+  /** Awaited before the news of a feed that was asked at `askedAt` are written, so it must not wait for a sync. */
+  beforeFeedNews?: (accountId: string, askedAt: number, news: readonly MailNews[]) => Promise<void>
   /** A row really disappeared. */
   onEmailRemovedNotify?: (emailId: string, accountId: string | null) => unknown
 }

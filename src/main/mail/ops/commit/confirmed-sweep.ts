@@ -1,6 +1,7 @@
 // A confirmed row covers the cached mail for five more minutes. Then its change is written once more and the row goes.
 
 import { filledText } from '#shared/read-fields.ts'
+import type { MailNews } from '#shared/types/op-queue.ts'
 import { parsePayload } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { tryOrWarn } from '../queue-log.ts'
@@ -30,6 +31,28 @@ export const sweepExpiredConfirmed = async (context: OpsContext, accountId?: str
   log.info(`sweepExpiredConfirmed account_id:${accountId ?? '-'} processed:${processed}`)
   context.summary.noteChange()
   return processed
+}
+
+/**
+ * A feed that was asked after the server had taken a change knows of it, and of what another device has done since. So the
+ * change need not cover the mail any longer. Never fails.
+ */
+export const endOutdatedCovers = async (
+  { run, undo, committedThreadMembers, log, summary }: OpsContext,
+  accountId: string,
+  askedAt: number,
+  news: readonly MailNews[],
+): Promise<void> => {
+  if (!run) return
+  await tryOrWarn(log, `endOutdatedCovers failed account_id:${accountId} msg:`, async () => {
+    for (const opId of await run.opQueueStorage.listOutdated(accountId, askedAt, news)) {
+      // Without its commit, the cache does not know the change yet.
+      if (run.cache?.unreadCorrections?.isCommitHeld(opId) || undo.commitsFailed.has(opId)) continue
+      await run.opQueueStorage.remove(opId)
+      committedThreadMembers.delete(opId)
+      summary.noteChange()
+    }
+  })
 }
 
 /** False when the lease has ended on the way. */

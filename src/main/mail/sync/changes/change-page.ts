@@ -3,7 +3,7 @@
 
 import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
-import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { _fetchFullEmails } from '../body-fetch.ts'
 import { computeEmailFolders } from '../cache/email-folders.ts'
 import { createUnmapDeps, unmapAndMaybeDelete } from '../cache-repair.ts'
@@ -61,6 +61,7 @@ export const applyChangePage = async (
   folderId: string | undefined,
 ): Promise<void> => {
   noteFeedNews(sync, run, page)
+  await endOlderCovers(sync, run, page)
   const emails = completeAddedMail(sync, run, page.added)
   await applyUpdates(sync, run, page.updated)
   // What has left and come back stays. Deleted first, it would be told as new, and lose the changes that wait for it.
@@ -80,6 +81,20 @@ export const applyChangePage = async (
     })
   }
   if (!folderId) await fetchMovedIn(sync, run, page)
+}
+
+/** Else the user's own change would go on hiding for minutes what another device has done after it. */
+const endOlderCovers = async (
+  sync: SyncContext,
+  { accountId, startedAt }: ChangeRun,
+  { added, updated }: ChangesPage,
+): Promise<void> => {
+  const isLate = isOutlookAccountId(accountId)
+  const news = [
+    ...added.map(({ id, folderId }) => ({ emailId: id, ...(isLate && { folderId }) })),
+    ...(isLate ? [] : updated.map(({ emailId }) => ({ emailId }))),
+  ]
+  if (news.length > 0) await sync.hooks.beforeFeedNews?.(accountId, startedAt, news)
 }
 
 export const stampIncrementalSync = (

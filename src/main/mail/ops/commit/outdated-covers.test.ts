@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
+import { dataOf } from '#tests/support/data-of.ts'
+import { COUNTS_ROUTE } from '#tests/support/mailbox/open-badges.ts'
+import { openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { USER } from '#tests/support/mailbox/open-mailbox.ts'
+import { markFolderReadViaOps } from '../../mailbox/unread/folder-read.ts'
+
+const openInbox = async (count: number) => {
+  const opened = await openMailCalls()
+  const server = opened.mail.of('gmail')
+  const { accountId } = server
+  const folderId = server.folderId('inbox')
+  const items = Array.from({ length: count }, () => server.deliver()).map(({ id }) => ({
+    emailId: id,
+    accountId,
+    folderId,
+  }))
+  await opened.pull(accountId, folderId, 'TRASH')
+  const followFeed = () => {
+    // The queue goes by the real time.
+    opened.clock.advance(Date.now() + 1 - opened.clock.now())
+    return opened.stores().syncManager.updateFolder(accountId, folderId, { bypassThrottle: true })
+  }
+  return { ...opened, server, accountId, folderId, items: items as [(typeof items)[0]], followFeed }
+}
+
+test('what another device does after a change of the user shows at once', async () => {
+  const { call, server, accountId, folderId, items, followFeed, ...world } = await openInbox(3)
+  const [archived, undone = archived, read = archived] = items
+  await dataOf(call.archive(archived))
+  await dataOf(call.markRead({ ...read, isRead: true }))
+  const { opIds } = await dataOf(call.remove(undone))
+  await world.untilSettled()
+  await dataOf(call.undoRemoval({ kind: 'delete', opIds }))
+  await world.untilSettled()
+
+  server.update(archived.emailId, { folderIds: ['INBOX'] })
+  server.update(undone.emailId, { folderIds: ['SPAM'] })
+  server.update(read.emailId, { unread: true })
+  await followFeed()
+  expect(await world.shownIds(accountId, folderId)).toEqual([archived.emailId, read.emailId].toSorted())
+  expect((await world.stores().storage.getEmail(read.emailId))?.unread).toBe(true)
+})
+
+test('mail that another device has moved on stays there after a restart', async () => {
+  const { call, server, items, accountId, followFeed, ...world } = await openInbox(1)
+  const [moved] = items
+  await dataOf(call.markSpam(moved))
+  await world.untilSettled()
+  server.update(moved.emailId, { folderIds: ['TRASH'] })
+  await followFeed()
+  await world.service.close()
+  await world.open(USER)
+  world.query(`UPDATE op_queue SET confirmed_at = confirmed_at - ${CONFIRMED_TTL_MS}`)
+  await world.stores().opsService.sweepExpiredConfirmed()
+  expect(await world.shownIds(accountId, 'TRASH')).toEqual([moved.emailId])
+})
+
+test('a message that was marked unread before its whole folder was read stays read at the next news', async () => {
+  const { call, server, accountId, folderId, items, followFeed, ...world } = await openInbox(1)
+  const [marked] = items
+  await dataOf(call.markRead({ ...marked, isRead: false }))
+  await world.untilSettled()
+  // Else they would end the change of the folder before the news come.
+  world.backend.faults.plan(COUNTS_ROUTE, { drop: 'before-effect' }, Infinity)
+  await markFolderReadViaOps(world.mailbox, { accountId, folderId })
+  await world.untilSettled()
+  server.update(marked.emailId, { starred: true })
+  await followFeed()
+  expect((await world.stores().storage.getEmail(marked.emailId))?.unread).toBe(false)
+})
