@@ -161,6 +161,8 @@ const applyDeletions = async (
 ) => {
   const deps = createUnmapDeps(sync, lease)
   for (const emailId of emailIds) {
+    // It has gone on from where the user had put it.
+    if (folderId && sync.userMoves.get(emailId)?.folderId === folderId) sync.userMoves.delete(emailId)
     // The draft of another program, in which the user has gone on writing here: no IMAP server has those words.
     if (isImapAccountId(accountId) && (await sync.storage.hasPendingDraft(emailId))) continue
     if (folderId && (await isOnItsWay(sync, emailId, { accountId, folderId }))) {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { RECONCILE_FRESH_CACHE_GRACE_MS } from '../../tuning.ts'
 
 type Request = Readonly<{ accountId: string }>
@@ -93,4 +94,55 @@ test('mail that another device has deleted for good goes, although the user was 
   await move()
   await poll(60_000)
   expect(await foldersOfMoved()).toEqual([])
+})
+
+test('mail that another device moves on at once goes with it', async () => {
+  const { mail, mailbox, clock, pull, stores, untilSettled } = await openMailCalls()
+  const server = mail.of('outlook')
+  const { accountId } = server
+  const [inboxId, trashId, archiveId] = (['inbox', 'trash', 'archive'] as const).map(key =>
+    server.folderId(key),
+  )
+  if (!inboxId || !trashId || !archiveId) throw new Error('A folder is missing')
+  const { id } = server.deliver()
+  await pull(accountId, inboxId, trashId, archiveId)
+
+  const { opsService, storage, syncManager } = stores()
+  const { fetchChanges } = mailbox.api
+  const moveOn = async () => {
+    await opsService.deleteEmail({ accountId, emailId: id, sourceFolder: inboxId })
+    await untilSettled()
+    server.update(id, { folderIds: [archiveId] })
+  }
+  let moved: Promise<void> | undefined
+  vi.spyOn(mailbox.api, 'fetchChanges').mockImplementation(async request => {
+    moved ??= moveOn()
+    await moved
+    return fetchChanges(request)
+  })
+  clock.advance(3_600_000)
+  await syncManager.updateFolder(accountId, inboxId, { bypassThrottle: true })
+  expect(await storage.getFoldersForEmail(id)).toEqual([archiveId])
+})
+
+test('an IMAP conversation that is gone when the user deletes it leaves the inbox', async () => {
+  const { accountId, call, connectOtherClient, pull, shownIds, stores, untilSettled } =
+    await openImapMailCalls()
+  const other = await connectOtherClient()
+  await other.append('INBOX', plainMessage('gone'))
+  await pull(accountId, 'INBOX')
+  const { opsService, storage, syncManager } = stores()
+  const poll = () => syncManager.updateFolder(accountId, 'INBOX', { force: true })
+  await poll()
+  const [emailId = ''] = await shownIds(accountId, 'INBOX')
+  const { threadId } = (await storage.getEmail(emailId)) ?? {}
+  await opsService.removeFiber(accountId)
+  await call.threadTrash({ accountId, threadId: `${threadId}`, sourceFolderId: 'INBOX', platform: 'imap' })
+  await other.mailboxOpen('INBOX')
+  await other.messageMove('1', 'Archive')
+  await poll()
+  opsService.ensureFiberFor(accountId, 'ada@mail.test')
+  await untilSettled()
+  await poll()
+  expect(await shownIds(accountId, 'INBOX')).toEqual([])
 })
