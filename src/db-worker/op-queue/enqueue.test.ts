@@ -196,3 +196,18 @@ test('a kind of change that does not exist writes nothing and replaces nothing',
   ).toThrow()
   expect(waiting()).toEqual(['mark-read queued - 0 -'])
 })
+
+test('Gmail mail lies among the starred before its server has heard of the star', () => {
+  const accountId = 'gmail-ada@mail.test'
+  const date = new Date().toISOString()
+  opened.mail.setEmails(
+    ['INBOX', 'TRASH'].map(id => ({ email: { id, accountId, date, platform: 'gmail' }, folders: [id] })),
+  )
+  const star = (isStarred: boolean) =>
+    ['INBOX', 'TRASH'].map(emailId => change('star', { isStarred }, { accountId, emailId }))
+  const starredIds = () => opened.mail.getEmailsForFolder(accountId, 'STARRED').emails.map(({ id }) => id)
+  later(...star(true))
+  expect(starredIds()).toEqual(['INBOX'])
+  later(...star(false))
+  expect(starredIds()).toEqual([])
+})
