@@ -31,14 +31,14 @@ export const openProviderMail = async (provider: ProviderKind) => {
       return row ? { unread: row.unread, starred: row.isStarred } : null
     },
 
-    /** Without the changes that lie over it, and without Gmail's archive, which no server has as a label. */
+    /** Without the changes that lie over it, and without Gmail's archive and stars, which the backend has as no labels. */
     inCache(subject: string): MessageState | null {
       const id = cachedIdOf(subject)
       if (!id) return null
       const isSet = (column: string) => query(`SELECT ${column} FROM emails WHERE id = ?`, id)[0] === 1
       const folders = query('SELECT folder_id FROM email_folders WHERE email_id = ? ORDER BY 1', id)
         .map(String)
-        .filter(folderId => folderId !== GMAIL_SYNTHETIC_ARCHIVE_ID)
+        .filter(folderId => folderId !== GMAIL_SYNTHETIC_ARCHIVE_ID && folderId !== 'STARRED')
       return { folders, unread: isSet('unread'), starred: isSet('is_starred') }
     },
   }
