@@ -1,0 +1,264 @@
+// What can happen in a mailbox on a day: the user's doings, as the window asks for them, another device, and the network.
+
+import type { EmailRow } from '#shared/types/email.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { UndoRemovalRequest } from '#shared/types/op-queue.ts'
+import { type SeededRandom, seededRandom } from '#tests/support/seeded-random.ts'
+import { failEverything } from './network.ts'
+import type { Day } from './open-day.ts'
+import { PLACES, type Place } from './servers.ts'
+
+/** The same choices for the same seed, whatever was done before. */
+export type Step = Readonly<{ name: keyof typeof ACTIONS; seed: number; pauseMs: number }>
+
+export type Progress = {
+  /** Messages so far. */
+  count: number
+  undo: (() => Promise<unknown>) | undefined
+  mendNetwork: (() => void) | undefined
+  /** Such mail lies in none of the places. */
+  hasPutOff: boolean
+  notes: string[]
+}
+
+type Doing = Readonly<{ day: Day; random: SeededRandom; progress: Progress }>
+
+export const createProgress = (): Progress => ({
+  count: 0,
+  undo: undefined,
+  mendNetwork: undefined,
+  hasPutOff: false,
+  notes: [],
+})
+
+const dataOf = <Data>(result: IpcResult<Data>): Data | undefined => (result.success ? result.data : undefined)
+
+const choose = async ({ day, random, progress }: Doing) => {
+  const place = random.chance(0.6) ? 'inbox' : random.pick(PLACES)
+  const rows = await day.list(place)
+  const number = random.below(1000)
+  const row = rows[number % Math.max(1, rows.length)]
+  if (row) progress.notes.push(`${place} ${row.subject}`)
+  return row && { place, row, rows, folderId: day.server.folderIds[place] }
+}
+
+const otherPlace = ({ day, random }: Doing, place: Place) => {
+  const places = PLACES.filter(other => other !== place && !(day.provider === 'gmail' && other === 'archive'))
+  const target = random.pick(places)
+  return { target, targetFolderId: day.server.folderIds[target] }
+}
+
+const noteRemoval = (
+  { day, progress }: Doing,
+  kind: UndoRemovalRequest['kind'],
+  rows: readonly EmailRow[],
+  restoreFolderId: string,
+  opIds: readonly string[] | undefined,
+) => {
+  if (!opIds) return
+  const items = rows.map(({ id }) => ({ emailId: id, restoreFolderId }))
+  progress.undo = () => day.call.undoRemoval({ kind, opIds, items })
+}
+
+const TOMORROW = new Date(Date.now() + 86_400_000).toISOString()
+
+const ACTIONS = {
+  async star(doing: Doing) {
+    const chosen = await choose(doing)
+    if (!chosen) return
+    const { id, isStarred } = chosen.row
+    await doing.day.call.toggleStar({ emailId: id, accountId: doing.day.accountId, isStarred: !isStarred })
+  },
+  async read(doing: Doing) {
+    const chosen = await choose(doing)
+    if (!chosen) return
+    const { id, unread } = chosen.row
+    await doing.day.call.markRead({ emailId: id, accountId: doing.day.accountId, isRead: Boolean(unread) })
+  },
+  async archive(doing: Doing) {
+    const chosen = await choose(doing)
+    if (!chosen || ['archive', 'trash', 'spam'].includes(chosen.place)) return
+    const { accountId, call } = doing.day
+    const { row, folderId } = chosen
+    const items = [{ emailId: row.id, accountId, folderId }]
+    noteRemoval(doing, 'archive', [row], folderId, dataOf(await call.archiveBatch({ items }))?.opIds)
+  },
+  async remove(doing: Doing) {
+    const chosen = await choose(doing)
+    if (!chosen || chosen.place === 'trash') return
+    const { accountId, call } = doing.day
+    const { row, folderId } = chosen
+    const items = [{ emailId: row.id, accountId, folderId }]
+    noteRemoval(doing, 'delete', [row], folderId, dataOf(await call.deleteBatch({ items }))?.opIds)
+  },
+  async move(doing: Doing) {
+    const chosen = await choose(doing)
+    if (!chosen) return
+    const { accountId, call } = doing.day
+    const { row, folderId, place } = chosen
+    const { target, targetFolderId } = otherPlace(doing, place)
+    doing.progress.notes.push(`to ${target}`)
+    const items = [{ emailId: row.id, accountId, folderId }]
+    const moved = await call.moveToFolderBatch({ items, targetFolderId })
+    if (!moved.success) return
+    const back = [{ emailId: row.id, accountId, folderId: targetFolderId }]
+    doing.progress.undo = () =>
+      call.moveToFolderBatch({ items: back, targetFolderId: folderId, isUndo: true })
+  },
+  async moveThread(doing: Doing) {
+    const chosen = await choose(doing)
+    if (!chosen?.row.threadId) return
+    const { target, targetFolderId } = otherPlace(doing, chosen.place)
+    doing.progress.notes.push(`to ${target}`)
+    const { accountId, call, provider: platform } = doing.day
+    const { threadId } = chosen.row
+    await call.threadMove({ accountId, threadId, platform, sourceFolderId: chosen.folderId, targetFolderId })
+  },
+  async removeThread(doing: Doing) {
+    const chosen = await choose(doing)
+    if (!chosen?.row.threadId || chosen.place === 'trash') return
+    const { accountId, call, provider: platform } = doing.day
+    const { threadId } = chosen.row
+    const change = { accountId, threadId, platform, sourceFolderId: chosen.folderId }
+    const opIds = dataOf(await call.threadTrash(change))?.opIds
+    const thread = { threadId, restoreFolderId: chosen.folderId }
+    if (opIds) doing.progress.undo = () => call.undoRemoval({ kind: 'delete', opIds, thread })
+  },
+  async archiveThread(doing: Doing) {
+    const chosen = await choose(doing)
+    if (!chosen?.row.threadId || chosen.place !== 'inbox') return
+    const { accountId, call, provider: platform } = doing.day
+    const { threadId } = chosen.row
+    const change = { accountId, threadId, platform, sourceFolderId: chosen.folderId }
+    const opIds = dataOf(await call.threadArchive(change))?.opIds
+    const thread = { threadId, restoreFolderId: chosen.folderId }
+    if (opIds) doing.progress.undo = () => call.undoRemoval({ kind: 'archive', opIds, thread })
+  },
+  async spam(doing: Doing) {
+    const chosen = await choose(doing)
+    if (!chosen) return
+    const { accountId, call } = doing.day
+    const message = { emailId: chosen.row.id, accountId, folderId: chosen.folderId }
+    if (chosen.place === 'spam') await call.markNotSpam(message)
+    else if (chosen.place !== 'trash') await call.markSpam(message)
+  },
+  async putOff(doing: Doing) {
+    const chosen = await choose(doing)
+    const { accountId, call, provider: platform } = doing.day
+    if (!chosen?.row.threadId || chosen.place !== 'inbox' || platform === 'imap') return
+    const { threadId } = chosen.row
+    doing.progress.hasPutOff = true
+    await call.snoozeThread({ accountId, platform, threadId, snoozedUntil: TOMORROW })
+    doing.progress.undo = () => call.unsnoozeThread({ accountId, platform, threadId })
+  },
+  async markFolderRead({ day, random }: Doing) {
+    const place = random.pick(['inbox', 'own'] as const)
+    await day.call.markFolderRead({ accountId: day.accountId, folderId: day.server.folderIds[place] })
+  },
+  async undo({ progress }: Doing) {
+    const { undo } = progress
+    progress.undo = undefined
+    if (!undo) return
+    progress.notes.push('something')
+    await undo()
+  },
+  async look({ day }: Doing) {
+    await day.visit()
+  },
+  async lookAtInbox({ day: { call, accountId, server } }: Doing) {
+    await call.updateFolder({ accountId, folderId: server.folderIds.inbox })
+  },
+  async arrive({ day, random, progress }: Doing) {
+    const subjects = (await day.server.read('inbox')).map(({ subject }) => subject)
+    const answered = subjects.length > 0 && random.chance(0.4) ? random.pick(subjects) : undefined
+    const subject = `m${++progress.count}`
+    progress.notes.push(answered ? `${subject} answers ${answered}` : subject)
+    await day.server.deliver(subject, answered)
+  },
+  async otherDevice({ day, random, progress }: Doing) {
+    const place = random.pick(PLACES)
+    const messages = await day.server.read(place)
+    const subject = messages[random.below(1000) % Math.max(1, messages.length)]?.subject
+    if (!subject) return
+    const isSet = random.chance()
+    const target = random.pick(PLACES.filter(other => other !== place))
+    const kind = random.below(4)
+    progress.notes.push(`${place} ${subject} ${['star', 'unread'][kind] ?? `to ${target}`}`)
+    if (kind === 0) await day.server.mark(subject, { starred: isSet })
+    else if (kind === 1) await day.server.mark(subject, { unread: isSet })
+    else await day.server.move(subject, target)
+  },
+  async network({ day, progress }: Doing) {
+    progress.notes.push(progress.mendNetwork ? 'on' : 'off')
+    if (progress.mendNetwork) {
+      progress.mendNetwork()
+      progress.mendNetwork = undefined
+      await day.call.sendOpsNavigatorStatus(true)
+      return
+    }
+    const removers = [failEverything(day.backend, { drop: 'before-effect' }), day.cutLine()]
+    progress.mendNetwork = () => {
+      for (const remove of removers) remove()
+    }
+    await day.call.sendOpsNavigatorStatus(false)
+  },
+  async loseAnswer({ day }: Doing) {
+    day.backend.faults.plan('POST /api/vu-zodar/{...path}', { drop: 'after-effect' })
+  },
+  async slowAnswer({ day, random }: Doing) {
+    day.backend.faults.plan(
+      'POST /api/vu-zodar/{...path}',
+      { delayMs: 100 + random.below(900) },
+      1 + random.below(3),
+    )
+  },
+  async restart({ day, progress }: Doing) {
+    progress.undo = undefined
+    await day.restart()
+  },
+} as const
+
+const COMMON = [
+  'star',
+  'read',
+  'archive',
+  'remove',
+  'move',
+  'moveThread',
+  'undo',
+  'undo',
+  'otherDevice',
+] as const
+const USUAL = [
+  ...COMMON,
+  ...COMMON,
+  'removeThread',
+  'archiveThread',
+  'spam',
+  'putOff',
+  'look',
+  'lookAtInbox',
+] as const
+const RARE = [
+  'markFolderRead',
+  'network',
+  'network',
+  'arrive',
+  'loseAnswer',
+  'slowAnswer',
+  'restart',
+] as const
+const PAUSES_MS = [0, 0, 0, 5, 30, 150, 600] as const
+
+export const planSteps = (random: SeededRandom, count: number): readonly Step[] =>
+  Array.from({ length: count }, () => ({
+    name: random.pick(random.chance(0.8) ? USUAL : RARE),
+    seed: random.below(2 ** 30),
+    pauseMs: random.pick(PAUSES_MS),
+  }))
+
+export const takeStep = async (day: Day, progress: Progress, { name, seed }: Step): Promise<void> => {
+  const before = progress.notes.length
+  await ACTIONS[name]({ day, progress, random: seededRandom(seed) })
+  progress.notes.splice(before, Infinity, [name, ...progress.notes.slice(before)].join(' '))
+}

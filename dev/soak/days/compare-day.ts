@@ -1,0 +1,79 @@
+// Holds the lists of a window beside the server's folders, once all has settled.
+
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Day } from './open-day.ts'
+import { type FiledMessage, PLACES } from './servers.ts'
+
+const LIMIT_MS = 3000
+const MINUTES_MS = 10 * 60_000
+const LOOK_PAUSE_MS = 100
+
+const textOf = ({ subject, unread, starred }: FiledMessage) =>
+  `${subject}${unread ? ' unread' : ''}${starred ? ' starred' : ''}`
+
+const compare = async (day: Day): Promise<readonly string[]> => {
+  const { server, call, accountId } = day
+  const differences: string[] = []
+  const report = (what: string, shown: unknown, expected: unknown) => {
+    if (`${shown}` !== `${expected}`) differences.push(`${what}: shown ${shown}; on the server ${expected}`)
+  }
+  for (const place of [...PLACES, ...(server.readStarred ? (['starred'] as const) : [])]) {
+    const messages = await (place === 'starred' ? server.readStarred?.() : server.read(place))
+    const rows = await day.list(place)
+    const shown = rows.map(({ subject = '', unread, isStarred }) =>
+      textOf({ subject, unread: Boolean(unread), starred: Boolean(isStarred) }),
+    )
+    report(place, shown.toSorted(), messages?.map(textOf).toSorted())
+    if (place !== 'inbox') continue
+    const badge = await call.countInboxUnread({ accountId })
+    report('badge', badge.success && badge.data.count, messages?.filter(({ unread }) => unread).length)
+  }
+  return differences
+}
+
+const untilEqual = async (day: Day, when: string): Promise<readonly string[]> => {
+  const startMs = performance.now()
+  for (;;) {
+    const differences = await compare(day)
+    if (differences.length === 0) return []
+    if (performance.now() - startMs > LIMIT_MS) return differences.map(text => `${when}: ${text}`)
+    await pause(LOOK_PAUSE_MS)
+    await day.visit()
+  }
+}
+
+/**
+ * What differs once everything has arrived, and once the queue has let go of the changes that it has sent. Some
+ * differences end only when the rows are on the screen for a while.
+ */
+export const compareDay = async (day: Day): Promise<readonly string[]> => {
+  await day.untilSettled()
+  await day.visit()
+  const atOnce = await untilEqual(day, 'settled')
+  await minutesLater(() => day.stores().opsService.sweepExpiredConfirmed())
+  const later = (await compare(day)).map(text => `minutes later: ${text}`)
+  if (later.length === 0) return atOnce
+  await day.visit()
+  await minutesLater(() => lookAtRows(day))
+  const repaired = await compare(day)
+  if (repaired.length > 0) return [...atOnce, ...later, ...repaired]
+  console.log(`  repaired: ${later.join('; ')}`)
+  return []
+}
+
+const lookAtRows = async ({ call, accountId, server }: Day): Promise<void> => {
+  const range = { fromDate: new Date(0).toISOString(), toDate: new Date(Date.now()).toISOString() }
+  for (const folderId of Object.values(server.folderIds))
+    await call.reconcileViewport({ accountId, folderId, ...range })
+}
+
+/** A sent change covers the cached mail for some minutes, and a repair spares what was just written. */
+const minutesLater = async (work: () => Promise<unknown>): Promise<void> => {
+  const realNow = Date.now
+  Date.now = () => realNow() + MINUTES_MS
+  try {
+    await work()
+  } finally {
+    Date.now = realNow
+  }
+}

@@ -1,0 +1,113 @@
+// One mailbox with its mail service and the calls of a window, in this process: a day takes seconds, so there can be many.
+
+import { ImapFlow } from 'imapflow'
+import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
+import { mailHandlers } from '#main/app/bridge/mail/mail-handlers.ts'
+import { RETRY_DELAYS } from '#main/mail/ops/worker/retry-delays.ts'
+import type { mailTable } from '#shared/bridge/mail.ts'
+import type { NamespaceApi } from '#shared/bridge/table.ts'
+import type { ProviderKind } from '#shared/mail/account-ids.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { createMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import type { SampleImapServer } from '../../sample/imap-server.ts'
+import { openServerLine } from '../server-line.ts'
+import { openBackendServer, openImapServer, type Place, type Server } from './servers.ts'
+
+export type Day = Awaited<ReturnType<typeof openDay>>
+
+const CLOCK_STEP_MS = 50
+
+// Else most of the time would go by between two attempts.
+Object.assign(RETRY_DELAYS, { networkMs: () => 100, backoffMs: () => 100, providerMs: () => 100 })
+
+export const openDay = async (provider: ProviderKind, imapServer: SampleImapServer) => {
+  const world = await createMailbox({ messagesPerMailbox: 0 })
+  const { backend, service, mailbox, api, clock, stores } = world
+  for (const other of [...world.mail.all])
+    if (other.provider !== provider || provider === 'imap') world.mail.disconnect(other.accountId)
+  const { server, cutLine } =
+    provider === 'imap'
+      ? await addImapAccount(world, imapServer)
+      : { server: openBackendServer(backend.store, world.mail.of(provider)), cutLine: () => () => {} }
+  const { accountId, folderIds } = server
+
+  // What the servers and the queue say is compared with these times.
+  Object.assign(mailbox, { now: () => Date.now(), elapsedMs: () => Date.now() })
+  const timer = setInterval(() => clock.advance(Math.max(0, Date.now() - clock.now())), CLOCK_STEP_MS)
+  afterUse(() => clearInterval(timer))
+  const handlers = mailHandlers({ emailApi: api, mailService: service })
+  const call = Object.fromEntries(
+    Object.entries(handlers).map(([name, handler]) => [
+      name,
+      (...args: never[]) => Reflect.apply(handler, undefined, [undefined, ...args]),
+    ]),
+  ) as unknown as Pick<NamespaceApi<typeof mailTable>, keyof typeof handlers>
+
+  const visit = async () => {
+    const visited = [...Object.values(folderIds), ...(server.readStarred ? ['STARRED'] : [])]
+    await Promise.all(visited.map(folderId => call.updateFolder({ accountId, folderId })))
+  }
+
+  return {
+    ...world,
+    provider,
+    server,
+    accountId,
+    call,
+    visit,
+    cutLine,
+    async start(): Promise<void> {
+      service.markSessionRestoreComplete()
+      await world.open()
+      await visit()
+    },
+    async restart(): Promise<void> {
+      await service.close()
+      await service.openForUser(USER)
+      await mailbox.accountsRefreshInFlight
+    },
+    /** As the window shows it. */
+    async list(place: Place | 'starred'): Promise<readonly EmailRow[]> {
+      const folder = { accountId, folderId: place === 'starred' ? 'STARRED' : folderIds[place] }
+      const list = await call.listWindowRead({ ...folder, op: 'reload', limit: 1000 })
+      if (!list.success) throw new Error(`${place} cannot be read: ${list.error.message}`)
+      return list.data.emails
+    },
+    backend,
+    stores,
+  }
+}
+
+type World = Awaited<ReturnType<typeof createMailbox>>
+
+const addImapAccount = async (
+  { backend, api }: World,
+  { login }: SampleImapServer,
+): Promise<{ server: Server; cutLine: () => () => void }> => {
+  const line = await openServerLine(login.imap.port)
+  const { store } = backend
+  const { accountId } = store
+    .of(imapAccounts)
+    .put({ ...login, imap: { ...login.imap, port: line.port }, smtp: { ...login.imap, port: 9 } })
+  api.startNativeMail(store.user.id, temporaryFolder())
+  afterUse(api.logoutNativeMail)
+  const client = new ImapFlow({
+    host: login.imap.host,
+    port: login.imap.port,
+    secure: true,
+    auth: { user: login.username, pass: login.password },
+    logger: false,
+    socketTimeout: 2 ** 31 - 1,
+  })
+  afterUse(() => client.close())
+  await client.connect()
+  return {
+    server: await openImapServer(accountId, client),
+    cutLine() {
+      line.cutAfter(0)
+      return () => line.cutAfter(Infinity)
+    },
+  }
+}

@@ -1,0 +1,141 @@
+// The mailbox of a day as its server has it, whatever the application believes, and another device that works in it.
+
+import type { ImapFlow } from 'imapflow'
+import { liesIn, type Mailbox } from '#local-backend/mail/mailbox.ts'
+import { archive, fileInto, moveTo } from '#local-backend/mail/message-changes.ts'
+import { snoozes, stateOf } from '#local-backend/mail/snoozes.ts'
+import type { SampleMessage } from '#local-backend/sample/records.ts'
+import type { UserStore } from '#local-backend/store/user-store.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
+
+export type FiledMessage = Readonly<{ subject: string; unread: boolean; starred: boolean }>
+
+export const PLACES = ['inbox', 'archive', 'trash', 'spam', 'own'] as const
+export type Place = (typeof PLACES)[number]
+
+/** Messages go by their subjects, because an IMAP message changes its id when it moves. */
+export type Server = Readonly<{
+  accountId: string
+  folderIds: Readonly<Record<Place, string>>
+  /** Without what the user has put off. */
+  read(place: Place): Promise<readonly FiledMessage[]>
+  /** Gmail's list of starred mail. */
+  readStarred?(): Promise<readonly FiledMessage[]>
+  /** Into the inbox, as an answer when another message is named. */
+  deliver(subject: string, answered?: string): Promise<void>
+  mark(subject: string, flags: Partial<Pick<FiledMessage, 'unread' | 'starred'>>): Promise<void>
+  move(subject: string, place: Place): Promise<void>
+}>
+
+const OWN_LABEL = 'Label_1'
+const OLD_MAIL_MS = 3_600_000
+
+export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server => {
+  const isSnoozed = ({ threadId }: SampleMessage): boolean => {
+    const snooze = store.of(snoozes).find(mailbox, threadId)
+    return snooze !== undefined && stateOf(snooze) === 'snoozed'
+  }
+  const readFolder = (folderId: string) => {
+    const folder = mailbox.findFolder(folderId)
+    if (!folder) throw new Error(`No folder ${folderId}`)
+    return mailbox.messages.filter(message => liesIn(message, folder))
+  }
+  const isGmail = mailbox.provider === 'gmail'
+  for (const { id } of [...mailbox.messages]) mailbox.remove(id)
+  const own = isGmail ? OWN_LABEL : mailbox.folders.find(({ wellKnownName }) => !wellKnownName)?.id
+  const folderIds = {
+    inbox: mailbox.folderId('inbox'),
+    archive: isGmail ? GMAIL_SYNTHETIC_ARCHIVE_ID : mailbox.folderId('archive'),
+    trash: mailbox.folderId('trash'),
+    spam: mailbox.folderId('spam'),
+    own: own ?? '',
+  }
+  const find = (subject: string) => mailbox.messages.find(message => message.subject === subject)
+  let count = 0
+  return {
+    accountId: mailbox.accountId,
+    folderIds,
+    read: async place =>
+      readFolder(folderIds[place]).filter(message => place !== 'inbox' || !isSnoozed(message)),
+    ...(isGmail && { readStarred: async () => readFolder('STARRED') }),
+    async deliver(subject, answered) {
+      const previous = answered === undefined ? undefined : find(answered)
+      mailbox.deliver({ subject, previous, attachments: [], date: Date.now() - OLD_MAIL_MS + ++count * 1000 })
+    },
+    async mark(subject, flags) {
+      const message = find(subject)
+      if (message) mailbox.update(message.id, flags)
+    },
+    async move(subject, place) {
+      const message = find(subject)
+      if (!message) return
+      if (place === 'archive') archive(message, mailbox)
+      else if (place === 'own') fileInto(folderIds.own)(message, mailbox)
+      else moveTo(folderIds[place])(message, mailbox)
+    },
+  }
+}
+
+const IMAP_FOLDERS = { inbox: 'INBOX', archive: 'Archive', trash: 'Trash', spam: 'Junk', own: 'Clients' }
+
+export const openImapServer = async (accountId: string, client: ImapFlow): Promise<Server> => {
+  await client.mailboxCreate(IMAP_FOLDERS.own)
+  for (const path of Object.values(IMAP_FOLDERS)) {
+    const { exists } = await client.mailboxOpen(path)
+    if (exists > 0) await client.messageDelete('1:*')
+  }
+  let count = 0
+  /** One connection has one folder open at a time. */
+  let tail: Promise<unknown> = Promise.resolve()
+  const inTurn = <Answer>(work: () => Promise<Answer>): Promise<Answer> => {
+    const turn = tail.then(work)
+    tail = Promise.allSettled([turn])
+    return turn
+  }
+  const list = async (place: Place) => {
+    const { exists } = await client.mailboxOpen(IMAP_FOLDERS[place])
+    return exists > 0 ? client.fetchAll('1:*', { flags: true, envelope: true }) : []
+  }
+  const withMessage = (subject: string, work: (uid: string) => Promise<unknown>): Promise<void> =>
+    inTurn(async () => {
+      for (const place of PLACES)
+        for (const { uid, envelope } of await list(place))
+          if (envelope?.subject === subject) return void (await work(`${uid}`))
+    })
+  const setFlag = (uid: string, flag: string, isSet: boolean | undefined) =>
+    isSet !== undefined &&
+    client[isSet ? 'messageFlagsAdd' : 'messageFlagsRemove'](uid, [flag], { uid: true })
+  return {
+    accountId,
+    folderIds: IMAP_FOLDERS,
+    read: place =>
+      inTurn(async () =>
+        (await list(place)).map(({ envelope, flags = new Set() }) => ({
+          subject: envelope?.subject ?? '',
+          unread: !flags.has('\\Seen'),
+          starred: flags.has('\\Flagged'),
+        })),
+      ),
+    deliver: (subject, answered) =>
+      inTurn(async () => {
+        const date = new Date(Date.now() - OLD_MAIL_MS + ++count * 1000)
+        const headers = [
+          'From: Ben <ben@mail.test>',
+          `Subject: ${subject}`,
+          `Date: ${date.toUTCString()}`,
+          `Message-ID: <${subject}.${accountId}>`,
+          ...(answered === undefined
+            ? []
+            : [`In-Reply-To: <${answered}.${accountId}>`, `References: <${answered}.${accountId}>`]),
+        ]
+        await client.append('INBOX', `${headers.join('\r\n')}\r\n\r\nHello\r\n`, [], date)
+      }),
+    mark: (subject, { unread, starred }) =>
+      withMessage(subject, async uid => {
+        await setFlag(uid, '\\Seen', unread === undefined ? undefined : !unread)
+        await setFlag(uid, '\\Flagged', starred)
+      }),
+    move: (subject, place) =>
+      withMessage(subject, uid => client.messageMove(uid, IMAP_FOLDERS[place], { uid: true })),
+  }
+}
