@@ -20,10 +20,10 @@ export type OpType =
   | 'delete-server-draft'
   | 'mark-folder-read'
 
-/** A confirmed change still lies over the cached mail for a while: an answer that the server gave earlier may arrive late. */
 /** What a change feed has named. The folder is given where the news can be older than the server's last answer. */
 export type MailNews = Readonly<{ emailId: string; folderId?: string }>
 
+/** A confirmed change still lies over the cached mail for a while: an answer that the server gave earlier may arrive late. */
 export type OpStatus = 'queued' | 'running' | 'confirmed' | 'dead'
 
 /** Undoes an earlier removal: the folder into which the message goes back, and shows at once. */

@@ -13,6 +13,8 @@ export const SYNC_CONFIG = {
   refreshPageSizes: [20, 30, 30],
   batchDelayMs: 200,
   changesPageSize: 100,
+  /** For so long the feed may not know of a change yet, and still tell the one before it. */
+  feedLagMs: 5000,
   /** Pages of one folder in one run; the next run goes on from the saved page token. */
   outlookDeltaMaxPagesPerFolder: 50,
   outlookDeltaConcurrentFoldersPerAccount: 1,

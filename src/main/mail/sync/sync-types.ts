@@ -156,7 +156,7 @@ export type SyncHooks = {
   /** The message left a folder and still exists elsewhere. */
   onEmailUnmappedNotify?: (emailId: string, accountId: string, folderId: string) => unknown
   onEmailHardDeleted?: (emailId: string, accountId: string | null) => unknown
-  /** Awaited before the news of a feed that was asked at `askedAt` are written, so it must not wait for a sync. */
+  /** Awaited before the news of a feed that knows all until `askedAt` are written, so it must not wait for a sync. */
   beforeFeedNews?: (accountId: string, askedAt: number, news: readonly MailNews[]) => Promise<void>
   /** A row really disappeared. */
   onEmailRemovedNotify?: (emailId: string, accountId: string | null) => unknown

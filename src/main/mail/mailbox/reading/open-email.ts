@@ -8,6 +8,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailQuery } from '#shared/types/reading.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
+import { watchFeed } from '../../sync/changes/feed-watch.ts'
 import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import {
@@ -27,6 +28,7 @@ import {
   _reconcileThreadMembership,
   announceMemberFolders,
   type ServerRead,
+  withFeedNews,
   writeThreadMembers,
 } from './thread-writes.ts'
 
@@ -114,7 +116,8 @@ const _performOpenEmailNetwork = async (
   onEmailWritten?: (emailId: string) => void,
 ): Promise<EmailOpenResponse> => {
   const { accountId } = params
-  const read = { accountId, isCurrent, askedAt: Date.now() }
+  using feed = watchFeed(mailbox.syncManager?.context)
+  const read = { accountId, isCurrent, askedAt: Date.now(), feed }
   const request = isImapAccountId(accountId) ? await addImapHints(mailbox, params) : params
   const opened = await mailbox.api.openEmail(request).catch(async error => {
     throw await settleFailedRead(mailbox, { action: 'openEmail', target: params, isCurrent }, error)
@@ -129,7 +132,7 @@ const _performOpenEmailNetwork = async (
   try {
     const known = await mailbox.cache?.getEmail(email.id)
     email = keepLaterAnswer(mailbox, read.askedAt, keepInvitation(keepReplyLink(email, known), known))
-    await writeClickedEmail(mailbox, email, isCurrent)
+    await writeClickedEmail(mailbox, withFeedNews(feed, email), isCurrent)
     if (isCurrent()) onEmailWritten?.(email.id)
   } catch (error) {
     mailbox.log.warn(`openEmail cache write (clicked email) failed id:${email.id} reason:${messageOf(error)}`)

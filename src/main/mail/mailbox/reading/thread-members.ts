@@ -7,6 +7,7 @@ import { canonicalImapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { LocalThreadQuery } from '#shared/types/reading.ts'
+import { watchFeed } from '../../sync/changes/feed-watch.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _reassertResurfaceFloors } from './snooze-guards.ts'
@@ -23,7 +24,8 @@ export const listThreadMessages = async (
 ): Promise<readonly EmailRow[]> => {
   const { accountId, threadId } = params
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
-  const read = { accountId, isCurrent, askedAt: Date.now() }
+  using feed = watchFeed(mailbox.syncManager?.context)
+  const read = { accountId, isCurrent, askedAt: Date.now(), feed }
   const memberIds = await _imapThreadMemberIds(mailbox, accountId, threadId)
   const { messages: members, authoritativeRawMembership } = await mailbox.api.getThreadMessages({
     ...params,

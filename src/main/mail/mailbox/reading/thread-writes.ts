@@ -4,6 +4,7 @@ import { isLocalImapDraft } from '#shared/mail/local-imap-rows.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { computeEmailFolders, stampedWithFolders } from '../../sync/cache/email-folders.ts'
+import type { FeedWatch } from '../../sync/changes/feed-watch.ts'
 import type { MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { hasFolderHint } from '../read-rules.ts'
@@ -18,19 +19,28 @@ export type ServerRead = Readonly<{
   isCurrent: MailboxLease
   /** Epoch milliseconds of the system's clock, by which the database stamps its rows. */
   askedAt: number
+  feed: FeedWatch
 }>
+
+/** What the change feed has told since the request is newer. A message that it has brought whole stays where it lies. */
+export const withFeedNews = (feed: FeedWatch, email: EmailRow): EmailRow => {
+  const revised = feed.revise(email)
+  return revised
+    ? { ...revised, snippet: revised.snippet ?? email.snippet }
+    : { ...email, folderId: '', labelIds: undefined, labels: undefined }
+}
 
 /** A member that names no folder stays where it is. */
 export const writeThreadMembers = async (
   mailbox: MailboxContext,
-  { accountId, isCurrent, askedAt }: ServerRead,
+  { accountId, isCurrent, askedAt, feed }: ServerRead,
   members: readonly EmailRow[],
 ): Promise<void> => {
   const { cache, storage } = mailbox
   if (!cache || !storage) return
   const owned = members
     .map(member => (member.accountId ? member : { ...member, accountId }))
-    .map(member => keepLaterAnswer(mailbox, askedAt, member))
+    .map(member => withFeedNews(feed, keepLaterAnswer(mailbox, askedAt, member)))
   const pairs = await _stripInboxHintForSnoozed(
     mailbox,
     accountId,

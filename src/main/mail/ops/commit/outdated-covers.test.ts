@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { COUNTS_ROUTE } from '#tests/support/mailbox/open-badges.ts'
 import { openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { markFolderReadViaOps } from '../../mailbox/unread/folder-read.ts'
+import { SYNC_CONFIG } from '../../tuning.ts'
 
 const openInbox = async (count: number) => {
   const opened = await openMailCalls()
@@ -17,10 +18,11 @@ const openInbox = async (count: number) => {
     folderId,
   }))
   await opened.pull(accountId, folderId, 'TRASH')
-  const followFeed = () => {
+  const followFeed = (afterMs: number = SYNC_CONFIG.feedLagMs) => {
+    const { syncManager } = opened.stores()
     // The queue goes by the real time.
-    opened.clock.advance(Date.now() + 1 - opened.clock.now())
-    return opened.stores().syncManager.updateFolder(accountId, folderId, { bypassThrottle: true })
+    opened.clock.advance(Date.now() + 1 + afterMs - opened.clock.now())
+    return syncManager.updateFolder(accountId, folderId, { bypassThrottle: true })
   }
   return { ...opened, server, accountId, folderId, items: items as [(typeof items)[0]], followFeed }
 }
@@ -69,4 +71,39 @@ test('a message that was marked unread before its whole folder was read stays re
   server.update(marked.emailId, { starred: true })
   await followFeed()
   expect((await world.stores().storage.getEmail(marked.emailId))?.unread).toBe(false)
+})
+
+test('a message that is archived and starred while it opens stays so when its text comes late', async () => {
+  const { call, server, accountId, folderId, items, followFeed, ...world } = await openInbox(1)
+  const [opened] = items
+  server.deliver({ previous: server.find(opened.emailId) })
+  const { openEmail } = world.mailbox.api
+  vi.spyOn(world.mailbox.api, 'openEmail').mockImplementation(async request => {
+    const answer = await openEmail(request)
+    await dataOf(call.toggleStar({ ...opened, isStarred: true }))
+    await dataOf(call.archive(opened))
+    await world.untilSettled()
+    await followFeed()
+    return answer
+  })
+  await dataOf(call.openEmail(opened))
+  expect(await world.shownIds(accountId, folderId)).not.toContain(opened.emailId)
+  expect((await world.stores().storage.getEmail(opened.emailId))?.isStarred).toBe(true)
+})
+
+test('a mark that the user has taken back does not return with a feed that lags behind', async () => {
+  const { call, items, followFeed, ...world } = await openInbox(1)
+  const [marked] = items
+  for (const isRead of [true, false]) {
+    await dataOf(call.markRead({ ...marked, isRead }))
+    await world.untilSettled()
+  }
+  const { fetchChanges } = world.mailbox.api
+  vi.spyOn(world.mailbox.api, 'fetchChanges').mockImplementation(async request => {
+    const page = await fetchChanges(request)
+    expect(page.updated.map(({ patch }) => patch.unread)).toEqual([false, true])
+    return { ...page, updated: page.updated.slice(0, 1) }
+  })
+  await followFeed(0)
+  expect((await world.stores().storage.getEmail(marked.emailId))?.unread).toBe(true)
 })

@@ -94,7 +94,8 @@ const endOlderCovers = async (
     ...added.map(({ id, folderId }) => ({ emailId: id, ...(isLate && { folderId }) })),
     ...(isLate ? [] : updated.map(({ emailId }) => ({ emailId }))),
   ]
-  if (news.length > 0) await sync.hooks.beforeFeedNews?.(accountId, startedAt, news)
+  const lagMs = isImapAccountId(accountId) ? 0 : sync.config.feedLagMs
+  if (news.length > 0) await sync.hooks.beforeFeedNews?.(accountId, startedAt - lagMs, news)
 }
 
 export const stampIncrementalSync = (
