@@ -132,7 +132,8 @@ const _performOpenEmailNetwork = async (
   try {
     const known = await mailbox.cache?.getEmail(email.id)
     email = keepLaterAnswer(mailbox, read.askedAt, keepInvitation(keepReplyLink(email, known), known))
-    await writeClickedEmail(mailbox, withFeedNews(feed, email), isCurrent)
+    for (const revised of await withFeedNews(mailbox, feed, [email]))
+      await writeClickedEmail(mailbox, revised, isCurrent)
     if (isCurrent()) onEmailWritten?.(email.id)
   } catch (error) {
     mailbox.log.warn(`openEmail cache write (clicked email) failed id:${email.id} reason:${messageOf(error)}`)

@@ -22,12 +22,21 @@ export type ServerRead = Readonly<{
   feed: FeedWatch
 }>
 
-/** What the change feed has told since the request is newer. A message that it has brought whole stays where it lies. */
-export const withFeedNews = (feed: FeedWatch, email: EmailRow): EmailRow => {
-  const revised = feed.revise(email)
-  return revised
-    ? { ...revised, snippet: revised.snippet ?? email.snippet }
-    : { ...email, folderId: '', labelIds: undefined, labels: undefined }
+/** What the change feed has told since the request is newer. A message that it has brought whole keeps its place and marks. */
+export const withFeedNews = async (
+  { storage }: MailboxContext,
+  feed: FeedWatch,
+  emails: readonly EmailRow[],
+): Promise<readonly EmailRow[]> => {
+  const broughtIds = emails.filter(email => !feed.revise(email)).map(({ id }) => id)
+  const brought = broughtIds.length > 0 ? ((await storage?.getStoredEmails(broughtIds)) ?? []) : []
+  const storedById = new Map(brought.map(email => [email.id, email]))
+  return emails.map(email => {
+    const revised = feed.revise(email)
+    if (revised) return { ...revised, snippet: revised.snippet ?? email.snippet }
+    const { unread, isStarred } = storedById.get(email.id) ?? email
+    return { ...email, unread, isStarred, folderId: '', labelIds: undefined, labels: undefined }
+  })
 }
 
 /** A member that names no folder stays where it is. */
@@ -38,9 +47,10 @@ export const writeThreadMembers = async (
 ): Promise<void> => {
   const { cache, storage } = mailbox
   if (!cache || !storage) return
-  const owned = members
+  const answered = members
     .map(member => (member.accountId ? member : { ...member, accountId }))
-    .map(member => withFeedNews(feed, keepLaterAnswer(mailbox, askedAt, member)))
+    .map(member => keepLaterAnswer(mailbox, askedAt, member))
+  const owned = await withFeedNews(mailbox, feed, answered)
   const pairs = await _stripInboxHintForSnoozed(
     mailbox,
     accountId,
