@@ -51,18 +51,29 @@ const MOVES = [...MERGE_GROUPS.move, 'thread-move', 'thread-archive', 'thread-tr
 const ARE_OF_ONE_KIND = `(earlier.op_type IN (${MOVES}) AND live.op_type IN (${MOVES})
   OR earlier.op_type = live.op_type AND live.op_type IN ('mark-read', 'star'))`
 
+const FOLDER_TO_READ = `iif(json_valid(earlier.payload_json), earlier.payload_json ->> '$.apply.folderId', NULL)`
+
+/** What has left its folder, the folder's change would not reach; what the user has marked unread since, it would mark read. */
+const isNotInFolderToRead = (now: string): string => `NOT EXISTS (SELECT 1 FROM op_queue earlier
+  WHERE earlier.account_id = live.account_id AND earlier.email_id IS NULL AND earlier.op_type = 'mark-folder-read'
+    AND earlier.status = 'queued' AND earlier.next_retry_at > ${now} AND earlier.rowid < live.rowid
+    AND (live.source_folder = ${FOLDER_TO_READ} OR live.op_type = 'mark-read' AND EXISTS (
+      SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id AND held.email_id = live.email_id
+        AND held.folder_id = ${FOLDER_TO_READ})))`
+
 /**
  * False while an earlier change of the same mail waits for its next attempt, which would then undo this one. Mostly the
  * later change replaces the earlier one, but not one that is just on its way. Takes the time now.
  */
 export const isInTurn = (now: string): string =>
-  listWaysToShareMail('live')
-    .map(
+  [
+    ...listWaysToShareMail('live').map(
       isOfSameMail => `NOT EXISTS (SELECT 1 FROM op_queue earlier
         WHERE earlier.account_id = live.account_id AND ${isOfSameMail} AND ${ARE_OF_ONE_KIND}
           AND +earlier.status = 'queued' AND earlier.next_retry_at > ${now} AND earlier.rowid < live.rowid)`,
-    )
-    .join(' AND ')
+    ),
+    isNotInFolderToRead(now),
+  ].join(' AND ')
 
 /** The payload with a mark set. Text that is no JSON stays as it is. */
 export const payloadMarked = (mark: 'maybeApplied' | 'retired'): string =>
