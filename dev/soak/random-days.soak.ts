@@ -42,7 +42,7 @@ const liveDay = async (provider: ProviderKind, steps: readonly Step[], imapServe
       progress.mendNetwork()
       await day.call.sendOpsNavigatorStatus(true)
     }
-    return { notes: progress.notes, differences: await compareDay(day) }
+    return { notes: progress.notes, differences: await compareDay(day, progress.writing) }
   } catch (error) {
     return { notes: progress.notes, differences: [`${error instanceof Error ? error.stack : error}`] }
   } finally {

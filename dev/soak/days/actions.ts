@@ -7,6 +7,7 @@ import { type SeededRandom, seededRandom } from '#tests/support/seeded-random.ts
 import { failEverything } from './network.ts'
 import type { Day } from './open-day.ts'
 import { PLACES, type Place } from './servers.ts'
+import { createWriting, nameOf, type Writing } from './writing.ts'
 
 /** The same choices for the same seed, whatever was done before. */
 export type Step = Readonly<{ name: keyof typeof ACTIONS; seed: number; pauseMs: number }>
@@ -18,6 +19,7 @@ export type Progress = {
   mendNetwork: (() => void) | undefined
   /** Such mail lies in none of the places. */
   hasPutOff: boolean
+  writing: Writing
   notes: string[]
 }
 
@@ -28,6 +30,7 @@ export const createProgress = (): Progress => ({
   undo: undefined,
   mendNetwork: undefined,
   hasPutOff: false,
+  writing: createWriting(),
   notes: [],
 })
 
@@ -58,6 +61,27 @@ const noteRemoval = (
   if (!opIds) return
   const items = rows.map(({ id }) => ({ emailId: id, restoreFolderId }))
   progress.undo = () => day.call.undoRemoval({ kind, opIds, items })
+}
+
+/** One of the drafts on the screen, or a new one. */
+const write = async ({ day, random, progress }: Doing) => {
+  const { accountId } = day
+  const rows = await day.list('drafts')
+  const number = random.below(1000)
+  const draft = random.chance(0.7) ? rows[number % Math.max(1, rows.length)] : undefined
+  const name = draft ? nameOf(draft.subject ?? '') : `d${++progress.count}`
+  const subject = `${name} version ${++progress.count}`
+  progress.notes.push(subject)
+  const message = {
+    accountId,
+    to: ['Grace <grace@elsewhere.example>'],
+    subject,
+    body: `<p>${subject}</p>`,
+    contentType: 'html',
+    emailId: draft?.id,
+    draftId: draft?.draftId,
+  } as const
+  return { name, subject, message }
 }
 
 const TOMORROW = new Date(Date.now() + 86_400_000).toISOString()
@@ -162,6 +186,38 @@ const ACTIONS = {
     progress.notes.push('something')
     await undo()
   },
+  async saveDraft(doing: Doing) {
+    const { name, subject, message } = await write(doing)
+    const saved = await doing.day.call.upsertDraft(message)
+    if (saved.success) doing.progress.writing.drafts.set(name, subject)
+  },
+  async send(doing: Doing) {
+    const { name, subject, message } = await write(doing)
+    const { drafts, sent } = doing.progress.writing
+    if (!(await doing.day.call.send(message)).success) return
+    drafts.delete(name)
+    sent.add(subject)
+  },
+  /** The composer saves and sends in one breath. */
+  async saveAndSend(doing: Doing) {
+    const { name, subject, message } = await write(doing)
+    const { drafts, sent } = doing.progress.writing
+    const saved = await doing.day.call.upsertDraft(message)
+    if (!saved.success) return
+    drafts.set(name, subject)
+    if (!(await doing.day.call.send({ ...message, ...saved.data })).success) return
+    drafts.delete(name)
+    sent.add(subject)
+  },
+  async discardDraft({ day, random, progress }: Doing) {
+    const rows = await day.list('drafts')
+    const draft = rows[random.below(1000) % Math.max(1, rows.length)]
+    if (!draft) return
+    progress.notes.push(draft.subject ?? '')
+    const { id: emailId, draftId } = draft
+    const discarded = await day.call.deleteDraft({ accountId: day.accountId, emailId, draftId })
+    if (discarded.success) progress.writing.drafts.delete(nameOf(draft.subject ?? ''))
+  },
   async look({ day }: Doing) {
     await day.visit()
   },
@@ -236,6 +292,12 @@ const USUAL = [
   'archiveThread',
   'spam',
   'putOff',
+  'saveDraft',
+  'saveDraft',
+  'saveDraft',
+  'send',
+  'saveAndSend',
+  'discardDraft',
   'look',
   'lookAtInbox',
 ] as const

@@ -1,8 +1,10 @@
 // Holds the lists of a window beside the server's folders, once all has settled.
 
 import { setTimeout as pause } from 'node:timers/promises'
+import { findFolderById } from '#shared/mail/folder-tree.ts'
 import type { Day } from './open-day.ts'
 import { type FiledMessage, PLACES } from './servers.ts'
+import { compareWriting, type Writing } from './writing.ts'
 
 const LIMIT_MS = 3000
 const MINUTES_MS = 10 * 60_000
@@ -11,9 +13,10 @@ const LOOK_PAUSE_MS = 100
 const textOf = ({ subject, unread, starred }: FiledMessage) =>
   `${subject}${unread ? ' unread' : ''}${starred ? ' starred' : ''}`
 
-const compare = async (day: Day): Promise<readonly string[]> => {
+const compare = async (day: Day, writing: Writing): Promise<readonly string[]> => {
   const { server, call, accountId } = day
-  const differences: string[] = []
+  const differences = [...(await compareWriting(day, writing))]
+  const badges = await readBadges(day)
   const report = (what: string, shown: unknown, expected: unknown) => {
     if (`${shown}` !== `${expected}`) differences.push(`${what}: shown ${shown}; on the server ${expected}`)
   }
@@ -24,17 +27,33 @@ const compare = async (day: Day): Promise<readonly string[]> => {
       textOf({ subject, unread: Boolean(unread), starred: Boolean(isStarred) }),
     )
     report(place, shown.toSorted(), messages?.map(textOf).toSorted())
-    if (place !== 'inbox') continue
-    const badge = await call.countInboxUnread({ accountId })
-    report('badge', badge.success && badge.data.count, messages?.filter(({ unread }) => unread).length)
+    const unreadCount = messages?.filter(({ unread }) => unread).length
+    if (place === 'inbox') {
+      const badge = await call.countInboxUnread({ accountId })
+      report('badge', badge.success && badge.data.count, unreadCount)
+    } else if (place === 'own' || place === 'spam') report(`badge of ${place}`, badges(place), unreadCount)
   }
   return differences
 }
 
-const untilEqual = async (day: Day, when: string): Promise<readonly string[]> => {
+/** As a window shows them: the server's last count, or what the main process has in its place. */
+const readBadges = async ({ call, server, accountId, mailbox }: Day) => {
+  await call.refreshUnreadCounts({ force: true })
+  const masked = await call.maskedFolderUnread()
+  return (place: 'own' | 'spam'): number | null | undefined => {
+    const folderId = server.folderIds[place]
+    const override =
+      masked.success &&
+      masked.data.overrides.find(each => each.accountId === accountId && each.folderId === folderId)
+    if (override) return override.unread
+    return findFolderById(mailbox.accounts.get(accountId), folderId)?.unreadCount
+  }
+}
+
+const untilEqual = async (day: Day, writing: Writing, when: string): Promise<readonly string[]> => {
   const startMs = performance.now()
   for (;;) {
-    const differences = await compare(day)
+    const differences = await compare(day, writing)
     if (differences.length === 0) return []
     if (performance.now() - startMs > LIMIT_MS) return differences.map(text => `${when}: ${text}`)
     await pause(LOOK_PAUSE_MS)
@@ -46,16 +65,16 @@ const untilEqual = async (day: Day, when: string): Promise<readonly string[]> =>
  * What differs once everything has arrived, and once the queue has let go of the changes that it has sent. Some
  * differences end only when the rows are on the screen for a while.
  */
-export const compareDay = async (day: Day): Promise<readonly string[]> => {
+export const compareDay = async (day: Day, writing: Writing): Promise<readonly string[]> => {
   await day.untilSettled()
   await day.visit()
-  const atOnce = await untilEqual(day, 'settled')
+  const atOnce = await untilEqual(day, writing, 'settled')
   await minutesLater(() => day.stores().opsService.sweepExpiredConfirmed())
-  const later = (await compare(day)).map(text => `minutes later: ${text}`)
+  const later = (await compare(day, writing)).map(text => `minutes later: ${text}`)
   if (later.length === 0) return atOnce
   await day.visit()
   await minutesLater(() => lookAtRows(day))
-  const repaired = await compare(day)
+  const repaired = await compare(day, writing)
   if (repaired.length > 0) return [...atOnce, ...later, ...repaired]
   console.log(`  repaired: ${later.join('; ')}`)
   return []

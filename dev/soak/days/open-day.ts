@@ -12,8 +12,11 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { createMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import type { SampleImapServer } from '../../sample/imap-server.ts'
+import { startSmtpServer } from '../../sample/smtp-server.ts'
+import type { ReceivedMail } from '../../sample/smtp-session.ts'
 import { openServerLine } from '../server-line.ts'
-import { openBackendServer, openImapServer, type Place, type Server } from './servers.ts'
+import { type Box, openBackendServer, openImapServer, type Server } from './servers.ts'
+import { subjectsOf } from './writing.ts'
 
 export type Day = Awaited<ReturnType<typeof openDay>>
 
@@ -27,10 +30,14 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
   const { backend, service, mailbox, api, clock, stores } = world
   for (const other of [...world.mail.all])
     if (other.provider !== provider || provider === 'imap') world.mail.disconnect(other.accountId)
-  const { server, cutLine } =
+  const { server, cutLine, delivered } =
     provider === 'imap'
       ? await addImapAccount(world, imapServer)
-      : { server: openBackendServer(backend.store, world.mail.of(provider)), cutLine: () => () => {} }
+      : {
+          server: openBackendServer(backend.store, world.mail.of(provider)),
+          cutLine: () => () => {},
+          delivered: undefined,
+        }
   const { accountId, folderIds } = server
 
   // What the servers and the queue say is compared with these times.
@@ -50,6 +57,9 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
     await Promise.all(visited.map(folderId => call.updateFolder({ accountId, folderId })))
   }
 
+  // The local backend's feed never lags, and here another device acts within the same second.
+  const knowAtOnce = () => Object.assign(stores().syncManager.context.config, { feedLagMs: 0 })
+
   return {
     ...world,
     provider,
@@ -58,18 +68,22 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
     call,
     visit,
     cutLine,
+    /** The subjects of what the mail server of an IMAP account has taken. */
+    delivered,
     async start(): Promise<void> {
       service.markSessionRestoreComplete()
       await world.open()
+      knowAtOnce()
       await visit()
     },
     async restart(): Promise<void> {
       await service.close()
       await service.openForUser(USER)
+      knowAtOnce()
       await mailbox.accountsRefreshInFlight
     },
     /** As the window shows it. */
-    async list(place: Place | 'starred'): Promise<readonly EmailRow[]> {
+    async list(place: Box | 'starred'): Promise<readonly EmailRow[]> {
       const folder = { accountId, folderId: place === 'starred' ? 'STARRED' : folderIds[place] }
       const list = await call.listWindowRead({ ...folder, op: 'reload', limit: 1000 })
       if (!list.success) throw new Error(`${place} cannot be read: ${list.error.message}`)
@@ -84,13 +98,20 @@ type World = Awaited<ReturnType<typeof createMailbox>>
 
 const addImapAccount = async (
   { backend, api }: World,
-  { login }: SampleImapServer,
-): Promise<{ server: Server; cutLine: () => () => void }> => {
+  { login, certificates }: SampleImapServer,
+): Promise<{ server: Server; cutLine: () => () => void; delivered: () => readonly string[] }> => {
   const line = await openServerLine(login.imap.port)
+  const mails: ReceivedMail[] = []
+  const smtp = await startSmtpServer(
+    { address: login.username, password: login.password },
+    certificates,
+    async mail => void mails.push(mail),
+  )
+  afterUse(smtp.close)
   const { store } = backend
   const { accountId } = store
     .of(imapAccounts)
-    .put({ ...login, imap: { ...login.imap, port: line.port }, smtp: { ...login.imap, port: 9 } })
+    .put({ ...login, imap: { ...login.imap, port: line.port }, smtp: { ...login.imap, port: smtp.tlsPort } })
   api.startNativeMail(store.user.id, temporaryFolder())
   afterUse(api.logoutNativeMail)
   const client = new ImapFlow({
@@ -105,6 +126,7 @@ const addImapAccount = async (
   await client.connect()
   return {
     server: await openImapServer(accountId, client),
+    delivered: () => subjectsOf(mails),
     cutLine() {
       line.cutAfter(0)
       return () => line.cutAfter(Infinity)

@@ -12,13 +12,15 @@ export type FiledMessage = Readonly<{ subject: string; unread: boolean; starred:
 
 export const PLACES = ['inbox', 'archive', 'trash', 'spam', 'own'] as const
 export type Place = (typeof PLACES)[number]
+/** With the folders of what the user writes. */
+export type Box = Place | 'drafts' | 'sent'
 
 /** Messages go by their subjects, because an IMAP message changes its id when it moves. */
 export type Server = Readonly<{
   accountId: string
-  folderIds: Readonly<Record<Place, string>>
+  folderIds: Readonly<Record<Box, string>>
   /** Without what the user has put off. */
-  read(place: Place): Promise<readonly FiledMessage[]>
+  read(box: Box): Promise<readonly FiledMessage[]>
   /** Gmail's list of starred mail. */
   readStarred?(): Promise<readonly FiledMessage[]>
   /** Into the inbox, as an answer when another message is named. */
@@ -49,6 +51,8 @@ export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server =>
     trash: mailbox.folderId('trash'),
     spam: mailbox.folderId('spam'),
     own: own ?? '',
+    drafts: mailbox.folderId('drafts'),
+    sent: mailbox.folderId('sent'),
   }
   const find = (subject: string) => mailbox.messages.find(message => message.subject === subject)
   let count = 0
@@ -76,7 +80,15 @@ export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server =>
   }
 }
 
-const IMAP_FOLDERS = { inbox: 'INBOX', archive: 'Archive', trash: 'Trash', spam: 'Junk', own: 'Clients' }
+const IMAP_FOLDERS = {
+  inbox: 'INBOX',
+  archive: 'Archive',
+  trash: 'Trash',
+  spam: 'Junk',
+  own: 'Clients',
+  drafts: 'Drafts',
+  sent: 'Sent',
+}
 
 export const openImapServer = async (accountId: string, client: ImapFlow): Promise<Server> => {
   await client.mailboxCreate(IMAP_FOLDERS.own)
@@ -92,8 +104,8 @@ export const openImapServer = async (accountId: string, client: ImapFlow): Promi
     tail = Promise.allSettled([turn])
     return turn
   }
-  const list = async (place: Place) => {
-    const { exists } = await client.mailboxOpen(IMAP_FOLDERS[place])
+  const list = async (box: Box) => {
+    const { exists } = await client.mailboxOpen(IMAP_FOLDERS[box])
     return exists > 0 ? client.fetchAll('1:*', { flags: true, envelope: true }) : []
   }
   const withMessage = (subject: string, work: (uid: string) => Promise<unknown>): Promise<void> =>
@@ -108,9 +120,9 @@ export const openImapServer = async (accountId: string, client: ImapFlow): Promi
   return {
     accountId,
     folderIds: IMAP_FOLDERS,
-    read: place =>
+    read: box =>
       inTurn(async () =>
-        (await list(place)).map(({ envelope, flags = new Set() }) => ({
+        (await list(box)).map(({ envelope, flags = new Set() }) => ({
           subject: envelope?.subject ?? '',
           unread: !flags.has('\\Seen'),
           starred: flags.has('\\Flagged'),
