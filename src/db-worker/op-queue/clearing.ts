@@ -3,8 +3,10 @@
 import { ACCOUNT_DISCONNECTED, type MailNews, type OpType } from '#shared/types/op-queue.ts'
 import { OVERLAY_PENDING_STATUSES } from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
+import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { inTransaction } from '../transaction.ts'
 import { deleteOverruled, IS_MARK_IN_READ_FOLDER, listWaysToShareMail } from './queue-conditions.ts'
+import { takeBackLostStar } from './starred-place.ts'
 
 const ONE_DAY_MS = 24 * 60 * 60_000
 
@@ -85,7 +87,11 @@ export const clearing = (store: StoreContext) => {
       }),
 
     /** Whatever its status. Answers whether it was there. */
-    remove: (opId: string): boolean => store.run('DELETE FROM op_queue WHERE id = ?', opId) === 1,
+    remove: (opId: string): boolean =>
+      inCountedTransaction(store, () => {
+        takeBackLostStar(store, opId)
+        return store.run('DELETE FROM op_queue WHERE id = ?', opId) === 1
+      }),
 
     /**
      * For a change that the server has accepted too late for the cache to hear of it. What it has overruled goes too: it

@@ -210,4 +210,14 @@ test('Gmail mail lies among the starred before its server has heard of the star'
   expect(starredIds()).toEqual(['INBOX'])
   later(...star(false))
   expect(starredIds()).toEqual([])
+  const [refused, dropped] = [1, 2].map(() => {
+    const { opId } = opened.queue.enqueue(star(true)[0] as ReturnType<typeof change>)
+    expect(starredIds()).toEqual(['INBOX'])
+    opened.queue.markRunning(opId)
+    return opId
+  })
+  opened.queue.remove(`${dropped}`)
+  expect(starredIds()).toEqual(['INBOX'])
+  opened.queue.markDead(`${refused}`, 'refused')
+  expect(starredIds()).toEqual([])
 })

@@ -16,9 +16,9 @@ import {
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedRecord } from '../mail-store/core/stored-json.ts'
 import { countedWrite, inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
-import { folderCursors } from '../mail-store/folders/folder-cursors.ts'
 import { removeFromFolder } from '../mail-store/threads/thread-moves.ts'
 import { readQueueClock } from './queue-clock.ts'
+import { placeAmongStarred } from './starred-place.ts'
 
 type FoldedRow = Readonly<{
   op_type: OpType
@@ -49,32 +49,6 @@ export const enqueue = (
     return { opId, mergedCount: folded.length, cancelOut }
   })
 }
-
-const STARRED = 'STARRED'
-
-/** Gmail gives starred mail a label, which only a sync brings. Without a network that can take long. */
-const placeAmongStarred = (store: StoreContext, { accountId, emailId, apply }: EnqueueInput): void => {
-  if (!emailId || !('isStarred' in apply) || providerKindFromAccountId(accountId) !== 'gmail') return
-  const places = { account: accountId, email: emailId, label: STARRED }
-  countedWrite(store, [emailId], () => {
-    if (!apply.isStarred) return void store.run(TAKE_BACK_STAR_SQL, places)
-    store.run(PLACE_STARRED_SQL, places)
-    folderCursors(store).coverMovedMail(accountId, STARRED, { emailId })
-  })
-}
-
-/** What is thrown away shows under no other label. */
-const PLACE_STARRED_SQL = `
-  INSERT INTO email_folders (email_id, account_id, folder_id, date_ts)
-  SELECT email_id, account_id, :label, max(date_ts) FROM email_folders
-  WHERE account_id = :account AND email_id = :email
-  GROUP BY email_id, account_id HAVING max(folder_id IN ('SPAM', 'TRASH')) = 0
-  ON CONFLICT DO NOTHING`
-
-/** The server has never heard of that star, and will not tell that it is gone. */
-const TAKE_BACK_STAR_SQL = `
-  DELETE FROM email_folders WHERE account_id = :account AND email_id = :email AND folder_id = :label
-    AND (SELECT is_starred FROM emails WHERE id = :email) = 0`
 
 export const enqueueing = (store: StoreContext) => ({
   enqueue: (input: EnqueueInput): EnqueueResult => enqueue(store, input),

@@ -3,9 +3,11 @@
 
 import type { CopyAttempt, OpPayload } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
+import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { inTransaction } from '../transaction.ts'
 import { readQueueClock } from './queue-clock.ts'
 import { IS_RETIRED_SQL, payloadMarked } from './queue-conditions.ts'
+import { takeBackLostStar } from './starred-place.ts'
 
 type Retry = Readonly<{
   nextRetryAt: number | null
@@ -108,8 +110,9 @@ export const statusChanges = (store: StoreContext) => {
     },
 
     markDead(opId: string, lastError: string | null, lastErrorCode: string | null = null): void {
-      inTransaction(store.connection, () => {
+      inCountedTransaction(store, () => {
         dropRetired([opId])
+        takeBackLostStar(store, opId)
         store.run(
           `UPDATE op_queue SET status = 'dead', last_error = ?, last_error_code = coalesce(?, last_error_code)
           WHERE id = ? AND status = 'running'`,
