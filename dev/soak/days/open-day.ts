@@ -16,7 +16,6 @@ import { startSmtpServer } from '../../sample/smtp-server.ts'
 import type { ReceivedMail } from '../../sample/smtp-session.ts'
 import { openServerLine } from '../server-line.ts'
 import { type Box, openBackendServer, openImapServer, type Server } from './servers.ts'
-import { subjectsOf } from './writing.ts'
 
 export type Day = Awaited<ReturnType<typeof openDay>>
 
@@ -126,7 +125,7 @@ const addImapAccount = async (
   await client.connect()
   return {
     server: await openImapServer(accountId, client),
-    delivered: () => subjectsOf(mails),
+    delivered: () => mails.map(({ content }) => /^Subject: (.*)$/m.exec(content)?.[1]?.trim() ?? ''),
     cutLine() {
       line.cutAfter(0)
       return () => line.cutAfter(Infinity)

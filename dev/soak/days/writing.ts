@@ -1,6 +1,5 @@
 // What the user writes on a day. Each message must leave once, and each draft stay until it is sent or thrown away.
 
-import type { ReceivedMail } from '../../sample/smtp-session.ts'
 import type { Day } from './open-day.ts'
 
 export type Writing = Readonly<{
@@ -13,9 +12,6 @@ export const createWriting = (): Writing => ({ drafts: new Map(), sent: new Set(
 
 /** A subject begins with the draft's name and ends with the number of its version. */
 export const nameOf = (subject: string): string => subject.split(' ')[0] ?? ''
-
-export const subjectsOf = (mails: readonly ReceivedMail[]): readonly string[] =>
-  mails.map(({ content }) => /^Subject: (.*)$/m.exec(content)?.[1]?.trim() ?? '')
 
 export const compareWriting = async (day: Day, { drafts, sent }: Writing): Promise<readonly string[]> => {
   const { server, call, accountId } = day
