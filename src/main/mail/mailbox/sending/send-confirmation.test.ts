@@ -199,6 +199,8 @@ test.for([
   const { opId } = await world.send('Report', emailId)
   await waitFor('the copy', async () => (await world.list('sent')).length === 1)
   expect(await world.shown('drafts')).toEqual([])
+  // The mailbox was missing from the lists of the mailboxes for a while.
+  await world.stores().opsService.disconnectAccount(world.accountId)
   expect(await dataOf(world.handlers.opsDiscardOp(WINDOW, opId))).toBe(true)
   expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([[], ['Report']])
 })

@@ -111,7 +111,7 @@ const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
 const textToKeep = ({ cache }: OpsRun, send: QueuedOp): ComposeEmailData | null =>
   cache?.resolveAccountEmail(send.accountId) === null ? null : composeDataOf(send)
 
-/** Its mailbox was removed, with all that was cached of it, and then added again. */
+/** Its mailbox was removed, with all that was cached of it, and then added again. A Sent copy can have the draft's id. */
 const hasLostDraft = async (
   { cache }: OpsRun,
   emailId: string,
@@ -120,7 +120,7 @@ const hasLostDraft = async (
   lastError === ACCOUNT_DISCONNECTED &&
   cache !== undefined &&
   !(await cache.isSendConfirmed(emailId)) &&
-  !(await isStillDraft(cache, emailId, accountId))
+  !(await cache.listFolderIdsForEmails(accountId, [emailId])).get(emailId)?.length
 
 /** Neither discarded nor sent since. The mark of the failure stays on a Sent copy that has the draft's id. */
 const isStillDraft = async (cache: OpsCacheBridge, emailId: string, accountId: string): Promise<boolean> => {
