@@ -252,6 +252,20 @@ test('the open draft follows what the user writes in the agent’s card, and kee
   await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Of Drafts', 'Of the card'])
 })
 
+test('the open draft of an IMAP mailbox follows the agent’s card, whose save still waits in the queue', async () => {
+  const { workspace, compose, write, store, untilQueueRests } = await openComposing()
+  const { state } = workspace
+  const accountId = store.accounts.find(({ platform }) => platform === 'imap')?.id ?? ''
+  await compose('new')
+  write('One', { accountId })
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const emailId = state.composerEmailId ?? ''
+  await useMail().upsertDraft(composeData({ accountId, emailId, subject: 'One, two', body: '<p>Text</p>' }))
+  tellOfNewText(emailId)
+  await expect.poll(() => state.composer?.originMail?.subject).toBe('One, two')
+})
+
 test('a draft of somebody else is opened for reading, unless it lies in the own Drafts', async () => {
   const stranger = { name: 'Ada', address: 'ada@post.example' }
   const { workspace, store, draft, main, gmail } = await openWithDraft(stranger)

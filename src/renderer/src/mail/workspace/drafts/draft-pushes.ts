@@ -37,15 +37,20 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
   const isBeingSent = (): boolean => state.composerSending || composerRef.value?.sendCheckBusy === true
 
   /** An open draft that holds nothing beyond its last save. */
-  const findRestingDraft = (): DraftSession | null => {
+  const findUnchangedDraft = (): DraftSession | null => {
     const { session, composer } = actions.findOpenDraft() ?? {}
     if (!session?.emailId || !composer || session.discarding || isBeingSent()) return null
-    const isSettled = Date.now() - (savedAtMs.get(session.emailId) ?? 0) > ECHO_MS
-    if (state.composerSaveStatus !== 'saved' || !isSettled) return null
     const isUnchanged =
       composer.listOwnUploads().length === 0 &&
       contentEqualsBaseline(contentOfSnapshot(composer.snapshot()), session.baseline)
     return isUnchanged && session.emailId === store.selectedEmailId ? session : null
+  }
+
+  /** Its server has had that save for long enough. */
+  const findRestingDraft = (): DraftSession | null => {
+    const session = findUnchangedDraft()
+    const isSettled = Date.now() - (savedAtMs.get(session?.emailId ?? '') ?? 0) > ECHO_MS
+    return state.composerSaveStatus === 'saved' && isSettled ? session : null
   }
 
   /** At Outlook a draft keeps its id when another device saves it. Whoever went on here would replace the newer text. */
@@ -78,7 +83,8 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     if (!stored?.htmlBody || state.session !== session || isBeingSent()) return
     if (isSameSave(session.baseline, stored)) return
     if (!session.updateInFlight && actions.keepAsNewDraft()) return
-    await actions.showChangedDraft(stored, () => findRestingDraft() === session)
+    // The card's save may still wait for its server, as those of an IMAP mailbox do.
+    await actions.showChangedDraft(stored, () => findUnchangedDraft() === session)
   }
 
   mail.onEmailDetailUpdated(({ emailId }) => {
