@@ -27,6 +27,14 @@ export const deviceOnlyMail = (store: StoreContext) => ({
   findUnsentWork: (): UnsentWork | null =>
     UNSENT_WORK.find(([, rows]) => store.get(`SELECT 1 FROM ${rows} LIMIT 1`))?.[0] ?? null,
 
+  /** Drafts that could not be saved, and what is written or sent over IMAP. */
+  hasOwnMail: (accountId: string): boolean =>
+    store.get(
+      `SELECT 1 FROM draft_pending WHERE account_id = :account
+      UNION ALL SELECT 1 FROM emails WHERE account_id = :account AND ${IS_LOCAL_IMAP_ROW} LIMIT 1`,
+      { account: accountId },
+    ) !== undefined,
+
   /** With their bodies and folders. */
   listLocalSentCopies: (): readonly EmailRow[] =>
     store

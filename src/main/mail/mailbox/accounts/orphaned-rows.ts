@@ -3,7 +3,6 @@
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
-import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { removalKeyOf } from './server-removal.ts'
@@ -39,8 +38,8 @@ export const _pruneOrphanedAccountRows = async (
         removalKeyOf({ email: email ?? '', platform: platform ?? '' }),
       )
       if (wasRemovalAsked) await mailbox.opsService?.disconnectAccount(id)
-      // It may be missing from this one answer only.
-      else if (previousIds?.has(id) && (await hasOwnDrafts(storage, id))) continue
+      // It may be missing from this one answer only, also from the first after a start.
+      else if (previousIds?.has(id) !== false && (await storage.hasOwnMail(id))) continue
       if (!isSameSession() || isWanted(id)) continue
       // A removal that was cut short has left it behind.
       if (isImapAccountId(id)) await mailbox.api.discardNativeLogin(id)
@@ -55,7 +54,3 @@ export const _pruneOrphanedAccountRows = async (
     log.warn(`pruneOrphanedAccountRows failed reason:${messageOf(error)}`)
   }
 }
-
-/** Which no server has. */
-const hasOwnDrafts = async (storage: SqliteStorageProxy, accountId: string): Promise<boolean> =>
-  isImapAccountId(accountId) || (await storage.listPendingDrafts(accountId)).length > 0

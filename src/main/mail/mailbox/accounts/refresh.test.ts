@@ -97,15 +97,21 @@ test('an account that a good list lacks loses its mail, except what another hold
 })
 
 test.for(['imap', 'gmail'] as const)('unsaved drafts stay until a second list lacks %s', async provider => {
-  const { service, mailbox, mail, mailOf, backend } = await openWithMail()
+  const { service, mailbox, mail, mailOf, backend, open } = await openWithMail()
   backend.faults.plan(SAVE_ROUTE, { answer: json({}, 503) }, 99)
   const { accountId, owner } = mail.of(provider)
   const draft = composeData({ accountId, accountEmail: owner.address })
   const { emailId } = await upsertDraft(mailbox, draft)
   const kept: boolean[] = []
-  for (const change of ['disconnect', 'reconnect', 'disconnect', null] as const) {
-    if (change) mail[change](accountId)
-    await service.refreshAccountsFromServer(FORCED)
+  for (const change of ['disconnect', 'reconnect', 'disconnect at a start', null] as const) {
+    if (change === 'disconnect at a start') {
+      await service.close()
+      mail.disconnect(accountId)
+      await open()
+    } else {
+      if (change) mail[change](accountId)
+      await service.refreshAccountsFromServer(FORCED)
+    }
     kept.push(mailOf(accountId).includes(emailId))
   }
   expect(kept).toEqual([true, true, true, false])
