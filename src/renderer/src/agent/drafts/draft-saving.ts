@@ -34,6 +34,8 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   const isSameUser = openDrafts.fence()
   let saveBarrier: Promise<unknown> = Promise.resolve()
   let failureToast = ''
+  /** Of a text from Drafts that only the agent's file lacks. */
+  let unrecordedKey: string | null = null
 
   const showFailure = (error: unknown, stage: string): void => {
     if (!isSameUser()) return
@@ -128,6 +130,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     } catch (error) {
       // The next save tries it again.
       Object.assign(state, { isEdited: true, saveBaseline: null })
+      unrecordedKey = saveKeyOf(params)
       throw error
     }
   }
@@ -166,7 +169,8 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
 
     hasUnsavedWords(): boolean {
       const params = actions.buildParams()
-      return state.uploading || (params !== null && !isUnchanged(params))
+      if (state.uploading || !params) return state.uploading
+      return saveKeyOf(params) !== unrecordedKey && !isUnchanged(params)
     },
 
     onBaselineReady(): void {

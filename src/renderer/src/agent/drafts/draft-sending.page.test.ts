@@ -631,6 +631,21 @@ test('the card follows the user who takes words back in Drafts, but no late news
   await expect.poll(() => shown).toEqual(['<p>One, two, three.</p>', '<p>One, two.</p>'])
 })
 
+test('the card goes on following Drafts while the agent’s file cannot be written, as without a network', async () => {
+  const { card, type, written, writeInDrafts, errors } = await openCard()
+  type('<p>One.</p>')
+  await card.saveDraft({ manual: false })
+  errors.project = { message: 'offline' }
+  for (const body of ['<p>One, two.</p>', '<p>One, two, three.</p>']) {
+    writeInDrafts(body)
+    await expect.poll(() => card.state.mailboxDraft?.htmlBody).toBe(body)
+    written.body = body
+    card.onBaselineReady()
+    await card.waitForSaves()
+  }
+  expect(card.draftPersistence.identity()?.draftId).toBe('d1')
+})
+
 test('the card shows what was written in Drafts also when the draft gets its next id meanwhile', async () => {
   const { card, type, writeInDrafts, renameDraft } = await openCard()
   type('<p>One.</p>')
