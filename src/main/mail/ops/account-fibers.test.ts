@@ -27,10 +27,11 @@ test('a cache that throws does not undo a success, and the change leaves once', 
 })
 
 test('an account whose changes could not be cleared gets no worker until a later removal, which tells what is unsent', async () => {
-  const { ops, enqueue, run, wake, box, database, logLines, untilCount, heard } = await openQueue()
+  const { ops, enqueue, run, wake, box, database, storage, logLines, untilCount, heard } = await openQueue()
   const forgotten = changeIn(box, 'star', { isStarred: true })
   await enqueue(forgotten)
   await enqueue(sendFrom(box))
+  await storage.reschedule(await enqueue(sendFrom(box)), null, 0, 'time-out', true)
   database.valuesOf(
     OPS_USER,
     `CREATE TRIGGER refuse BEFORE DELETE ON op_queue BEGIN SELECT raise(FAIL, 'full'); END`,
@@ -42,7 +43,8 @@ test('an account whose changes could not be cleared gets no worker until a later
   database.valuesOf(OPS_USER, 'DROP TRIGGER refuse')
   expect(heard.failures).toEqual([])
   await ops.disconnectAccount(box.accountId)
-  expect(heard.failures).toMatchObject([{ accountId: box.accountId, sendFailures: [{ subject: 'Plans' }] }])
+  const sendFailures = [{ subject: 'Plans', code: undefined }, { code: 'send_outcome_unknown' }]
+  expect(heard.failures).toMatchObject([{ accountId: box.accountId, sendFailures }])
   await run(changeIn(box, 'archive', {}))
   await untilCount('confirmed', 1)
   expect(box.find(forgotten.emailId)?.starred).toBe(false)

@@ -2,7 +2,7 @@
 
 import { getAuthBlockReason } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { ACCOUNT_DISCONNECTED, type QueuedOp } from '#shared/types/op-queue.ts'
+import { ACCOUNT_DISCONNECTED, isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import { sweepExpiredConfirmed } from './commit/confirmed-sweep.ts'
 import { _openResultBatch } from './commit/result-telemetry.ts'
 import { _onFiberResult, dropFiberResult } from './commit/side-effects.ts'
@@ -83,7 +83,11 @@ const tellUnsent = (
 ): void => {
   const sendFailures = waiting
     .filter(({ opType, status }) => opType === 'send' && status === 'queued')
-    .map(op => describeSendFailure(op, rejection(ACCOUNT_DISCONNECTED)))
+    .map(op => {
+      // The answer to an attempt was lost.
+      const code = isMaybeApplied(op) ? 'send_outcome_unknown' : undefined
+      return describeSendFailure(op, { ...rejection(ACCOUNT_DISCONNECTED), code })
+    })
   if (sendFailures.length > 0)
     callListener(log, 'onDrainSummary', () => onDrainSummary?.({ accountId, groups: [], sendFailures }))
 }
