@@ -126,6 +126,8 @@ const describeFailure = ({ lastErrorCode, fromIdentitySource, subject = '' }: Ou
       if (fromIdentitySource === 'group') return t('mail.outbox.errorGroupSendAsGrant')
       if (fromIdentitySource === 'shared') return t('mail.outbox.errorUseOwnerAccount')
       return t('mail.outbox.errorVerifyAlias')
+    // The service has failed while it had the message.
+    case 'http_5xx':
     case 'send_outcome_unknown':
       return t('mail.toast.sendOutcomeUnknown', { subject })
     case 'group_reply_outcome_unknown':
