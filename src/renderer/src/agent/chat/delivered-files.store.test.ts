@@ -97,6 +97,17 @@ test.for(PLACES)(
   },
 )
 
+test('an e-mail that opens beside the mail leaves the agent’s own screen, where it would keep its older text', async () => {
+  const { shell, modal, deliver, open } = await openFiles({ embedded: true })
+  deliver(DRAFT.path, 'as it is')
+  shell.openProject(PROJECT)
+  await shell.openProducedFile(DRAFT)
+  await open({ name: 'lamps.json', path: 'lamps.json' })
+  expect(shell.paneFile).toMatchObject({ content: 'as it is' })
+  await open(DRAFT)
+  expect([shell.paneOpen, modal.file?.content]).toEqual([false, 'as it is'])
+})
+
 test('what cannot be shown goes to the browser, and without an address the user is told', async () => {
   const { main, window, open, failures } = await openFiles({ embedded: true }, null)
   const openUrl = 'https://files.example/photos.zip'

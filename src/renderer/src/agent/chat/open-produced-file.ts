@@ -1,7 +1,7 @@
 // Opens what the agent has delivered or named: in the side pane of its own screen, and over the window when it is docked
 // beside mail or calendar.
 
-import { shallowReactive } from 'vue'
+import { nextTick, shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { getFileExtension } from '#renderer/core/formats/file-types.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -42,10 +42,22 @@ export const createFileActions = (
   }
   const openInBrowser = (url: string): void => void callMain(main => main.nativeAgent?.openFile({ url }))
 
+  /** Of two cards of one e-mail, that on the agent's own screen would keep the older text, and send it. */
+  const closeInSidePane = async (name: string): Promise<void> => {
+    const { paneFile } = shell
+    const isShown =
+      paneFile?.projectId === projectId.value && lastPathSegment(paneFile.name) === lastPathSegment(name)
+    if (!isShown || draftKindOf(name) !== 'vedovud') return
+    shell.closePane()
+    // It saves its last words as it goes, and whoever opens the file waits for that.
+    await nextTick()
+  }
+
   const openInHost = async ({ name, path }: ProducedFile): Promise<OpenOutcome> => {
     const file = { name, path }
     if (!inputs.embedded) return shell.openProducedFile(file)
     if (!projectId.value) return 'unavailable'
+    await closeInSidePane(name)
     return modal.openProducedFile(projectId.value, file, agentReceiver.value, isInCalendar())
   }
 
