@@ -48,9 +48,9 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
 
   /** Its server has had that save for long enough. */
   const findRestingDraft = (): DraftSession | null => {
-    const session = findUnchangedDraft()
-    const isSettled = Date.now() - (savedAtMs.get(session?.emailId ?? '') ?? 0) > ECHO_MS
-    return state.composerSaveStatus === 'saved' && isSettled ? session : null
+    const isSettled = Date.now() - (savedAtMs.get(state.session?.emailId ?? '') ?? 0) > ECHO_MS
+    // Reading the composer costs more, and each save comes here.
+    return state.composerSaveStatus === 'saved' && isSettled ? findUnchangedDraft() : null
   }
 
   /** At Outlook a draft keeps its id when another device saves it. Whoever went on here would replace the newer text. */
