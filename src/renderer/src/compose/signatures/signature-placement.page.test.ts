@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { EMPTY_LINE, trimTrailingEmptyLines } from '../empty-lines.ts'
 import { classifyQuoteBoundary } from '../quote-boundary.ts'
 import {
@@ -6,6 +7,7 @@ import {
   injectPromoSignatureForMode,
   injectSignatureForMode,
   manualReplaceSignature,
+  releasePostscript,
   stripPromoSignature,
   stripSignature,
   wrapSignature,
@@ -66,6 +68,16 @@ test.for([
   ['reply', TEXT + EMPTY_LINE.repeat(2), ''],
 ] as const)('at the end of a body the signature keeps its distance: %s %s', ([mode, body, gap]) => {
   expect(sign(mode, body)).toBe(body + gap + SIGNED + PROMO)
+})
+
+test.for([
+  ['<div>Ada</div>', '<div>Ada</div><div>PS</div>', 'PS'],
+  ['<div dir="ltr"><p>Ada</p></div>', '<div dir="ltr"><p>Ada</p><p>PS</p></div>', 'PS'],
+  // Changed within, it is replaced as a whole.
+  ['<div>Ada</div>', '<div>Ada L.</div>', ''],
+])('what was written below the signature %s is no part of it', ([signature, written, kept]) => {
+  const released = releasePostscript(TEXT + wrapSignature(written), [signature])
+  expect(parseCanonicalInert(stripSignature(released)).textContent).toBe(`Hello${kept}`)
 })
 
 test('a reopened draft is signed only by hand', () => {

@@ -75,13 +75,17 @@ export const manualReplaceSignature = (mode: ComposerMode, body: string, signatu
 export const releasePostscript = (body: string, signatures: readonly string[]): string => {
   const root = parseCanonicalInert(body)
   const signature = findSignature(root)
+  if (!signature) return body
+  // Many a signature was pasted with one element around it, which then holds such lines.
+  let holder = signature
+  while (holder.childNodes.length === 1 && holder.firstElementChild) holder = holder.firstElementChild
   const texts = signatures.map(content => compactTextOf(parseCanonicalInert(content)))
   const written: Node[] = []
-  while (signature?.lastChild && !texts.includes(compactTextOf(signature))) {
-    written.unshift(signature.removeChild(signature.lastChild))
+  while (holder.lastChild && !texts.includes(compactTextOf(signature))) {
+    written.unshift(holder.removeChild(holder.lastChild))
   }
   // One that was changed within is replaced as a whole.
-  if (!signature?.lastChild || written.length === 0) return body
+  if (!holder.lastChild || written.length === 0) return body
   signature.after(...written)
   return root.innerHTML
 }
