@@ -6,6 +6,7 @@ import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import { emitDraftsFolder, removeCachedDraft } from '../drafts/draft-rows.ts'
+import { _resolveSentItemsFolderId } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { afterDraftWrites } from '../sending/after-draft-writes.ts'
 import { completeSendSuccess } from '../sending/send.ts'
@@ -48,8 +49,14 @@ export const sendMembers = (mailbox: MailboxContext) =>
     },
 
     async isSendConfirmed(emailId) {
-      const row = await mailbox.cache?.getEmail(emailId)
-      return Boolean(row && !row.isDraft && !row.draftState)
+      const { cache, storage } = mailbox
+      const row = await cache?.getEmail(emailId)
+      if (!row || row.isDraft) return false
+      if (row.draftState !== 'send_failed') return !row.draftState
+      // The mark of the failure stays on a Sent copy that has the draft's id.
+      const { accountId } = row
+      const sentId = _resolveSentItemsFolderId(mailbox, accountId)
+      return (await storage?.isEmailInFolder(emailId, accountId, sentId)) === true
     },
 
     async expectSentCopy(accountId) {

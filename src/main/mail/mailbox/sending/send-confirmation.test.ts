@@ -181,14 +181,16 @@ test('minutes without a network do not count: the copy may be there by now', asy
 })
 
 test.for([
-  ['an open outcome', json({ status: 0, sent: 'unknown' })],
-  ['a time-out of the service', json({}, 504)],
-] as const)("after %s a copy with the draft's id lands, and stays once the send is dropped", async row => {
+  ['an open outcome', json({ status: 0, sent: 'unknown' }), 'dropped'],
+  ['a time-out of the service', json({}, 504), 'dropped'],
+  ['a time-out of the service', json({}, 504), 'tried again'],
+] as const)("after %s a copy with the draft's id lands, and stays once the send is $2", async row => {
   const world = await openSending('outlook')
   const box = world.mail.of('outlook')
   const emailId = await world.upload('Report')
   await world.mailbox.longPollService?.stop()
-  world.backend.faults.plan(SEND_ROUTE, { answer: row[1] })
+  const [, answer, way] = row
+  world.backend.faults.plan(SEND_ROUTE, { answer })
   // By a server whose clock is behind ours.
   box.deliver({
     id: emailId,
@@ -200,9 +202,12 @@ test.for([
   await waitFor('the copy', async () => (await world.list('sent')).length === 1)
   expect(await world.shown('drafts')).toEqual([])
   // The mailbox was missing from the lists of the mailboxes for a while.
-  await world.stores().opsService.disconnectAccount(world.accountId)
-  expect(await dataOf(world.handlers.opsDiscardOp(WINDOW, opId))).toBe(true)
+  if (way === 'dropped') await world.stores().opsService.disconnectAccount(world.accountId)
+  const { opsDiscardOp, opsRetryDead } = world.handlers
+  expect(await dataOf((way === 'dropped' ? opsDiscardOp : opsRetryDead)(WINDOW, opId))).toBe(true)
+  await world.untilSettled()
   expect([await world.shown('drafts'), await world.shown('sent')]).toEqual([[], ['Report']])
+  expect(world.backend.requests.to(SEND_ROUTE)).toHaveLength(1)
 })
 
 test('after an open outcome without a copy the last words stay, whatever the draft on the server says', async () => {

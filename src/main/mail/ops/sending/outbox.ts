@@ -37,8 +37,9 @@ export const retryDead = async (context: OpsContext, opId: string): Promise<bool
 const hideFailedDraft = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<void> => {
   const { emailId } = op
   const data = composeDataOf(op)
-  if (data && emailId && !(await run.cache?.isSendConfirmed(emailId)))
-    await hideDraft(context, run, { ...data, emailId })
+  if (!data || !emailId) return
+  if (await run.cache?.isSendConfirmed(emailId)) await run.cache?.clearSendFailedMark(emailId, op.accountId)
+  else await hideDraft(context, run, { ...data, emailId })
 }
 
 /** Undo Send. False when the worker has taken the message already. When it fails, the message still leaves. */
