@@ -174,8 +174,15 @@ test('in an IMAP mailbox the draft is on this device; without its database the f
   await expect.poll(() => cards.editor().textContent()).toContain('See attached. ')
   await cards.type('Or not. ')
   await expect.poll(listDrafts).toEqual(['Plan'])
-  await cards.button('Send').click()
-  await cards.page().getByRole('button', { name: 'Send anyway' }).click()
+  const send = async () => {
+    await cards.button('Send').click()
+    await cards.page().getByRole('button', { name: 'Send anyway' }).click()
+  }
+  // A draft that is gone can also have been sent.
+  await send()
+  await cards.page().getByText('may have been sent').first().waitFor()
+  expect(smtp.mails).toEqual([])
+  await send()
   await cards.heading('Sent').waitFor()
   expect(smtp.mails.map(({ content }) => content.includes('Or not.'))).toEqual([true])
   await expect.poll(listDrafts).toEqual([])
