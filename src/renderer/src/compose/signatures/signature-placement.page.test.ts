@@ -75,7 +75,7 @@ test.for([
   ['<div dir="ltr"><p>Ada</p></div>', '<div dir="ltr"><p>Ada</p><p>PS</p></div>', 'PS'],
   // Changed within, it is replaced as a whole.
   ['<div>Ada</div>', '<div>Ada L.</div>', ''],
-])('what was written below the signature %s is no part of it', ([signature, written, kept]) => {
+] as const)('what was written below the signature %s is no part of it', ([signature, written, kept]) => {
   const released = releasePostscript(TEXT + wrapSignature(written), [signature])
   expect(parseCanonicalInert(stripSignature(released)).textContent).toBe(`Hello${kept}`)
 })
