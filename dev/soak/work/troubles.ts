@@ -6,6 +6,7 @@ import type { Endpoint } from '#local-backend/http/endpoints.ts'
 import type { Fault } from '#local-backend/http/faults.ts'
 import type { SeededRandom } from '#tests/support/seeded-random.ts'
 import type { SmtpStage } from '../../sample/smtp-session.ts'
+import { failEverything } from '../fail-everything.ts'
 import type { World } from '../world.ts'
 
 type Trouble = Readonly<{ name: string; end?: () => void }>
@@ -17,13 +18,6 @@ const CHANGES: readonly Endpoint[] = [
   'DELETE /api/ai-calendar/{...path}',
   'POST /api/project/{...path}',
   'POST /api/velmora-agent/{...path}',
-]
-const EVERYTHING: readonly Endpoint[] = [
-  'GET /{...path}',
-  'POST /{...path}',
-  'PUT /{...path}',
-  'PATCH /{...path}',
-  'DELETE /{...path}',
 ]
 const SMTP_STAGES: readonly SmtpStage[] = ['greeting', 'login', 'recipient', 'data', 'message', 'receipt']
 
@@ -44,12 +38,10 @@ const failChanges = ({ app }: World, fault: Fault, times: number): (() => void) 
 
 /** Answers how to mend it. */
 export const cutNetwork = ({ app, imapLine, smtpLine }: World): (() => void) => {
-  const removers = EVERYTHING.map(route =>
-    app.backend.faults.plan(route, { drop: 'before-effect' }, Infinity),
-  )
+  const mendBackend = failEverything(app.backend, { drop: 'before-effect' })
   for (const line of [imapLine, smtpLine]) line.cutAfter(0)
   return () => {
-    for (const remove of removers) remove()
+    mendBackend()
     for (const line of [imapLine, smtpLine]) line.cutAfter(Infinity)
   }
 }
