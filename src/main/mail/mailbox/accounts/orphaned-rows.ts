@@ -29,7 +29,7 @@ export const _pruneOrphanedAccountRows = async (
     // They would wait for ever. After one answer without the account they are kept: nothing could bring them back.
     for (const id of await opQueueStorage.listAccountIds()) {
       if (!isSameSession()) return
-      if (!isWanted(id) && !previousIds?.has(id)) await mailbox.opsService?.disconnectAccount(id)
+      if (!isWanted(id) && previousIds?.has(id) === false) await mailbox.opsService?.disconnectAccount(id)
     }
     for (const { id, email, platform } of await storage.getAccounts()) {
       if (!isSameSession()) return

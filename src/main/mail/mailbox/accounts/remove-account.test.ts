@@ -127,11 +127,12 @@ test('added again during the clean-up, it keeps its settings and gets no change 
 })
 
 test.each([
-  ['a removal that the end of the process has cut short', 'deleted'],
-  ['such a removal of the last mailbox', 'deleted'],
   ['a removal that has worked without proof', 'deleted'],
   ['one list that lacks the account', 'kept'],
   ['a second such list', 'deleted'],
+  ['the first list since a start', 'kept'],
+  ['the second list since a start', 'deleted'],
+  ['the second list since a start, which lacks the last mailbox too', 'deleted'],
 ])('after %s, its waiting changes are %s', async (how, fate) => {
   const world = await openForRemoval()
   const { accountId, gmail, backend, mail, mailbox, query } = world
@@ -146,11 +147,10 @@ test.each([
   }
   const removed = how.includes('last') ? [...mail.known] : [gmail]
   for (const account of removed) removeOnBackend(backend.store, account.accountId)
-  if (/cut short|last/.test(how)) {
+  if (how.includes('start')) {
     await world.service.close()
     await world.open()
-  }
-  await (mailbox.accountsRefreshInFlight ?? world.refresh())
+  } else await (mailbox.accountsRefreshInFlight ?? world.refresh())
   if (how.includes('second')) await world.refresh()
   expect(mailbox.accounts.has(accountId)).toBe(false)
   await expect.poll(() => query('SELECT op_type FROM op_queue')).toEqual(fate === 'kept' ? ['star'] : [])
