@@ -92,6 +92,22 @@ test.each<[zone: string, isDefined: boolean, instant: string]>([
   expect(inSummer.hour).toBe(name.startsWith('Nepal') ? 18 : 9)
 })
 
+test.each([
+  ['a meeting of a million years', ['DTSTART:20270705T100000Z', 'DURATION:PT99999999999999999S']],
+  [
+    'a clock that changes on a day that never comes',
+    [
+      'DTSTART;TZID=Odd:20270705T100000',
+      'END:VEVENT',
+      ...['BEGIN:VTIMEZONE', 'TZID:Odd', 'BEGIN:STANDARD', 'DTSTART:19700101T000000'],
+      ...['TZOFFSETFROM:+0100', 'TZOFFSETTO:+0100', 'RRULE:FREQ=DAILY;BYMONTH=2;BYMONTHDAY=30'],
+      ...['END:STANDARD', 'END:VTIMEZONE', 'BEGIN:VEVENT'],
+    ],
+  ],
+])('%s holds up nobody', (_, lines) => {
+  expect(() => read(...lines)).toThrow('Unreadable')
+})
+
 test('the reply to one occurrence names it, with the definition of its zone', () => {
   const reply = writeReply(
     read('RECURRENCE-ID;TZID=Office Time:20270705T100000'),

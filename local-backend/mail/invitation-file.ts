@@ -1,6 +1,7 @@
 // The iCalendar text of an invitation: what it says, and the reply to it.
 
 import { randomUUID } from 'node:crypto'
+import { runInNewContext } from 'node:vm'
 import ICAL from 'ical.js'
 import { findIana } from 'windows-iana'
 import { isValidTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
@@ -16,6 +17,7 @@ export type InvitationFile = NonNullable<ReturnType<typeof readInvitationFile>>
 /** In days from a start. */
 const QUARTERS = [0, 91, 182, 273]
 const PLAIN_FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
+const READ_LIMIT_MS = 2000
 const ECHOED_IN_REPLY = [
   'uid',
   'sequence',
@@ -30,15 +32,25 @@ const ECHOED_IN_REPLY = [
 /** Nothing for a text that is broken or holds no meeting. */
 export const readInvitationFile = (ics: string) => {
   try {
-    const calendar = new ICAL.Component(ICAL.parse(ics))
-    const events = calendar.getAllSubcomponents('vevent')
-    // A series comes with its changed occurrences, and is what the message is about.
-    const event = events.find(candidate => !candidate.hasProperty('recurrence-id')) ?? events[0]
-    if (!event) return undefined
-    return { calendar, event, ...datedRecord(calendar, event) }
+    return withinLimit(() => readMeeting(ics))
   } catch {
     return undefined
   }
+}
+
+/**
+ * Strangers write these files, and the library has no limit of its own: it would count the seconds of a meeting of a million
+ * years, or every change of a clock that changes each minute, and nobody else would get an answer.
+ */
+const withinLimit = <Result>(read: () => Result): Result =>
+  runInNewContext('read()', { read }, { timeout: READ_LIMIT_MS })
+
+const readMeeting = (ics: string) => {
+  const calendar = new ICAL.Component(ICAL.parse(ics))
+  const events = calendar.getAllSubcomponents('vevent')
+  // A series comes with its changed occurrences, and is what the message is about.
+  const event = events.find(candidate => !candidate.hasProperty('recurrence-id')) ?? events[0]
+  return event && { calendar, event, ...datedRecord(calendar, event) }
 }
 
 /** Every event of a calendar that somebody publishes. Nothing for a text that is no calendar. */
