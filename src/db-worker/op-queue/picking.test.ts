@@ -49,22 +49,30 @@ test('a change waits while an earlier one of the same kind and mail is put off',
   expect(picked()).toHaveLength(10)
 })
 
-test('what is done to the mail of a folder waits while that is still to be marked as read', () => {
+test('what is done to the mail of a folder waits ten minutes at most while that is still to be marked as read', () => {
   for (const folder_id of ['INBOX', 'Work']) {
     const id = `in ${folder_id}`
     opened.insert('emails', { id, account_id: 'a' })
     opened.insert('email_folders', { email_id: id, account_id: 'a', folder_id, date_ts: 1 })
   }
-  const next_retry_at = opened.clock.now + 1
+  const { clock, queue } = opened
+  const [created_at, minute] = [clock.now, 60_000]
   add('mark-read', { isRead: false }, { id: 'before', email_id: 'in INBOX' })
-  add('mark-folder-read', { folderId: 'INBOX' }, { id: 'all', email_id: null, next_retry_at })
+  add('mark-folder-read', { folderId: 'INBOX' }, { id: 'all', email_id: null, created_at })
   for (const folder of ['INBOX', 'Work']) {
-    add('mark-read', { isRead: false }, { id: `unread in ${folder}`, email_id: `in ${folder}` })
-    add('thread-move', {}, { id: `from ${folder}`, email_id: null, thread_id: folder, source_folder: folder })
+    const ofThread = { email_id: null, thread_id: folder, source_folder: folder }
+    add('mark-read', { isRead: false }, { id: `unread in ${folder}`, email_id: `in ${folder}`, created_at })
+    add('thread-move', {}, { id: `from ${folder}`, ...ofThread, created_at })
   }
-  expect(picked()).toEqual(['before', 'unread in Work', 'from Work'])
-  opened.clock.now += 1
-  expect(picked()).toEqual(['before', 'all', 'unread in INBOX', 'from INBOX', 'unread in Work', 'from Work'])
+  const fromInbox = ['unread in INBOX', 'from INBOX']
+  const others = ['unread in Work', 'from Work']
+  expect(picked()).toEqual(['before', 'all', ...fromInbox, ...others])
+  queue.reschedule('all', clock.now + 15 * minute, 0, 'busy')
+  expect(picked()).toEqual(['before', ...others])
+  expect(queue.nextDeadlineAt('a')).toBe(clock.now + 10 * minute)
+  clock.now += 10 * minute
+  expect(picked()).toEqual(['before', ...fromInbox, ...others])
+  expect(queue.nextDeadlineAt('a')).toBe(clock.now + 5 * minute)
 })
 
 test('the second step of an undo waits until the first is done, whatever becomes of it', () => {

@@ -5,6 +5,7 @@ import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { readQueueClock } from './queue-clock.ts'
 import {
   CONFIRMED_TTL_SQL,
+  FOLDER_READ_PRECEDENCE_MS,
   FOLDER_READ_RETENTION_SQL,
   IN_ORDER_OF_WRITING,
   isInTurn,
@@ -27,7 +28,11 @@ const NEXT_DEADLINE_SQL = `
     UNION ALL
     SELECT live.next_retry_at FROM op_queue live
     WHERE live.account_id = :account AND live.status = 'queued' AND live.next_retry_at IS NOT NULL
-      AND (live.next_retry_at > :now OR ${isInTurn(':now')}))`
+      AND (live.next_retry_at > :now OR ${isInTurn(':now')})
+    UNION ALL
+    SELECT live.created_at + ${FOLDER_READ_PRECEDENCE_MS} FROM op_queue live
+    WHERE live.account_id = :account AND live.status = 'queued' AND live.op_type = 'mark-folder-read'
+      AND live.next_retry_at > :now AND live.created_at + ${FOLDER_READ_PRECEDENCE_MS} > :now)`
 
 const IS_OVER = `live.status = 'confirmed' AND ${CONFIRMED_TTL_SQL} <= ? AND ${FOLDER_READ_RETENTION_SQL}`
 const IN_ORDER_OF_CONFIRMATION = 'ORDER BY live.confirmed_at, live.created_at, live.rowid'
