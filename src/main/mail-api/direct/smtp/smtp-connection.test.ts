@@ -54,7 +54,7 @@ test('a failure is a refusal before the first byte of the message; after it only
   const tryFault = async (stage: SmtpStage, fault: SmtpFault) => {
     const server = await smtpServer(ACCOUNT)
     server.fail(stage, fault)
-    const timeouts = fault === 'silence' ? { connectMs: 3000, silenceMs: 3000 } : undefined
+    const timeouts = fault === 'silence' ? { connectMs: 3000, silenceMs: 3000, verdictMs: 3000 } : undefined
     const outcome = await outcomeOf(connect(server, 'starttls', timeouts))
     expect(server.mails, `${stage} ${JSON.stringify(fault)}`).toHaveLength(stage === 'receipt' ? 1 : 0)
     return outcome
@@ -97,6 +97,15 @@ test('a message whose upload breaks off, or is abandoned, has not left', async (
   letThrough()
   expect(await outcome).toBe('closed')
   expect(server.mails).toHaveLength(1)
+})
+
+test('a server may look at a message for longer than it may be silent otherwise', async () => {
+  const server = await smtpServer(ACCOUNT)
+  server.fail('receipt', { delayMs: 3000 })
+  const connection = connect(server, 'starttls', { connectMs: 10_000, silenceMs: 2000, verdictMs: 10_000 })
+  expect(await outcomeOf(connection)).toBe('sent')
+  // Between two messages the short silence counts again.
+  await expect.poll(server.openConnections, { timeout: 5000 }).toBe(0)
 })
 
 test('a message that is larger than the server takes is refused before it is uploaded', async () => {

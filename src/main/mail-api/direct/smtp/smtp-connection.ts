@@ -13,13 +13,18 @@ import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
 import type { MailCredentials, MailEndpoint } from '../runtime/mail-credentials.ts'
 import type { ComposedMessage } from './compose-message.ts'
 
-export type SmtpTimeouts = Readonly<{ connectMs: number; silenceMs: number }>
+export type SmtpTimeouts = Readonly<{
+  connectMs: number
+  silenceMs: number
+  /** The silence after the whole message. Servers look for viruses and spam before they answer. */
+  verdictMs: number
+}>
 
 type Login = Pick<MailCredentials, 'smtp' | 'username' | 'password'>
 /** Whoever is not refused gets the message. */
 type Delivery = Readonly<{ refused: readonly string[] }>
 
-const SMTP_TIMEOUTS: SmtpTimeouts = { connectMs: 15_000, silenceMs: 30_000 }
+const SMTP_TIMEOUTS: SmtpTimeouts = { connectMs: 15_000, silenceMs: 30_000, verdictMs: 180_000 }
 const MAX_MESSAGES_PER_CONNECTION = 100
 const PIECE_BYTES = 64 * 1024
 /** With this reply a server can also end an upload. Some refuse dangerous files with the same number, and 5.7. */
@@ -71,16 +76,18 @@ export class SmtpConnection {
     if (this.#isClosed) throw sessionEnded()
     this.#mayHaveLeft = false
     let isUploading = false
-    // The client's errors do not tell the stage: every lost connection is "CONN".
-    const content = readInPieces(raw, isLast => {
-      isUploading = true
-      this.#mayHaveLeft = isLast
-    })
     try {
       const client = (await this.#reuse()) ?? (await this.#connect())
+      // The client's errors do not tell the stage: every lost connection is "CONN".
+      const content = readInPieces(raw, isLast => {
+        isUploading = true
+        this.#mayHaveLeft = isLast
+        if (isLast) allowSilence(client, this.#timeouts.verdictMs)
+      })
       const { rejected } = await runCommand<SMTPConnectionSendInfo>(client, done =>
         client.send({ from: envelope.from, to: [...envelope.to], size: raw.length }, content, done),
       )
+      allowSilence(client, this.#timeouts.silenceMs)
       if (++this.#messageCount >= MAX_MESSAGES_PER_CONNECTION) this.#disconnect()
       return { refused: rejected }
     } catch (cause) {
@@ -133,6 +140,10 @@ export class SmtpConnection {
     this.#client?.close()
     this.#client = undefined
   }
+}
+
+const allowSilence = ({ _socket: socket }: Client, timeoutMs: number): void => {
+  if (socket) socket.setTimeout(timeoutMs)
 }
 
 /** The client reads it only after the server's 354, and each piece when the one before is on its way. */
