@@ -81,20 +81,30 @@ test('what is being typed when the window closes is there after the next start',
 
 test('the window opens where it last stood, also when it was maximised', async () => {
   const app = await startApp()
-  const place = () => app.page().evaluate(() => [screenX, screenY, outerWidth, outerHeight].join())
   const isMaximized = () => app.page().evaluate(() => vedovudBridge.window.isMaximized())
+  const saved = () =>
+    JSON.parse(readFileSync(join(app.userDataFolder, 'user-config.json'), 'utf8')).windowBounds
   await heading(app.page()).waitFor()
   const devtools = await app.page().context().newCDPSession(app.page())
   const { windowId } = await devtools.send('Browser.getWindowForTarget')
   const bounds = { left: 40, top: 30, width: 1250, height: 820 }
   await devtools.send('Browser.setWindowBounds', { windowId, bounds })
-  const saved = () => readFileSync(join(app.userDataFolder, 'user-config.json'), 'utf8')
-  await waitFor('the new place on the disk', () => saved().includes('1250'))
+  await expect.poll(saved).toEqual({ x: 40, y: 30, width: 1250, height: 820, maximized: false })
   await app.process().kill()
 
+  /** The window's own place, and what its page knows of it. */
+  const places = async () => {
+    const session = await app.page().context().newCDPSession(app.page())
+    const { left, top, width, height } = (await session.send('Browser.getWindowForTarget')).bounds
+    await session.detach()
+    const page = await app.page().evaluate(() => [screenX, screenY, outerWidth, outerHeight].join())
+    return { window: [left, top, width, height].join(), page }
+  }
+  const asBefore = { window: '40,30,1250,820', page: '40,30,1250,820' }
   await app.startAgain()
   await heading(app.page()).waitFor()
-  await expect.poll(async () => [await place(), await isMaximized()]).toEqual(['40,30,1250,820', false])
+  await expect.poll(places).toEqual(asBefore)
+  expect(await isMaximized()).toBe(false)
   await app.page().evaluate(() => vedovudBridge.window.toggleMaximize())
   await app.process().quit()
 
@@ -102,7 +112,7 @@ test('the window opens where it last stood, also when it was maximised', async (
   await heading(app.page()).waitFor()
   await expect.poll(isMaximized).toBe(true)
   await app.page().evaluate(() => vedovudBridge.window.toggleMaximize())
-  await waitFor('the window to be as before', async () => (await place()) === '40,30,1250,820')
+  await expect.poll(places).toEqual(asBefore)
 })
 
 test('a new window that a page wants opens in the browser when it is on the web, else not at all', async () => {
