@@ -273,6 +273,12 @@ export type UndoRemovalResult = Readonly<{
 /** The last error of a message that was not sent when its mailbox closed or went, mostly together with its draft. */
 export const ACCOUNT_DISCONNECTED = 'account_disconnected'
 
+/** The last error of a change that no attempt has brought to its server, though none was refused for good. */
+export const RETRY_EXHAUSTED = 'retry-exhausted'
+
+/** The last error of a change that nobody has tried to send within a day. */
+export const NEVER_TRIED = 'timeout-no-network'
+
 /** Whether an earlier attempt may have reached the server. Nobody knows for a payload that cannot be read. */
 export const isMaybeApplied = ({ payloadJson }: Pick<QueuedOp, 'payloadJson'>): boolean => {
   try {

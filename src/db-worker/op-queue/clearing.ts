@@ -1,6 +1,6 @@
 // What leaves the queue without having been sent, or after it has had its effect.
 
-import { ACCOUNT_DISCONNECTED, type MailNews, type OpType } from '#shared/types/op-queue.ts'
+import { ACCOUNT_DISCONNECTED, type MailNews, NEVER_TRIED, type OpType } from '#shared/types/op-queue.ts'
 import { OVERLAY_PENDING_STATUSES } from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
@@ -151,7 +151,7 @@ export const clearing = (store: StoreContext) => {
 
     expireStaleQueued: (nowMs = store.now(), ttlMs = ONE_DAY_MS): number =>
       store.run(
-        `UPDATE op_queue SET status = 'dead', last_error = ifnull(nullif(last_error, ''), 'timeout-no-network')
+        `UPDATE op_queue SET status = 'dead', last_error = ifnull(nullif(last_error, ''), '${NEVER_TRIED}')
         WHERE status = 'queued' AND created_at < ?`,
         nowMs - ttlMs,
       ),

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { OpType } from '#shared/types/op-queue.ts'
+import { isMaybeApplied, type OpType } from '#shared/types/op-queue.ts'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
 import { type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
@@ -124,6 +124,25 @@ test('a dead change starts anew when the user tries again', () => {
     lastError: null,
     lastErrorCode: null,
   })
+})
+
+test.each([
+  ['no attempt within a day', 'timeout-no-network', null, false],
+  ['busy at each attempt', 'retry-exhausted', null, false],
+  ['refused for its sender', 'Not your address', 'unauthorized_from_identity', false],
+  ['failed while the server had it', 'HTTP 502', 'http_5xx', true],
+  ['draft gone', 'gone', null, true],
+  ['cut off', 'account_disconnected', null, true],
+])('tried again, a message may have left already or not: %s', (_name, error, code, mayHaveLeft) => {
+  const { queue } = opened
+  for (const id of ['1', 'answer lost']) {
+    add(id, 'send', { status: 'running' })
+    if (id !== '1') queue.reschedule(id, null, 0, 'timeout', true)
+    queue.markRunning(id)
+    queue.markDead(id, error, code)
+    queue.resetDead(id)
+  }
+  expect(queue.listOutbox().map(isMaybeApplied)).toEqual([mayHaveLeft, true])
 })
 
 test('after a day of waiting a change is dead, and of the dead the newest 200 stay, and every message', () => {

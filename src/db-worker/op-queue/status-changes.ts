@@ -1,7 +1,7 @@
 // The way of a change through the statuses. Between two calls the user may take a change back, or another worker may
 // take it on: whoever has read a status earlier names it here, and learns whether it still held.
 
-import type { CopyAttempt, OpPayload } from '#shared/types/op-queue.ts'
+import { type CopyAttempt, NEVER_TRIED, type OpPayload, RETRY_EXHAUSTED } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { inTransaction } from '../transaction.ts'
@@ -19,6 +19,10 @@ type Retry = Readonly<{
 const IS_LISTED = 'live.id IN (SELECT value FROM json_each(?))'
 
 const HAS_DESTINATION = `:destination <> '' AND op_type = 'report-phishing' AND json_valid(payload_json)`
+
+/** Whether no server has taken it. An attempt whose answer was lost has set the mark itself. */
+const IS_KNOWN_UNSENT = `ifnull(last_error, '') IN ('${RETRY_EXHAUSTED}', '${NEVER_TRIED}')
+  OR ifnull(last_error_code, '') = 'unauthorized_from_identity'`
 
 export const statusChanges = (store: StoreContext) => {
   /** What the user has taken back never comes again: neither another attempt nor a write into the cache. */
@@ -143,12 +147,12 @@ export const statusChanges = (store: StoreContext) => {
     ): number =>
       requeue(ids, `live.status = 'running'`, { nextRetryAt, attemptDelta, lastError, maybeApplied }),
 
-    /** The user tries again. The attempts begin anew, so a send is marked as one that may have left already. */
+    /** The user tries again. The attempts begin anew, so a send that may have left already is marked as such. */
     resetDead(opId: string): boolean {
       const changes = store.run(
         `UPDATE op_queue
         SET status = 'queued', attempt_count = 0, next_retry_at = NULL, last_error = NULL, last_error_code = NULL,
-          payload_json = iif(op_type = 'send', ${payloadMarked('maybeApplied')}, payload_json)
+          payload_json = iif(op_type = 'send' AND NOT (${IS_KNOWN_UNSENT}), ${payloadMarked('maybeApplied')}, payload_json)
         WHERE id = ? AND status = 'dead'`,
         opId,
       )

@@ -3,7 +3,12 @@
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { LONGEST_ADVISED_WAIT_MS } from '#shared/mail/limits.ts'
-import { ACCOUNT_DISCONNECTED, isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
+import {
+  ACCOUNT_DISCONNECTED,
+  isMaybeApplied,
+  type QueuedOp,
+  RETRY_EXHAUSTED,
+} from '#shared/types/op-queue.ts'
 import {
   type AuthResult,
   type DispatchResult,
@@ -43,7 +48,7 @@ export const settleResults = async (
   for (const { op, result } of outcomes.map(acceptEarlierMove)) {
     if (result.kind === 'retry' && isExhausted(worker, op, result)) {
       settled.push(
-        await giveUp(worker, op, 'retry-exhausted', { reason: 'retry_exhausted', code: result.reason }),
+        await giveUp(worker, op, RETRY_EXHAUSTED, { reason: 'retry_exhausted', code: result.reason }),
       )
     } else if (result.kind === 'gone' && op.opType === 'send') {
       settled.push(await giveUp(worker, op, 'gone', { reason: 'gone', code: 'gone' }))
@@ -119,7 +124,7 @@ const confirm = async (worker: WorkerState, op: QueuedOp, answer?: OkResult): Pr
 const giveUp = async (
   worker: WorkerState,
   op: QueuedOp,
-  message: 'gone' | 'retry-exhausted',
+  message: 'gone' | typeof RETRY_EXHAUSTED,
   death: SendDeath,
 ): Promise<SettledOutcome> => {
   const attempts = message === 'gone' ? op.attemptCount : op.attemptCount + 1
