@@ -150,11 +150,15 @@ export const clearing = (store: StoreContext) => {
     },
 
     expireStaleQueued: (nowMs = store.now(), ttlMs = ONE_DAY_MS): number =>
-      store.run(
-        `UPDATE op_queue SET status = 'dead', last_error = ifnull(nullif(last_error, ''), '${NEVER_TRIED}')
-        WHERE status = 'queued' AND created_at < ?`,
-        nowMs - ttlMs,
-      ),
+      inCountedTransaction(store, () => {
+        const expired = store.all<{ id: string }>(
+          `UPDATE op_queue SET status = 'dead', last_error = ifnull(nullif(last_error, ''), '${NEVER_TRIED}')
+          WHERE status = 'queued' AND created_at < ? RETURNING id`,
+          nowMs - ttlMs,
+        )
+        for (const { id } of expired) takeBackLostStar(store, id)
+        return expired.length
+      }),
 
     /** A message stays: after a day without a network, its row can hold the only copy of the text. */
     evictExcessDead(cap = DEAD_ROW_HARD_CAP): number {

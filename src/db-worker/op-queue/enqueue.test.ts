@@ -220,4 +220,8 @@ test('Gmail mail lies among the starred before its server has heard of the star'
   expect(starredIds()).toEqual(['INBOX'])
   opened.queue.markDead(`${refused}`, 'refused')
   expect(starredIds()).toEqual([])
+  opened.queue.resetDead(`${refused}`)
+  expect(starredIds()).toEqual(['INBOX'])
+  opened.queue.expireStaleQueued(opened.clock.now + 25 * 3_600_000)
+  expect(starredIds()).toEqual([])
 })

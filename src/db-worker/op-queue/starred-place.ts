@@ -1,15 +1,20 @@
 // Gmail's starred mail lies under a label too, which the cache gives and takes with the user's star.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import type { EnqueueInput } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
+import { storedRecord } from '../mail-store/core/stored-json.ts'
 import { countedWrite } from '../mail-store/folders/folder-counters.ts'
 import { folderCursors } from '../mail-store/folders/folder-cursors.ts'
 
 const STARRED = 'STARRED'
 
 /** Gmail gives starred mail a label, which only a sync brings. Without a network that can take long. */
-export const placeAmongStarred = (store: StoreContext, { accountId, emailId, apply }: EnqueueInput): void => {
+export const placeAmongStarred = (
+  store: StoreContext,
+  { accountId, emailId, apply }: Pick<EnqueueInput, 'accountId' | 'emailId'> & Readonly<{ apply: object }>,
+): void => {
   if (!emailId || !('isStarred' in apply) || providerKindFromAccountId(accountId) !== 'gmail') return
   const places = { account: accountId, email: emailId, label: STARRED }
   countedWrite(store, [emailId], () => {
@@ -17,6 +22,16 @@ export const placeAmongStarred = (store: StoreContext, { accountId, emailId, app
     store.run(PLACE_STARRED_SQL, places)
     folderCursors(store).coverMovedMail(accountId, STARRED, { emailId })
   })
+}
+
+/** For a change that is tried again, and may be a star that was lost. */
+export const placeAmongStarredAgain = (store: StoreContext, opId: string): void => {
+  const star = store.get<{ accountId: string; emailId: string | null; payload: string }>(
+    `SELECT account_id AS accountId, email_id AS emailId, payload_json AS payload FROM op_queue
+    WHERE id = ? AND op_type = 'star'`,
+    opId,
+  )
+  if (star) placeAmongStarred(store, { ...star, apply: recordOf(storedRecord(star.payload).apply) })
 }
 
 /** Before a change goes that may have been a star: one that the server never got leaves the mail where it was. */

@@ -7,7 +7,7 @@ import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { inTransaction } from '../transaction.ts'
 import { readQueueClock } from './queue-clock.ts'
 import { IS_RETIRED_SQL, payloadMarked } from './queue-conditions.ts'
-import { takeBackLostStar } from './starred-place.ts'
+import { placeAmongStarredAgain, takeBackLostStar } from './starred-place.ts'
 
 type Retry = Readonly<{
   nextRetryAt: number | null
@@ -148,15 +148,18 @@ export const statusChanges = (store: StoreContext) => {
       requeue(ids, `live.status = 'running'`, { nextRetryAt, attemptDelta, lastError, maybeApplied }),
 
     /** The user tries again. The attempts begin anew, so a send that may have left already is marked as such. */
-    resetDead(opId: string): boolean {
-      const changes = store.run(
-        `UPDATE op_queue
-        SET status = 'queued', attempt_count = 0, next_retry_at = NULL, last_error = NULL, last_error_code = NULL,
-          payload_json = iif(op_type = 'send' AND NOT (${IS_KNOWN_UNSENT}), ${payloadMarked('maybeApplied')}, payload_json)
-        WHERE id = ? AND status = 'dead'`,
-        opId,
-      )
-      return changes === 1
-    },
+    resetDead: (opId: string): boolean =>
+      inCountedTransaction(store, () => {
+        const changes = store.run(
+          `UPDATE op_queue
+          SET status = 'queued', attempt_count = 0, next_retry_at = NULL, last_error = NULL, last_error_code = NULL,
+            payload_json = iif(op_type = 'send' AND NOT (${IS_KNOWN_UNSENT}), ${payloadMarked('maybeApplied')},
+              payload_json)
+          WHERE id = ? AND status = 'dead'`,
+          opId,
+        )
+        if (changes === 1) placeAmongStarredAgain(store, opId)
+        return changes === 1
+      }),
   }
 }
