@@ -132,9 +132,10 @@ const _performOpenEmailNetwork = async (
   try {
     const known = await mailbox.cache?.getEmail(email.id)
     email = keepLaterAnswer(mailbox, read.askedAt, keepInvitation(keepReplyLink(email, known), known))
-    for (const revised of await withFeedNews(mailbox, feed, [email]))
+    for (const revised of await withFeedNews(mailbox, feed, [email])) {
       await writeClickedEmail(mailbox, revised, isCurrent)
-    if (isCurrent()) onEmailWritten?.(email.id)
+      if (isCurrent()) onEmailWritten?.(email.id)
+    }
   } catch (error) {
     mailbox.log.warn(`openEmail cache write (clicked email) failed id:${email.id} reason:${messageOf(error)}`)
   }

@@ -22,7 +22,10 @@ export type ServerRead = Readonly<{
   feed: FeedWatch
 }>
 
-/** What the change feed has told since the request is newer. A message that it has brought whole keeps its place and marks. */
+/**
+ * What the change feed has told since the request is newer. A message that it has brought whole keeps its place and marks,
+ * and one that it has deleted is left out.
+ */
 export const withFeedNews = async (
   { storage }: MailboxContext,
   feed: FeedWatch,
@@ -31,7 +34,9 @@ export const withFeedNews = async (
   const broughtIds = emails.filter(email => !feed.revise(email)).map(({ id }) => id)
   const brought = broughtIds.length > 0 ? ((await storage?.getStoredEmails(broughtIds)) ?? []) : []
   const storedById = new Map(brought.map(email => [email.id, email]))
-  return emails.map(email => {
+  const deletedIds = new Set(broughtIds.filter(id => !storedById.has(id)))
+  return emails.flatMap(email => {
+    if (deletedIds.has(email.id)) return []
     const revised = feed.revise(email)
     if (revised) return { ...revised, snippet: revised.snippet ?? email.snippet }
     const { unread, isStarred } = storedById.get(email.id) ?? email

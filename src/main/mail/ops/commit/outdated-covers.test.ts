@@ -91,6 +91,27 @@ test('a message that is archived and starred while it opens stays so when its te
   expect((await world.stores().storage.getEmail(opened.emailId))?.isStarred).toBe(true)
 })
 
+test('a conversation whose messages another device deletes while it opens is not stored again', async () => {
+  const { call, server, items, followFeed, ...world } = await openInbox(1)
+  const [opened] = items
+  const answer = server.deliver({ previous: server.find(opened.emailId) })
+  const { openEmail } = world.mailbox.api
+  const countStored = async () => {
+    const { storage } = world.stores()
+    return (await storage.getStoredEmails([opened.emailId, answer.id])).length
+  }
+  await followFeed()
+  expect(await countStored()).toBe(2)
+  vi.spyOn(world.mailbox.api, 'openEmail').mockImplementation(async request => {
+    const read = await openEmail(request)
+    for (const id of [opened.emailId, answer.id]) server.remove(id)
+    await followFeed()
+    return read
+  })
+  await dataOf(call.openEmail(opened))
+  expect(await countStored()).toBe(0)
+})
+
 test('a mark that the user has taken back does not return with a feed that lags behind', async () => {
   const { call, items, followFeed, ...world } = await openInbox(1)
   const [marked] = items
