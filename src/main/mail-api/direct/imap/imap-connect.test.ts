@@ -1,5 +1,7 @@
+import { Socket } from 'node:net'
 import { afterEach, beforeAll, expect, inject, onTestFinished, test, vi } from 'vitest'
 import { forceOffline } from '#main/foundation/offline-switch.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
 import { issueCertificate } from '#tests/support/mail-servers/certificates.ts'
 import { mailAccount } from '#tests/support/mail-servers/mail-account.ts'
@@ -8,6 +10,7 @@ import {
   type ScriptedImapServer,
   scriptedImapServer,
 } from '#tests/support/mail-servers/scripted-imap-server.ts'
+import { openRelay } from '#tests/support/relay.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { isAccountAuthBlocked, resetAuthFailureState } from '../auth-failure-gate.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
@@ -47,6 +50,21 @@ test.each(TLS_MODES)('logs in to Dovecot with %s TLS, and not with a wrong passw
   )
   expect(await readLog()).toMatch(/Connect failed .* reason:auth .* response:Authentication failed/)
   expect(await readLog()).not.toContain(credentials.email)
+})
+
+test('a large message is uploaded over a slow line for as long as it moves', async () => {
+  const server = await scriptedImapServer({ capabilities: ['LITERAL+'] })
+  server.answer(/^APPEND/, ['OK Done'])
+  const line = await openRelay({ port: server.tlsPort })
+  const client = await connect(credentialsFor({ ...server, tlsPort: line.port }))
+  const { socket } = recordOf(client)
+  if (!(socket instanceof Socket)) throw new Error('The client has no socket')
+  // What is left then lies in the system's buffers, and they tell of no progress.
+  socket.setTimeout(1000).once('drain', () => socket.setTimeout(0))
+  line.delayMs = 20
+  const raw = Buffer.alloc(24_000_000, 'Subject: Plans\r\n')
+  expect(await client.append('Sent', raw)).toMatchObject({ destination: 'Sent' })
+  expect(server.commands.at(-1)?.text).toContain(raw.toString())
 })
 
 test('tells the server its name and nothing else, and all of it inside TLS', async () => {

@@ -1,5 +1,6 @@
 // Opens one logged-in connection. The password leaves only inside TLS, to a server with a valid certificate.
 
+import { Writable } from 'node:stream'
 import type { ImapFlow, ImapFlowOptions } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
 import { networkStart } from '#main/foundation/network-start.ts'
@@ -13,6 +14,7 @@ import { importInSteps } from '../import-in-steps.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import type { PoolStats } from './connection-pool.ts'
+import { writeInPieces } from './write-in-pieces.ts'
 
 export type ImapLogin = Readonly<{
   credentials: MailCredentials
@@ -84,6 +86,8 @@ export const connectImap = async (login: ImapLogin): Promise<ImapFlow> => {
     throw new NativeMailError('needs_reauth', 'IMAP authentication failed')
   }
   clearAuthFailures(accountId)
+  const { socket } = recordOf(client)
+  if (socket instanceof Writable) writeInPieces(socket)
   log.info(`${IMAP_LOG_TAG} Connected ${describe('ok')}`)
   return client
 }
