@@ -213,7 +213,7 @@ const BAD_ANSWERS: readonly [Answer, error: object][] = [
   [otherJson(403), { code: 'HTTP_403' }],
   [otherJson(404), { code: 'http_404', httpStatus: undefined }],
   [page(403), { code: 'http_5xx', edgeNotDelivered: true }],
-  [page(404), { message: expect.stringContaining('non-object') }],
+  [page(404), { code: 'http_5xx', edgeNotDelivered: true }],
   [page(429), { code: 'rate_limited' }],
   ...[500, 502].flatMap(httpStatus =>
     [envelope, otherJson, page].map((answer): [Answer, object] => [

@@ -145,8 +145,8 @@ export const postQueuedChange = async (
 /** Half an answer, or a page of the gateway, refuses no change. The queue repeats it as after a lost answer. */
 const assertFromBackend = ({ ok, status, data, edgeNotDelivered }: FinishedRequest, action: string): void => {
   const message = `${action}: no answer of the backend http:${status}`
-  // The gateway refuses whoever it has given no pass, as during an outage.
-  if (edgeNotDelivered || (status === 403 && !isRecord(data)))
+  // The gateway refuses whoever it has given no pass, as during an outage, and finds no backend while that is replaced.
+  if (edgeNotDelivered || ((status === 403 || status === 404) && !isRecord(data)))
     throw new MailApiError({ message, code: 'http_5xx', edgeNotDelivered: true })
   if (isRecord(data)) return
   if (status === 401) throw new MailApiError({ message, signedOut: true })

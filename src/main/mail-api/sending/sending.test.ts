@@ -47,11 +47,8 @@ test('no failed save, discard or send is a success, and the queue can tell which
   const answersOf = (status: number): [Answer, code: string | undefined][] => [
     [json({ status: 1, error: 'refused' }, status), 'refused'],
     [json({ sent: true, draft_id: 'd' }, status), status === 404 ? 'http_404' : `HTTP_${status}`],
-    // The gateway refuses whoever it has given no pass, and no server has seen the request.
-    [
-      { status, headers: { 'content-type': 'text/html' }, body: '<h1>No</h1>' },
-      status === 403 ? 'http_5xx' : undefined,
-    ],
+    // A page of the gateway: no server has seen the request.
+    [{ status, headers: { 'content-type': 'text/html' }, body: '<h1>No</h1>' }, 'http_5xx'],
   ]
   for (const [endpoint, request] of requests)
     for (const status of [403, 404, 429, 500, 502])
