@@ -1,9 +1,9 @@
 // The iCalendar text of an invitation: what it says, and the reply to it.
 
 import { randomUUID } from 'node:crypto'
-import { runInNewContext } from 'node:vm'
 import ICAL from 'ical.js'
 import { findIana } from 'windows-iana'
+import { runWithin } from '#main/foundation/run-within.ts'
 import { isValidTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { textOf } from '#shared/outside-values.ts'
@@ -29,21 +29,17 @@ const ECHOED_IN_REPLY = [
   'organizer',
 ]
 
-/** Nothing for a text that is broken or holds no meeting. */
+/**
+ * Nothing for a text that is broken or holds no meeting. The library would count the days of a meeting of a million years,
+ * and every change of a clock that changes each minute.
+ */
 export const readInvitationFile = (ics: string) => {
   try {
-    return withinLimit(() => readMeeting(ics))
+    return runWithin(READ_LIMIT_MS, () => readMeeting(ics))
   } catch {
     return undefined
   }
 }
-
-/**
- * Strangers write these files, and the library has no limit of its own: it would count the seconds of a meeting of a million
- * years, or every change of a clock that changes each minute, and nobody else would get an answer.
- */
-const withinLimit = <Result>(read: () => Result): Result =>
-  runInNewContext('read()', { read }, { timeout: READ_LIMIT_MS })
 
 const readMeeting = (ics: string) => {
   const calendar = new ICAL.Component(ICAL.parse(ics))

@@ -389,6 +389,12 @@ test('a file name in raw bytes is read like the text beside it', async () => {
   expect(email.attachments).toMatchObject([{ filename: '会议记录.pdf' }])
 })
 
+test('a word in pieces that would take minutes to read as text shows as HTML', async () => {
+  const html = 'interminable<b>a</b>'.repeat(50_000)
+  const { htmlBody, textBody } = await decode({ source: part('text/html', html) })
+  expect([htmlBody?.trim().length, textBody]).toEqual([html.length, null])
+})
+
 test('10,000 nested parts fail a single read; in a list the message appears from its envelope', async () => {
   const crafted = {
     uid: 2,

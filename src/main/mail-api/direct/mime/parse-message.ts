@@ -1,5 +1,6 @@
 import type { MessageStructureObject } from 'imapflow'
 import type { Attachment, ParsedMail } from 'mailparser'
+import { runWithin } from '#main/foundation/run-within.ts'
 import { filledText, recordOf } from '#shared/read-fields.ts'
 import { importInSteps } from '../import-in-steps.ts'
 import { type CodecHints, codecHints, decodeBytes } from './choose-codec.ts'
@@ -23,6 +24,7 @@ export type ParsedMessage = Readonly<{
 
 /** In characters. */
 const HTML_PARSE_LIMIT = 4 * 1024 * 1024
+const CONVERSION_LIMIT_MS = 3000
 const MAX_CALENDAR_BYTES = 262_144
 
 export const parseMessage = async (
@@ -70,7 +72,27 @@ const loadParser = () => (parser ??= importParser())
 
 const importParser = async () => {
   await importInSteps(PARTS_OF_PARSER.map(name => () => import(name).catch(() => undefined)))
-  return import('mailparser')
+  const library = await import('mailparser')
+  limitTextConversion(library.MailParser.prototype as unknown as TextConverter)
+  return library
+}
+
+type TextConverter = { getTextContent(): object; readonly options: { skipHtmlToText?: boolean } }
+
+/**
+ * The parser makes text of HTML in one go. That takes it minutes where one word stands in many thousand pieces. The message
+ * then has its HTML alone.
+ */
+const limitTextConversion = (parser: TextConverter): void => {
+  const { getTextContent } = parser
+  parser.getTextContent = function () {
+    try {
+      return runWithin(CONVERSION_LIMIT_MS, () => getTextContent.call(this))
+    } catch (textConversionError) {
+      this.options.skipHtmlToText = true
+      return { ...getTextContent.call(this), textConversionError }
+    }
+  }
 }
 
 const runParser = async (source: Buffer, maxHtmlLength: number): Promise<ParsedMail> => {
