@@ -138,6 +138,23 @@ test.each(ANSWERS)('after %s, alone and in a batch', async (name, fault, next) =
   }
 })
 
+test('mail that is deleted for good is gone, also when only the second request has heard so', async () => {
+  const { run, box, backend, heard } = await openQueue({ delays: { networkMs: () => 10 } })
+  const [emailId = '', elsewhere = ''] = [1, 2].map(
+    () => box.deliver({ folderIds: [box.folderId('trash')] }).id,
+  )
+  box.remove(elsewhere)
+  backend.faults.plan('POST /api/vu-zodar/emails/delete', { drop: 'after-effect' })
+  const apply = { folderWellKnownName: 'deleteditems' }
+  await run(...[emailId, elsewhere].map(id => changeIn(box, 'delete-permanent', apply, { emailId: id })))
+  await waitFor('the report', () => heard.successes[0] ?? heard.failures[0])
+  expect(heard).toMatchObject({
+    failures: [],
+    successes: [{ groups: [{ opType: 'delete-permanent', count: 2 }] }],
+  })
+  expect(box.find(emailId)).toBeUndefined()
+})
+
 test('the fifth server error ends a change, and the fourth after a day the wait for a provider', async () => {
   const attempts: number[] = []
   const backoffMs = (attempt: number) => attempts.push(attempt)

@@ -45,7 +45,7 @@ export const settleResults = async (
   resetStreaks(worker, outcomes)
   const settled: SettledOutcome[] = []
   const waiting: Waiting[] = []
-  for (const { op, result } of outcomes.map(acceptEarlierMove)) {
+  for (const { op, result } of outcomes.map(acceptEarlierRemoval)) {
     if (result.kind === 'retry' && isExhausted(worker, op, result)) {
       settled.push(
         await giveUp(worker, op, RETRY_EXHAUSTED, { reason: 'retry_exhausted', code: result.reason }),
@@ -84,16 +84,17 @@ const ladderOf = (result: Waiting['result']): Ladder => {
 /**
  * An IMAP message has another id once it has moved. When the application ended before the server had answered, the
  * repeated move no longer finds it: it was made the first time. A broken connection spends no attempt, but leaves its
- * error.
+ * error. Elsewhere ids stay, and what was to be deleted for good has gone, whoever has done that.
  */
-const acceptEarlierMove = (outcome: Outcome): Outcome => {
+const acceptEarlierRemoval = (outcome: Outcome): Outcome => {
   const { op, result } = outcome
-  const isGone = result.kind === 'reject' && (result.errorClass === 'gone' || result.code === 'not_found')
+  const isGone =
+    result.kind === 'reject' &&
+    (result.errorClass === 'gone' || result.code === 'not_found' || result.code === 'email_not_found')
   const isMove = THREAD_OP_TYPES.has(op.opType) || FOLDER_OP_TYPES.has(op.opType)
   const isRepeated = op.attemptCount > 0 || op.lastError !== null || isMaybeApplied(op)
-  return isGone && isMove && isRepeated && isImapAccountId(op.accountId)
-    ? { op, result: { kind: 'gone' } }
-    : outcome
+  const isDone = isImapAccountId(op.accountId) ? isMove && isRepeated : op.opType === 'delete-permanent'
+  return isGone && isDone ? { op, result: { kind: 'gone' } } : outcome
 }
 
 const resetStreaks = (worker: WorkerState, outcomes: readonly Outcome[]): void => {
