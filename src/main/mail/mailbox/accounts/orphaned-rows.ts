@@ -37,9 +37,10 @@ export const _pruneOrphanedAccountRows = async (
       const wasRemovalAsked = mailbox.unconfirmedAccountRemovals.has(
         removalKeyOf({ email: email ?? '', platform: platform ?? '' }),
       )
-      if (wasRemovalAsked) await mailbox.opsService?.disconnectAccount(id)
+      // Also without waiting changes: a message that has failed must know that its draft goes.
+      if (wasRemovalAsked || previousIds?.has(id) === false) await mailbox.opsService?.disconnectAccount(id)
       // It may be missing from this one answer only, also from the first after a start.
-      else if (previousIds?.has(id) !== false && (await storage.hasOwnMail(id))) continue
+      else if (await storage.hasOwnMail(id)) continue
       if (!isSameSession() || isWanted(id)) continue
       // A removal that was cut short has left it behind.
       if (isImapAccountId(id)) await mailbox.api.discardNativeLogin(id)

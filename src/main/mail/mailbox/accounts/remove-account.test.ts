@@ -1,8 +1,9 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { json } from '#local-backend/answers.ts'
+import { json, refusal } from '#local-backend/answers.ts'
 import { removeAccount as removeOnBackend } from '#local-backend/mail/accounts.ts'
+import { composeData } from '#tests/support/compose-data.ts'
 import { ACCOUNTS_ROUTE, openAccounts, QUIET_MAILBOX } from '#tests/support/mailbox/open-accounts.ts'
 import { createImapMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -154,6 +155,25 @@ test.each([
   if (how.includes('second')) await world.refresh()
   expect(mailbox.accounts.has(accountId)).toBe(false)
   await expect.poll(() => query('SELECT op_type FROM op_queue')).toEqual(fate === 'kept' ? ['star'] : [])
+})
+
+test('a failed message can be moved to Drafts also when another device has removed its mailbox for a while', async () => {
+  const world = await openForRemoval()
+  const { accountId, gmail, backend, mail, query } = world
+  const { opsService } = world.stores()
+  backend.faults.plan('POST /api/vu-zodar/emails/send', { answer: refusal(422, 'no_recipients') })
+  const message = composeData({ accountId, accountEmail: gmail.owner.address, subject: 'Unsent' })
+  const opId = await opsService.queueSend(message)
+  const listDrafts = () => query(`SELECT subject FROM emails WHERE draft_state IS NOT NULL OR is_draft = 1`)
+  await expect.poll(listDrafts).toContain('Unsent')
+  removeOnBackend(backend.store, accountId)
+  await world.refresh()
+  await world.refresh()
+  expect(listDrafts()).not.toContain('Unsent')
+  mail.reconnect(accountId)
+  await world.refresh()
+  expect(await opsService.discardOp(opId)).toBe(true)
+  expect(listDrafts()).toContain('Unsent')
 })
 
 test('a removal that ends after a change of user touches nothing of the next one', async () => {
