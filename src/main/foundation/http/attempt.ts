@@ -46,7 +46,11 @@ export const attemptRequest = async (
   let isSlow = false
   const timing = (): Timing => ({ elapsedMs: Math.round(performance.now() - startedAt), isSlow })
   try {
-    const response = await sendRequest(request.url, { ...settings, signal: deadline.signal })
+    const response = await sendRequest(request.url, {
+      ...settings,
+      signal: deadline.signal,
+      onUpload: onActivity,
+    })
     deadline.renew()
     isSlow = noteWhenSlow(timing().elapsedMs)
     const retryAfterMs = parseRetryAfterMs(response.headers.get('retry-after')) ?? 0

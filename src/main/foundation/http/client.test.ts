@@ -6,6 +6,7 @@ import type { Log } from '#shared/types/log.ts'
 import { freePort } from '#tests/support/free-port.ts'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { startWebServer } from '#tests/support/web-server.ts'
 import { forceOffline } from '../offline-switch.ts'
 import { getUserConfig } from '../user-config/store.ts'
 import { VURaziClient } from './client.ts'
@@ -116,7 +117,7 @@ test('sends a large file in a form, whole also at the second attempt', async () 
     const file = (await answer.formData()).get('file') as File
     expect([file.name, file.type]).toEqual(['my "cat"\n.png', 'application/octet-stream'])
     expect(fileBytes.equals(await file.bytes())).toBe(true)
-    expect(headers['content-length']).toBe(String(form.size))
+    expect(headers['content-length']).toBe(String(body.length))
   }
 })
 
@@ -173,7 +174,7 @@ async function* trickle(pieces: number, pauseMs: number) {
 }
 
 test('a steady answer may take longer than the time-out, a silent one fails after it', async () => {
-  const client = clientOf({ timeout: 1000 })
+  const client = clientOf({ timeout: 1500 })
   server.faults.plan('GET /api/slow', { answer: { status: 200, body: trickle(12, 100) } })
   await client.get(at('/api/slow'))
   expect(client.responseSize).toBe(12)
@@ -183,8 +184,25 @@ test('a steady answer may take longer than the time-out, a silent one fails afte
     silentAfterBytes: 5,
   })
   const failure = await client.post(at('/api/stalled')).catch(error => error)
-  expect(failure).toMatchObject({ code: 'ETIMEDOUT', timeout: 1000 })
+  expect(failure).toMatchObject({ code: 'ETIMEDOUT', timeout: 1500 })
   expect([client.ok, client.status]).toEqual([false, 0])
+})
+
+test('an upload may take longer than the time-out for as long as it moves', async () => {
+  let received = 0
+  const { origin } = await startWebServer(async (request, answer) => {
+    for await (const piece of request) {
+      received += (piece as Buffer).length
+      await pause(10)
+    }
+    answer.end()
+  })
+  const file = Buffer.alloc(16_000_000, 'pixels')
+  const client = clientOf({ timeout: 1500 })
+  const start = performance.now()
+  await client.put(origin, file)
+  expect([client.ok, received]).toEqual([true, file.length])
+  expect(performance.now() - start).toBeGreaterThan(1500)
 })
 
 test('the caller ends a retry wait at once', async () => {

@@ -2,6 +2,7 @@ import type { RequestInit, Response, FormData as SentFormData } from 'undici'
 import { networkStart } from '../network-start.ts'
 import { connectionsFor } from './connections.ts'
 import { FileForm } from './file-form.ts'
+import { isLongUpload, streamUpload } from './upload-stream.ts'
 
 export type RequestSettings = Readonly<{
   method?: string
@@ -9,6 +10,8 @@ export type RequestSettings = Readonly<{
   body?: RequestInit['body'] | FormData | FileForm
   signal?: AbortSignal | undefined
   redirect?: 'follow' | 'manual' | 'error'
+  /** Called again and again while a large body leaves. */
+  onUpload?: () => void
 }>
 
 export type SendRequest = (url: string, settings: RequestSettings) => Promise<Response>
@@ -17,26 +20,27 @@ export type SendRequest = (url: string, settings: RequestSettings) => Promise<Re
 performance.setResourceTimingBufferSize(0)
 
 /** The only cookies that travel are those in the settings. */
-export const sendRequest: SendRequest = async (url, { body = null, signal = null, ...settings }) => {
+export const sendRequest: SendRequest = async (
+  url,
+  { body = null, signal = null, onUpload, ...settings },
+) => {
   await networkStart()
   // The library comes with the first request. It is large, and the first window needs none.
   const { fetch, FormData: SentForm } = await import('undici')
+  const { headers } = settings
+  const encodeBody = (): RequestInit => {
+    if (body instanceof FileForm) return streamUpload(body.parts, headers, onUpload)
+    if (isLongUpload(body)) return streamUpload([body], headers, onUpload)
+    return { body: body instanceof FormData ? copyForm(body, new SentForm()) : body }
+  }
   return fetch(url, {
     ...settings,
-    ...(body instanceof FileForm
-      ? streamForm(body, settings.headers)
-      : { body: body instanceof FormData ? copyForm(body, new SentForm()) : body }),
+    ...encodeBody(),
     signal,
     credentials: 'omit',
     dispatcher: await connectionsFor(url),
   })
 }
-
-const streamForm = (form: FileForm, headers: RequestSettings['headers']): RequestInit => ({
-  headers: { ...headers, 'Content-Length': String(form.size) },
-  body: form.read(),
-  duplex: 'half',
-})
 
 /** The library knows only forms of its own kind. */
 const copyForm = (form: FormData, sent: SentFormData): SentFormData => {
