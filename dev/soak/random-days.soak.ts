@@ -12,11 +12,11 @@ import { type SampleImapServer, startImapServer } from '../sample/imap-server.ts
 import { createProgress, planSteps, type Step, takeStep } from './days/actions.ts'
 import { compareDay } from './days/compare-day.ts'
 import { openDay } from './days/open-day.ts'
+import { OLD_MAIL_COUNT } from './days/servers.ts'
 import { watchMail } from './days/watch-mail.ts'
 
 const DAYS = Number(process.env.SOAK_DAYS ?? 100)
 const STEPS = Number(process.env.SOAK_STEPS ?? 25)
-const MAIL_AT_FIRST = 6
 const PROVIDERS = (process.env.SOAK_PROVIDERS?.split(',') ?? ['gmail', 'outlook', 'imap']) as ProviderKind[]
 /** A shorter day fails only at times, for its changes overlap as the machine likes. */
 const TRIES = 2
@@ -26,7 +26,7 @@ const liveDay = async (provider: ProviderKind, steps: readonly Step[], imapServe
   afterUse(() => interrupted.aborted && imapServer[Symbol.asyncDispose]())
   try {
     const day = await openDay(provider, imapServer)
-    while (progress.count < MAIL_AT_FIRST) {
+    while (progress.count < OLD_MAIL_COUNT) {
       const subject = `m${++progress.count}`
       await day.server.deliver(subject, progress.count % 3 === 0 ? `m${progress.count - 1}` : undefined)
     }

@@ -63,6 +63,26 @@ const noteRemoval = (
   progress.undo = () => day.call.undoRemoval({ kind, opIds, items })
 }
 
+/** What places a message in its conversation. */
+const chooseOrigin = async ({ day, random }: Doing, draft: EmailRow | undefined) => {
+  if (draft) {
+    const { threadId, conversationId, inReplyTo, references, replyToMessageId } = draft
+    return { threadId, conversationId, inReplyTo, references: references ?? [], replyToMessageId }
+  }
+  const rows = await day.list('inbox')
+  const number = random.below(1000)
+  const answered = random.chance(0.5) ? rows[number % Math.max(1, rows.length)] : undefined
+  if (!answered) return undefined
+  const { id, threadId, conversationId, messageId, references } = answered
+  return {
+    threadId,
+    conversationId,
+    inReplyTo: messageId,
+    references: [...(references ?? []), ...(messageId ? [messageId] : [])],
+    replyToMessageId: id,
+  }
+}
+
 /** One of the drafts on the screen, or a new one. */
 const write = async ({ day, random, progress }: Doing) => {
   const { accountId } = day
@@ -71,8 +91,10 @@ const write = async ({ day, random, progress }: Doing) => {
   const draft = random.chance(0.7) ? rows[number % Math.max(1, rows.length)] : undefined
   const name = draft ? nameOf(draft.subject ?? '') : `d${++progress.count}`
   const subject = `${name} version ${++progress.count}`
-  progress.notes.push(subject)
+  const origin = await chooseOrigin({ day, random, progress }, draft)
+  progress.notes.push(subject, ...(origin?.replyToMessageId ? ['as an answer'] : []))
   const message = {
+    ...origin,
     accountId,
     to: ['Grace <grace@elsewhere.example>'],
     subject,
@@ -84,7 +106,10 @@ const write = async ({ day, random, progress }: Doing) => {
   return { name, subject, message }
 }
 
-const TOMORROW = new Date(Date.now() + 86_400_000).toISOString()
+const inMs = (ms: number) => new Date(Date.now() + ms).toISOString()
+
+const DAY_MS = 86_400_000
+const SOON_MS = 1000
 
 const ACTIONS = {
   async star(doing: Doing) {
@@ -98,6 +123,21 @@ const ACTIONS = {
     if (!chosen) return
     const { id, unread } = chosen.row
     await doing.day.call.markRead({ emailId: id, accountId: doing.day.accountId, isRead: Boolean(unread) })
+  },
+  /** The server is asked soon afterwards, and its answer written. */
+  async open(doing: Doing) {
+    const chosen = await choose(doing)
+    if (!chosen) return
+    const { call, accountId, silentRefreshClock } = doing.day
+    const { id: emailId, threadId } = chosen.row
+    const opened = await call.openEmail({
+      emailId,
+      accountId,
+      threadId: threadId ?? undefined,
+      folderId: chosen.folderId,
+    })
+    if (!opened.success) doing.progress.notes.push(`fails: ${opened.error.message}`)
+    await silentRefreshClock.advance(SOON_MS)
   },
   async archive(doing: Doing) {
     const chosen = await choose(doing)
@@ -167,12 +207,14 @@ const ACTIONS = {
     else if (chosen.place !== 'trash') await call.markSpam(message)
   },
   async putOff(doing: Doing) {
+    const { random } = doing
     const chosen = await choose(doing)
     const { accountId, call, provider: platform } = doing.day
     if (!chosen?.row.threadId || chosen.place !== 'inbox' || platform === 'imap') return
     const { threadId } = chosen.row
     doing.progress.hasPutOff = true
-    await call.snoozeThread({ accountId, platform, threadId, snoozedUntil: TOMORROW })
+    const snoozedUntil = inMs(random.chance() ? SOON_MS : DAY_MS)
+    await call.snoozeThread({ accountId, platform, threadId, snoozedUntil })
     doing.progress.undo = () => call.unsnoozeThread({ accountId, platform, threadId })
   },
   async markFolderRead({ day, random }: Doing) {
@@ -209,6 +251,35 @@ const ACTIONS = {
     drafts.delete(name)
     sent.add(subject)
   },
+  async sendHeld(doing: Doing) {
+    const { day, progress } = doing
+    const { name, subject, message } = await write(doing)
+    const { drafts, sent } = progress.writing
+    await day.config.setUndoSendDelaySeconds(5)
+    const held = await day.call.send(message)
+    await day.config.setUndoSendDelaySeconds(0)
+    if (!held.success) return
+    drafts.delete(name)
+    sent.add(subject)
+    progress.undo = async () => {
+      if (!dataOf(await day.call.opsDiscardHeldSend(held.data.opId))) return
+      sent.delete(subject)
+      drafts.set(name, subject)
+    }
+  },
+  async sendLater(doing: Doing) {
+    const { day, progress } = doing
+    if (day.provider === 'imap') return
+    const { name, subject, message } = await write(doing)
+    const { drafts, sent } = progress.writing
+    const saved = await day.call.upsertDraft(message)
+    if (!saved.success) return
+    drafts.set(name, subject)
+    const scheduledTime = inMs(SOON_MS)
+    if (!(await day.call.scheduleSend({ ...message, ...saved.data, scheduledTime })).success) return
+    drafts.delete(name)
+    sent.add(subject)
+  },
   async discardDraft({ day, random, progress }: Doing) {
     const rows = await day.list('drafts')
     const draft = rows[random.below(1000) % Math.max(1, rows.length)]
@@ -225,7 +296,8 @@ const ACTIONS = {
     await call.updateFolder({ accountId, folderId: server.folderIds.inbox })
   },
   async arrive({ day, random, progress }: Doing) {
-    const subjects = (await day.server.read('inbox')).map(({ subject }) => subject)
+    const place = random.chance(0.6) ? 'inbox' : 'archive'
+    const subjects = (await day.server.read(place)).map(({ subject }) => subject)
     const answered = subjects.length > 0 && random.chance(0.4) ? random.pick(subjects) : undefined
     const subject = `m${++progress.count}`
     progress.notes.push(answered ? `${subject} answers ${answered}` : subject)
@@ -268,9 +340,9 @@ const ACTIONS = {
       1 + random.below(3),
     )
   },
-  async restart({ day, progress }: Doing) {
+  async restart({ day, random, progress }: Doing) {
     progress.undo = undefined
-    await day.restart()
+    if (await day.restart({ isCrash: random.chance(0.3) })) progress.notes.push('after a crash')
   },
 } as const
 
@@ -288,6 +360,10 @@ const COMMON = [
 const USUAL = [
   ...COMMON,
   ...COMMON,
+  'open',
+  'open',
+  'open',
+  'open',
   'removeThread',
   'archiveThread',
   'spam',
@@ -297,6 +373,8 @@ const USUAL = [
   'saveDraft',
   'send',
   'saveAndSend',
+  'sendHeld',
+  'sendLater',
   'discardDraft',
   'look',
   'lookAtInbox',

@@ -4,6 +4,7 @@ import { ImapFlow } from 'imapflow'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { mailHandlers } from '#main/app/bridge/mail/mail-handlers.ts'
 import { RETRY_DELAYS } from '#main/mail/ops/worker/retry-delays.ts'
+import { TRACKED_FOLDER_KEYS } from '#main/mail/sync/outlook/folder-keys.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import type { ProviderKind } from '#shared/mail/account-ids.ts'
@@ -52,6 +53,9 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
   ) as unknown as Pick<NamespaceApi<typeof mailTable>, keyof typeof handlers>
 
   const visit = async () => {
+    // Else the feeds of most Outlook folders are read every five minutes.
+    if (provider === 'outlook')
+      for (const key of TRACKED_FOLDER_KEYS) stores().syncManager.markFolderDueNow(accountId, key)
     const visited = [...Object.values(folderIds), ...(server.readStarred ? ['STARRED'] : [])]
     await Promise.all(visited.map(folderId => call.updateFolder({ accountId, folderId })))
   }
@@ -75,11 +79,16 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
       knowAtOnce()
       await visit()
     },
-    async restart(): Promise<void> {
-      await service.close()
+    /** A message that is on its way in a crash would be given back as one that may have left. */
+    async restart({ isCrash }: Readonly<{ isCrash: boolean }>): Promise<boolean> {
+      const waiting = await stores().opQueueStorage.listOutbox(accountId)
+      const hasCrashed = isCrash && !waiting.some(({ opType }) => opType === 'send')
+      if (!hasCrashed) await service.flushHeldOps()
+      await (hasCrashed ? service.close() : service.closeForQuit())
       await service.openForUser(USER)
       knowAtOnce()
       await mailbox.accountsRefreshInFlight
+      return hasCrashed
     },
     /** As the window shows it. */
     async list(place: Box | 'starred'): Promise<readonly EmailRow[]> {

@@ -23,6 +23,8 @@ export type Server = Readonly<{
   read(box: Box): Promise<readonly FiledMessage[]>
   /** Gmail's list of starred mail. */
   readStarred?(): Promise<readonly FiledMessage[]>
+  /** The subjects of what the user has written, wherever it lies. */
+  listWritten?(): readonly string[]
   /** Into the inbox, as an answer when another message is named. */
   deliver(subject: string, answered?: string): Promise<void>
   mark(subject: string, flags: Partial<Pick<FiledMessage, 'unread' | 'starred'>>): Promise<void>
@@ -31,6 +33,17 @@ export type Server = Readonly<{
 
 const OWN_LABEL = 'Label_1'
 const OLD_MAIL_MS = 3_600_000
+/** Of a day's mail, what lies in the mailbox when it begins. */
+export const OLD_MAIL_COUNT = 6
+
+/** Of mail that lies there at first, then of new mail. IMAP knows no parts of a second. */
+const createDates = () => {
+  let count = 0
+  return () => {
+    const nowMs = Math.ceil(Date.now() / 1000) * 1000
+    return ++count > OLD_MAIL_COUNT ? nowMs : nowMs - OLD_MAIL_MS + count * 1000
+  }
+}
 
 export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server => {
   const isSnoozed = ({ threadId }: SampleMessage): boolean => {
@@ -55,16 +68,18 @@ export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server =>
     sent: mailbox.folderId('sent'),
   }
   const find = (subject: string) => mailbox.messages.find(message => message.subject === subject)
-  let count = 0
+  const nextDate = createDates()
   return {
     accountId: mailbox.accountId,
     folderIds,
     read: async place =>
       readFolder(folderIds[place]).filter(message => place !== 'inbox' || !isSnoozed(message)),
     ...(isGmail && { readStarred: async () => readFolder('STARRED') }),
+    listWritten: () =>
+      mailbox.messages.map(({ subject }) => subject).filter(subject => subject.includes('version')),
     async deliver(subject, answered) {
       const previous = answered === undefined ? undefined : find(answered)
-      mailbox.deliver({ subject, previous, attachments: [], date: Date.now() - OLD_MAIL_MS + ++count * 1000 })
+      mailbox.deliver({ subject, previous, attachments: [], date: nextDate() })
     },
     async mark(subject, flags) {
       const message = find(subject)
@@ -96,7 +111,7 @@ export const openImapServer = async (accountId: string, client: ImapFlow): Promi
     const { exists } = await client.mailboxOpen(path)
     if (exists > 0) await client.messageDelete('1:*')
   }
-  let count = 0
+  const nextDate = createDates()
   /** One connection has one folder open at a time. */
   let tail: Promise<unknown> = Promise.resolve()
   const inTurn = <Answer>(work: () => Promise<Answer>): Promise<Answer> => {
@@ -130,7 +145,7 @@ export const openImapServer = async (accountId: string, client: ImapFlow): Promi
       ),
     deliver: (subject, answered) =>
       inTurn(async () => {
-        const date = new Date(Date.now() - OLD_MAIL_MS + ++count * 1000)
+        const date = new Date(nextDate())
         const headers = [
           'From: Ben <ben@mail.test>',
           `Subject: ${subject}`,

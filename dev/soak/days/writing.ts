@@ -20,23 +20,17 @@ export const compareWriting = async (day: Day, { drafts, sent }: Writing): Promi
     const [one, other] = [found.toSorted(), [...expected].toSorted()]
     if (`${one}` !== `${other}`) differences.push(`${what}: ${one}; expected ${other}`)
   }
-  const listSubjects = async (box: 'drafts' | 'sent') => (await day.list(box)).map(({ subject }) => subject)
-  report('drafts shown', await listSubjects('drafts'), drafts.values())
-  report('sent shown', await listSubjects('sent'), sent)
-  report(
-    'sent on the server',
-    (await server.read('sent')).map(({ subject }) => subject),
-    sent,
-  )
+  const subjectsOf = (mail: readonly Readonly<{ subject?: string }>[]) => mail.map(({ subject }) => subject)
+  // No IMAP server has the drafts of this device. Elsewhere what the user writes may go along with its conversation.
+  const [expectedDrafts, expectedSent] = server.listWritten
+    ? [subjectsOf(await server.read('drafts')), subjectsOf(await server.read('sent'))]
+    : [[...drafts.values()], [...sent]]
+  report('drafts shown', subjectsOf(await day.list('drafts')), expectedDrafts)
+  report('sent shown', subjectsOf(await day.list('sent')), expectedSent)
+  if (server.listWritten) report('written', server.listWritten(), [...drafts.values(), ...sent])
+  else report('sent on the server', subjectsOf(await server.read('sent')), sent)
   if (day.delivered) report('delivered', day.delivered(), sent)
-  // No IMAP server has the drafts of this device.
-  if (day.provider !== 'imap')
-    report(
-      'drafts on the server',
-      (await server.read('drafts')).map(({ subject }) => subject),
-      drafts.values(),
-    )
   const count = await call.countDrafts({ accountId })
-  report('badge of the drafts', [count.success && count.data.count], [drafts.size])
+  report('badge of the drafts', [count.success && count.data.count], [expectedDrafts.length])
   return differences
 }
