@@ -104,7 +104,8 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     nativeAgent: {
       vedovudDraftUpsert(draft) {
         calls.saved.push(draft)
-        return failing(errors.save, { draftId: 'd1', messageId: '18c2f0a1b2c3d4e5' })
+        const isGone = draft.draftId && !server.inDrafts
+        return failing(errors.save, { draftId: isGone ? 'd2' : 'd1', messageId: '18c2f0a1b2c3d4e5' })
       },
       async vedovudSend(message) {
         calls.sent.push(message)
@@ -739,6 +740,7 @@ test('a draft that another device has sent is not sent again without a word', as
 
 test.each([
   'while its card was open',
+  'while its card was open, and was changed since,',
   'before its card opened',
   'before its card opened, and was changed since,',
 ])('a draft that was sent from Drafts %s is not sent again without a word', async when => {

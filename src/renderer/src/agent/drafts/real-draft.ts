@@ -86,6 +86,8 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
       const result = await callMain(main => main.nativeAgent?.vedovudDraftUpsert(named))
       if (!result.success) throw new Error(result.error.message || 'Draft save failed')
       const { draftId, messageId, attachments } = result.data
+      // The server had to make another one.
+      if (draft.draftId && draftId && draftId !== draft.draftId) state.hasLeftDrafts = true
       if (attachments) {
         ownWords.add(digestSaved(draft, attachments))
         adoptAttachments(draft, attachments)
