@@ -20,6 +20,7 @@ import type {
 } from '#shared/types/notifications.ts'
 import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
 import { announceMail, type NoticeMailbox, nameSender, readDateMs } from './announce-mail.ts'
+import { isMeetingMissed } from './missed-reminder.ts'
 import type { NotificationService } from './notification-service.ts'
 import { announceDueSnoozes } from './snooze-notices.ts'
 
@@ -43,9 +44,6 @@ type DeliveredMail = Readonly<{ delivery: MailDelivery; email: EmailRow }>
 type Announced = Pick<EmailRow, 'id' | 'from' | 'subject' | 'date'>
 
 const MAX_CLAIMS = 5000
-/** After a night's sleep the reminders of a whole day come at once, and each says that its meeting is about to begin. */
-const MISSED_MEETING_MS = 60 * 60_000
-const DAY_MS = 24 * 60 * 60_000
 /** A backend that hangs must not hold back the news of IMAP mail. */
 const SETTINGS_PATIENCE_MS = 5000
 
@@ -211,7 +209,7 @@ export class MailNotificationDispatcher {
     if (!claimedReminders.claim(delivery.delivery_id)) return
     const { title, body, event_id: eventId, calendar_provider: calendarProvider } = delivery
     const { notification_type: notificationType, occurred_at: occurredAt, deep_link: deepLink } = delivery
-    if (isPast(new Date(occurredAt))) {
+    if (isMeetingMissed(occurredAt, Date.now())) {
       log.info(`[MailNotices] calendar_reminder missed event_id:${eventId} provider:${calendarProvider}`)
       return
     }
@@ -226,12 +224,6 @@ export class MailNotificationDispatcher {
     })
     log.info(`[MailNotices] calendar_reminder delivered event_id:${eventId} provider:${calendarProvider}`)
   }
-}
-
-/** A birthday begins at midnight, and is news all day. */
-const isPast = (startsAt: Date): boolean => {
-  const isWholeDay = new Date(startsAt).setHours(0, 0, 0, 0) === startsAt.getTime()
-  return Date.now() - startsAt.getTime() > (isWholeDay ? DAY_MS : MISSED_MEETING_MS)
 }
 
 /** After a start nobody may have asked for them yet, and IMAP mailboxes have no stream that brings them. */
