@@ -8,6 +8,7 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import type { EmailOpenResponse, EmailRow, ThreadMetadata } from '#shared/types/email.ts'
 import { currentImapThreadMember } from '../actions/imap-members.ts'
 import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
+import { classifyImapFailure } from '../direct/classify-failure.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
@@ -117,7 +118,11 @@ const openImapMessage = async (reads: Reads, params: ImapOpenParams): Promise<Op
   const { conversationView = true } = params
   const shownThread = conversationView ? await readThreadContext(reads, params) : null
   const clicked = shownThread?.messages.find(({ id }) => id === emailId)
-  if (shownThread && clicked) return _imapThreadOpenResult(clicked, shownThread)
+  if (shownThread && clicked) {
+    const email = await readOmittedText(reads, params, clicked)
+    const messages = shownThread.messages.map(member => (member === clicked ? email : member))
+    return _imapThreadOpenResult(email, { ...shownThread, messages })
+  }
 
   try {
     return _imapSingleOpenResult(
@@ -132,6 +137,23 @@ const openImapMessage = async (reads: Reads, params: ImapOpenParams): Promise<Op
       `[MailApi] ${ACTION} IMAP ref stale; opened the moved copy account_id:${shortHash(accountId)} requested:${emailId.slice(-LOGGED_ID_LENGTH)} found:${moved.id.slice(-LOGGED_ID_LENGTH)} matched_by:${rfcMessageId ? 'message_id' : 'newest'}`,
     )
     return conversationView ? _imapThreadOpenResult(moved, thread) : _imapSingleOpenResult(moved)
+  }
+}
+
+/** The conversation comes without the texts of its large messages. */
+const readOmittedText = async (
+  reads: Reads,
+  { accountId, accountEmail }: ImapOpenParams,
+  member: EmailRow,
+): Promise<EmailRow> => {
+  if (member.textBody !== undefined || member.htmlBody !== undefined) return member
+  try {
+    const { id: emailId, folderId } = member
+    return await reads.readEmail({ emailId, accountEmail, accountId, folderId: folderId || undefined })
+  } catch (error) {
+    // Of one that nobody can decode, the files still open.
+    if (classifyImapFailure(error).status === 'server_error') return member
+    throw error
   }
 }
 

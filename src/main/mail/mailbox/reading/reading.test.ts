@@ -445,7 +445,7 @@ test('an IMAP message opens without its folder being named, also after another p
   expect(email.id).not.toBe(emailId)
 })
 
-test('a large IMAP message, whose text is not stored ahead, does not open as one without any', async () => {
+test('a large IMAP message, whose text is not stored ahead, opens with its text, and never as one without any', async () => {
   const opened = await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
   const { mailbox, accountId, account, stores, prefetchClock, query } = opened
   const other = await opened.connectOtherClient()
@@ -462,6 +462,10 @@ test('a large IMAP message, whose text is not stored ahead, does not open as one
   onTestFinished(() => forceOffline(false))
   const params = { emailId, accountId, accountEmail: account.address }
   await expect(openEmail(mailbox, params)).rejects.toThrow('offline')
+
+  forceOffline(false)
+  const { email, threadMessages } = await openEmail(mailbox, params)
+  expect([email.textBody, threadMessages?.[0]?.textBody]).toEqual([`${text}\n`, `${text}\n`])
 })
 
 test('an IMAP answer that names only the message before it opens in its conversation, and wakes none', async () => {
