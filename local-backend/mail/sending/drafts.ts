@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
 import type { SampleMessage } from '../../sample/records.ts'
 import type { Mailbox } from '../mailbox.ts'
 
@@ -20,7 +20,7 @@ export const findDraft = (
   )
 }
 
-/** Replaces the earlier version whole. */
+/** Replaces the earlier version whole. At Gmail that is another message, whose files have other ids. */
 export const saveDraft = (
   mailbox: Mailbox,
   content: Partial<SampleMessage>,
@@ -31,6 +31,10 @@ export const saveDraft = (
   return mailbox.deliver({
     ...content,
     ...(keepsId && { id: earlier.id, messageId: earlier.messageId }),
+    ...(content.attachments &&
+      !keepsId && {
+        attachments: content.attachments.map(file => ({ ...file, id: randomBytes(8).toString('hex') })),
+      }),
     folderIds: [mailbox.folderId('drafts')],
     unread: false,
     draft: { id: earlier && draftIdOf(earlier, mailbox), revision: randomUUID() },

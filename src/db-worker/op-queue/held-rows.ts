@@ -3,6 +3,7 @@
 
 import { waitErrorForProvider } from '#shared/mail/provider-wait.ts'
 import { isRecord } from '#shared/outside-values.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedValue } from '../mail-store/core/stored-json.ts'
@@ -16,9 +17,11 @@ export type SendRevision = Readonly<{
   originalMessageId?: string | null
   draftId?: string | null
   draftRevision?: string | null
+  /** With the ids that they have there. */
+  attachments?: ComposeEmailData['attachments']
 }>
 
-const REVISION_KEYS = ['emailId', 'originalMessageId', 'draftId', 'draftRevision'] as const
+const REVISION_KEYS = ['emailId', 'originalMessageId', 'draftId', 'draftRevision', 'attachments'] as const
 
 type Payload = Readonly<Record<string, unknown>>
 

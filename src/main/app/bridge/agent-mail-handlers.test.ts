@@ -82,6 +82,28 @@ test('the server keeps one draft of a message, however often it is saved, and sa
   expect(second.attachments).toMatchObject([{ filename }])
 })
 
+test('a file stays with its Gmail draft for who still names it as before the last saves: a composer, and the card', async () => {
+  const world = addAgent(await openSending('gmail'))
+  const { filename, mimeType, size, storageUrl } = keepAsFile(world.backend.store, attachedFile('lamps.json'))
+  const file = { filename, mimeType, size }
+  const {
+    messageId: emailId,
+    draftId,
+    attachments,
+  } = await world.saveDraft({
+    attachments: [{ ...file, storageUrl }],
+  })
+  const stale = { emailId, draftId, attachments: [{ ...file, id: attachments?.[0]?.id ?? expect.fail() }] }
+  for (const subject of ['One', 'Two'])
+    await dataOf(world.handlers.upsertDraft(WINDOW, world.message(subject, stale)))
+  await world.saveDraft({ ...stale, subject: 'Three' })
+  await dataOf(world.handlers.upsertDraft(WINDOW, world.message('Four', stale)))
+  await world.untilSettled()
+  expect(world.onServer('drafts')).toEqual(['Four'])
+  await dataOf(world.send(stale))
+  expect(world.mail.of('gmail').messages).toMatchObject([{ subject: 'Final', attachments: [file] }])
+})
+
 test.each(['gmail', 'outlook'] as const)(
   '%s keeps one draft of a message also when the answers to its first saves were lost',
   async provider => {

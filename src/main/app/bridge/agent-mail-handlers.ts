@@ -78,7 +78,7 @@ const saveOnServer = async (
     }
     return queue.uploadDraftAside(
       { ...message, threadId, conversationId, inReplyTo, references: references ?? undefined },
-      emailId => home.upsertVedovudDraft({ ...params, emailId }),
+      ({ emailId = knownId, attachments }) => home.upsertVedovudDraft({ ...params, emailId, attachments }),
     )
   }
   if (!queue || !fileKey || draftId) return home.upsertVedovudDraft(params)

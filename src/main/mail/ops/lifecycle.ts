@@ -118,7 +118,7 @@ export const finishForQuit = async (context: OpsContext): Promise<void> => {
   await Promise.all(fibers.map(fiber => fiber.pauseForRecovery(TAKE_BACK_WAIT_MS)))
 }
 
-const createRun = ({ logger, log, clock }: OpsContext, options: OpsStartOptions): OpsRun => {
+const createRun = ({ logger, log, clock, fileIds }: OpsContext, options: OpsStartOptions): OpsRun => {
   const { onNetworkStateChanged, onBootTransportStall } = options
   const monitor = new NetworkStateMonitor({ logger, clock, onBootTransportStall })
   if (onNetworkStateChanged) {
@@ -133,6 +133,7 @@ const createRun = ({ logger, log, clock }: OpsContext, options: OpsStartOptions)
     semaphore,
     lock: new KeyedMutex(),
     emailIdAliases,
+    fileIds,
     draftTurns: new DraftTurns(emailIdAliases, log),
     unansweredDrafts: new Map(),
     recoveringSendIds: new Set(),

@@ -77,6 +77,7 @@ export type OpsRun = OpsStartOptions &
     semaphore: Semaphore
     lock: KeyedMutex
     emailIdAliases: EmailIdAliases
+    fileIds: EmailIdAliases
     draftTurns: DraftTurns
     /** By their ids on this device: each text that has been uploaded. */
     unansweredDrafts: Map<string, readonly UnansweredDraft[]>
@@ -111,6 +112,8 @@ export type OpsContext = Readonly<{
   deferredFiberStarts: Map<string, string>
   undo: UndoState
   movedIds: MovedIds
+  /** Of the files of drafts. */
+  fileIds: EmailIdAliases
   /** By operation, the members of a conversation that its first commit has found in the source folder. */
   committedThreadMembers: Map<string, Set<string>>
   /** By operation, until its result is in. */

@@ -47,6 +47,7 @@ import {
   resolveEmailId,
   storeDraftSaveNow,
 } from './sending/draft-saves.ts'
+import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { discardHeldSend, discardOp, listOutbox, retryDead } from './sending/outbox.ts'
 import { recoverSendAsFailure } from './sending/refused-sender.ts'
 import { type DirectDispatch, prepareDirectDispatch, queueSend, type SendOptions } from './sending/send.ts'
@@ -81,6 +82,7 @@ export class OpsService {
       deferredFiberStarts: new Map(),
       undo: createUndoState(),
       movedIds: new MovedIds(clock),
+      fileIds: new EmailIdAliases(clock),
       committedThreadMembers: new Map(),
       resultGroups: new Map(),
       run: undefined,
@@ -90,6 +92,10 @@ export class OpsService {
 
   get movedIds(): Pick<MovedIds, 'resolve'> {
     return this.#context.movedIds
+  }
+
+  get fileIds(): Pick<EmailIdAliases, 'resolve'> {
+    return this.#context.fileIds
   }
 
   start(options: OpsStartOptions): Promise<void> {
@@ -278,7 +284,7 @@ export class OpsService {
 
   uploadDraftAside<Saved extends object>(
     data: StoredDraft,
-    upload: (emailId: string) => Promise<Saved>,
+    upload: (data: ComposeEmailData) => Promise<Saved>,
   ): Promise<Saved> {
     return uploadDraftAside(this.#context, data, upload)
   }

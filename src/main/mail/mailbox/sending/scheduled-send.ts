@@ -5,7 +5,7 @@ import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { CancelScheduledResult, ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
-import { followMovedOrigins } from '../../ops/sending/moved-origins.ts'
+import { withPresentIds } from '../../ops/sending/present-ids.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountEmail } from '../accounts/lookups.ts'
 import { _runOnDraftChain } from '../drafts/draft-chains.ts'
@@ -27,7 +27,7 @@ export const scheduleSend = async (
   const schedule = async (): Promise<ScheduleResult> => {
     const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, withoutSchedule(given))
     assertLease(lease)
-    const data = { ...followMovedOrigins(queue, given), emailId, draftId: given.draftId || draftId }
+    const data = { ...withPresentIds(queue, given), emailId, draftId: given.draftId || draftId }
     const scheduled = await requestSchedule(mailbox, data).catch(async error => {
       if (lease()) await _requeueDroppedSave(mailbox, withoutSchedule(data))
       throw error

@@ -4,7 +4,7 @@ import type { SendResult } from '#main/mail-api/sending/send.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import type { ComposeEmailData, QueuedSend } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { followMovedOrigins } from '../../ops/sending/moved-origins.ts'
+import { withPresentIds } from '../../ops/sending/present-ids.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountPlatform } from '../accounts/lookups.ts'
 import { leaseStorage } from '../cache-bridge/leased-storage.ts'
@@ -51,7 +51,7 @@ export const prepareDirectSend = (
   _runOnDraftChain(mailbox, data.emailId, async () => {
     const queue = _requireOps(mailbox)
     const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, data)
-    return { ...followMovedOrigins(queue, data), ...(emailId && { emailId }), ...(draftId && { draftId }) }
+    return { ...withPresentIds(queue, data), ...(emailId && { emailId }), ...(draftId && { draftId }) }
   })
 
 /** The Sent row takes the draft's place. Outlook has only submitted the message, so its draft waits for the Sent copy. */

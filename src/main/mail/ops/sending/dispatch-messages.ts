@@ -13,6 +13,7 @@ import { type Dispatch, noteAccountRetryPressure } from '../dispatch/dispatch-co
 import { type DispatchResult, rejection } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { _runSendUpsertStep } from './draft-before-send.ts'
+import { noteFileIds, withPresentFileIds } from './present-ids.ts'
 import { readDraftIdForSend, readServerDraftId } from './server-draft-id.ts'
 import { noteInterruptedSave, uploadNotingLoss } from './unanswered-drafts.ts'
 
@@ -24,14 +25,14 @@ export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): P
     // While this one waited for its turn, a newer save, a send or a discard may have taken its place.
     if (!(await run.opQueueStorage.getById(op.id))) return OK
     noteInterruptedSave(run, op)
-    await uploadDraft(dispatch, await withDraftId(dispatch, data, readServerDraftId))
+    await uploadDraft(dispatch, await withKnownIds(dispatch, data, readServerDraftId))
     return OK
   })
 }
 
 export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData): Promise<DispatchResult> => {
   if (await hasArrivedAlready(dispatch)) return OK
-  const step = await _runSendUpsertStep(dispatch, await withDraftId(dispatch, stored, readDraftIdForSend))
+  const step = await _runSendUpsertStep(dispatch, await withKnownIds(dispatch, stored, readDraftIdForSend))
   if (step.kind === 'abort') return step.result
   const { data } = step
   if (data.deliveryMode === 'outlook_group_reply') return postGroupReply(dispatch, data)
@@ -56,12 +57,13 @@ export const dispatchDraftDeletion = async (dispatch: Dispatch): Promise<Dispatc
   return OK
 }
 
-const withDraftId = async (
+/** An earlier attempt may have saved the draft. */
+const withKnownIds = async (
   { run, log }: Dispatch,
   data: ComposeEmailData,
   readDraftId: typeof readServerDraftId,
 ): Promise<ComposeEmailData> => ({
-  ...data,
+  ...withPresentFileIds(run.fileIds, data),
   draftId: data.draftId || (await readDraftId(run, log, data.emailId, data.accountId)),
 })
 
@@ -72,6 +74,7 @@ const uploadDraft = async (dispatch: Dispatch, data: ComposeEmailData): Promise<
   if (!oldId) return
   const newId = saved.emailId || oldId
   run.emailIdAliases.record(oldId, newId)
+  noteFileIds(run.fileIds, data, saved.attachments)
   await writeOutcome(dispatch, 'applyDraftUpsertResult', cache =>
     cache.applyDraftUpsertResult(
       oldId,

@@ -7,6 +7,7 @@ import { captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { savedAttachmentsOf } from './dispatch-messages.ts'
 import { cancelQueuedDraftUpserts } from './draft-saves.ts'
+import { noteFileIds, withPresentFileIds } from './present-ids.ts'
 
 export type StoredDraft = ComposeEmailData & Readonly<{ emailId: string; draftId: string }>
 
@@ -16,20 +17,22 @@ type SavedAside = Readonly<{
   attachments?: readonly ReconciledAttachment[]
 }>
 
-/** `upload` gets the id that the draft has by its turn. */
+/** `upload` gets the ids that the draft and its files have by its turn. */
 export const uploadDraftAside = async <Saved extends SavedAside>(
   context: OpsContext,
-  data: StoredDraft,
-  upload: (emailId: string) => Promise<Saved>,
+  given: StoredDraft,
+  upload: (data: ComposeEmailData) => Promise<Saved>,
 ): Promise<Saved> => {
   const { run, log } = context
   // The mailbox is just being opened or closed, and the server can be reached all the same.
-  if (!run) return upload(data.emailId)
-  const lease = captureLease(run, data.accountId)
-  return run.draftTurns.take(data.emailId, async emailId => {
-    const saved = await upload(emailId)
+  if (!run) return upload(given)
+  const lease = captureLease(run, given.accountId)
+  return run.draftTurns.take(given.emailId, async emailId => {
+    const data = { ...withPresentFileIds(run.fileIds, given), emailId }
+    const saved = await upload(data)
+    noteFileIds(run.fileIds, data, saved.attachments)
     await tryOrWarn(log, `draft saved aside not cached email_id:${emailId} reason:`, async () => {
-      if (lease()) await keepSavedText(context, run, { ...data, emailId }, saved)
+      if (lease()) await keepSavedText(context, run, data, saved)
     })
     return saved
   })

@@ -10,6 +10,7 @@ import { classifyError } from '../dispatch/classify-error.ts'
 import type { Dispatch } from '../dispatch/dispatch-context.ts'
 import type { DispatchResult } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
+import { noteFileIds, withPresentFileIds } from './present-ids.ts'
 
 type UpsertStep =
   Readonly<{ kind: 'ready'; data: ComposeEmailData }> | Readonly<{ kind: 'abort'; result: DispatchResult }>
@@ -40,7 +41,8 @@ export const _runSendUpsertStep = async (dispatch: Dispatch, data: ComposeEmailD
   const revision = draftRevision?.slice(0, 8) ?? 'none'
   log.info(`Send dispatch step:upsert draft_id:${draftId} revision:${revision} ${timing()}`)
   const rekeyed = await followNewEmailId(dispatch, data, saved.emailId, draftId)
-  const next = { ...rekeyed, draftId, draftRevision }
+  noteFileIds(dispatch.run.fileIds, data, saved.attachments)
+  const next = { ...withPresentFileIds(dispatch.run.fileIds, rekeyed), draftId, draftRevision }
   await stampOnOp(dispatch, next)
   return { kind: 'ready', data: next }
 }
@@ -90,13 +92,14 @@ const followNewEmailId = async (
 
 /** For the next attempt, which may come after a restart. A missing revision takes the stored one away. */
 const stampOnOp = async ({ run, op, log }: Dispatch, data: ComposeEmailData): Promise<void> => {
-  const { emailId, originalMessageId, draftId, draftRevision } = data
+  const { emailId, originalMessageId, draftId, draftRevision, attachments } = data
   await tryOrWarn(log, `stampSendRevision failed op_id:${op.id} reason:`, () =>
     run.opQueueStorage.stampSendRevision(op.id, {
       ...(emailId && { emailId }),
       ...(originalMessageId && { originalMessageId }),
       draftId,
       draftRevision: draftRevision ?? null,
+      ...(attachments && { attachments }),
     }),
   )
 }

@@ -12,7 +12,7 @@ import { parsePayload } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { callListener, tryOrWarn } from '../queue-log.ts'
-import { followMovedOrigins } from './moved-origins.ts'
+import { withPresentIds } from './present-ids.ts'
 import { noteInterruptedSave } from './unanswered-drafts.ts'
 
 /** From now on the caller knows the draft by `emailId`. Provisional: no server has seen it yet. */
@@ -32,7 +32,7 @@ export const queueDraftUpsert = async (
   const givenId = data.emailId || randomUUID()
   return run.draftTurns.take(givenId, async emailId => {
     if (emailId !== givenId) context.log.debug(`queueDraftUpsert alias hit stale:${givenId} real:${emailId}`)
-    const save = draftSaveOf(followMovedOrigins(context, data), emailId)
+    const save = draftSaveOf(withPresentIds(context, data), emailId)
     if (!isOvertaken?.()) await storeSave(context, run, lease, save)
     return { emailId, provisional: save.provisional }
   })
@@ -44,7 +44,10 @@ export const storeDraftSaveNow = async (
   { clientSendId, draftRevision, scheduledTime, ...data }: ComposeEmailData,
 ): Promise<void> => {
   const run = _assertStarted(context)
-  const save = draftSaveOf(data, resolveEmailId(context, data.emailId || randomUUID()))
+  const save = draftSaveOf(
+    withPresentIds(context, data),
+    resolveEmailId(context, data.emailId || randomUUID()),
+  )
   await storeSave(context, run, captureLease(run, data.accountId), save)
 }
 

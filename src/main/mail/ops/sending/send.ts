@@ -9,7 +9,7 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { cancelQueuedDraftUpserts } from './draft-saves.ts'
-import { followMovedOrigins } from './moved-origins.ts'
+import { withPresentIds } from './present-ids.ts'
 import { readDraftIdForSend } from './server-draft-id.ts'
 
 export type SendOptions = Readonly<{
@@ -28,15 +28,12 @@ export const queueSend = async (
   options: SendOptions = {},
 ): Promise<string> => {
   const run = _assertStarted(context)
-  const data = {
-    ...followMovedOrigins(context, given),
-    clientSendId: given.clientSendId || randomUUID(),
-  }
-  if (!data.emailId) return enqueueSend(context, run, data, options)
+  const data = { ...given, clientSendId: given.clientSendId || randomUUID() }
+  if (!data.emailId) return enqueueSend(context, run, withPresentIds(context, data), options)
   const lease = captureLease(run, data.accountId)
   return run.draftTurns.take(data.emailId, emailId => {
     assertLease(lease)
-    return queueSendOfDraft(context, run, { ...data, emailId }, options, lease)
+    return queueSendOfDraft(context, run, { ...withPresentIds(context, data), emailId }, options, lease)
   })
 }
 

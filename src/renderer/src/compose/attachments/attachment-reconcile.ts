@@ -1,6 +1,7 @@
 // Brings the composer's list of files in step with the draft on the server.
 
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
+import { claimCounterpart, type DescribedFile } from '#shared/mail/file-counterpart.ts'
 import type { ComposeAttachmentRef, ReconciledAttachment, SavedAttachment } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { originGroupFields } from '../origin-group.ts'
@@ -34,7 +35,7 @@ export const rebuildAttachmentsFromReconcile = (
     saved => !savedEntries.some(entry => isSameEntry(saved, entry)),
   )
 
-  const unclaimed = new Set<Described>([...savedEntries, ...removedMeanwhile])
+  const unclaimed = new Set<DescribedFile>([...savedEntries, ...removedMeanwhile])
   const adopted = reconciled.flatMap(answer => {
     if (!answer.id) return []
     const counterpart = claimCounterpart(unclaimed, answer)
@@ -86,9 +87,6 @@ export const convertSeededOriginCopies = (entries: ComposeAttachmentRef[], origi
   return converted
 }
 
-/** What an entry of the composer and a note of what was saved have in common. */
-type Described = Pick<ComposeAttachmentRef, 'filename' | 'size' | 'contentId'>
-
 const isUploaded = ({ status }: ComposeAttachmentRef): boolean =>
   status !== 'uploading' && status !== 'failed'
 
@@ -98,26 +96,6 @@ const isSameEntry = (saved: SavedAttachment, entry: ComposeAttachmentRef): boole
     : saved.filename === entry.filename &&
       saved.size === entry.size &&
       normaliseCid(saved.contentId) === normaliseCid(entry.contentId)
-
-/** Each is the counterpart of one answer at most. */
-const claimCounterpart = (
-  unclaimed: Set<Described>,
-  { contentId, filename, size }: ReconciledAttachment,
-): Described | undefined => {
-  const cid = normaliseCid(contentId)
-  const isNamesake = (entry: Described) => Boolean(filename) && entry.filename === filename
-  const rules = [
-    (entry: Described) => cid !== '' && normaliseCid(entry.contentId) === cid,
-    (entry: Described) => isNamesake(entry) && (!size || entry.size === size),
-    isNamesake,
-  ]
-  const counterpart = rules
-    .values()
-    .map(rule => unclaimed.values().find(rule))
-    .find(found => found !== undefined)
-  if (counterpart) unclaimed.delete(counterpart)
-  return counterpart
-}
 
 const adoptAnswer = (
   answer: ReconciledAttachment,

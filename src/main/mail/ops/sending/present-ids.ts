@@ -1,0 +1,47 @@
+// A message has another id after it has moved on an IMAP server, and the files of a draft have others after each save at
+// Gmail. Whoever has not heard of that yet still names the old ones: an answer, a composer whose save has waited for the one
+// before, the agent's card of a draft that is written in Drafts.
+
+import { claimCounterpart } from '#shared/mail/file-counterpart.ts'
+import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
+import type { MovedIds } from '../commit/moved-ids.ts'
+import type { EmailIdAliases } from './email-id-aliases.ts'
+
+type Resolver = Pick<MovedIds, 'resolve'>
+
+export const withPresentIds = (
+  { movedIds, fileIds }: Readonly<{ movedIds: Resolver; fileIds: Resolver }>,
+  data: ComposeEmailData,
+): ComposeEmailData => {
+  const { replyToMessageId, forwardFromMessageId, attachments } = data
+  return withPresentFileIds(fileIds, {
+    ...data,
+    ...(replyToMessageId && { replyToMessageId: movedIds.resolve(replyToMessageId) }),
+    ...(forwardFromMessageId && { forwardFromMessageId: movedIds.resolve(forwardFromMessageId) }),
+    ...(attachments && {
+      attachments: attachments.map(file =>
+        file.originMessageId ? { ...file, originMessageId: movedIds.resolve(file.originMessageId) } : file,
+      ),
+    }),
+  })
+}
+
+export const withPresentFileIds = <Data extends ComposeEmailData>(fileIds: Resolver, data: Data): Data => ({
+  ...data,
+  ...(data.attachments && {
+    attachments: data.attachments.map(file => (file.id ? { ...file, id: fileIds.resolve(file.id) } : file)),
+  }),
+})
+
+/** `stored` is the server's answer to the save of `data`. */
+export const noteFileIds = (
+  fileIds: Pick<EmailIdAliases, 'record'>,
+  { attachments = [] }: ComposeEmailData,
+  stored: readonly ReconciledAttachment[] = [],
+): void => {
+  const saved = new Set(attachments.filter(({ status }) => status !== 'uploading' && status !== 'failed'))
+  for (const answer of stored) {
+    const formerId = claimCounterpart(saved, answer)?.id
+    if (formerId) fileIds.record(formerId, answer.id)
+  }
+}
