@@ -115,8 +115,13 @@ export const fetchWithRequiredBodies = async (
   return complete
 }
 
-export const fetchSource = async (client: ImapFlow, uid: number): Promise<Buffer | undefined> => {
-  const [row] = await fetchUids(client, [uid], { source: true })
+/** The whole message, or its beginning. */
+export const fetchSource = async (
+  client: ImapFlow,
+  uid: number,
+  maxLength?: number,
+): Promise<Buffer | undefined> => {
+  const [row] = await fetchUids(client, [uid], { source: maxLength === undefined || { maxLength } })
   return row?.source
 }
 

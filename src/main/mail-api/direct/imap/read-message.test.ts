@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { openImap, openScriptedImap, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
-import { scriptInbox } from '#tests/support/mailbox/scripted-inbox.ts'
+import { openImap, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 
 const NOT_FOUND = { code: 'not_found' }
 
@@ -28,12 +27,13 @@ test('a message is found by its id alone and stays unread; a deleted one is not 
   await expect(imap.attachment(id, '2')).rejects.toMatchObject(NOT_FOUND)
 })
 
-test('a message over 30 MiB is not even asked for', async () => {
-  const { imap, server, sent, ref } = await openScriptedImap()
-  scriptInbox(server, [1])
-  server.answer(/^UID FETCH/, [`* 1 FETCH (UID 1 RFC822.SIZE ${30 * 1024 * 1024 + 1})`, 'OK Done'])
-  await expect(imap.read(ref(1))).rejects.toMatchObject({ code: 'message_too_large' })
-  expect(sent(/^UID FETCH/)).toHaveLength(1)
+test('of a message over 30 MiB the text is read, and its files are listed', async () => {
+  const { imap, deliver } = await openImap()
+  const photos = Buffer.alloc(12 * 2 ** 20, 'pixels')
+  const id = await deliver(withFiles(['image/png', photos], ['image/png', photos]))
+  const email = await imap.read(id)
+  expect(email.textBody?.trim()).toBe('See the files')
+  expect(email.attachments.map(({ size }) => Math.round(size / 2 ** 20))).toEqual([12, 12])
 })
 
 test('attachments keep their bytes, and only real part numbers are asked for', async () => {

@@ -3,6 +3,7 @@
 
 import type { ImapFlow } from 'imapflow'
 import { messageIdentity } from '../message-ref.ts'
+import { attachmentParts } from '../mime/attachment-parts.ts'
 import { decodeMessage } from '../mime/decode-message.ts'
 import type { MailPriority, NativeAttachment, NativeImap } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
@@ -13,6 +14,8 @@ import type { ImapContext } from './session-context.ts'
 type Place = Readonly<{ folder: string; validity: number; uid: number }>
 
 const READ_BODY_LIMIT = 30 * MIB
+/** Of a larger message. Its text stands in front of the files, and those are fetched by themselves. */
+const BEGINNING_BYTES = 2 * MIB
 const ATTACHMENT_LIMIT = 20 * MIB
 /** Each piece costs one trip to the server. */
 const DOWNLOAD_PIECE_BYTES = MIB
@@ -43,13 +46,19 @@ export const readMessage = (
   return {
     async read(ref, folderHint, priority = 'foreground') {
       const place = await locate(ref, folderHint, priority)
-      const [row] = await runAt('read', place, priority, client =>
-        _fetch(client, credentials, [place.uid], { includeBody: true, bodyLimit: READ_BODY_LIMIT }),
-      )
+      const { uid } = place
+      const { row, beginning } = await runAt('read', place, priority, async client => {
+        const options = { includeBody: true, bodyLimit: READ_BODY_LIMIT }
+        const [row] = await _fetch(client, credentials, [uid], options)
+        const isTooLarge = row && !row.source
+        return { row, beginning: isTooLarge ? await fetchSource(client, uid, BEGINNING_BYTES) : undefined }
+      })
       if (!row) throw new NativeMailError('not_found', 'The provider message no longer exists')
-      if (!row.source)
+      const source = row.source ?? beginning
+      if (!source)
         throw new NativeMailError('message_too_large', 'The message exceeds the native read budget')
-      return decode(row, place.folder, place.validity, credentials)
+      const email = await decode({ ...row, source }, place.folder, place.validity, credentials)
+      return beginning ? { ...email, attachments: attachmentParts(row.bodyStructure) } : email
     },
 
     async raw(ref) {
