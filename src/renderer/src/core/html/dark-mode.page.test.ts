@@ -1,6 +1,6 @@
 import '../../styles/tokens.css'
-import { expect, it, onTestFinished } from 'vitest'
-import { applyDarkModeRewrite, runDarkModeRuntimePass } from './dark-mode.ts'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { applyDarkModeRewrite, runDarkModeRuntimePass, runDarkModeRuntimePassOn } from './dark-mode.ts'
 import { parseInertBody } from './dom-access.ts'
 import {
   contrastRatio,
@@ -98,4 +98,16 @@ it('leaves no text of a newsletter below its contrast, and keeps the brand colou
   const styleOf = (selector: string) => getComputedStyle(shown.querySelector(selector) as Element)
   expect(styleOf('[bgcolor=gold]').backgroundColor).toBe('rgb(255, 215, 0)')
   expect(styleOf('h1').color).toBe('rgb(59, 120, 231)')
+})
+
+it('looks at each element a few times, however many lie within each other', () => {
+  const box = document.body.appendChild(document.createElement('div'))
+  const readStyle = vi.spyOn(window, 'getComputedStyle')
+  onTestFinished(() => {
+    box.remove()
+    readStyle.mockRestore()
+  })
+  box.innerHTML = '<div>'.repeat(100) + '<p>line</p>'.repeat(100)
+  runDarkModeRuntimePassOn(box, DARK_EMAIL_THEME)
+  expect(readStyle.mock.calls.length).toBeLessThan(5 * 200)
 })

@@ -50,7 +50,12 @@ type DrawnText = Readonly<{
 export const applyDarkModeRewrite = (html: string, colors: EmailThemeColors): string => {
   if (!html) return html
   const body = parseInertBody(html)
-  for (const element of selectAll(body, `[style]${DRAWN_ELEMENTS}`)) rewriteInlineStyle(element, colors)
+  const findBehind = createBackgroundSearch(
+    null,
+    element => extractLastBackground(getAttribute(element, 'style') ?? '')?.[1],
+  )
+  for (const element of selectAll(body, `[style]${DRAWN_ELEMENTS}`))
+    rewriteInlineStyle(element, colors, findBehind)
   return body.innerHTML
 }
 
@@ -73,10 +78,11 @@ export const runDarkModeRuntimePassOn = (root: Element, colors: EmailThemeColors
     if (isLightBorder(parseColor(borderColor))) forceStyle(element, 'border-color', colors.secondaryContainer)
   }
   // Only now are the backgrounds final that text is judged against.
+  const findBehind = createBackgroundSearch(root, element => getComputedStyle(element).backgroundColor)
   for (const element of elements) {
     const color = parseColor(getComputedStyle(element).color)
     if (!color) continue
-    const chromaticBackground = findChromaticBackgroundComputed(element, root)
+    const chromaticBackground = findBehind(element)
     const isNormalSize = !isLargeTextComputed(element)
     const readable = chooseTextColor({ element, color, chromaticBackground, isNormalSize }, colors)
     if (readable) forceStyle(element, 'color', readable)
@@ -86,7 +92,11 @@ export const runDarkModeRuntimePassOn = (root: Element, colors: EmailThemeColors
 const forceStyle = (element: Element, property: string, value: string): void =>
   getInlineStyle(element).setProperty(property, value, 'important')
 
-const rewriteInlineStyle = (element: Element, colors: EmailThemeColors): void => {
+const rewriteInlineStyle = (
+  element: Element,
+  colors: EmailThemeColors,
+  findBehind: BackgroundSearch,
+): void => {
   const written = getAttribute(element, 'style') ?? ''
   const style = parseStyleString(written)
   const changes = new Map<string, string>()
@@ -112,7 +122,7 @@ const rewriteInlineStyle = (element: Element, colors: EmailThemeColors): void =>
   const color = parseColor(style.get('color'))
   if (color) {
     const hasOwn = !surface && background && isChromatic(background)
-    const chromaticBackground = hasOwn ? background : findChromaticBackground(element)
+    const chromaticBackground = hasOwn ? background : findBehind(getParentElement(element))
     const isNormalSize = isConfirmedNormalText(style.get('font-size'), style.get('font-weight'))
     const readable = chooseTextColor({ element, color, chromaticBackground, isNormalSize }, colors)
     if (readable) changes.set('color', readable)
@@ -143,29 +153,37 @@ const chooseTextColor = (text: DrawnText, colors: EmailThemeColors): string | nu
   return contrastRatio(color, parseColor(colors.surfaceContainer) ?? BLACK) < needed ? fallback : null
 }
 
-const findChromaticBackground = (element: Element): Rgb | null =>
-  findNearestChromatic(
-    getParentElement(element),
-    null,
-    ancestor => extractLastBackground(getAttribute(ancestor, 'style') ?? '')?.[1],
-  )
+/** The nearest coloured background, from this element outwards. */
+type BackgroundSearch = (start: Element | null) => Rgb | null
 
-const findChromaticBackgroundComputed = (element: Element, root: Element): Rgb | null =>
-  findNearestChromatic(element, root, ancestor => getComputedStyle(ancestor).backgroundColor)
-
-const findNearestChromatic = (
-  start: Element | null,
+/** Remembers each answer: many thousand elements can lie within the same five hundred. Their backgrounds must be final. */
+const createBackgroundSearch = (
   end: Element | null,
   readBackground: (element: Element) => string | undefined,
-): Rgb | null => {
-  for (let element = start; element && element !== end; element = getParentElement(element)) {
-    const background = readBackground(element) ?? ''
-    const color = parseColor(background)
-    if (color && isChromatic(color) && getAttribute(element, BG_REWRITTEN_ATTR) === null) return color
-    // A dark card hides every colour behind it, also one that was white before. One that became transparent does not.
-    if (color && !/^rgba/i.test(background)) return null
+): BackgroundSearch => {
+  const known = new Map<Element, Rgb | null>()
+  return start => {
+    const passed: Element[] = []
+    let found: Rgb | null = null
+    for (let element = start; element && element !== end; element = getParentElement(element)) {
+      const remembered = known.get(element)
+      if (remembered !== undefined) {
+        found = remembered
+        break
+      }
+      passed.push(element)
+      const background = readBackground(element) ?? ''
+      const color = parseColor(background)
+      if (color && isChromatic(color) && getAttribute(element, BG_REWRITTEN_ATTR) === null) {
+        found = color
+        break
+      }
+      // A dark card hides every colour behind it, also one that was white before. One that became transparent does not.
+      if (color && !/^rgba/i.test(background)) break
+    }
+    for (const element of passed) known.set(element, found)
+    return found
   }
-  return null
 }
 
 /** False also where the inline style does not tell the size. */
