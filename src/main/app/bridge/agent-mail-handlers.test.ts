@@ -223,6 +223,19 @@ test('a draft of an IMAP mailbox stays on the device, also without a connection'
   expect((await world.list('drafts')).map(({ id, subject }) => [id, subject])).toEqual([[emailId, 'Final']])
 })
 
+test('a draft of an IMAP mailbox that was sent from Drafts is another one when its card saves it again', async () => {
+  const world = addAgent(await openSending('imap'))
+  const { messageId: emailId } = await world.saveDraft({})
+  await dataOf(world.handlers.send(WINDOW, world.message('Final', { emailId })))
+  await world.untilSettled()
+  const { messageId } = await world.saveDraft({ emailId })
+  expect(messageId).not.toBe(emailId)
+  expect([world.delivered(), (await world.list('drafts')).map(({ id }) => id)]).toEqual([
+    ['Final'],
+    [messageId],
+  ])
+})
+
 test('a message that leaves without some of its files says so', async () => {
   const world = addAgent(await openSending('gmail'))
   const failed_attachments = ['a.pdf', { filename: 'b.pdf' }]

@@ -53,8 +53,14 @@ const saveOnDevice = async (
 ): Promise<VedovudDraftSaveResult> => {
   await mailService.waitForOpening()
   const { accountEmail } = requireAccount(mailService, params.accountId)
-  const message = vedovudParamsToComposeData(params, accountEmail)
-  const { emailId } = await upsertDraft(mailService.context, message)
+  const { cache } = mailService.context
+  // One that was sent or deleted elsewhere does not come back under its id: the card would take it for the same.
+  const hasLeft = params.emailId && cache && !(await cache.getEmail(params.emailId))
+  const present = hasLeft ? { ...params, emailId: null, draftId: null } : params
+  const { emailId } = await upsertDraft(
+    mailService.context,
+    vedovudParamsToComposeData(present, accountEmail),
+  )
   return { messageId: emailId }
 }
 

@@ -23,6 +23,8 @@ export type VedovudDraftBinding = Readonly<{
   textDigest?: string
   /** Digests of what the cards of the file have saved. Another text in the mailbox is the user's, from Drafts. */
   words?: readonly string[]
+  /** An earlier draft of the file was sent or thrown away elsewhere, which the user has not been told. */
+  hasLeft?: boolean
 }>
 
 const BINDING_PREFIX = 'vedovud.agentDraft:'
@@ -32,7 +34,7 @@ const CREATE_PREFIX = 'vedovud.agentEventCreate:'
 
 /** None when nothing readable is stored. */
 export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBinding | null => {
-  const { accountId, platform, draftId, messageId, textDigest, words, ...quoted } = readRecord(
+  const { accountId, platform, draftId, messageId, textDigest, words, hasLeft, ...quoted } = readRecord(
     BINDING_PREFIX,
     scope,
   )
@@ -47,6 +49,7 @@ export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBi
     forwardFromMessageId: textOrNull(quoted.forwardFromMessageId),
     ...(typeof textDigest === 'string' && { textDigest }),
     ...(words !== undefined && { words: stringsIn(words) }),
+    ...(hasLeft === true && { hasLeft }),
   }
 }
 

@@ -743,23 +743,27 @@ test.each([
   'while its card was open, and was changed since,',
   'before its card opened',
   'before its card opened, and was changed since,',
+  'while its card was open, was changed since, and opened again,',
 ])('a draft that was sent from Drafts %s is not sent again without a word', async when => {
   const { card: first, type, server, sent, openAgain } = await openCard()
   type('<p>One.</p>')
   await first.saveDraft()
   useAppToast().dismissAll()
   server.inDrafts = null
-  const card = when.startsWith('before') ? openAgain() : first
-  if (card !== first) {
-    await card.setUp()
-    card.composer = first.composer
+  const openNext = async () => {
+    const next = openAgain()
+    await next.setUp()
+    next.composer = first.composer
+    return next
   }
-  if (when.endsWith('since,')) {
+  let card = when.startsWith('before') ? await openNext() : first
+  if (when.includes('since,')) {
     type('<p>One, and more.</p>')
     card.state.isEdited = true
     await card.saveDraft({ manual: false })
     server.inDrafts = {}
   }
+  if (when.endsWith('again,')) card = await openNext()
   await card.send()
   expect([sent.length, toasts()]).toEqual([
     0,

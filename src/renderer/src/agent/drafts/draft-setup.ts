@@ -113,7 +113,8 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
   const restoreStoredDraft = async (): Promise<void> => {
     if (!stored?.messageId || !state.accounts.some(isStoredIn)) return
     const draft = await readStoredDraft(stored)
-    const { accountId, draftId, messageId } = stored
+    const { accountId, draftId, messageId, hasLeft = false } = stored
+    state.hasLeftDrafts = hasLeft
     if (draft?.isDraft && (draft.accountId ?? accountId) === accountId && isSameDraft(draft))
       actions.draftPersistence.restore({
         ...stored,
@@ -121,7 +122,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
         messageId: draft.id || messageId,
       })
     else if (!actions.draftPersistence.identity()) {
-      state.hasLeftDrafts = !draft?.isDraft
+      state.hasLeftDrafts ||= !draft?.isDraft
       // Until it is saved anew, each card of the file finds out that it has left.
       if (draft?.isDraft) writeVedovudDraftBinding(scope, null)
     }

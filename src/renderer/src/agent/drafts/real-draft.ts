@@ -2,6 +2,8 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { clearDeleting, quiesceDeletes, tellOfNewText } from '#renderer/mail/draft-saves.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import type { VedovudDraftSaveResult } from '#shared/types/agent-mail.ts'
 import type { ReconciledAttachment } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
@@ -61,7 +63,8 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
 
   const remember = (binding: VedovudDraftBinding, textDigest: string | undefined): void => {
     const words = listWords().slice(-KNOWN_TEXTS)
-    const complete = { ...binding, ...(textDigest && { textDigest }), words }
+    const { hasLeftDrafts: hasLeft } = state
+    const complete = { ...binding, ...(textDigest && { textDigest }), ...(hasLeft && { hasLeft }), words }
     draftPersistence.restore(complete)
     writeVedovudDraftBinding(scope, complete)
   }
@@ -86,8 +89,7 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
       const result = await callMain(main => main.nativeAgent?.vedovudDraftUpsert(named))
       if (!result.success) throw new Error(result.error.message || 'Draft save failed')
       const { draftId, messageId, attachments } = result.data
-      // The server had to make another one.
-      if (draft.draftId && draftId && draftId !== draft.draftId) state.hasLeftDrafts = true
+      if (isMadeAnew(draft, result.data)) state.hasLeftDrafts = true
       if (attachments) {
         ownWords.add(digestSaved(draft, attachments))
         adoptAttachments(draft, attachments)
@@ -130,4 +132,12 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
       await write(params, binding)
     },
   }
+}
+
+/** The draft that was to be saved is gone. An IMAP mailbox names it by its message alone. */
+const isMadeAnew = (asked: AgentDraftParams, saved: VedovudDraftSaveResult): boolean => {
+  const [formerId, id] = isImapAccountId(asked.accountId)
+    ? [asked.emailId, saved.messageId]
+    : [asked.draftId, saved.draftId]
+  return Boolean(formerId && id && formerId !== id)
 }
