@@ -43,6 +43,22 @@ export const expectLeaving = (emailId: string): (() => void) => {
 
 export const isLeaving = (emailId: string): boolean => leavingIds.has(emailId)
 
+type DraftIds = Readonly<{ emailId?: string | null; draftId?: string | null }>
+
+const cardSaves = new Set<DraftIds>()
+
+/** While the agent's card saves the draft: others show it without these words. Answers how to end that. */
+export const noteCardSave = (draft: DraftIds): (() => void) => {
+  cardSaves.add(draft)
+  return () => void cardSaves.delete(draft)
+}
+
+/** Gmail gives the draft another message before that save has answered. */
+export const isSavedByCard = ({ emailId, draftId }: DraftIds): boolean =>
+  cardSaves
+    .values()
+    .some(save => (emailId && save.emailId === emailId) || (draftId && save.draftId === draftId) || false)
+
 const newTextListeners = new Set<(emailId: string) => void>()
 
 /** The device has the new text by then. */

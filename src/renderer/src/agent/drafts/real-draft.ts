@@ -1,7 +1,7 @@
 // The draft in the user's mailbox in which the card keeps its text, so that it is found there too.
 
 import { callMain } from '#renderer/core/bridge.ts'
-import { clearDeleting, quiesceDeletes, tellOfNewText } from '#renderer/mail/draft-saves.ts'
+import { clearDeleting, noteCardSave, quiesceDeletes, tellOfNewText } from '#renderer/mail/draft-saves.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { VedovudDraftSaveResult } from '#shared/types/agent-mail.ts'
 import type { ReconciledAttachment } from '#shared/types/compose.ts'
@@ -86,7 +86,9 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
       const stored = readVedovudDraftBinding(scope)
       // The answer can be lost.
       if (stored) writeVedovudDraftBinding(scope, { ...stored, words: listWords().slice(-KNOWN_TEXTS) })
+      const endSave = noteCardSave(draft)
       const result = await callMain(main => main.nativeAgent?.vedovudDraftUpsert(named))
+      endSave()
       if (!result.success) throw new Error(result.error.message || 'Draft save failed')
       const { draftId, messageId, attachments } = result.data
       if (isMadeAnew(draft, result.data)) state.hasLeftDrafts = true

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
-import { expectLeaving, tellOfNewText } from '#renderer/mail/draft-saves.ts'
+import { expectLeaving, noteCardSave, tellOfNewText } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { composeData } from '#tests/support/compose-data.ts'
@@ -251,6 +251,28 @@ test('the open draft follows what the user writes in the agent’s card, and kee
   await writeInCard('Of the card')
   await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Of Drafts', 'Of the card'])
 })
+
+test.each(['goes on', 'leaves'])(
+  'who writes in Drafts while the agent’s card still saves the same draft, and %s, has both texts',
+  async next => {
+    const { workspace, compose, write, untilQueueRests, onServer } = await openComposing()
+    const { state } = workspace
+    await compose('new')
+    write('Of the card')
+    await workspace.triggerSave()
+    await untilQueueRests()
+    const endSave = noteCardSave({ draftId: state.composerDraftId })
+    write('Of Drafts')
+    if (next === 'leaves') workspace.onComposerClose()
+    else await workspace.triggerSave()
+    await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Of Drafts', 'Of the card'])
+    endSave()
+    if (next === 'leaves') return
+    write('Of Drafts, later')
+    await workspace.triggerSave()
+    await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Of Drafts, later', 'Of the card'])
+  },
+)
 
 test('the open draft of an IMAP mailbox follows the agent’s card, whose save still waits in the queue', async () => {
   const { workspace, compose, write, store, untilQueueRests } = await openComposing()

@@ -9,7 +9,7 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
-import { isDeleting, startSave } from '../../draft-saves.ts'
+import { isDeleting, isSavedByCard, startSave } from '../../draft-saves.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import {
   buildDraftPayload,
@@ -159,6 +159,7 @@ export const createDraftSaving = (context: Context) => {
     const { session, payload } = draft
     if (session.firstSavePromise) await session.firstSavePromise.catch(() => null)
     if (session.emailId && isDeleting(session.emailId)) return true
+    if (isSavedByCard(session)) return saveAgain(draft)
     return save({ ...draft, payload: { ...payload, ...identifyDraft(session) } })
   }
 
@@ -166,6 +167,14 @@ export const createDraftSaving = (context: Context) => {
   const saveAgain = ({ content, payload, ...draft }: UnsavedDraft): Promise<boolean> => {
     const session = { ...draft.session, emailId: null, draftId: null }
     return save({ session, content, payload: buildDraftPayload(payload.accountId, content, session) })
+  }
+
+  /** The open composer goes on with a draft of its own. */
+  const saveApart = ({ session }: UnsavedDraft): Promise<boolean> => {
+    Object.assign(session, { emailId: null, draftId: null, forceSaveOnce: true })
+    state.composerEmailId = null
+    state.composerDraftId = null
+    return actions.triggerSave()
   }
 
   /** Reads the composer before the first wait. */
@@ -221,12 +230,8 @@ export const createDraftSaving = (context: Context) => {
 
     keepAsNewDraft(): boolean {
       const unsaved = state.composerSending ? null : readUnsavedDraft(findOpenDraft())
-      if (!unsaved) return false
-      Object.assign(unsaved.session, { emailId: null, draftId: null, forceSaveOnce: true })
-      state.composerEmailId = null
-      state.composerDraftId = null
-      void actions.triggerSave()
-      return true
+      if (unsaved) void saveApart(unsaved)
+      return unsaved !== null
     },
 
     async triggerSave(): Promise<boolean> {
@@ -235,7 +240,8 @@ export const createDraftSaving = (context: Context) => {
         state.session.pendingDirty = true
         return false
       }
-      return draft !== null && save(draft)
+      // Neither text may replace the other.
+      return draft !== null && (isSavedByCard(draft.session) ? saveApart(draft) : save(draft))
     },
 
     saveBeforeLeaving(): void {
