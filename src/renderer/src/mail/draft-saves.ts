@@ -43,6 +43,19 @@ export const expectLeaving = (emailId: string): (() => void) => {
 
 export const isLeaving = (emailId: string): boolean => leavingIds.has(emailId)
 
+const departureListeners = new Set<(emailId: string) => void>()
+
+/** The agent's card has scheduled the draft: nobody may send it once more from Drafts. */
+export const tellOfDeparture = (emailId: string): void => {
+  for (const hear of departureListeners) hear(emailId)
+}
+
+/** Answers how to stop. */
+export const listenToDepartures = (hear: (emailId: string) => void): (() => void) => {
+  departureListeners.add(hear)
+  return () => void departureListeners.delete(hear)
+}
+
 type DraftIds = Readonly<{ emailId?: string | null; draftId?: string | null }>
 
 const cardSaves = new Set<DraftIds>()

@@ -3,6 +3,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, watch } from 'vue'
 import { scheduleSendSlots } from '#renderer/compose/schedule-slots.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
+import { listenToDepartures } from '#renderer/mail/draft-saves.ts'
 import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
@@ -294,6 +295,8 @@ test('nothing leaves without a recipient, a mailbox or the text that was checked
 test('a draft is scheduled from the earliest time on', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-06T09:00:30Z') })
   onTestFinished(() => void vi.useRealTimers())
+  const departures: string[] = []
+  onTestFinished(listenToDepartures(emailId => departures.push(emailId)))
   const { card, scheduled, files, errors } = await openCard({
     file: `${FILE}<vedovud-forward-from-message-id>m1</vedovud-forward-from-message-id>`,
   })
@@ -313,6 +316,8 @@ test('a draft is scheduled from the earliest time on', async () => {
   expect(scheduled[1]?.clientSendId).toBe(scheduled[0]?.clientSendId)
   expect([card.end, endInList()]).toEqual([{ kind: 'scheduled', at: earliest.toISOString() }, 'scheduled'])
   expect(parseVedovudFile(files[0] ?? '')).toMatchObject({ scheduledActionId: 'action<1>' })
+  // The composer of Drafts goes.
+  expect(departures).toHaveLength(1)
 })
 
 test('a draft that was corrected after a lost answer leaves neither with its old text nor twice', async () => {

@@ -14,7 +14,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { expectLeaving } from '#renderer/mail/draft-saves.ts'
+import { expectLeaving, tellOfDeparture } from '#renderer/mail/draft-saves.ts'
 import { MailIpcError, unwrap } from '#renderer/mail/mail-error.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { VedovudSendResult } from '#shared/types/agent-mail.ts'
@@ -259,6 +259,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       const intentId = await scheduleIntent.idFor(message, scheduledAt)
       await runLogged(() => markBeingSent(scope, { ...describeBegun(message), scheduledAt }))
       const scheduled = await mail.scheduleSend(describeScheduled(message, target, intentId))
+      tellOfDeparture(message.emailId ?? '')
       const finishing = isSameUser() && runLogged(() => finishSchedule(params, scheduled))
       const { scheduledAt: at, scheduledActionId } = scheduled
       if (!finishing) actions.keepWords(params, { sent: false, scheduledAt: at, scheduledActionId })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
-import { expectLeaving, noteCardSave, tellOfNewText } from '#renderer/mail/draft-saves.ts'
+import { expectLeaving, noteCardSave, tellOfDeparture, tellOfNewText } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { composeData } from '#tests/support/compose-data.ts'
@@ -361,17 +361,21 @@ test('a draft that is deleted elsewhere takes its composer with it, and the user
   expect(main.callsOf('upsertDraft')).toHaveLength(1)
 })
 
-test('a draft that the agent’s card sends takes its composer with it, which is no deletion', async () => {
-  const { workspace, compose, write, gmail, main } = await openComposing()
-  await compose('new')
-  write('Saved')
-  await workspace.triggerSave()
-  const emailId = workspace.state.composerEmailId ?? ''
-  const endLeaving = expectLeaving(emailId)
-  main.push('onEmailRemoved', { accountId: gmail.accountId, emailId })
-  endLeaving()
-  expect([workspace.state.composer, main.toastTexts()]).toEqual([null, []])
-})
+test.each(['sends', 'schedules'])(
+  'a draft that the agent’s card %s takes its composer with it, which is no deletion',
+  async how => {
+    const { workspace, compose, write, gmail, main } = await openComposing()
+    await compose('new')
+    write('Saved')
+    await workspace.triggerSave()
+    const emailId = workspace.state.composerEmailId ?? ''
+    const endLeaving = expectLeaving(emailId)
+    if (how === 'sends') main.push('onEmailRemoved', { accountId: gmail.accountId, emailId })
+    endLeaving()
+    if (how === 'schedules') tellOfDeparture(emailId)
+    expect([workspace.state.composer, main.toastTexts()]).toEqual([null, []])
+  },
+)
 
 test('what was written since the last save outlives a draft that another device has replaced', async () => {
   const { workspace, compose, write, gmail, main, untilQueueRests, onServer } = await openComposing()

@@ -5,7 +5,7 @@ import { onScopeDispose, watch } from 'vue'
 import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { listenToNewTexts } from '../../draft-saves.ts'
+import { expectLeaving, listenToDepartures, listenToNewTexts } from '../../draft-saves.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { contentEqualsBaseline, contentOfSnapshot, followNewIds } from './draft-content.ts'
 import type { DraftContent, DraftSession } from './draft-session.ts'
@@ -112,14 +112,22 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     if (store.selectedEmailId === oldId) store.markSelectedById(newId, store.selectedThreadId)
   })
 
-  mail.onEmailRemoved(({ accountId, emailId }) => {
+  const leaveDraft = (emailId: string, accountId?: string | null): void => {
     const { session } = state
     actions.forgetAiWriteOfDraft(emailId)
     // Two accounts can use the same id.
     if (session?.emailId !== emailId || (accountId && accountId !== session.senderAccountId)) return
     // Gmail also removes the old message of a draft that another device has saved.
     if (!actions.keepAsNewDraft()) actions.emptyComposer()
+  }
+  mail.onEmailRemoved(({ accountId, emailId }) => leaveDraft(emailId, accountId))
+  const stopHearing = listenToDepartures(emailId => {
+    const endLeaving = expectLeaving(emailId)
+    store.handleEmailGone(emailId, 'removed')
+    endLeaving()
+    leaveDraft(emailId)
   })
+  onScopeDispose(stopHearing)
 
   return { showNewerText }
 }
