@@ -19,7 +19,7 @@ test.each([
 
 test('finds everybody whom a message names, once for each header', () => {
   const lists = {
-    to: ['Bob <bob@example.org>', 7, 'nobody'],
+    to: ['Bob <bob@example.org>', 7, 'nobody', 'Rob <BOB@example.org>'],
     cc: ['bob@example.org'],
     bcc: 'eve@example.org',
   }

@@ -45,11 +45,14 @@ export const addContactsFromEmail = (
   dateMs: number,
 ): void => addContactsFromRecord(out, { ...storedRecord(extrasJson), from: fromAddr }, dateMs)
 
+/** Once for each address: else one mail that names a stranger a thousand times puts them first among the suggestions. */
 export const pushHeaderArray = (out: ContactMention[], raw: unknown, dateMs: number, mask: number): void => {
+  const named = new Set<string>()
   for (const header of listOf(raw as readonly unknown[])) {
     const person = typeof header === 'string' ? parseHeaderAddress(header) : null
-    if (person) {
-      out.push({ email: person.email, displayName: person.name || person.email, dateMs, sourceMask: mask })
-    }
+    const address = person?.email.toLowerCase() ?? ''
+    if (!person || named.has(address)) continue
+    named.add(address)
+    out.push({ email: person.email, displayName: person.name || person.email, dateMs, sourceMask: mask })
   }
 }
