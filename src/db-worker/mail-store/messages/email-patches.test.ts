@@ -85,6 +85,14 @@ test("Gmail's categories and unread mark are no folders", () => {
   expect(foldersOf('m1')).toEqual(['INBOX'])
 })
 
+test('an answer that returns from the trash with its conversation is a draft again', () => {
+  put('m1', { isDraft: false }, ['TRASH'])
+  expect(opened.mail.countDraftsInFolder('a', 'DRAFT')).toBe(0)
+  opened.mail.patchEmail('m1', { removed_folder_ids: ['TRASH'], added_folder_ids: ['DRAFT'] })
+  expect(opened.mail.getEmail('m1')?.isDraft).toBe(true)
+  expect(opened.mail.countDraftsInFolder('a', 'DRAFT')).toBe(1)
+})
+
 test('a message with a new date takes its place in the lists, unless it stands at the time of its return', () => {
   const days = { old: '2026-01-01', new: '2026-01-02', returned: '2026-01-03' }
   for (const [id, date] of Object.entries(days)) put(id, { date })

@@ -106,9 +106,11 @@ export const emailPatches = (store: StoreContext) => ({
     const row = storedEmailRow(store, emailId)
     if (!row) return
     const holderId = accountId ?? row.account_id
-    const columns = columnsIn(patch)
-    const extras = Object.entries(patch).filter(([key]) => !COLUMNS.has(key) && !NOT_STORED.has(key))
     const move = folderMoveIn(patch)
+    // Read while it lay in Gmail's trash, a draft was none: from there it returns with nothing but its label.
+    const returned: readonly Assignment[] = move.added.includes('DRAFT') ? [['is_draft', 1]] : []
+    const columns = [...returned, ...columnsIn(patch)]
+    const extras = Object.entries(patch).filter(([key]) => !COLUMNS.has(key) && !NOT_STORED.has(key))
     store.log.debug(
       `[OfflineCache] patchEmail email_id:${emailId} cols:${columns.length} extras:${extras.length} folder_move:${move.target ?? '-'} folder_delta:${move.isDelta ? `+${move.added.length}/-${move.removed.length}` : '-'} keys:[${keys.join(',')}]`,
     )
