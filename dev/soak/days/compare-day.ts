@@ -27,6 +27,15 @@ const compare = async (day: Day, writing: Writing): Promise<readonly string[]> =
       textOf({ subject, unread: Boolean(unread), starred: Boolean(isStarred) }),
     )
     report(place, shown.toSorted(), messages?.map(textOf).toSorted())
+    if (place === 'inbox' || place === 'own')
+      for (const row of rows) {
+        const folderId = server.folderIds[place]
+        const conversation = server.listConversation?.(row.subject ?? '')
+        if (!conversation || !row.threadId) continue
+        const members = await call.getLocalThreadMembers({ accountId, threadId: row.threadId, folderId })
+        const found = members.success && members.data.map(({ subject }) => subject).toSorted()
+        report(`conversation of ${row.subject} from ${place}`, found, conversation.toSorted())
+      }
     const unreadCount = messages?.filter(({ unread }) => unread).length
     if (place === 'inbox') {
       const badge = await call.countInboxUnread({ accountId })

@@ -23,6 +23,8 @@ export type Server = Readonly<{
   read(box: Box): Promise<readonly FiledMessage[]>
   /** Gmail's list of starred mail. */
   readStarred?(): Promise<readonly FiledMessage[]>
+  /** The subjects of a message's conversation, without what was thrown away. */
+  listConversation?(subject: string): readonly string[]
   /** The subjects of what the user has written, wherever it lies. */
   listWritten?(): readonly string[]
   /** Into the inbox, as an answer when another message is named. */
@@ -67,6 +69,7 @@ export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server =>
     drafts: mailbox.folderId('drafts'),
     sent: mailbox.folderId('sent'),
   }
+  const { trash, spam } = folderIds
   const find = (subject: string) => mailbox.messages.find(message => message.subject === subject)
   const nextDate = createDates()
   return {
@@ -75,6 +78,11 @@ export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server =>
     read: async place =>
       readFolder(folderIds[place]).filter(message => place !== 'inbox' || !isSnoozed(message)),
     ...(isGmail && { readStarred: async () => readFolder('STARRED') }),
+    listConversation: subject =>
+      mailbox
+        .thread(find(subject)?.threadId ?? '')
+        .filter(({ folderIds: [folderId = ''] }) => ![trash, spam].includes(folderId))
+        .map(each => each.subject),
     listWritten: () =>
       mailbox.messages.map(({ subject }) => subject).filter(subject => subject.includes('version')),
     async deliver(subject, answered) {
