@@ -39,9 +39,16 @@ export const noteFileIds = (
   { attachments = [] }: ComposeEmailData,
   stored: readonly ReconciledAttachment[] = [],
 ): void => {
-  const saved = new Set(attachments.filter(({ status }) => status !== 'uploading' && status !== 'failed'))
-  for (const answer of stored) {
-    const formerId = claimCounterpart(saved, answer)?.id
+  const storedIds = new Set(stored.map(({ id }) => id))
+  const savedIds = new Set(attachments.map(({ id }) => id))
+  const renamed = new Set(
+    attachments.filter(
+      ({ id, status }) => !storedIds.has(id ?? '') && status !== 'uploading' && status !== 'failed',
+    ),
+  )
+  // Outlook keeps the ids, and two files can have one name.
+  for (const answer of stored.filter(({ id }) => !savedIds.has(id))) {
+    const formerId = claimCounterpart(renamed, answer)?.id
     if (formerId) fileIds.record(formerId, answer.id)
   }
 }
