@@ -33,6 +33,9 @@ export type Server = Readonly<{
   move(subject: string, place: Place): Promise<void>
 }>
 
+/** By the user of the day. */
+export const isWritten = (subject: string): boolean => subject.includes('version')
+
 const OWN_LABEL = 'Label_1'
 const OLD_MAIL_MS = 3_600_000
 /** Of a day's mail, what lies in the mailbox when it begins. */
@@ -83,8 +86,7 @@ export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server =>
         .thread(find(subject)?.threadId ?? '')
         .filter(({ folderIds: [folderId = ''] }) => ![trash, spam].includes(folderId))
         .map(each => each.subject),
-    listWritten: () =>
-      mailbox.messages.map(({ subject }) => subject).filter(subject => subject.includes('version')),
+    listWritten: () => mailbox.messages.map(({ subject }) => subject).filter(isWritten),
     async deliver(subject, answered) {
       const previous = answered === undefined ? undefined : find(answered)
       mailbox.deliver({ subject, previous, attachments: [], date: nextDate() })

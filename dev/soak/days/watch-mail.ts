@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Day } from './open-day.ts'
-import { PLACES, type Place } from './servers.ts'
+import { isWritten, PLACES, type Place } from './servers.ts'
 
 /** A move of another device comes in two pieces of news. */
 const LIMIT_MS = 1500
@@ -27,7 +27,8 @@ export const watchMail = (day: Day) => {
     const doubled = [...placesOf].filter(
       ([, places]) => places.length > 1 && areExclusive(places, day.provider === 'gmail'),
     )
-    for (const subject of placesOf.keys()) seen.add(subject)
+    // What the user has written may return to Drafts or Sent.
+    for (const subject of placesOf.keys()) if (!isWritten(subject)) seen.add(subject)
     return [
       ...lost.map(subject => `${subject} has vanished`),
       ...doubled.map(([subject, places]) => `${subject} lies in ${places.join(' and ')}`),
