@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { parseInertBody } from './dom-access.ts'
 import {
   findReaderLinks,
@@ -54,4 +54,13 @@ it('makes no link in links, code or drawings, and in preformatted text only when
   linkifyReaderContainer(root, { skipPre: false })
   expect(listLinks()).toEqual(['www.d.example', 'www.e.example', 'example.com'])
   expect(root.textContent).toBe(text)
+})
+
+it('looks at each element once, however many lie within each other', () => {
+  const root = parseInertBody('<div>'.repeat(100) + '<p>example.com</p>'.repeat(100))
+  const readParent = vi.spyOn(Node.prototype, 'parentElement', 'get')
+  onTestFinished(() => readParent.mockRestore())
+  linkifyReaderContainer(root)
+  expect(root.querySelectorAll('a')).toHaveLength(100)
+  expect(readParent.mock.calls.length).toBeLessThan(3 * 200)
 })

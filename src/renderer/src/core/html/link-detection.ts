@@ -3,7 +3,7 @@
 
 import { LinkifyIt, REBuilder } from 'linkify-it'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
-import { getLocalName, isHtmlElement, listAncestors, listTextNodes } from './dom-access.ts'
+import { getLocalName, getParentElement, isHtmlElement, listTextNodes } from './dom-access.ts'
 
 export type LinkMatch = Readonly<{ index: number; length: number; text: string; href: string }>
 
@@ -165,8 +165,16 @@ const linkifyContainerWith = (
     const name = getLocalName(element)
     return !isHtmlElement(element) || SKIP_TAGS.has(name) || (skipPre && name === 'pre')
   }
+  // Remembered: thousands of texts can lie within the same five hundred elements.
+  const known = new Map<Element, boolean>()
+  const isWithinSkipped = (element: Element | null): boolean => {
+    if (element === null || element === root) return false
+    const answer = known.get(element) ?? (isSkipped(element) || isWithinSkipped(getParentElement(element)))
+    known.set(element, answer)
+    return answer
+  }
   const targets = listTextNodes(root).filter(
-    node => matcher.pretest(node.data) && !listAncestors(node, root).some(isSkipped),
+    node => matcher.pretest(node.data) && !isWithinSkipped(getParentElement(node)),
   )
   return targets.map(node => linkifyTextNode(node, matcher)).includes(true)
 }
