@@ -36,20 +36,26 @@ const outcomeOf = (connection: SmtpConnection): Promise<string> =>
 const loginsAt = (server: SmtpServer): number =>
   server.commands.filter(line => line.startsWith('AUTH')).length
 
-test('a failure is a refusal before the first byte of the message; after it only what the server refuses for good', async () => {
+test('a failure is a refusal before the first byte of the message; after it only what the server refuses', async () => {
   const refused = 'provider_rejected'
   const uncertain = 'send_outcome_unknown'
-  const faults: readonly SmtpFault[] = [{ reply: '554 No' }, { reply: '421 Closing' }, 'drop', 'silence']
+  const faults: readonly SmtpFault[] = [
+    { reply: '554 No' },
+    { reply: '451 Later' },
+    { reply: '421 Closing' },
+    'drop',
+    'silence',
+  ]
   const expected: Record<SmtpStage, readonly string[]> = {
-    greeting: [refused, refused, refused, refused],
-    hello: [refused, refused, refused, refused],
-    starttls: [refused, refused, refused, refused],
-    login: ['needs_reauth', 'needs_reauth', refused, refused],
-    sender: [refused, refused, refused, refused],
-    recipient: [refused, refused, refused, refused],
-    data: [refused, refused, refused, refused],
-    message: [refused, uncertain, uncertain, uncertain],
-    receipt: [refused, uncertain, uncertain, uncertain],
+    greeting: [refused, refused, refused, refused, refused],
+    hello: [refused, refused, refused, refused, refused],
+    starttls: [refused, refused, refused, refused, refused],
+    login: ['needs_reauth', 'needs_reauth', 'needs_reauth', refused, refused],
+    sender: [refused, refused, refused, refused, refused],
+    recipient: [refused, refused, refused, refused, refused],
+    data: [refused, refused, refused, refused, refused],
+    message: [refused, refused, uncertain, uncertain, uncertain],
+    receipt: [refused, refused, uncertain, uncertain, uncertain],
   }
   const tryFault = async (stage: SmtpStage, fault: SmtpFault) => {
     const server = await smtpServer(ACCOUNT)

@@ -27,6 +27,8 @@ type Delivery = Readonly<{ refused: readonly string[] }>
 const SMTP_TIMEOUTS: SmtpTimeouts = { connectMs: 15_000, silenceMs: 30_000, verdictMs: 180_000 }
 const MAX_MESSAGES_PER_CONNECTION = 100
 const PIECE_BYTES = 64 * 1024
+/** A server may say so at any time, whatever it has done with the message. */
+const CLOSING = 421
 /** With this reply a server can also end an upload. Some refuse dangerous files with the same number, and 5.7. */
 const TOO_LARGE = /^552(?![ -]5\.7\.)/
 
@@ -93,7 +95,8 @@ export class SmtpConnection {
     } catch (cause) {
       this.#disconnect()
       const { responseCode } = recordOf(cause)
-      if (typeof responseCode === 'number' && responseCode >= 500) throw rejected(cause)
+      const hasAnswered = typeof responseCode === 'number' && responseCode !== CLOSING
+      if (hasAnswered && responseCode >= (this.#mayHaveLeft ? 400 : 500)) throw rejected(cause)
       if (this.#mayHaveLeft) throw outcomeUnknown(cause)
       if (this.#isClosed) throw sessionEnded()
       if (isUploading && !responseCode)
