@@ -14,6 +14,7 @@ import { type DispatchResult, rejection } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { _runSendUpsertStep } from './draft-before-send.ts'
 import { noteFileIds, withPresentFileIds } from './present-ids.ts'
+import { saveWithPresentFiles } from './renamed-files.ts'
 import { readDraftIdForSend, readServerDraftId } from './server-draft-id.ts'
 import { noteInterruptedSave, uploadNotingLoss } from './unanswered-drafts.ts'
 
@@ -69,7 +70,9 @@ const withKnownIds = async (
 
 const uploadDraft = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
   const { run, api, clock } = dispatch
-  const saved = await uploadNotingLoss(run, clock, data, () => api.upsertDraft(data))
+  const saved = await uploadNotingLoss(run, clock, data, () =>
+    saveWithPresentFiles(run, data, present => api.upsertDraft(present)),
+  )
   const { emailId: oldId, accountId } = data
   if (!oldId) return
   const newId = saved.emailId || oldId

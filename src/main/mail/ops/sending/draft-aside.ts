@@ -8,6 +8,7 @@ import { tryOrWarn } from '../queue-log.ts'
 import { savedAttachmentsOf } from './dispatch-messages.ts'
 import { cancelQueuedDraftUpserts } from './draft-saves.ts'
 import { noteFileIds, withPresentFileIds } from './present-ids.ts'
+import { saveWithPresentFiles } from './renamed-files.ts'
 
 export type StoredDraft = ComposeEmailData & Readonly<{ emailId: string; draftId: string }>
 
@@ -29,7 +30,7 @@ export const uploadDraftAside = async <Saved extends SavedAside>(
   const lease = captureLease(run, given.accountId)
   return run.draftTurns.take(given.emailId, async emailId => {
     const data = { ...withPresentFileIds(run.fileIds, given), emailId }
-    const saved = await upload(data)
+    const saved = await saveWithPresentFiles(run, data, upload)
     noteFileIds(run.fileIds, data, saved.attachments)
     await tryOrWarn(log, `draft saved aside not cached email_id:${emailId} reason:`, async () => {
       if (lease()) await keepSavedText(context, run, data, saved)

@@ -11,6 +11,7 @@ import type { Dispatch } from '../dispatch/dispatch-context.ts'
 import type { DispatchResult } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { noteFileIds, withPresentFileIds } from './present-ids.ts'
+import { saveWithPresentFiles } from './renamed-files.ts'
 
 type UpsertStep =
   Readonly<{ kind: 'ready'; data: ComposeEmailData }> | Readonly<{ kind: 'abort'; result: DispatchResult }>
@@ -19,14 +20,14 @@ const SEND_REVISION_REUSE_ATTEMPTS = 3
 
 /** A failed save costs the user no send: the message then leaves in full. */
 export const _runSendUpsertStep = async (dispatch: Dispatch, data: ComposeEmailData): Promise<UpsertStep> => {
-  const { api, op, log, clock } = dispatch
+  const { run, api, op, log, clock } = dispatch
   // Without a draft the save would make one, which stays behind when the send fails.
   if (!data.draftId || !(await needsUpsert(dispatch, data))) return { kind: 'ready', data }
   const startedAt = clock.now()
   const timing = () => `duration_ms:${clock.now() - startedAt} op_id:${op.id}`
   let saved: DraftSaveResult
   try {
-    saved = await api.upsertDraft({ ...data, autoSave: false })
+    saved = await saveWithPresentFiles(run, data, present => api.upsertDraft({ ...present, autoSave: false }))
   } catch (error) {
     const result = classifyError(error)
     const isOffline = error instanceof VURaziError && error.errorCode === 'NetworkOffline'
@@ -41,8 +42,8 @@ export const _runSendUpsertStep = async (dispatch: Dispatch, data: ComposeEmailD
   const revision = draftRevision?.slice(0, 8) ?? 'none'
   log.info(`Send dispatch step:upsert draft_id:${draftId} revision:${revision} ${timing()}`)
   const rekeyed = await followNewEmailId(dispatch, data, saved.emailId, draftId)
-  noteFileIds(dispatch.run.fileIds, data, saved.attachments)
-  const next = { ...withPresentFileIds(dispatch.run.fileIds, rekeyed), draftId, draftRevision }
+  noteFileIds(run.fileIds, data, saved.attachments)
+  const next = { ...withPresentFileIds(run.fileIds, rekeyed), draftId, draftRevision }
   await stampOnOp(dispatch, next)
   return { kind: 'ready', data: next }
 }

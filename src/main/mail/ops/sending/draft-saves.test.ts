@@ -65,6 +65,19 @@ test('the answer to a save comes with the files of that save, and a cache that f
   expect([onServer('drafts'), backend.requests.to(SAVE_ROUTE).length]).toEqual([['one'], 1])
 })
 
+test('a file that only its Gmail draft has stays there when the answer to a save was lost', async () => {
+  const { upload, box, backend } = await openComposer()
+  const file = { filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
+  const origin = box.deliver({ attachments: [{ ...file, id: 'part' }] })
+  const emailId = await upload('one', {
+    attachments: [{ ...file, originMessageId: origin.id, originAttachmentId: 'part' }],
+  })
+  const id = box.find(emailId)?.attachments[0]?.id ?? expect.fail()
+  backend.faults.plan(SAVE_ROUTE, { drop: 'after-effect' })
+  const presentId = await upload('two', { emailId, attachments: [{ ...file, id }] })
+  expect(box.find(presentId)).toMatchObject({ written: { html: 'two' }, attachments: [file] })
+})
+
 test.each([
   ['a newer save', 'fails', ['newer'], []],
   ['a newer save', 'succeeds', ['newer'], []],
