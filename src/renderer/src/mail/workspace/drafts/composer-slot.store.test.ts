@@ -218,7 +218,7 @@ test('a draft that rests shows what another device has written in it since, unle
 })
 
 test('the open draft follows what the user writes in the agent’s card, and keeps words of its own apart', async () => {
-  const { workspace, compose, mount, write, gmail, untilQueueRests, onServer } = await openComposing()
+  const { workspace, compose, mount, write, upload, gmail, untilQueueRests, onServer } = await openComposing()
   const { state } = workspace
   const writeInCard = async (subject: string, bcc: readonly string[] = []) => {
     const [emailId, draftId] = [state.composerEmailId ?? '', state.composerDraftId]
@@ -250,6 +250,13 @@ test('the open draft follows what the user writes in the agent’s card, and kee
   write('Of Drafts')
   await writeInCard('Of the card')
   await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Of Drafts', 'Of the card'])
+
+  await untilQueueRests()
+  upload({ filename: 'plan.txt', mimeType: 'text/plain', size: 4, clientId: 'plan' })
+  await writeInCard('Of the card, later')
+  await expect
+    .poll(() => onServer('drafts').toSorted())
+    .toEqual(['Of Drafts', 'Of the card', 'Of the card, later'])
 })
 
 test.each(['goes on', 'leaves'])(

@@ -82,7 +82,11 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     const stored = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
     if (!stored?.htmlBody || state.session !== session || isBeingSent()) return
     if (isSameSave(session.baseline, stored)) return
-    if (!session.updateInFlight && actions.keepAsNewDraft()) return
+    if (!session.updateInFlight) {
+      // The save of a file that still uploads would replace the text, too.
+      session.forceSaveOnce ||= Boolean(composerRef.value?.listOwnUploads().length)
+      if (actions.keepAsNewDraft()) return
+    }
     // The card's save may still wait for its server, as those of an IMAP mailbox do.
     await actions.showChangedDraft(stored, () => findUnchangedDraft() === session)
   }
