@@ -10,6 +10,10 @@ test.each([
   ['Your code 123456 or ABC123XYZ, anna@viriroro.example', 'Your code … or …, …'],
   ['request 30b77d4d-1d0e-4573-be5b-aa3427516da5', 'request 30b77d…'],
   [
+    'one_word_of_more_parts_than_anybody_could_ever_count_in_all_ways=',
+    'one_word_of_more_parts_than_anybody_could_ever_count_in_all_ways=',
+  ],
+  [
     'connect ECONNREFUSED 127.0.0.1:4870, ERR_SSL_SSLV3_ALERT',
     'connect ECONNREFUSED 127.0.0.1:4870, ERR_SSL_SSLV3_ALERT',
   ],

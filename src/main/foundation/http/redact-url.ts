@@ -57,9 +57,12 @@ export const redactText = (text: string, maximumLength = 500): string =>
 /** "provider_error" and 503 tell what went wrong, and stay. A code to sign in with looks different. */
 const isErrorCode = (value: string): boolean => /^\W*([a-z]+(_[a-z]+)*|\d{1,3})\W*$/i.test(value)
 
+/** Each part fits in one way only. If there were two, a word of twenty parts would take years. */
+const NAME = /^[a-z]*(\d{1,4}[a-z]*)?([_-][a-z]*(\d{1,4}[a-z]*)?)+$/i
+
 /** Letters mixed with digits, or a long number. Names such as "ERR_SSL_SSLV3_ALERT" and dates are neither. */
 const looksRandom = (word: string): boolean => {
-  const isName = /^[a-z]*\d{0,4}[a-z]*([_-][a-z]*\d{0,4}[a-z]*)+$/i.test(word)
+  const isName = NAME.test(word)
   const isOneCase = word === word.toLowerCase() || word === word.toUpperCase()
   return /\d/.test(word) && (word.length >= 8 || /^\d+$/.test(word)) && !(isName && isOneCase)
 }
