@@ -36,3 +36,8 @@ test.each([
 ])('the extension of %j is %j', (name, extension) => {
   expect(fileExtension(name)).toBe(extension)
 })
+
+test('a name of a million dots holds up nobody', () => {
+  const name = `${'.'.repeat(1_000_000)}a.pdf`
+  expect([fileExtension(name), safeFileName(name).slice(-4)]).toEqual(['pdf', '.pdf'])
+})

@@ -4,7 +4,8 @@ const LONGEST_EXTENSION_BYTES = 32
 
 const SEPARATOR = /[/\\]/
 const UNSAFE_CHARACTER = /[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}<>:"|?*]/gu
-const TRAILING_DOTS_AND_BLANKS = /[.\s]+$/u
+/** Begins only where a run begins: a name from outside can hold a hundred thousand dots. */
+const TRAILING_DOTS_AND_BLANKS = /(?<![.\s])[.\s]+$/u
 /** Windows takes these for devices, also with an extension. */
 const DEVICE_NAME = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[0-9¹²³])\s*(\.|$)/i
 
