@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import { htmlToPlainText } from './text-mirror.ts'
 
 test.each([
@@ -10,4 +11,9 @@ test.each([
   ['', ''],
 ])('%s reads as plain text', (html, text) => {
   expect(htmlToPlainText(html)).toBe(text)
+})
+
+test.each([htmlToPlain, htmlToPlainText])('half a million blanks in a row hold up no window', readText => {
+  const blanks = 500_000
+  expect(readText(`a${'&nbsp;'.repeat(blanks)}b`)).toHaveLength(blanks + 2)
 })

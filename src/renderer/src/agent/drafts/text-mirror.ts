@@ -14,7 +14,7 @@ export const htmlToPlainText = (html: string): string => {
   const parsed = new DOMParser().parseFromString(html, 'text/html')
   return readText(getDocumentPart(parsed, 'body'))
     .replace(/[\u00a0\u2007\u202f]/g, ' ')
-    .replace(/[ \t]+\n/g, '\n')
+    .replace(/(?<![ \t])[ \t]+\n/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
 }

@@ -8,9 +8,12 @@ export const htmlToPlain = (html: string): string => {
   const parsed = new DOMParser().parseFromString(html.replace(LINE_ENDS, '\n'), 'text/html')
   const body = getDocumentPart(parsed, 'body')
   for (const element of body.querySelectorAll('script, style')) element.remove()
-  return body.textContent
-    .replace(/[\u00a0\u2007\u202f]/g, ' ')
-    .replace(/[ \t]+\n/g, '\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim()
+  return (
+    body.textContent
+      .replace(/[\u00a0\u2007\u202f]/g, ' ')
+      // Begins only where a run begins: a mail can hold hundreds of thousands of blanks in a row.
+      .replace(/(?<![ \t])[ \t]+\n/g, '\n')
+      .replace(/\n{3,}/g, '\n\n')
+      .trim()
+  )
 }
