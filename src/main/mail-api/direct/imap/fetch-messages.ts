@@ -5,6 +5,7 @@ import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
+import { measureTextEnd } from '../mime/text-end.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { imapProviderQuirks } from '../provider-quirks.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
@@ -16,7 +17,7 @@ type WantedUids = readonly number[] | Readonly<{ from: number }>
 
 type FetchOptions = Readonly<{
   includeBody: boolean
-  /** A larger message comes without its source. */
+  /** Of a larger message only the beginning comes, with its text. Where that is too large as well, there is no source. */
   bodyLimit?: number
 }>
 
@@ -81,8 +82,10 @@ export const _fetch = async (
   if (!includeBody) return rows
   let budget = Math.max(bodyLimit, PAGE_BUDGET)
   for (const row of rows) {
-    if ((row.size ?? Infinity) > Math.min(bodyLimit, budget)) continue
-    const source = await fetchSource(client, row.uid)
+    const limit = Math.min(bodyLimit, budget)
+    const textEnd = (row.size ?? Infinity) > limit ? measureTextEnd(row) : undefined
+    if (textEnd !== undefined && textEnd > limit) continue
+    const source = await fetchSource(client, row.uid, textEnd)
     if (!source) continue
     row.source = source
     budget -= source.length

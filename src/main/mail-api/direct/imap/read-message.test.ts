@@ -27,13 +27,22 @@ test('a message is found by its id alone and stays unread; a deleted one is not 
   await expect(imap.attachment(id, '2')).rejects.toMatchObject(NOT_FOUND)
 })
 
-test('of a message over 30 MiB the text is read, and its files are listed', async () => {
+test('the text of a message is read without its large files, also behind a small one', async () => {
   const { imap, deliver } = await openImap()
-  const photos = Buffer.alloc(12 * 2 ** 20, 'pixels')
-  const id = await deliver(withFiles(['image/png', photos], ['image/png', photos]))
-  const email = await imap.read(id)
-  expect(email.textBody?.trim()).toBe('See the files')
-  expect(email.attachments.map(({ size }) => Math.round(size / 2 ** 20))).toEqual([12, 12])
+  const photo = Buffer.alloc(12 * 2 ** 20, 'pixels')
+  const id = await deliver(
+    withFiles(
+      ['image/png', Buffer.alloc(9)],
+      ['text/html', Buffer.from('Bye')],
+      ['image/png', photo],
+      ['image/png', photo],
+    ),
+  )
+  const [listed] = (await imap.list({})).emails
+  for (const email of [await imap.read(id), listed]) {
+    expect(email?.textBody).toMatch(/^See the files\s+Bye/)
+    expect(email?.attachments.map(({ size }) => Math.round(size / 2 ** 20))).toEqual([0, 12, 12])
+  }
 })
 
 test('attachments keep their bytes, and only real part numbers are asked for', async () => {

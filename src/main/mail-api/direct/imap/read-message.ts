@@ -3,7 +3,6 @@
 
 import type { ImapFlow } from 'imapflow'
 import { messageIdentity } from '../message-ref.ts'
-import { attachmentParts } from '../mime/attachment-parts.ts'
 import { decodeMessage } from '../mime/decode-message.ts'
 import type { MailPriority, NativeAttachment, NativeImap } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
@@ -14,8 +13,6 @@ import type { ImapContext } from './session-context.ts'
 type Place = Readonly<{ folder: string; validity: number; uid: number }>
 
 const READ_BODY_LIMIT = 30 * MIB
-/** Of a larger message. Its text stands in front of the files, and those are fetched by themselves. */
-const BEGINNING_BYTES = 2 * MIB
 const ATTACHMENT_LIMIT = 20 * MIB
 /** Each piece costs one trip to the server. */
 const DOWNLOAD_PIECE_BYTES = MIB
@@ -46,19 +43,13 @@ export const readMessage = (
   return {
     async read(ref, folderHint, priority = 'foreground') {
       const place = await locate(ref, folderHint, priority)
-      const { uid } = place
-      const { row, beginning } = await runAt('read', place, priority, async client => {
-        const options = { includeBody: true, bodyLimit: READ_BODY_LIMIT }
-        const [row] = await _fetch(client, credentials, [uid], options)
-        const isTooLarge = row && !row.source
-        return { row, beginning: isTooLarge ? await fetchSource(client, uid, BEGINNING_BYTES) : undefined }
-      })
+      const [row] = await runAt('read', place, priority, client =>
+        _fetch(client, credentials, [place.uid], { includeBody: true, bodyLimit: READ_BODY_LIMIT }),
+      )
       if (!row) throw new NativeMailError('not_found', 'The provider message no longer exists')
-      const source = row.source ?? beginning
-      if (!source)
+      if (!row.source)
         throw new NativeMailError('message_too_large', 'The message exceeds the native read budget')
-      const email = await decode({ ...row, source }, place.folder, place.validity, credentials)
-      return beginning ? { ...email, attachments: attachmentParts(row.bodyStructure) } : email
+      return decode(row, place.folder, place.validity, credentials)
     },
 
     async raw(ref) {

@@ -99,7 +99,11 @@ const buildEmail = (
   const id = messageRef(account.account_id, folder, validity, row.uid)
   const { messageId, inReplyTo, references } = fields
   const receivedAt = receivedAtOf(row)
-  const attachments = withDecodedSizes(attachmentParts(row.bodyStructure), body?.attachments ?? [])
+  const { attachments: parsed = [] } = body ?? {}
+  // Where only the beginning was read, it ends within a file.
+  const isWhole = (row.source?.length ?? 0) >= (row.size ?? 0)
+  const complete = isWhole ? parsed : parsed.slice(0, -1)
+  const attachments = withDecodedSizes(attachmentParts(row.bodyStructure), complete)
   return {
     id,
     threadId: imapRfcThreadId(account.account_id, references, inReplyTo, messageId) ?? id,

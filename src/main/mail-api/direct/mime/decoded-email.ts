@@ -3,11 +3,11 @@
 import type { FetchMessageObject } from 'imapflow'
 import type { EmailAttachment } from '#shared/types/email.ts'
 
-/** One message of a FETCH: with its whole `source`, or with its `headers` alone. */
+/** One message of a FETCH: with its `source`, whole or up to the end of its text, or with its `headers` alone. */
 export type FetchedRow = Readonly<
   Pick<
     FetchMessageObject,
-    'uid' | 'source' | 'headers' | 'flags' | 'internalDate' | 'envelope' | 'bodyStructure'
+    'uid' | 'size' | 'source' | 'headers' | 'flags' | 'internalDate' | 'envelope' | 'bodyStructure'
   >
 >
 
@@ -49,7 +49,7 @@ export type DecodedEmail = Readonly<{
   labels: readonly string[]
   hasAttachments: boolean
   attachments: readonly AttachmentDescriptor[]
-  /** Both bodies are absent unless the whole source was fetched. */
+  /** Both bodies are absent where only the headers were fetched. */
   textBody?: string | null
   htmlBody?: string | null
   messageId?: string
