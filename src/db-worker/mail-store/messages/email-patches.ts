@@ -192,9 +192,10 @@ const foldersAfter = (
   if (platform?.toLowerCase() !== 'gmail') return [...folders]
 
   for (const label of [...folders].filter(isGmailStateLabel)) folders.delete(label)
-  // Gmail has no archive: mail lies there when no label places it elsewhere, unless the user has only put it off.
-  folders.delete(GMAIL_SYNTHETIC_ARCHIVE_ID)
-  const isHidden = thread_id !== null && _isThreadSnoozed(store, accountId, thread_id)
+  // Gmail has no archive: mail lies there when no label places it elsewhere, unless the user has only put it off. What was
+  // archived before that stays there.
+  const wasArchived = folders.delete(GMAIL_SYNTHETIC_ARCHIVE_ID)
+  const isHidden = !wasArchived && thread_id !== null && _isThreadSnoozed(store, accountId, thread_id)
   const isArchived = isGmailArchivedFolderSet(folders) && !isHidden
   const listedIn = isArchived ? [...folders, GMAIL_SYNTHETIC_ARCHIVE_ID] : [...folders]
   // The star stays on what is thrown away. The patch may take it off without naming the flag.
