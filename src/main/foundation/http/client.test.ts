@@ -190,13 +190,15 @@ test('a steady answer may take longer than the time-out, a silent one fails afte
 
 test('an upload may take longer than the time-out for as long as it moves', async () => {
   let received = 0
-  const { origin } = await startWebServer(async (request, answer) => {
-    for await (const piece of request) {
-      received += (piece as Buffer).length
+  const receiveSlowly = async (request: AsyncIterable<Buffer>) => {
+    for await (const { length } of request) {
+      received += length
       await pause(10)
     }
-    answer.end()
-  })
+  }
+  const { origin } = await startWebServer(
+    (request, answer) => void receiveSlowly(request).then(() => answer.end()),
+  )
   const file = Buffer.alloc(16_000_000, 'pixels')
   const client = clientOf({ timeout: 1500 })
   const start = performance.now()
