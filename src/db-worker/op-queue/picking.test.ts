@@ -64,14 +64,17 @@ test('what is done to the mail of a folder waits ten minutes at most while that 
     add('mark-read', { isRead: false }, { id: `unread in ${folder}`, email_id: `in ${folder}`, created_at })
     add('thread-move', {}, { id: `from ${folder}`, ...ofThread, created_at })
   }
-  const fromInbox = ['unread in INBOX', 'from INBOX']
+  opened.insert('emails', { id: 'opened', account_id: 'a' })
+  opened.insert('email_folders', { email_id: 'opened', account_id: 'a', folder_id: 'INBOX', date_ts: 1 })
+  add('mark-read', { isRead: true }, { id: 'read in INBOX', email_id: 'opened', created_at })
   const others = ['unread in Work', 'from Work']
-  expect(picked()).toEqual(['before', 'all', ...fromInbox, ...others])
+  expect(picked()).toEqual(['before', 'all', 'unread in INBOX', 'from INBOX', ...others, 'read in INBOX'])
   queue.reschedule('all', clock.now + 15 * minute, 0, 'busy')
   expect(picked()).toEqual(['before', ...others])
   expect(queue.nextDeadlineAt('a')).toBe(clock.now + 10 * minute)
   clock.now += 10 * minute
-  expect(picked()).toEqual(['before', ...fromInbox, ...others])
+  // The folder's change would still mark as read what is unread again.
+  expect(picked()).toEqual(['before', 'from INBOX', ...others, 'read in INBOX'])
   expect(queue.nextDeadlineAt('a')).toBe(clock.now + 5 * minute)
 })
 

@@ -53,14 +53,17 @@ const ARE_OF_ONE_KIND = `(earlier.op_type IN (${MOVES}) AND live.op_type IN (${M
 
 const FOLDER_TO_READ = `iif(json_valid(earlier.payload_json), earlier.payload_json ->> '$.apply.folderId', NULL)`
 
-/** For so long other changes wait for that of their folder. Some servers refuse it for hours, or never answer it in time. */
+/**
+ * For so long other changes wait for that of their folder. Some servers refuse it for hours, or never answer it in time. A
+ * mark as unread waits on, for the folder's change would still overrule it.
+ */
 export const FOLDER_READ_PRECEDENCE_MS = 10 * 60_000
 
 /** What has left its folder, the folder's change would not reach; what the user has marked unread since, it would mark read. */
 const isNotInFolderToRead = (now: string): string => `NOT EXISTS (SELECT 1 FROM op_queue earlier
   WHERE earlier.account_id = live.account_id AND earlier.email_id IS NULL AND earlier.op_type = 'mark-folder-read'
     AND earlier.status = 'queued' AND earlier.next_retry_at > ${now} AND earlier.rowid < live.rowid
-    AND earlier.created_at > ${now} - ${FOLDER_READ_PRECEDENCE_MS}
+    AND (earlier.created_at > ${now} - ${FOLDER_READ_PRECEDENCE_MS} OR ${payloadValue('apply.isRead')} = 0)
     AND (live.source_folder = ${FOLDER_TO_READ} OR live.op_type = 'mark-read' AND EXISTS (
       SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id AND held.email_id = live.email_id
         AND held.folder_id = ${FOLDER_TO_READ})))`
