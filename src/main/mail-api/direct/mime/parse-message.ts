@@ -25,6 +25,8 @@ export type ParsedMessage = Readonly<{
 /** In characters. */
 const HTML_PARSE_LIMIT = 4 * 1024 * 1024
 const CONVERSION_LIMIT_MS = 3000
+/** In bytes. Holding such a message to the limit, on a thread of its own, would cost more than it could ever save. */
+const SHORT_MESSAGE = 50_000
 const MAX_CALENDAR_BYTES = 262_144
 
 export const parseMessage = async (
@@ -77,7 +79,10 @@ const importParser = async () => {
   return library
 }
 
-type TextConverter = { getTextContent(): object; readonly options: { skipHtmlToText?: boolean } }
+type TextConverter = {
+  getTextContent(): object
+  readonly options: { readonly isShort?: boolean; skipHtmlToText?: boolean }
+}
 
 /**
  * The parser makes text of HTML in one go. That takes it minutes where one word stands in many thousand pieces. The message
@@ -86,6 +91,7 @@ type TextConverter = { getTextContent(): object; readonly options: { skipHtmlToT
 const limitTextConversion = (parser: TextConverter): void => {
   const { getTextContent } = parser
   parser.getTextContent = function () {
+    if (this.options.isShort) return getTextContent.call(this)
     try {
       return runWithin(CONVERSION_LIMIT_MS, () => getTextContent.call(this))
     } catch (textConversionError) {
@@ -97,13 +103,15 @@ const limitTextConversion = (parser: TextConverter): void => {
 
 const runParser = async (source: Buffer, maxHtmlLength: number): Promise<ParsedMail> => {
   const { simpleParser } = await loadParser()
-  return simpleParser(source, {
+  const options = {
+    isShort: source.length <= SHORT_MESSAGE,
     keepCidLinks: true,
     // Plain text becomes HTML where it stands beside HTML, which would hide it. The reader finds the links itself.
     skipTextLinks: true,
     checksumAlgo: false,
     maxHtmlLengthToParse: maxHtmlLength,
-  })
+  }
+  return simpleParser(source, options)
 }
 
 /**
