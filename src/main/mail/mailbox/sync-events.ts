@@ -70,10 +70,13 @@ const announceCompletedPass = (mailbox: MailboxContext, pass: SyncEvents['folder
 
 const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Promise<void> => {
   const { cache, sendToRenderers, log } = mailbox
-  const { accountId, emails, byFolder } = event
+  const { accountId, emails, byFolder, askedAt = Infinity } = event
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
-  // The run has stored them all. A draft may have been saved again or sent since, and must not be put back.
-  const settled = emails.filter(({ isDraft }) => !isDraft)
+  const hasLaterNews = (emailId: string): boolean =>
+    (mailbox.syncManager?.context.feedNews.get(emailId) ?? -Infinity) > askedAt
+  // The run has stored them all. A draft may have been saved again or sent since, and must not be put back. Nor must what
+  // a later run has found elsewhere, while this one waited for a slow answer.
+  const settled = emails.filter(({ id, isDraft }) => !isDraft && !hasLaterNews(id))
   if (cache && settled.length > 0) {
     // None is awaited: the database takes all three before any read that the pushes below cause.
     cache

@@ -119,6 +119,8 @@ export type NewEmailsEvent = Readonly<{
   byFolder: Readonly<Record<string, readonly string[]>>
   /** Without those that were merely written again. */
   newlyAddedIds: readonly string[]
+  /** When the run of the change feed began that has told of them. Absent for a folder's page. */
+  askedAt?: number
 }>
 
 export type SyncLogEntry = Readonly<{

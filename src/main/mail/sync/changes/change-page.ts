@@ -120,7 +120,7 @@ export const announceAddedMail = (
     'info',
     `Emitting newEmails account_id:${accountId} count:${event.emails.length} new_count:${event.newlyAddedIds.length} folders:${Object.keys(event.byFolder).length}`,
   )
-  _emit(sync, 'newEmails', event)
+  _emit(sync, 'newEmails', { ...event, askedAt: startedAt })
 }
 
 const completeAddedMail = (
