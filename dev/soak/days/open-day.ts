@@ -11,6 +11,7 @@ import type { ProviderKind } from '#shared/mail/account-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { createMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
+import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import type { SampleImapServer } from '../../sample/imap-server.ts'
 import { startSmtpServer } from '../../sample/smtp-server.ts'
@@ -26,6 +27,7 @@ const CLOCK_STEP_MS = 50
 Object.assign(RETRY_DELAYS, { networkMs: () => 100, backoffMs: () => 100, providerMs: () => 100 })
 
 export const openDay = async (provider: ProviderKind, imapServer: SampleImapServer) => {
+  switchSnooze(true)
   const world = await createMailbox({ messagesPerMailbox: 0 })
   const { backend, service, mailbox, api, clock, stores } = world
   for (const other of [...world.mail.all])
@@ -79,10 +81,16 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
       knowAtOnce()
       await visit()
     },
-    /** A message that is on its way in a crash would be given back as one that may have left. */
+    /**
+     * A message that is on its way in a crash would be given back as one that may have left, and a draft could be there
+     * twice. The long run "work-kills" looks at those.
+     */
     async restart({ isCrash }: Readonly<{ isCrash: boolean }>): Promise<boolean> {
       const waiting = await stores().opQueueStorage.listOutbox(accountId)
-      const hasCrashed = isCrash && !waiting.some(({ opType }) => opType === 'send')
+      const isWriting = waiting.some(
+        ({ opType, status }) => ['send', 'draft-upsert'].includes(opType) && status !== 'confirmed',
+      )
+      const hasCrashed = isCrash && !isWriting
       if (!hasCrashed) await service.flushHeldOps()
       await (hasCrashed ? service.close() : service.closeForQuit())
       await service.openForUser(USER)
