@@ -5,7 +5,8 @@ import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
-import { measureTextEnd } from '../mime/text-end.ts'
+import { collectParts } from '../mime/part-walk.ts'
+import { findTextEnd } from '../mime/text-end.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { imapProviderQuirks } from '../provider-quirks.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
@@ -83,12 +84,14 @@ export const _fetch = async (
   let budget = Math.max(bodyLimit, PAGE_BUDGET)
   for (const row of rows) {
     const limit = Math.min(bodyLimit, budget)
-    const textEnd = (row.size ?? Infinity) > limit ? measureTextEnd(row) : undefined
-    if (textEnd !== undefined && textEnd > limit) continue
-    const source = await fetchSource(client, row.uid, textEnd)
+    const textEnd = (row.size ?? Infinity) > limit ? findTextEnd(row) : undefined
+    if (textEnd && textEnd.bytes > limit) continue
+    const source = await fetchSource(client, row.uid, textEnd?.bytes)
     if (!source) continue
-    row.source = source
     budget -= source.length
+    // Where a server tells too small sizes, the first half of the text would be taken for all of it.
+    const isCutText = source.length === textEnd?.bytes && collectParts(source).length < textEnd.partCount
+    if (!isCutText) row.source = source
   }
   return rows
 }

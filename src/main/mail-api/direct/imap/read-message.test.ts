@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { openImap, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openImap, openScriptedImap, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { scriptInbox } from '#tests/support/mailbox/scripted-inbox.ts'
 
 const NOT_FOUND = { code: 'not_found' }
 
@@ -43,6 +44,28 @@ test('the text of a message is read without its large files, also behind a small
     expect(email?.textBody).toMatch(/^See the files\s+Bye/)
     expect(email?.attachments.map(({ size }) => Math.round(size / 2 ** 20))).toEqual([0, 12, 12])
   }
+})
+
+test('a server that tells wrong sizes cuts off no text, and makes no file smaller', async () => {
+  const { imap, server, ref } = await openScriptedImap()
+  const source = withFiles(['image/png', Buffer.alloc(99)]).replace('See', 'See '.repeat(9999))
+  const header = source.slice(0, source.indexOf('--b'))
+  const parts = '("text" "plain" NIL NIL NIL "7bit" 9 1)("image" "png" NIL NIL NIL "base64" 9)'
+  const literal = (text: string) => `{${text.length}}\r\n${text}`
+  scriptInbox(server, [1])
+  server.answer(/^UID FETCH/, ({ text }) => {
+    const [, length = source.length] = /<0\.(\d+)>/.exec(text) ?? []
+    const items = text.includes('BODYSTRUCTURE')
+      ? `RFC822.SIZE 3000000 BODYSTRUCTURE (${parts} "mixed") BODY[HEADER] ${literal(header)}`
+      : `BODY[] ${literal(source.slice(0, Number(length)))}`
+    return [`* 1 FETCH (UID 1 FLAGS () ${items})`, 'OK Done']
+  })
+  const [listed] = (await imap.list({})).emails
+  expect(listed).toMatchObject({ subject: 'Files' })
+  expect(listed).not.toHaveProperty('textBody')
+  const { textBody, attachments } = await imap.read(ref(1))
+  expect(textBody).toMatch(/^(See ){9999} the files/)
+  expect(attachments).toMatchObject([{ size: 99 }])
 })
 
 test('attachments keep their bytes, and only real part numbers are asked for', async () => {

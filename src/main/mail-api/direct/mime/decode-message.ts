@@ -12,6 +12,7 @@ import { imapProviderQuirks } from '../provider-quirks.ts'
 import { attachmentParts, isEmbeddedImage, withDecodedSizes } from './attachment-parts.ts'
 import type { DecodedEmail, DecodingAccount, FetchedRow } from './decoded-email.ts'
 import type { ParsedMessage } from './parse-message.ts'
+import { findTextEnd } from './text-end.ts'
 
 const SNIPPET_LENGTH = 240
 const EPOCH = new Date(0).toISOString()
@@ -101,8 +102,8 @@ const buildEmail = (
   const receivedAt = receivedAtOf(row)
   const { attachments: parsed = [] } = body ?? {}
   // Where only the beginning was read, it ends within a file.
-  const isWhole = (row.source?.length ?? 0) >= (row.size ?? 0)
-  const complete = isWhole ? parsed : parsed.slice(0, -1)
+  const isBeginning = row.source?.length === findTextEnd(row).bytes
+  const complete = isBeginning ? parsed.slice(0, -1) : parsed
   const attachments = withDecodedSizes(attachmentParts(row.bodyStructure), complete)
   return {
     id,

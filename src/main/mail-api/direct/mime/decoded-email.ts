@@ -7,7 +7,7 @@ import type { EmailAttachment } from '#shared/types/email.ts'
 export type FetchedRow = Readonly<
   Pick<
     FetchMessageObject,
-    'uid' | 'size' | 'source' | 'headers' | 'flags' | 'internalDate' | 'envelope' | 'bodyStructure'
+    'uid' | 'source' | 'headers' | 'flags' | 'internalDate' | 'envelope' | 'bodyStructure'
   >
 >
 

@@ -1,16 +1,22 @@
 import type { MessageStructureObject } from 'imapflow'
 import type { FetchedRow } from './decoded-email.ts'
 
+/** Where the text of a message ends, and its invitation. They mostly stand in front of the files. */
+type TextEnd = Readonly<{
+  bytes: number
+  /** How many parts have begun by then: whoever reads so far has the first bytes of the next one as well. */
+  partCount: number
+}>
+
 /** More than the headers of a part take, whose size no server tells. */
 const PART_HEADER_BYTES = 8 * 1024
 /** Some servers only estimate how large a part is. */
 const ESTIMATE_MARGIN = 1.1
 
-/** Up to where a message has to be read for its text and its invitation. They mostly stand in front of the files. */
-export const measureTextEnd = ({ bodyStructure, headers }: FetchedRow): number => {
-  if (!bodyStructure) return Infinity
+export const findTextEnd = ({ bodyStructure, headers }: FetchedRow): TextEnd => {
   let position = headers?.length ?? 0
-  let textEnd = position
+  let partCount = 0
+  let textEnd = { bytes: bodyStructure ? position : Infinity, partCount }
   const walk = (node: MessageStructureObject): void => {
     position += PART_HEADER_BYTES
     if (node.type.startsWith('multipart/')) {
@@ -18,10 +24,11 @@ export const measureTextEnd = ({ bodyStructure, headers }: FetchedRow): number =
       return
     }
     position += ESTIMATE_MARGIN * (node.size ?? Infinity)
-    if (isShown(node)) textEnd = position
+    partCount += 1
+    if (isShown(node)) textEnd = { bytes: Math.ceil(position), partCount: partCount + 1 }
   }
-  walk(bodyStructure)
-  return Math.ceil(textEnd)
+  if (bodyStructure) walk(bodyStructure)
+  return textEnd
 }
 
 const isShown = ({ type, disposition, parameters, dispositionParameters }: MessageStructureObject): boolean =>
