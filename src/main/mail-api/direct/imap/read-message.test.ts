@@ -36,7 +36,7 @@ test('the text of a message is read without its large files, also behind a small
       ['image/png', Buffer.alloc(9)],
       ['text/html', Buffer.from('Bye')],
       ['image/png', photo],
-      ['image/png', photo],
+      ['message/rfc822', photo],
     ),
   )
   const [listed] = (await imap.list({})).emails

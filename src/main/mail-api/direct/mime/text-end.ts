@@ -32,6 +32,9 @@ export const findTextEnd = ({ bodyStructure, headers }: FetchedRow): TextEnd => 
 }
 
 const isShown = ({ type, disposition, parameters, dispositionParameters }: MessageStructureObject): boolean =>
-  (/^(text|message)\//.test(type) && disposition !== 'attachment') ||
+  // A forwarded message is a file to the parser, unless it is marked as text.
+  (type === 'message/rfc822'
+    ? disposition === 'inline'
+    : /^(text|message)\//.test(type) && disposition !== 'attachment') ||
   type === 'text/calendar' ||
   /\.ics$/i.test(dispositionParameters?.filename ?? parameters?.name ?? '')
