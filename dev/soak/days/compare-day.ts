@@ -78,9 +78,13 @@ export const compareDay = async (day: Day, writing: Writing): Promise<readonly s
   await day.untilSettled()
   await day.visit()
   const atOnce = await untilEqual(day, writing, 'settled')
-  await minutesLater(() => day.stores().opsService.sweepExpiredConfirmed())
+  await endCovers(day)
   const later = (await compare(day, writing)).map(text => `minutes later: ${text}`)
-  if (later.length === 0) return atOnce
+  if (later.length === 0 && day.provider !== 'outlook') return atOnce
+  if (later.length === 0) {
+    if (atOnce.length > 0) console.log(`  late: ${atOnce.join('; ')}`)
+    return []
+  }
   await day.visit()
   await minutesLater(() => lookAtRows(day))
   const repaired = await compare(day, writing)
@@ -88,6 +92,13 @@ export const compareDay = async (day: Day, writing: Writing): Promise<readonly s
   console.log(`  repaired: ${later.join('; ')}`)
   return []
 }
+
+/**
+ * As after five minutes. Outlook's feed can be late, so until then a change that was made here may hide what another
+ * device has done since.
+ */
+export const endCovers = (day: Day): Promise<void> =>
+  minutesLater(() => day.stores().opsService.sweepExpiredConfirmed())
 
 const lookAtRows = async ({ call, accountId, server }: Day): Promise<void> => {
   const range = { fromDate: new Date(0).toISOString(), toDate: new Date(Date.now()).toISOString() }

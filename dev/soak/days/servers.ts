@@ -73,13 +73,15 @@ export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server =>
     sent: mailbox.folderId('sent'),
   }
   const { trash, spam } = folderIds
+  // Gmail's archive is what lies nowhere else, and mail that was put off lies in the inbox.
+  const hiding: readonly Box[] = isGmail ? ['inbox', 'archive'] : ['inbox']
   const find = (subject: string) => mailbox.messages.find(message => message.subject === subject)
   const nextDate = createDates()
   return {
     accountId: mailbox.accountId,
     folderIds,
     read: async place =>
-      readFolder(folderIds[place]).filter(message => place !== 'inbox' || !isSnoozed(message)),
+      readFolder(folderIds[place]).filter(message => !hiding.includes(place) || !isSnoozed(message)),
     ...(isGmail && { readStarred: async () => readFolder('STARRED') }),
     listConversation: subject =>
       mailbox

@@ -1,6 +1,7 @@
 // What the user has once seen stays somewhere, and in one place only, whatever happens meanwhile.
 
 import { setTimeout as pause } from 'node:timers/promises'
+import { endCovers } from './compare-day.ts'
 import type { Day } from './open-day.ts'
 import { isWritten, PLACES, type Place } from './servers.ts'
 
@@ -41,7 +42,12 @@ export const watchMail = (day: Day) => {
       const startMs = performance.now()
       for (;;) {
         const faults = await findFaults()
-        if (faults.length === 0 || performance.now() - startMs > LIMIT_MS) return faults
+        if (faults.length === 0) return []
+        if (performance.now() - startMs > LIMIT_MS) {
+          if (day.provider !== 'outlook') return faults
+          await endCovers(day)
+          return findFaults()
+        }
         await pause(LOOK_PAUSE_MS)
         // Nothing tells of mail that another device files into an Outlook folder of the user's own.
         await day.visit()
