@@ -108,7 +108,7 @@ const runParser = async (source: Buffer, maxHtmlLength: number): Promise<ParsedM
     keepCidLinks: true,
     // Plain text becomes HTML where it stands beside HTML, which would hide it. The reader finds the links itself.
     skipTextLinks: true,
-    checksumAlgo: false,
+    checksumAlgo: false as const,
     maxHtmlLengthToParse: maxHtmlLength,
   }
   return simpleParser(source, options)
