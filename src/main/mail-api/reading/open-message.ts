@@ -3,7 +3,7 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
-import { wireNumber } from '#shared/read-fields.ts'
+import { omitUndefined, wireNumber } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { EmailOpenResponse, EmailRow, ThreadMetadata } from '#shared/types/email.ts'
 import { currentImapThreadMember } from '../actions/imap-members.ts'
@@ -34,6 +34,8 @@ export type OpenEmailParams = Readonly<{
   memberIds?: readonly string[] | undefined
   /** IMAP only: the Message-ID, by which the message is found again after a move. */
   rfcMessageId?: string | null | undefined
+  /** IMAP only: the cached message, when it has its text. */
+  stored?: EmailRow | undefined
 }>
 
 /** The server's counts do not name their conversation. */
@@ -140,13 +142,14 @@ const openImapMessage = async (reads: Reads, params: ImapOpenParams): Promise<Op
   }
 }
 
-/** The conversation comes without the texts of its large messages. */
+/** The conversation comes without the texts of some large messages. A stored one never changes, and is not read again. */
 const readOmittedText = async (
   reads: Reads,
-  { accountId, accountEmail }: ImapOpenParams,
+  { accountId, accountEmail, stored }: ImapOpenParams,
   member: EmailRow,
 ): Promise<EmailRow> => {
   if (member.textBody !== undefined || member.htmlBody !== undefined) return member
+  if (stored) return { ...member, ...contentOf(stored) }
   try {
     const { id: emailId, folderId } = member
     return await reads.readEmail({ emailId, accountEmail, accountId, folderId: folderId || undefined })
@@ -155,6 +158,11 @@ const readOmittedText = async (
     if (classifyImapFailure(error).status === 'server_error') return member
     throw error
   }
+}
+
+const contentOf = (email: EmailRow) => {
+  const { snippet, textBody, htmlBody, attachments, calendarData, calendarInvitation } = email
+  return omitUndefined({ snippet, textBody, htmlBody, attachments, calendarData, calendarInvitation })
 }
 
 /** Null when there is none or it cannot be read: the message alone may still open. */

@@ -155,6 +155,7 @@ const addImapHints = async (mailbox: MailboxContext, params: OpenParams): Promis
     folderId: params.folderId || (await findCachedFolderId(mailbox, emailId)),
     memberIds: threadId ? await _imapThreadMemberIds(mailbox, accountId, threadId, emailId) : undefined,
     rfcMessageId: cached?.messageId,
+    stored: cached && hasBody(cached) ? cached : undefined,
   }
 }
 

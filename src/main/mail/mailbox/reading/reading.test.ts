@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { ok } from '#local-backend/answers.ts'
 import { emailRecord } from '#local-backend/mail/email-record.ts'
 import { forceOffline } from '#main/foundation/offline-switch.ts'
+import { captureLog } from '#tests/support/captured-log.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { OPEN, openReading, READ, type Reading, THREAD } from '#tests/support/mailbox/open-reading.ts'
@@ -445,7 +446,8 @@ test('an IMAP message opens without its folder being named, also after another p
   expect(email.id).not.toBe(emailId)
 })
 
-test('a large IMAP message, whose text is not stored ahead, opens with its text, and never as one without any', async () => {
+test('a large IMAP message, whose text is not stored ahead, opens with its text, which is read once', async () => {
+  const readLog = captureLog()
   const opened = await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
   const { mailbox, accountId, account, stores, prefetchClock, query } = opened
   const other = await opened.connectOtherClient()
@@ -466,6 +468,13 @@ test('a large IMAP message, whose text is not stored ahead, opens with its text,
   forceOffline(false)
   const { email, threadMessages } = await openEmail(mailbox, params)
   expect([email.textBody, threadMessages?.[0]?.textBody]).toEqual([`${text}\n`, `${text}\n`])
+
+  await openEmail(mailbox, params)
+  await opened.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+  await expect.poll(() => opened.pushed('onEmailDetailUpdated')).toEqual([{ emailId, accountId }])
+  expect((await readLog()).match(/ op:read .*outcome:ok/g)).toHaveLength(1)
+  const { snippet, textBody } = email
+  expect(await stores().storage.getEmail(emailId)).toMatchObject({ snippet, textBody })
 })
 
 test('an IMAP answer that names only the message before it opens in its conversation, and wakes none', async () => {
