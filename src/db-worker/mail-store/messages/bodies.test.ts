@@ -106,6 +106,13 @@ test('a text goes into the search, and changes nothing else of the message', () 
   })
 })
 
+test('an IMAP conversation that comes without the text of a large message takes none away', () => {
+  opened.mail.setAccount({ id: 'imap-ada@post.example', email: 'ada@post.example' })
+  put('m1', 1, { accountId: 'imap-ada@post.example', textBody: 'keeper' })
+  expect(opened.mail.upsertBodyForPrefetch('m1', null, null)).toBe('written')
+  expect([opened.mail.getEmail('m1')?.textBody, found('keeper')]).toEqual(['keeper', ['m1']])
+})
+
 test('an invitation is added once, because the known one may carry the answer of the user', () => {
   put('m1', 1, { labels: ['A'] })
   const write = (extras: object) => opened.mail.upsertBodyForPrefetch('m1', null, 'oil', extras)

@@ -1,6 +1,7 @@
 // Bodies of messages that were cached without them: when the user opens a message, and ahead of that in the background.
 // Neither touches what a list shows of the message.
 
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 import { inTransaction } from '../../transaction.ts'
 import type { EmailTableRow, IncomingEmail } from '../core/email-record.ts'
@@ -98,7 +99,9 @@ export const bodies = (store: StoreContext) => ({
         const { calendarInvitation, calendarData } = { ...known, ...extras }
         writeExtras(store, emailId, { ...known, calendarInvitation, calendarData })
       }
-      writeBody(store, row, columnText(html), columnText(text), true)
+      // Of a large IMAP message the text may only have been left out, and a stored one never changes.
+      const isLeftOut = !html && !text && row.has_full_body === 1 && isImapAccountId(row.account_id)
+      if (!isLeftOut) writeBody(store, row, columnText(html), columnText(text), true)
     })
     return 'written'
   },
