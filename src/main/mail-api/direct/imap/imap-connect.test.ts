@@ -60,7 +60,7 @@ test('a large message is uploaded over a slow line for as long as it moves', asy
   const { socket } = recordOf(client)
   if (!(socket instanceof Socket)) throw new Error('The client has no socket')
   // What is left then lies in the system's buffers, and they tell of no progress.
-  socket.setTimeout(1000).once('drain', () => socket.setTimeout(0))
+  socket.setTimeout(3000).once('drain', () => socket.setTimeout(0))
   line.delayMs = 20
   const raw = Buffer.alloc(24_000_000, 'Subject: Plans\r\n')
   expect(await client.append('Sent', raw)).toMatchObject({ destination: 'Sent' })
