@@ -27,6 +27,8 @@ export const SEARCH_BODY_LIMIT = 16 * MIB
 
 const BODY_LIMIT = 2 * MIB
 const PAGE_BUDGET = 20 * MIB
+/** Over a slow line each command costs a second, and the first list of a mailbox has a hundred messages. */
+const BYTES_PER_COMMAND = MIB / 4
 const LONE_RECHECK_LIMIT = 20
 /** The client parses all that has arrived without a break, unless its reader takes one. */
 const ROWS_PER_TURN = 10
@@ -82,11 +84,17 @@ export const _fetch = async (
   const rows = (await fetchHeaders(client, credentials, uids)).filter(row => !isMarkedDeleted(row))
   if (!includeBody) return rows
   let budget = Math.max(bodyLimit, PAGE_BUDGET)
-  for (const row of rows) {
+  const whole = new Map<number, Buffer | undefined>()
+  for (const [index, row] of rows.entries()) {
     const limit = Math.min(bodyLimit, budget)
     const textEnd = (row.size ?? Infinity) > limit ? findTextEnd(row) : undefined
     if (textEnd && textEnd.bytes > limit) continue
-    const source = await fetchSource(client, row.uid, textEnd?.bytes)
+    if (!textEnd && !whole.has(row.uid)) {
+      const together = takeSmall(rows.slice(index), Math.min(limit, BYTES_PER_COMMAND))
+      const answered = await _fetchUids(client, credentials, together, { source: true })
+      for (const uid of together) whole.set(uid, answered.find(each => each.uid === uid)?.source)
+    }
+    const source = textEnd ? await fetchSource(client, row.uid, textEnd.bytes) : whole.get(row.uid)
     if (!source) continue
     budget -= source.length
     // Where a server tells too small sizes, the first half of the text would be taken for all of it.
@@ -94,6 +102,16 @@ export const _fetch = async (
     if (!isCutText) row.source = source
   }
   return rows
+}
+
+/** The first message, and those after it that come with it in one command. */
+const takeSmall = (rows: readonly FetchMessageObject[], limit: number): readonly number[] => {
+  let bytes = 0
+  const end = rows.findIndex(({ size = Infinity }) => {
+    bytes += size
+    return bytes > limit
+  })
+  return rows.slice(0, end < 0 ? undefined : Math.max(1, end)).map(({ uid }) => uid)
 }
 
 /** For a search in the bodies: every row has its source, and the rows end where the budget does. */

@@ -270,6 +270,19 @@ test('rows of one message are joined, and rows about others are left out', async
   await expect(imap.mutate([ref(1), ref(3)], 'star')).rejects.toMatchObject({ code: 'not_found' })
 })
 
+test('the texts of small messages come together, for each command takes its time over a slow line', async () => {
+  const { imap, server, sent } = await openScriptedImap()
+  scriptInbox(server, [1, 2, 3])
+  const rowOf = (uid: number, size: number) => {
+    const literals = ['[HEADER]', '[]'].map(part => `BODY${part} {19}\r\nSubject: ${uid}\r\n\r\nText${uid}`)
+    return `* ${uid} FETCH (UID ${uid} RFC822.SIZE ${size} ${literals.join(' ')})`
+  }
+  server.answer(/^UID FETCH/, [rowOf(1, MIB), rowOf(2, 20), rowOf(3, 20), 'OK Done'])
+  const { emails } = await imap.list({})
+  expect(emails.map(({ textBody }) => textBody?.trim())).toEqual(['Text3', 'Text2', 'Text1'])
+  expect(sent(/^UID FETCH .*\[\]/).map(line => line.split(' ')[2])).toEqual(['2:3', '1'])
+})
+
 test('mail that the server mentions after the search is left for the next sync', async () => {
   const { imap, server } = await openScriptedImap()
   const inbox = scriptInbox(server, [1])
