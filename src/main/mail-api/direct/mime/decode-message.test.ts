@@ -370,6 +370,18 @@ test.each([
   expect((await decode({ source })).calendarData?.trim()).toBe(calendar)
 })
 
+test('an invitation whose lines are folded within a letter keeps all its letters', async () => {
+  const calendar = Buffer.from(`SUMMARY:${RUSSIAN}`)
+  const firstByte = 'SUMMARY:'.length + 1
+  const folded = Buffer.concat([
+    calendar.subarray(0, firstByte),
+    Buffer.from('\r\n '),
+    calendar.subarray(firstByte),
+  ])
+  const email = await decode({ source: part('text/calendar; charset=utf-8', folded) })
+  expect(email.calendarData?.trim()).toBe(calendar.toString())
+})
+
 test.each(['text/markdown; charset=iso-8859-1', 'text/enriched', 'text'])(
   'a message that is only text of the kind %s is shown as plain text',
   async type => {

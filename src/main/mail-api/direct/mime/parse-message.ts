@@ -145,8 +145,13 @@ const calendarDataOf = (attachments: readonly Attachment[], hints: CodecHints): 
     ({ contentType, filename }) =>
       contentType.toLowerCase() === 'text/calendar' || filename?.toLowerCase().endsWith('.ics'),
   )
-  return calendar && calendar.content.length <= MAX_CALENDAR_BYTES ? readText(calendar, hints) : undefined
+  if (!calendar || calendar.content.length > MAX_CALENDAR_BYTES) return undefined
+  return readText({ ...calendar, content: joinSplitLetters(calendar.content) }, hints)
 }
+
+/** Some programs fold a line between the bytes of one letter. The whole text would then fit no character set but a wrong one. */
+const joinSplitLetters = (content: Buffer): Buffer =>
+  Buffer.from(content.toString('latin1').replace(/(?<=[\x80-\xff])\r?\n[ \t](?=[\x80-\xff])/g, ''), 'latin1')
 
 const readText = ({ content, headers }: Attachment, hints: CodecHints): string => {
   const { params } = recordOf(headers.get('content-type'))
