@@ -47,6 +47,23 @@ test.each([
   })
 })
 
+test.each<[what: string, write: (lines: readonly string[]) => string]>([
+  ['a mark before the text', lines => `\ufeff${lines.join('\r\n')}`],
+  ['ends of lines that were converted twice', lines => lines.join('\r\r\n')],
+  ['a second calendar behind the first', lines => [...lines, ...lines].join('\n')],
+])('an invitation is read with %s', (_, write) => {
+  const event = ['BEGIN:VEVENT', 'UID:one', 'DTSTART:20270705', 'DESCRIPTION:Agenda', '', 'and lunch']
+  const file = readInvitationFile(
+    write(['BEGIN:VCALENDAR', ...event, 'SUMMARY:Plan', 'END:VEVENT', 'END:VCALENDAR']),
+  )
+  expect(file?.record).toMatchObject({
+    start_time: '2027-07-05T00:00:00.000Z',
+    is_all_day: true,
+    description: 'Agenda\nand lunch',
+    summary: 'Plan',
+  })
+})
+
 /** Clocks of the American east, under a name of its own. */
 const definedZone = (name: string): readonly string[] => [
   'BEGIN:VTIMEZONE',

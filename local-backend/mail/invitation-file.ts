@@ -42,17 +42,29 @@ export const readInvitationFile = (ics: string) => {
 }
 
 const readMeeting = (ics: string) => {
-  const calendar = new ICAL.Component(ICAL.parse(ics))
+  const calendar = parseCalendar(ics)
   const events = calendar.getAllSubcomponents('vevent')
   // A series comes with its changed occurrences, and is what the message is about.
   const event = events.find(candidate => !candidate.hasProperty('recurrence-id')) ?? events[0]
   return event && { calendar, event, ...datedRecord(calendar, event) }
 }
 
+/** Programs also write several calendars, texts with plain line breaks, and days that are not marked as such. */
+const parseCalendar = (ics: string): Component => {
+  const text = ics
+    .trim()
+    .replace(/[\r\n]+/g, '\n')
+    .replace(/\n[ \t]/g, '')
+    .replace(/\nEND:VCALENDAR\nBEGIN:VCALENDAR\b/gi, '')
+    .replace(/\n(?![\w-]+[;:])/g, '\\n')
+    .replace(/^(DTSTART|DTEND|RECURRENCE-ID|EXDATE)\b.*:(\d{8}(?:,\d{8})*)$/gim, '$1;VALUE=DATE:$2')
+  return new ICAL.Component(ICAL.parse(text))
+}
+
 /** Every event of a calendar that somebody publishes. Nothing for a text that is no calendar. */
 export const readPublishedEvents = (ics: string) => {
   try {
-    const calendar = new ICAL.Component(ICAL.parse(ics))
+    const calendar = parseCalendar(ics)
     return calendar.getAllSubcomponents('vevent').map(event => meetingRecord(calendar, event))
   } catch {
     return undefined
