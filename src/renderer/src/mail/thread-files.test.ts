@@ -17,11 +17,16 @@ const file = (filename: string, fields: Partial<EmailAttachment> = {}): EmailAtt
   ...fields,
 })
 const logo = (filename: string, size = 10) =>
-  file(filename, { mimeType: 'IMAGE/png', isInlineFromApi: true, size })
+  file(filename, { mimeType: 'IMAGE/png', isInlineFromApi: true, contentId: 'logo', size })
 
 test.each([
   ['a logo alone', { hasAttachments: true, attachments: [logo('logo.png')] }, false],
   ['an attached photo', { attachments: [file('lake.png', { mimeType: 'image/png' })] }, true],
+  [
+    "a phone's photo",
+    { attachments: [file('lake.jpg', { mimeType: 'image/jpeg', isInlineFromApi: true })] },
+    true,
+  ],
   ['a document that is marked inline', { attachments: [file('a.pdf', { isInlineFromApi: true })] }, true],
   ['only the flag', { hasAttachments: true, attachments: [] }, true],
 ])('whether %s counts as a file', (_name, email, carriesFiles) => {

@@ -2,13 +2,19 @@
 
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 
-/** "image" is a picture that belongs to the text, such as a logo. A photo that was attached is a file. */
-export const classifyThreadPart = ({ mimeType, isInlineFromApi }: EmailAttachment): 'image' | 'file' =>
-  isInlineFromApi && mimeType.toLowerCase().startsWith('image/') ? 'image' : 'file'
+/**
+ * "image" is a picture that belongs to the text, such as a logo. A photo that was attached is a file, also where a phone
+ * has marked it as inline: without a Content-ID no text can show it.
+ */
+export const classifyThreadPart = (attachment: EmailAttachment): 'image' | 'file' =>
+  isInlinePicture(attachment) && attachment.contentId ? 'image' : 'file'
+
+const isInlinePicture = ({ mimeType, isInlineFromApi }: EmailAttachment): boolean =>
+  isInlineFromApi && mimeType.toLowerCase().startsWith('image/')
 
 /** A part without a name is the structure of the message, nothing that was attached. */
 export const isListablePart = (attachment: EmailAttachment): boolean =>
-  Boolean(attachment.filename) || classifyThreadPart(attachment) === 'image'
+  Boolean(attachment.filename) || isInlinePicture(attachment)
 
 /** The provider's flag also counts logos, so it decides only while the attachments are unknown. */
 export const messageCarriesFiles = (email: Pick<EmailRow, 'attachments' | 'hasAttachments'>): boolean =>

@@ -43,7 +43,7 @@ test('a forward is offered each file of the other messages once, and no picture 
       file('m4', '1', 'offer.pdf', { size: 11 }),
       file('m3', '2', 'offer.pdf'),
       file('m2', '3', 'offer.pdf'),
-      file('m2', '4', 'logo.png', { mimeType: 'image/png', isInlineFromApi: true }),
+      file('m2', '4', 'logo.png', { mimeType: 'image/png', isInlineFromApi: true, contentId: 'logo' }),
       file('m2', '5', 'shown.pdf', { contentId: '<Shown@x>' }),
       file('m2', '', 'not ready.pdf'),
       file('forwarded', '6', 'own.pdf'),
