@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createSampleData } from '../sample/sample-data.ts'
 import { readInvitationFile, writeReply } from './invitation-file.ts'
 
@@ -29,6 +29,7 @@ test.each([
     false,
   ],
   [['DTSTART;VALUE=DATE:20270705'], '07-05T00:00', '07-06T00:00', true],
+  [['DTSTART;VALUE=DATE:20270705', 'DTEND;VALUE=DATE:20270705'], '07-05T00:00', '07-06T00:00', true],
   [
     [
       'X-MICROSOFT-CDO-ALLDAYEVENT:TRUE',
@@ -107,6 +108,25 @@ test.each<[zone: string, isDefined: boolean, instant: string]>([
   // A series keeps its hour by this zone, also when the clocks have changed.
   const inSummer = Temporal.Instant.from('2027-07-01T13:00Z').toZonedDateTimeISO(timezone)
   expect(inSummer.hour).toBe(name.startsWith('Nepal') ? 18 : 9)
+})
+
+test.each([
+  ['a time without a zone', ':20270705T100000', '07-05T01:00'],
+  ['one whose zone nobody knows', ';TZID=Head Office:20270705T100000', '07-05T01:00'],
+  [
+    'half past two, when the clocks go from two to three',
+    ';TZID=America/New_York:20270314T023000',
+    '03-14T07:30',
+  ],
+  ['half past one, when that comes twice', ';TZID=America/New_York:20271107T013000', '11-07T05:30'],
+  ['a zone whose usual name means another clock', ';TZID=EST:20270705T100000', '07-05T14:00'],
+])('%s is an hour that the organizer could mean', (_, start, instant) => {
+  vi.stubEnv('TZ', 'Asia/Tokyo')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const zones = ['America/New_York', 'EST'].flatMap(definedZone)
+  const event = ['BEGIN:VEVENT', `DTSTART${start}`, 'END:VEVENT']
+  const file = readInvitationFile(['BEGIN:VCALENDAR', ...zones, ...event, 'END:VCALENDAR'].join('\r\n'))
+  expect(file?.record.start_time).toBe(`2027-${instant}:00.000Z`)
 })
 
 test.each([

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import ICAL from 'ical.js'
 import { findIana } from 'windows-iana'
 import { runWithin } from '#main/foundation/run-within.ts'
-import { isValidTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
+import { isValidTimeZone, systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { SampleAttachment, SampleInvitation } from '../sample/records.ts'
@@ -176,11 +176,16 @@ const timeFields = (event: Component) => {
   const start = event.getFirstProperty('dtstart')
   if (!start) return {}
   const { startDate, endDate } = new ICAL.Event(event, { exceptions: [] })
-  const timezone = knownZoneOf(start) ?? zoneLike(startDate) ?? 'UTC'
+  const timezone = zoneOf(start, startDate) ?? zoneLike(startDate) ?? 'UTC'
   // Outlook can write whole days as times from midnight to midnight.
   if (startDate.isDate || event.getFirstPropertyValue('x-microsoft-cdo-alldayevent') === 'TRUE') {
-    const [first, end] = [startDate, endDate].map(time => `${time.toString().slice(0, 10)}T00:00:00.000Z`)
-    return { start_time: first, end_time: end, timezone, is_all_day: true }
+    const dayAfter = startDate.clone()
+    dayAfter.adjust(1, 0, 0, 0)
+    const [first = '', end = '', leastEnd = ''] = [startDate, endDate, dayAfter].map(
+      time => `${time.toString().slice(0, 10)}T00:00:00.000Z`,
+    )
+    // Some programs let a day end on itself.
+    return { start_time: first, end_time: end > first ? end : leastEnd, timezone, is_all_day: true }
   }
   return {
     start_time: instantOf(start),
@@ -199,33 +204,44 @@ const recurrenceFields = (event: Component) => {
   return { recurrence: isPlain ? frequency : 'custom', recurrence_rule: rule.toString() }
 }
 
-/** A zone that the file names without defining it is looked up by its name. Days and times without a zone are UTC. */
 const instantOf = (property: Property, time: unknown = property.getFirstValue()): string => {
   if (!(time instanceof ICAL.Time)) throw new Error(`${property.name} is no time`)
-  const zone = time.zone === ICAL.Timezone.localTimezone && !time.isDate ? knownZoneOf(property) : undefined
+  const zone = isUtc(time) ? undefined : zoneOf(property, time)
   const epochMs = zone
     ? Temporal.PlainDateTime.from(time.toString()).toZonedDateTime(zone).epochMilliseconds
     : time.toUnixTime() * 1000
   return new Date(epochMs).toISOString()
 }
 
+const isUtc = ({ isDate, zone }: ICAL.Time): boolean => isDate || zone === ICAL.Timezone.utcTimezone
+
+/**
+ * Nothing for one that only the file knows. A place is better known here than in many files; "EST" there may well have
+ * summer time. Without a zone, a time is meant by the reader's clock, and that is the clock of this device.
+ */
+const zoneOf = (property: Property, time: ICAL.Time): string | undefined => {
+  const names = knownZonesOf(property)
+  const place = names.find(name => name.includes('/'))
+  if (place || isUtc(time) || time.zone !== ICAL.Timezone.localTimezone) return place
+  return names[0] ?? systemTimeZone()
+}
+
 /** Some programs write a path of their own before the name, and those of Microsoft have other names. */
-const knownZoneOf = (property: Property): string | undefined => {
+const knownZonesOf = (property: Property): readonly string[] => {
   const name = textOf(property.getParameter('tzid'))
   const paths = name.split('/').map((_, index, parts) => parts.slice(index).join('/'))
-  return [...paths, ...findIana(name)].find(isValidTimeZone)
+  return [...paths, ...findIana(name)].filter(isValidTimeZone)
 }
 
 /** Of a zone that only the file defines: one with the same clock throughout the year, so that a series keeps its hour. */
 const zoneLike = (start: ICAL.Time): string | undefined => {
-  if (start.isDate || start.zone === ICAL.Timezone.utcTimezone || start.zone === ICAL.Timezone.localTimezone)
-    return undefined
+  if (isUtc(start)) return undefined
   const clocks = QUARTERS.map(days => {
     const time = start.clone()
     time.adjust(days, 0, 0, 0)
     return { epochMs: time.toUnixTime() * 1000, clockTime: time.toString() }
   })
-  return Intl.supportedValuesOf('timeZone').find(zone =>
+  return [systemTimeZone(), ...Intl.supportedValuesOf('timeZone')].find(zone =>
     clocks.every(({ epochMs, clockTime }) => zonedWallClockISO(new Date(epochMs), zone) === clockTime),
   )
 }
