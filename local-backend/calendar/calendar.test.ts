@@ -217,7 +217,7 @@ test('writes to an old state, to a foreign meeting and of a draft that is there 
 })
 
 const receiveFile = (mailbox: Mailbox, guest: string, lines: readonly string[]) => {
-  const event = ['UID:odd', 'SUMMARY:Odd', ...lines, `ATTENDEE:mailto:${guest}`]
+  const event = ['UID:odd', 'SUMMARY:Odd', `ATTENDEE:mailto:${guest}`, ...lines]
   const file = ['BEGIN:VCALENDAR', 'METHOD:REQUEST', 'BEGIN:VEVENT', ...event, 'END:VEVENT', 'END:VCALENDAR']
   const attachments = [attachCalendarFile(file.join('\r\n'))]
   const invitation = readAttachedInvitation(attachments)
@@ -227,6 +227,17 @@ const receiveFile = (mailbox: Mailbox, guest: string, lines: readonly string[]) 
 test.for([
   ['without a time', [], 0],
   ['that repeats twice', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=2'], 2],
+  [
+    'that leaves out two of its dates',
+    ['DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=4', 'EXDATE:20270504T090000Z,20270505T090000Z'],
+    2,
+  ],
+  ['that leaves out nothing', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=2', 'EXDATE:'], 2],
+  [
+    'that comes with another',
+    ['DTSTART:20270503T090000Z', 'END:VEVENT', 'BEGIN:VEVENT', 'UID:other', 'DTSTART:20270504T090000Z'],
+    1,
+  ],
   ['that repeats every second', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=SECONDLY'], 1],
   ['with a rule against the rules', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=WEEKLY;BYYEARDAY=3'], 1],
 ] as const)('an invitation %s does no harm to the calendar', async ([, lines, dates]) => {

@@ -49,7 +49,7 @@ const readMeeting = (ics: string) => {
   return event && { calendar, event, ...datedRecord(calendar, event) }
 }
 
-/** Programs also write several calendars, texts with plain line breaks, and days that are not marked as such. */
+/** Programs also write several calendars, texts with plain line breaks, dates left empty, and days not marked as such. */
 const parseCalendar = (ics: string): Component => {
   const text = ics
     .trim()
@@ -57,6 +57,7 @@ const parseCalendar = (ics: string): Component => {
     .replace(/\n[ \t]/g, '')
     .replace(/\nEND:VCALENDAR\nBEGIN:VCALENDAR\b/gi, '')
     .replace(/\n(?![\w-]+[;:])/g, '\\n')
+    .replace(/\n[\w-]+(?:;[^:\n]*)?:(?=\n)/g, '')
     .replace(/^(DTSTART|DTEND|RECURRENCE-ID|EXDATE)\b.*:(\d{8}(?:,\d{8})*)$/gim, '$1;VALUE=DATE:$2')
   return new ICAL.Component(ICAL.parse(text))
 }
@@ -78,12 +79,15 @@ const datedRecord = (calendar: Component, event: Component) => {
 }
 
 /** What a series has besides its rule: the dates that are different, and instants of those that are left out. */
-export const readChangedDates = ({ calendar, event }: InvitationFile) => ({
+export const readChangedDates = ({ calendar, event, record }: InvitationFile) => ({
   changed: calendar
     .getAllSubcomponents('vevent')
     .filter(other => other !== event)
-    .map(other => datedRecord(calendar, other)),
-  leftOut: event.getAllProperties('exdate').map(date => instantOf(date)),
+    .map(other => datedRecord(calendar, other))
+    .filter(({ record: { uid }, recurrenceId }) => uid === record.uid && recurrenceId !== undefined),
+  leftOut: event
+    .getAllProperties('exdate')
+    .flatMap(dates => dates.getValues().map((date: unknown) => instantOf(dates, date))),
 })
 
 /** Of the first calendar file among the attachments, if it holds a meeting. */
