@@ -145,6 +145,15 @@ test.each([
   expect(() => read(...lines)).toThrow('Unreadable')
 })
 
+test.each([
+  ';CN="Meier, Bea":bea@corp.test',
+  ';CN=Sales: Bea:MAILTO:bea@corp.test',
+  ':mailto:bea%40corp.test',
+  ';EMAIL=bea@corp.test:/principals/2745/',
+])('the reply reaches an organizer who is written as ORGANIZER%s', organizer => {
+  expect(read(`ORGANIZER${organizer}`).record.organizer?.email).toBe('bea@corp.test')
+})
+
 test('the reply to one occurrence names it, with the definition of its zone', () => {
   const reply = writeReply(
     read('RECURRENCE-ID;TZID=Office Time:20270705T100000'),

@@ -6,6 +6,7 @@ import { findIana } from 'windows-iana'
 import { runWithin } from '#main/foundation/run-within.ts'
 import { isValidTimeZone, systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { decodePercent } from '#shared/mail/attachment-url.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { SampleAttachment, SampleInvitation } from '../sample/records.ts'
 
@@ -170,11 +171,19 @@ const meetingRecord = (calendar: Component, event: Component) => {
 }
 
 const attendeeRecord = (person: Property) => ({
-  email: bareAddressOf(textOf(person.getFirstValue()).replace(/^mailto:/i, '')),
+  email: addressOf(person),
   name: textOf(person.getParameter('cn')) || null,
-  status: textOf(person.getParameter('partstat')) || 'NEEDS-ACTION',
+  status: textOf(person.getParameter('partstat')).toUpperCase() || 'NEEDS-ACTION',
   is_optional: person.getParameter('role') === 'OPT-PARTICIPANT',
 })
+
+/** A name with a colon that is not in quotes runs into the address. Some calendars write a path of theirs in its place. */
+const addressOf = (person: Property): string => {
+  const written = textOf(person.getFirstValue()).replace(/^.*mailto:/i, '')
+  return (
+    bareAddressOf(decodePercent(written) ?? written) || bareAddressOf(textOf(person.getParameter('email')))
+  )
+}
 
 const timeFields = (event: Component) => {
   const start = event.getFirstProperty('dtstart')
