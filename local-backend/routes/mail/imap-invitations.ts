@@ -1,7 +1,7 @@
 // Invitations in mail that a device has read from an IMAP server. The device sends the reply itself.
 
 import { z } from 'zod'
-import { sameEmail } from '#shared/mail/addresses.ts'
+import { isSameMailbox, sameEmail } from '#shared/mail/addresses.ts'
 import { type Answer, ok } from '../../answers.ts'
 import { findAccount } from '../../mail/accounts.ts'
 import { noSuchImapAccount, setupFailure } from '../../mail/imap/setup-failures.ts'
@@ -53,6 +53,13 @@ const calendarRoute = (
     },
   )
 
+/** The address that the organizer's program has in its list. Mail to "ada+work" reaches the mailbox "ada". */
+const invitedAddress = ({ attendees }: InvitationFile['record'], address: string): string => {
+  const addresses = attendees.map(({ email }) => email)
+  if (addresses.some(email => sameEmail(email, address))) return address
+  return addresses.find(email => isSameMailbox(email.replace(/\+[^@]*/, ''), address)) ?? address
+}
+
 const whenAndWhere = (record: InvitationFile['record']): string =>
   JSON.stringify([record.start_time, record.end_time, record.recurrence_rule, record.location])
 
@@ -65,10 +72,11 @@ const withResponses = (store: UserStore, account: MailAccount, { record, recurre
   const occurrence = recurrenceId && !isOutdated(recurrenceId) ? known?.occurrences[recurrenceId] : undefined
   // In a reply the attendee's status is the news itself.
   const ownStatus = record.responder ? undefined : (occurrence ?? series)
+  const ownAddress = invitedAddress(record, account.address)
   return {
     ...record,
     attendees: record.attendees.map(attendee =>
-      ownStatus && sameEmail(attendee.email, account.address) ? { ...attendee, status: ownStatus } : attendee,
+      ownStatus && sameEmail(attendee.email, ownAddress) ? { ...attendee, status: ownStatus } : attendee,
     ),
     user_response_status: series,
     occurrence_response_status: occurrence,
@@ -88,8 +96,8 @@ export default [
     if (!ONE_ADDRESS.test(to))
       return setupFailure(422, 'invalid_request', 'The invitation names no organizer')
     const subject = replySubject(response, invitation.summary ?? '')
-    const reply = { to, subject, ics: writeReply(file, account.address, response) }
     const { record, recurrenceId } = file
+    const reply = { to, subject, ics: writeReply(file, invitedAddress(record, account.address), response) }
     const answered = { version: record.sequence, meeting: whenAndWhere(record) }
     store.of(preparedMeetings).set(replyKey(account.accountId, record.uid, recurrenceId), answered)
     return ok({ invitation, reply, record_recurrence_id: file.recurrenceId })

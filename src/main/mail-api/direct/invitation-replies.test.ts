@@ -91,6 +91,17 @@ test('an invitation is read and accepted: the organizer gets the reply, and late
   )
 })
 
+test('who is invited under a variant of the own address answers as that guest', async () => {
+  const { account, smtp, receive } = await openInvitee()
+  const invited = account.address.replace('@', '+work@')
+  const { read, accept } = await receive(calendarOf(ORGANIZER, `ATTENDEE:mailto:${invited}`))
+  await accept()
+  const reply = await simpleParser(smtp.mails[0]?.content ?? '')
+  const ics = reply.attachments[0]?.content.toString().replaceAll('\r\n ', '')
+  expect(ics).toContain(`ATTENDEE;PARTSTAT=ACCEPTED:mailto:${invited}\r\n`)
+  expect(await read()).toMatchObject({ attendees: [{ email: invited, status: 'ACCEPTED' }] })
+})
+
 test('a meeting waits for a new answer once the organizer has changed its time or place, and nothing less', async () => {
   const { receive } = await openInvitee()
   const first = await receive(calendarOf(ORGANIZER))
