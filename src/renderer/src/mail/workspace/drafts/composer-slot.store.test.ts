@@ -371,7 +371,7 @@ test('a draft that is deleted elsewhere takes its composer with it, and the user
 test.each(['sends', 'schedules'])(
   'a draft that the agent’s card %s takes its composer with it, which is no deletion',
   async how => {
-    const { workspace, compose, write, gmail, main } = await openComposing()
+    const { workspace, compose, write, gmail, main, untilQueueRests } = await openComposing()
     await compose('new')
     write('Saved')
     await workspace.triggerSave()
@@ -379,7 +379,11 @@ test.each(['sends', 'schedules'])(
     const endLeaving = expectLeaving(emailId)
     if (how === 'sends') main.push('onEmailRemoved', { accountId: gmail.accountId, emailId })
     endLeaving()
-    if (how === 'schedules') tellOfDeparture(emailId)
+    if (how === 'schedules') {
+      // Gmail has given the draft another id by then.
+      await untilQueueRests()
+      tellOfDeparture(emailId)
+    }
     expect([workspace.state.composer, main.toastTexts()]).toEqual([null, []])
   },
 )

@@ -125,7 +125,9 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     if (!actions.keepAsNewDraft()) actions.emptyComposer()
   }
   mail.onEmailRemoved(({ accountId, emailId }) => leaveDraft(emailId, accountId))
-  const stopHearing = listenToDepartures(emailId => {
+  const stopHearing = listenToDepartures(formerId => {
+    // A save from here can have given it another id since the card named it.
+    const { emailId } = actions.findPresentIds({ emailId: formerId, draftId: null })
     const endLeaving = expectLeaving(emailId)
     store.handleEmailGone(emailId, 'removed')
     endLeaving()
