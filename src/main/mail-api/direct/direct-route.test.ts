@@ -57,7 +57,7 @@ test('a mailbox that the device serves never reaches the backend, and its pages 
   const { accountId } = mail.of('imap')
   const [served] = (await api.listEmails({ accountId, folderId: 'INBOX', limit: 1 })).emails
   if (!served) throw new Error('The backend serves what the device does not')
-  const email = { ...served, snippet: 'Seen in the body', attachments: [] }
+  const email = { ...served, snippet: 'Seen in the body', attachments: [], hasAttachments: true }
   const page = {
     emails: [email],
     total: 1,
@@ -78,8 +78,8 @@ test('a mailbox that the device serves never reaches the backend, and its pages 
   expect(await api.listEmails(params)).toEqual(page)
   expect(list).toHaveBeenLastCalledWith(params)
   const [header] = (await api.listEmails({ ...params, includeBody: false })).emails
-  for (const field of ['snippet', 'attachments', 'hasAttachments', 'htmlBody'])
-    expect(header).not.toHaveProperty(field)
+  for (const field of ['snippet', 'attachments', 'htmlBody']) expect(header).not.toHaveProperty(field)
+  expect(header?.hasAttachments).toBe(true)
 
   const changes = await api.fetchChanges({
     accountId,

@@ -138,11 +138,13 @@ export const stripUntrustedHasAttachmentsFalse = (email: EmailRow): EmailRow => 
 export const markUnreadUntrusted = (email: EmailRow): EmailRow =>
   email.unread ? { ...email, unreadUntrusted: true } : email
 
-/** An IMAP message that was read without its body knows nothing of what only the body tells. */
+/**
+ * An IMAP message that was read without its body knows nothing of what only the body tells. Whether it has files stands in
+ * its structure; their exact sizes and some of their names do not.
+ */
 export const stripHeaderOnlyImapFields = (email: ParsedEmail): ParsedEmail => {
   const {
     snippet: _snippet,
-    hasAttachments: _hasAttachments,
     attachments: _attachments,
     htmlBody: _htmlBody,
     textBody: _textBody,
