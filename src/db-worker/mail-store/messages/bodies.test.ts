@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { EmailAttachment } from '#shared/types/email.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { change, type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
@@ -111,6 +112,17 @@ test('an IMAP conversation that comes without the text of a large message takes 
   put('m1', 1, { accountId: 'imap-ada@post.example', textBody: 'keeper' })
   expect(opened.mail.upsertBodyForPrefetch('m1', null, null)).toBe('written')
   expect([opened.mail.getEmail('m1')?.textBody, found('keeper')]).toEqual(['keeper', ['m1']])
+})
+
+test('the preview and the files of a message come with its text where its list did not tell them', () => {
+  const file = { id: '2', filename: 'plan.pdf' } as EmailAttachment
+  const extras = { snippet: 'keeper', attachments: [file] }
+  put('m1', 1)
+  put('m2', 1, { snippet: 'known', attachments: [] })
+  for (const id of ['m1', 'm2']) opened.mail.upsertBodyForPrefetch(id, null, 'oil', extras)
+  expect(opened.mail.getEmail('m1')).toMatchObject(extras)
+  expect(opened.mail.getEmail('m2')).toMatchObject({ snippet: 'known', attachments: [] })
+  expect(found('snippet : keeper')).toEqual(['m1'])
 })
 
 test('an invitation is added once, because the known one may carry the answer of the user', () => {

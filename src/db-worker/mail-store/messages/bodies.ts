@@ -1,5 +1,5 @@
 // Bodies of messages that were cached without them: when the user opens a message, and ahead of that in the background.
-// Neither touches what a list shows of the message.
+// Neither touches what a list shows of the message, but adds what an IMAP list does not tell: its preview and its files.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
@@ -24,7 +24,13 @@ export type PrefetchCandidate = Readonly<{
   accountEmail: string | null
 }>
 
-export type InvitationExtras = Readonly<{ calendarInvitation?: unknown; calendarData?: unknown }>
+/** What comes with the text, and is stored where it is not known yet. */
+export type PrefetchExtras = Readonly<{
+  calendarInvitation?: unknown
+  calendarData?: unknown
+  snippet?: string
+  attachments?: readonly EmailAttachment[] | undefined
+}>
 
 /** The order of the joins keeps to the messages without a text, newest first. */
 const NEXT_CANDIDATE_SQL = `
@@ -86,7 +92,7 @@ export const bodies = (store: StoreContext) => ({
     emailId: string,
     html: string | null,
     text: string | null,
-    extras?: InvitationExtras | null,
+    extras?: PrefetchExtras | null,
   ): 'written' | 'protected' | 'no-row' {
     const row = emailId ? storedEmailRow(store, emailId) : undefined
     if (!row) return 'no-row'
@@ -95,13 +101,17 @@ export const bodies = (store: StoreContext) => ({
       const known = storedRecord(row.extras_json)
       // The known invitation may carry the user's answer.
       const isNews = extras && ('calendarInvitation' in extras || 'calendarData' in extras)
-      if (isNews && known.calendarInvitation == null) {
-        const { calendarInvitation, calendarData } = { ...known, ...extras }
-        writeExtras(store, emailId, { ...known, calendarInvitation, calendarData })
+      const isInvited = isNews && known.calendarInvitation == null
+      const attachments = known.attachments ?? extras?.attachments
+      if (isInvited || attachments !== known.attachments) {
+        const { calendarInvitation, calendarData } = { ...known, ...(isInvited && extras) }
+        writeExtras(store, emailId, { ...known, attachments, calendarInvitation, calendarData })
       }
+      const snippet = row.snippet || (extras?.snippet ?? row.snippet)
+      if (snippet !== row.snippet) store.run('UPDATE emails SET snippet = ? WHERE id = ?', snippet, emailId)
       // Of a large IMAP message the text may only have been left out, and a stored one never changes.
       const isLeftOut = !html && !text && row.has_full_body === 1 && isImapAccountId(row.account_id)
-      if (!isLeftOut) writeBody(store, row, columnText(html), columnText(text), true)
+      if (!isLeftOut) writeBody(store, { ...row, snippet }, columnText(html), columnText(text), true)
     })
     return 'written'
   },

@@ -3,6 +3,7 @@ import type { SqliteStorageProxy } from '../database/store-proxies.ts'
 import { BodyPrefetchWorker } from '../sync/prefetch/body-prefetch.ts'
 import { announceCalendarInvite } from './calendar-invites.ts'
 import type { MailboxContext } from './mailbox-context.ts'
+import { _emitAccountEmails } from './window-events.ts'
 
 /** From now on every write of messages to the cache wakes the worker. */
 export const startBodyPrefetch = (mailbox: MailboxContext, storage: SqliteStorageProxy): void => {
@@ -14,6 +15,7 @@ export const startBodyPrefetch = (mailbox: MailboxContext, storage: SqliteStorag
     track: trackEvent,
     getDbQueueDepth: () => mailbox.dbWorker?.pendingRpcCount ?? 0,
     onCalendarInviteDetected: accountId => announceCalendarInvite(mailbox, accountId),
+    onPreviewsAdded: accountId => _emitAccountEmails(mailbox, accountId, null),
   })
   mailbox.bodyPrefetchWorker = worker
   storage.setOnEmailsWritten(() => worker.wake())

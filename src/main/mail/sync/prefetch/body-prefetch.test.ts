@@ -110,8 +110,10 @@ const openPrefetch = (options: Partial<BodyPrefetchOptions> = {}) => {
 
 test('a conversation is fetched once for all its members, and an invitation is announced once and kept', async () => {
   const invited: string[] = []
+  const previewed: string[] = []
   const { add, serve, run, fetches, bodiless, mail } = openPrefetch({
     onCalendarInviteDetected: accountId => invited.push(accountId),
+    onPreviewsAdded: accountId => previewed.push(accountId),
   })
   add(ADA, 'plain')
   add('imap-cy', 'meeting', 'imap:new', 'imap:old')
@@ -125,7 +127,7 @@ test('a conversation is fetched once for all its members, and an invitation is a
     { threadId: 'meeting', memberIds: ['imap:new', 'imap:old'], atMs: WAKE_DELAY + 500 },
   ])
   expect(bodiless()).toEqual([])
-  expect(invited).toEqual(['imap-cy'])
+  expect([invited, previewed]).toEqual([['imap-cy'], ['imap-cy']])
   expect(mail.getEmail('imap:old')).toMatchObject({ htmlBody: '<p>imap:old</p>', calendarInvitation })
 })
 

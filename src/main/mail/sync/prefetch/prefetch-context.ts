@@ -38,6 +38,8 @@ export type BodyPrefetchOptions = PrefetchPace &
     getDbQueueDepth?: () => number
     rateLimitGate?: RateLimitGate
     onCalendarInviteDetected?: (accountId: string) => void
+    /** Of IMAP mail, whose lists come without them. */
+    onPreviewsAdded?: (accountId: string) => void
   }>
 
 export type PrefetchCandidate = NonNullable<

@@ -23,6 +23,7 @@ export const processCandidate = async (
     if (messages.some(message => message.calendarInvitation != null))
       prefetch.onCalendarInviteDetected?.(candidate.accountId)
     const writes = await writeBodies(prefetch, messages)
+    if (isImapAccountId(candidate.accountId)) prefetch.onPreviewsAdded?.(candidate.accountId)
     if (writes.get(candidate.emailId) === 'written') reportSuccess(prefetch, candidate, writes, startMs)
     else await chargeNoProgress(prefetch, candidate, writes, startMs)
     return 'ok'
@@ -58,7 +59,8 @@ const writeBodies = async ({ storage }: PrefetchContext, messages: readonly Emai
   for (const message of messages) {
     const { id, htmlBody, textBody } = message
     if (!id) continue
-    const extras = pickInvitation(message)
+    const { snippet, attachments } = message
+    const extras = { ...pickInvitation(message), ...(snippet && { snippet }), attachments }
     writes.set(id, await storage.upsertBodyForPrefetch(id, htmlBody ?? null, textBody ?? null, extras))
   }
   return writes
