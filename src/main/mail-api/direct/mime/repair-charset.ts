@@ -78,8 +78,12 @@ const declareCharset = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | 
   if (!part.contentType || !isTextMedia(part.mediaType) || resolveCodec(part.declaredCharset)) return null
   const codec = chooseCodec(decodeTransferEncoding(raw, part), part.mediaType, hints)
   const { span } = part.contentType
-  return codec ? { span, text: withCharset(latin1Of(raw, span), codec) } : null
+  const field = latin1Of(raw, span).replace(LACKS_SEMICOLON, '$&;')
+  return { span, text: codec ? withCharset(field, codec) : field }
 }
+
+/** As the forms of many web sites write it. The parser would take the parameter for a part of the type. */
+const LACKS_SEMICOLON = /^content-type:[ \t]*[\w.+-]+\/[\w.+-]+(?=\s+charset=)/i
 
 const withCharset = (field: string, codec: string): string => {
   const upToMediaType = /^content-type:[ \t]*[^;\s]+/i.exec(field)?.[0]
