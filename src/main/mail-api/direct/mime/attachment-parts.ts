@@ -25,7 +25,9 @@ export const withDecodedSizes = (
   const parsedById = new Map(parsed.map(attachment => [attachment.partId ?? '1', attachment]))
   return descriptors.map(descriptor => {
     const { size = descriptor.size, filename } = parsedById.get(descriptor.id) ?? {}
-    const isUnreadable = descriptor.filename.includes('\ufffd')
+    // Of a name without quotes, servers tell only what stands before its first blank.
+    const isUnreadable =
+      descriptor.filename.includes('\ufffd') || filename?.startsWith(`${descriptor.filename} `)
     return {
       ...descriptor,
       size,
@@ -63,9 +65,10 @@ const isFileByItself = (
   parentType: string | undefined,
 ): boolean => {
   if (!/^(text|message|multipart)(\/|$)/.test(type)) return !SIGNATURE_TYPES.test(type)
+  // A bounce gives the user's own letter back.
+  if (type === 'message/rfc822') return !disposition && /^multipart\/(mixed|report)$/.test(parentType ?? '')
   // Elsewhere these are other forms of the text, or reports. What the parser shows as text is no file either.
-  if (parentType !== 'multipart/mixed') return false
-  return isTextMedia(type) ? !/^text\/(plain|html)$/.test(type) : type === 'message/rfc822' && !disposition
+  return parentType === 'multipart/mixed' && isTextMedia(type) && !/^text\/(plain|html)$/.test(type)
 }
 
 const describeAttachment = (

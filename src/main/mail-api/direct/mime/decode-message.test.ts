@@ -295,6 +295,7 @@ test.each<[string, string, MessageStructureObject, object | null, boolean]>([
   ['a further text', 'mixed', { type: 'text/html' }, null, false],
   ['a text in another form', 'alternative', { type: 'text/x-amp-html' }, null, false],
   ['a signature without a name', 'signed', { type: 'application/pgp-signature' }, null, false],
+  ['the letter that a bounce gives back', 'report', { type: 'message/rfc822' }, { id: '2' }, true],
   ['a part of a delivery report', 'report', { type: 'message/delivery-status' }, null, false],
   ['an unrelated picture', 'mixed', { ...logo, ...named }, { isInlineFromApi: false }, true],
   [
@@ -399,6 +400,18 @@ test('a file name in raw bytes is read like the text beside it', async () => {
   ]
   const email = await decode({ source, bodyStructure: { type: 'multipart/mixed', childNodes } })
   expect(email.attachments).toMatchObject([{ filename: '会议记录.pdf' }])
+})
+
+test('a file name with blanks that nobody has quoted keeps its ending', async () => {
+  const file = rawMail('Content-Disposition: attachment; filename=Invoice 2024.pdf', '', 'x')
+  const node = { type: 'application/pdf', dispositionParameters: { filename: 'Invoice' } }
+  const email = await decode({ source: file, bodyStructure: node })
+  expect(email.attachments).toMatchObject([{ filename: 'Invoice 2024.pdf' }])
+})
+
+test('HTML whose type lacks the semicolon before its charset is shown as HTML', async () => {
+  const { htmlBody, textBody } = await decode({ source: part('text/html charset=utf-8', '<p>Grüße</p>') })
+  expect([htmlBody?.trim(), textBody?.trim()]).toEqual(['<p>Grüße</p>', 'Grüße'])
 })
 
 test('a word in pieces that would take minutes to read as text shows as HTML', async () => {
