@@ -262,6 +262,33 @@ test('a meeting enters the calendar of whom it is passed on to, but not with a m
   await waitFor('the other copy', async () => (await listOdd()).some(({ source }) => source === 'outlook'))
 })
 
+test('an invitation that comes after its own update changes nothing', async () => {
+  const { gmail, list } = await open()
+  receiveFile(gmail, gmail.owner.address, ['SEQUENCE:1', 'DTSTART:20270504T090000Z'])
+  receiveFile(gmail, gmail.owner.address, ['SEQUENCE:0', 'DTSTART:20270503T090000Z'])
+  expect(startsOf(await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z'))).toEqual(['2027-05-04T09:00'])
+})
+
+test('who is invited to one date of a series answers for that alone, and hears of its end', async () => {
+  const { api, backend, outlook, create, list, update } = await open()
+  startDelivery(backend.store)
+  await create(WEEKLY)
+  const dates = async (source: string) =>
+    (await list(...SPRING, 'Plans')).filter(event => event.source === source)
+  const [, second = expect.unreachable()] = await dates('google')
+  await update(second, { attendees: [outlook.owner.address], editScope: 'single', notifyAttendees: true })
+  const copy = await waitFor('the copy', async () => (await dates('outlook'))[0])
+  await api.respondEvent({ eventId: copy.id, platform: 'outlook', response: 'accepted' })
+  const answers = async () =>
+    (await dates('google')).map(({ attendees }) => attendees?.[0]?.responseStatus).slice(0, 3)
+  await waitFor('the answer', async () => (await answers()).includes('accepted'))
+  expect(await answers()).toEqual([undefined, 'accepted', undefined])
+
+  const cancelled = { deleteScope: 'single', deleteMode: 'cancel-for-all', notifyAttendees: true } as const
+  await api.deleteEvent({ eventId: second.id, platform: 'google', ...cancelled })
+  await waitFor('the end', async () => (await dates('outlook'))[0]?.status === 'cancelled')
+})
+
 test('an answer stays when the invitation comes again, until its time or place is another', async () => {
   const { gmail, list, post } = await open()
   const receive = (...lines: string[]) =>

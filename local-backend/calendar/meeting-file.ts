@@ -3,7 +3,7 @@
 import ICAL from 'ical.js'
 import type { AttendeeResponse } from '#shared/types/calendar-event.ts'
 import type { SampleContact } from '../sample/records.ts'
-import { findOccurrence, spanOf } from './occurrences.ts'
+import { clockTimeOf, findOccurrence, spanOf } from './occurrences.ts'
 import type { Guest, Occurrence, StoredEvent } from './records.ts'
 import { ruleForFile } from './repetition.ts'
 
@@ -63,7 +63,10 @@ const describeMeeting = (
   meetingPart.addPropertyWithValue('uid', event.uid)
   meetingPart.addPropertyWithValue('sequence', event.sequence)
   meetingPart.addPropertyWithValue('dtstamp', ICAL.Time.fromJSDate(new Date(), true))
-  if (originalStart !== undefined) addTime('recurrence-id', originalStart)
+  const { dateInSeries } = event
+  const dateName =
+    originalStart ?? (dateInSeries && clockTimeOf(Date.parse(dateInSeries), isAllDay ? 'UTC' : timeZone))
+  if (dateName) addTime('recurrence-id', dateName)
   addTime('dtstart', start)
   const end = Temporal.Instant.fromEpochMilliseconds(endMs).toZonedDateTimeISO(isAllDay ? 'UTC' : timeZone)
   addTime('dtend', end.toPlainDateTime().toString({ smallestUnit: 'second' }))

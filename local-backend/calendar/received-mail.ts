@@ -78,7 +78,9 @@ const takeFile = (
 }
 
 const dateOf = ({ calendars }: CalendarContext, event: StoredEvent, recurrenceId?: string) =>
-  recurrenceId ? calendars.findStored(dateIdAt(event, Date.parse(recurrenceId))) : wholeEvent(event)
+  recurrenceId && recurrenceId !== event.dateInSeries
+    ? calendars.findStored(dateIdAt(event, Date.parse(recurrenceId)))
+    : wholeEvent(event)
 
 const noteAnswer = (
   { calendars }: CalendarContext,
@@ -140,6 +142,8 @@ const enterInvitation = (
 ): void => {
   const { calendars } = context
   const { record, recurrenceId } = file
+  // Mail can overtake other mail.
+  if (!recurrenceId && record.sequence < (known?.letter?.sequence ?? 0)) return
   const uid = record.uid ?? ''
   const received = fieldsOf(record)
   const rule =
@@ -159,7 +163,9 @@ const enterInvitation = (
     rule,
     exceptions: {},
     revision: (known?.revision ?? 0) + 1,
-    letter: { id: message.id, subject: message.subject },
+    // One date has a count of its own.
+    letter: { id: message.id, subject: message.subject, sequence: recurrenceId ? 0 : record.sequence },
+    dateInSeries: recurrenceId,
   })
   const { changed, leftOut } = readChangedDates(file)
   for (const instant of leftOut) {

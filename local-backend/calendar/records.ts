@@ -72,7 +72,9 @@ export type StoredEvent = EventFields &
     /** By the start that the rule gives. Null for a date that was taken out. */
     exceptions: Readonly<Record<string, Exception | null>>
     /** The message with which the invitation came. */
-    letter?: Readonly<{ id: string; subject: string }>
+    letter?: Readonly<{ id: string; subject: string; sequence?: number }>
+    /** For the only date of a series to which its owner is invited: the instant by which the series names it. */
+    dateInSeries?: string | undefined
   }>
 
 /** An event as it stands in the calendar: one that is alone, or one date of a series. */
