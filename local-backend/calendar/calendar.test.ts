@@ -262,11 +262,17 @@ test('a meeting enters the calendar of whom it is passed on to, but not with a m
   await waitFor('the other copy', async () => (await listOdd()).some(({ source }) => source === 'outlook'))
 })
 
-test('an invitation that comes after its own update changes nothing', async () => {
+test('the newest version of a meeting holds, in whatever order they come, also when it only says that it is off', async () => {
   const { gmail, list } = await open()
-  receiveFile(gmail, gmail.owner.address, ['SEQUENCE:1', 'DTSTART:20270504T090000Z'])
-  receiveFile(gmail, gmail.owner.address, ['SEQUENCE:0', 'DTSTART:20270503T090000Z'])
-  expect(startsOf(await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z'))).toEqual(['2027-05-04T09:00'])
+  const receive = async (...lines: string[]) => {
+    receiveFile(gmail, gmail.owner.address, lines)
+    const events = await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z')
+    return events.map(({ startTime, status }) => [startTime.slice(0, 10), status])
+  }
+  await receive('SEQUENCE:1', 'DTSTART:20270504T090000Z')
+  expect(await receive('SEQUENCE:0', 'DTSTART:20270503T090000Z')).toEqual([['2027-05-04', 'confirmed']])
+  const off = ['SEQUENCE:2', 'DTSTART:20270504T090000Z', 'STATUS:CANCELLED']
+  expect(await receive(...off)).toEqual([['2027-05-04', 'cancelled']])
 })
 
 test('who is invited to one date of a series answers for that alone, and hears of its end', async () => {

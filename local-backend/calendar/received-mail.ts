@@ -114,7 +114,7 @@ export const fieldsOf = (record: FileRecord) => {
     lengthMs: endMs - startMs,
     isAllDay: record.is_all_day ?? false,
     timeZone,
-    status: 'confirmed' as const,
+    status: record.status?.toUpperCase() === 'CANCELLED' ? ('cancelled' as const) : ('confirmed' as const),
     ...(organizer && { organizer: { name: organizer.name ?? '', address: organizer.email } }),
     guests: record.attendees.map(guestOf),
     ...(record.conference_url && { meeting: { url: record.conference_url, type: 'viriroro' as const } }),
