@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
 import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
@@ -59,6 +60,21 @@ test('what is no file is never answered as one', async () => {
   await expect(
     api.downloadAttachment({ ...target, groupId: 'g', conversationId: 'c', postId: 'p' }),
   ).rejects.toMatchObject({ code: 'attachment-http-error' })
+})
+
+test('what is asked for again while it loads is loaded once, and anew after a failure', async () => {
+  const { api, backend, mail } = await openMailApi()
+  const { accountId, messages } = mail.of('gmail')
+  const message = messages.find(({ attachments }) => attachments.length > 0)
+  const { id: attachmentId = '', filename = '', size } = message?.attachments[0] ?? {}
+  const target = { platform: 'gmail', accountId, messageId: message?.id ?? '', attachmentId, filename }
+  const askTwice = () => Promise.allSettled([target, { ...target }].map(api.downloadAttachment))
+  backend.faults.plan('GET /api/vu-zodar/gmail/attachment/{...path}', {
+    answer: refusal(404, 'gone', 'Gone'),
+  })
+  expect((await askTwice()).map(({ status }) => status)).toEqual(['rejected', 'rejected'])
+  expect(await askTwice()).toMatchObject([{ value: { length: size } }, { value: { length: size } }])
+  expect(backend.requests.all).toHaveLength(2)
 })
 
 test('the attachment of an IMAP message comes from its own server', async () => {

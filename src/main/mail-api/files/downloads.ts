@@ -24,43 +24,57 @@ const FROM_STORAGE_PATH = '/api/vu-zodar/attachment/preview-from-storage'
 const AS_BYTES = { timeout: 60_000, responseType: 'binary' } as const
 const SHOWN_ANSWER_LENGTH = 200
 
-export const downloads = ({ transport, gates, direct, resolvers }: MailApi) => ({
-  async downloadAttachment(given: AttachmentTarget): Promise<Uint8Array> {
-    const action = 'downloadAttachment'
-    const target = { ...given, messageId: resolvers.movedMessageIdOf(given.messageId) }
-    const { platform, accountId = '', messageId, attachmentId } = target
-    if (isClientTempEmailId(messageId))
-      throw new MailApiError({
-        message: `${action}: draft not yet synced to server`,
-        code: 'draft-not-synced',
-      })
-    if (platform === 'imap') {
-      if (!isImapAccountId(accountId))
-        throw new MailApiError({
-          message: `${action}: IMAP account id is required`,
-          code: 'imap_account_required',
-        })
-      const served = await direct._direct(accountId, action, imap => imap.attachment(messageId, attachmentId))
-      if (served) return served.value.content
-    }
-    const client = await transport.get(action, pathOf(target), queryOf(target), AS_BYTES)
-    // A group's refusal says nothing about the member's own mailbox.
-    const isOfOwnMailbox = accountId !== '' && !isOfGroupPost(target)
-    if (isOfOwnMailbox) gates._assertAccountAuthHealthy(client, accountId, action)
-    const bytes = readBytes(client, action)
-    if (isOfOwnMailbox) clearAuthFailures(accountId)
-    return bytes
-  },
+export const downloads = (api: MailApi) => {
+  const loading = new Map<string, Promise<Uint8Array>>()
+  return {
+    /** Over a slow line the user comes back to a message while its pictures still load. Each is loaded once. */
+    downloadAttachment(target: AttachmentTarget): Promise<Uint8Array> {
+      const key = JSON.stringify(target)
+      const bytes = loading.get(key) ?? loadAttachment(api, target).finally(() => loading.delete(key))
+      loading.set(key, bytes)
+      return bytes
+    },
 
-  /** A file that was uploaded, and is no part of a message yet. */
-  async downloadAttachmentFromStorageUrl(storageUrl: string, filename?: string): Promise<Uint8Array> {
-    const action = 'downloadAttachmentFromStorageUrl'
-    const query = { storage_url: storageUrl.trim(), filename: filename || undefined }
-    if (!query.storage_url)
-      throw new MailApiError({ message: `${action}: empty storage_url`, code: 'storage-url-missing' })
-    return readBytes(await transport.get(action, FROM_STORAGE_PATH, query, AS_BYTES), action)
-  },
-})
+    /** A file that was uploaded, and is no part of a message yet. */
+    async downloadAttachmentFromStorageUrl(storageUrl: string, filename?: string): Promise<Uint8Array> {
+      const action = 'downloadAttachmentFromStorageUrl'
+      const query = { storage_url: storageUrl.trim(), filename: filename || undefined }
+      if (!query.storage_url)
+        throw new MailApiError({ message: `${action}: empty storage_url`, code: 'storage-url-missing' })
+      return readBytes(await api.transport.get(action, FROM_STORAGE_PATH, query, AS_BYTES), action)
+    },
+  }
+}
+
+const loadAttachment = async (
+  { transport, gates, direct, resolvers }: MailApi,
+  given: AttachmentTarget,
+): Promise<Uint8Array> => {
+  const action = 'downloadAttachment'
+  const target = { ...given, messageId: resolvers.movedMessageIdOf(given.messageId) }
+  const { platform, accountId = '', messageId, attachmentId } = target
+  if (isClientTempEmailId(messageId))
+    throw new MailApiError({
+      message: `${action}: draft not yet synced to server`,
+      code: 'draft-not-synced',
+    })
+  if (platform === 'imap') {
+    if (!isImapAccountId(accountId))
+      throw new MailApiError({
+        message: `${action}: IMAP account id is required`,
+        code: 'imap_account_required',
+      })
+    const served = await direct._direct(accountId, action, imap => imap.attachment(messageId, attachmentId))
+    if (served) return served.value.content
+  }
+  const client = await transport.get(action, pathOf(target), queryOf(target), AS_BYTES)
+  // A group's refusal says nothing about the member's own mailbox.
+  const isOfOwnMailbox = accountId !== '' && !isOfGroupPost(target)
+  if (isOfOwnMailbox) gates._assertAccountAuthHealthy(client, accountId, action)
+  const bytes = readBytes(client, action)
+  if (isOfOwnMailbox) clearAuthFailures(accountId)
+  return bytes
+}
 
 const isOfGroupPost = ({ groupId, conversationId, postId }: AttachmentTarget): boolean =>
   Boolean(groupId && conversationId && postId)
