@@ -154,6 +154,18 @@ test.each([
   expect(read(`ORGANIZER${organizer}`).record.organizer?.email).toBe('bea@corp.test')
 })
 
+test.each([
+  [
+    ['DESCRIPTION:<b>Agenda</b>\\, part 1<br>Lunch'],
+    'Agenda, part 1\nLunch',
+    '<b>Agenda</b>, part 1<br>Lunch',
+  ],
+  [['DESCRIPTION:Lunch', 'X-ALT-DESC;FMTTYPE=text/html:<p>Lunch\\, too</p>'], 'Lunch', '<p>Lunch, too</p>'],
+  [['DESCRIPTION:Rows <b> and <c>'], 'Rows <b> and <c>', null],
+])('formatted descriptions are told from plain ones: %j', (lines, text, html) => {
+  expect(read(...lines).record).toMatchObject({ description: text, description_html: html })
+})
+
 test('the reply to one occurrence names it, with the definition of its zone', () => {
   const reply = writeReply(
     read('RECURRENCE-ID;TZID=Office Time:20270705T100000'),

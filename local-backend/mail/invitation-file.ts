@@ -4,10 +4,12 @@ import { randomUUID } from 'node:crypto'
 import ICAL from 'ical.js'
 import { findIana } from 'windows-iana'
 import { runWithin } from '#main/foundation/run-within.ts'
+import { isHtml } from '#shared/agent/calendar-action-file.ts'
 import { isValidTimeZone, systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { decodePercent } from '#shared/mail/attachment-url.ts'
 import { textOf } from '#shared/outside-values.ts'
+import { textOfHtml } from '../html-text.ts'
 import type { SampleAttachment, SampleInvitation } from '../sample/records.ts'
 
 type Component = InstanceType<typeof ICAL.Component>
@@ -59,6 +61,7 @@ const parseCalendar = (ics: string): Component => {
     .replace(/\nEND:VCALENDAR\nBEGIN:VCALENDAR\b/gi, '')
     .replace(/\n(?![\w-]+[;:])/g, '\\n')
     .replace(/\n[\w-]+(?:;[^:\n]*)?:(?=\n)/g, '')
+    .replace(/^X-ALT-DESC\b/gim, '$&;VALUE=TEXT')
     .replace(/^(DTSTART|DTEND|RECURRENCE-ID|EXDATE)\b.*:(\d{8}(?:,\d{8})*)$/gim, '$1;VALUE=DATE:$2')
   return new ICAL.Component(ICAL.parse(text))
 }
@@ -160,7 +163,7 @@ const meetingRecord = (calendar: Component, event: Component) => {
     ...recurrenceFields(event),
     location: text('location'),
     conference_url: text('conference'),
-    description: text('description'),
+    ...descriptionFields(text('description'), text('x-alt-desc')),
     comment: text('comment'),
     organizer: organizer && { ...attendeeRecord(organizer), status: 'ACCEPTED', is_organizer: true },
     attendees,
@@ -169,6 +172,12 @@ const meetingRecord = (calendar: Component, event: Component) => {
     status: text('status'),
   }
 }
+
+/** Some programs write HTML where only text belongs. */
+const descriptionFields = (text: string | null, html: string | null) =>
+  text && isHtml(text)
+    ? { description: textOfHtml(text), description_html: text }
+    : { description: text, description_html: html }
 
 const attendeeRecord = (person: Property) => ({
   email: addressOf(person),

@@ -187,7 +187,7 @@ const addressKey = (address: string): string => bareAddressOf(address) || addres
 const HTML_TAG_START =
   /<(?:(?:html-blob|html|body|head|meta|style|script|div|span|p|br|table|tr|td|font|h[1-6]|ul|ol|li|strong|em|img|hr|blockquote|pre|code)\b|[abiu]\s)/i
 
-const isHtml = (description: string, format: QorcalAction['descriptionFormat']): boolean => {
+export const isHtml = (description: string, format?: QorcalAction['descriptionFormat']): boolean => {
   if (format) return format === 'html'
   const tag = HTML_TAG_START.exec(description)
   return tag !== null && description.includes('>', tag.index)
