@@ -57,6 +57,20 @@ const datesOf = (event: ICAL.Event): readonly string[] => {
   return dates
 }
 
+test('guests read a formatted description without its tags, in the letter and in the calendar', async () => {
+  const { create, guest, readFile } = await open()
+  const description = '<p>Bring <b>cups</b></p>'
+  await create({
+    startTime: '2027-03-08T09:00:00Z',
+    endTime: '2027-03-08T10:00:00Z',
+    description,
+    descriptionContentType: 'html',
+  })
+  const { event } = await readFile(guest, 1)
+  const letter = guest.messages.find(({ subject }) => subject.endsWith(TITLE))
+  expect([event.description, letter?.written?.text]).toEqual(['Bring cups', 'Bring cups'])
+})
+
 test('a series has the same dates in its file, across a clock change, with one moved and one left out', async () => {
   const { api, create, listDates, guest, organizer, readFile } = await open()
   await create({

@@ -2,6 +2,7 @@
 
 import ICAL from 'ical.js'
 import type { AttendeeResponse } from '#shared/types/calendar-event.ts'
+import { textOfHtml } from '../html-text.ts'
 import type { SampleContact } from '../sample/records.ts'
 import { clockTimeOf, findOccurrence, spanOf } from './occurrences.ts'
 import type { Guest, Occurrence, StoredEvent } from './records.ts'
@@ -40,6 +41,9 @@ export const writeMeetingFile = (
   return `${calendar.toString()}\r\n`
 }
 
+export const plainDescriptionOf = ({ description, descriptionFormat }: Occurrence): string =>
+  descriptionFormat === 'html' ? textOfHtml(description) : description
+
 const changedDatesOf = (event: StoredEvent): Occurrence[] =>
   Object.keys(event.exceptions).flatMap(start => findOccurrence(event, start.replace(/\D/g, '')) ?? [])
 
@@ -71,7 +75,8 @@ const describeMeeting = (
   const end = Temporal.Instant.fromEpochMilliseconds(endMs).toZonedDateTimeISO(isAllDay ? 'UTC' : timeZone)
   addTime('dtend', end.toPlainDateTime().toString({ smallestUnit: 'second' }))
   meetingPart.addPropertyWithValue('summary', occurrence.title)
-  if (occurrence.description) meetingPart.addPropertyWithValue('description', occurrence.description)
+  const description = plainDescriptionOf(occurrence)
+  if (description) meetingPart.addPropertyWithValue('description', description)
   if (occurrence.location) meetingPart.addPropertyWithValue('location', occurrence.location)
   if (meeting) meetingPart.addPropertyWithValue('conference', meeting.url)
   meetingPart.addPropertyWithValue('status', method === 'CANCEL' ? 'CANCELLED' : 'CONFIRMED')

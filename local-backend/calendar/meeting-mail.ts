@@ -9,7 +9,7 @@ import { createMessageId } from '../mail/sending/travelling-mail.ts'
 import type { SampleContact } from '../sample/records.ts'
 import type { CalendarContext } from './calendars.ts'
 import { ownGuest } from './event-record.ts'
-import { type MeetingMethod, writeMeetingFile } from './meeting-file.ts'
+import { type MeetingMethod, plainDescriptionOf, writeMeetingFile } from './meeting-file.ts'
 import type { Occurrence } from './records.ts'
 
 const REPLY_RESPONSES = { accepted: 'ACCEPTED', tentative: 'TENTATIVE', declined: 'DECLINED' } as const
@@ -68,7 +68,7 @@ export const tellGuests = (
   send(context, occurrence, {
     to: others,
     subject: `${isChange ? 'Changed invitation' : SUBJECTS[method]}: ${occurrence.title}`,
-    text: text || occurrence.description,
+    text: text || plainDescriptionOf(occurrence),
     ics: writeMeetingFile(occurrence, organizerOf(context, occurrence), method),
   })
 }
