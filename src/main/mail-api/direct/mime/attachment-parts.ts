@@ -13,6 +13,18 @@ const BASE64_YIELD = 57 / 78
 /** Of signed and encrypted messages. They are for programs, and mostly have no name. */
 const SIGNATURE_TYPES = /^application\/(pgp-signature|pgp-encrypted|(x-)?pkcs7-signature)$/
 
+/** Of what comes without a name. Other programs open a file by its ending. */
+const NAMELESS_ENDINGS: Readonly<Record<string, string>> = {
+  'application/pdf': '.pdf',
+  'image/gif': '.gif',
+  'image/jpeg': '.jpg',
+  'image/png': '.png',
+  'image/tiff': '.tiff',
+  'message/rfc822': '.eml',
+  'text/calendar': '.ics',
+  'text/vcard': '.vcf',
+}
+
 export const attachmentParts = (structure: MessageStructureObject | undefined): AttachmentDescriptor[] =>
   structure ? collectAttachments(structure, undefined, 0) : []
 
@@ -79,7 +91,7 @@ const describeAttachment = (
   const isRelated = parentType === 'multipart/related' && Boolean(node.id)
   return {
     id,
-    filename: withoutTurningMarks(filenameOf(node) || `attachment-${id}`),
+    filename: withoutTurningMarks(filenameOf(node) || `attachment-${id}${NAMELESS_ENDINGS[node.type] ?? ''}`),
     mimeType: node.type,
     size: decodedPartSize(node),
     isInlineFromApi: node.disposition === 'inline' || (isRelated && node.disposition !== 'attachment'),
