@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
+import { findDraft, saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import type { DraftSyncState } from '#shared/types/op-queue.ts'
 import { openComposer, SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -77,6 +78,34 @@ test('a file that only its Gmail draft has stays there when the answer to a save
   const presentId = await upload('two', { emailId, attachments: [{ ...file, id }] })
   expect(box.find(presentId)).toMatchObject({ written: { html: 'two' }, attachments: [file] })
 })
+
+test.each([
+  ['another size', 9, [4]],
+  ['the same size', 4, [4, 4]],
+])(
+  'a file that was removed from a Gmail draft takes the place of no namesake after another device has saved it: %s',
+  async (_, removedSize, kept) => {
+    const { upload, box } = await openComposer()
+    const file = { filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
+    const files = [
+      { ...file, size: removedSize, id: 'removed' },
+      { ...file, id: 'kept' },
+    ]
+    const origin = box.deliver({ attachments: files })
+    const emailId = await upload('one', {
+      attachments: files.map(({ id, ...copy }) => ({
+        ...copy,
+        originMessageId: origin.id,
+        originAttachmentId: id,
+      })),
+    })
+    const { id: _former, ...content } = box.find(emailId) ?? expect.fail()
+    const present = saveDraft(box, content, box.find(emailId))
+    await upload('two', { emailId, attachments: [{ ...file, id: content.attachments[1]?.id ?? null }] })
+    const sizes = findDraft(box, present.draft?.id)?.attachments.map(({ size }) => size)
+    expect(sizes).toEqual(kept)
+  },
+)
 
 test.each([
   ['a newer save', 'fails', ['newer'], []],

@@ -7,6 +7,8 @@ import { classifyError } from '../dispatch/classify-error.ts'
 import type { OpsRun } from '../ops-context.ts'
 import { noteFileIds, withPresentFileIds } from './present-ids.ts'
 
+type NamedFile = Pick<ComposeAttachmentRef, 'filename' | 'size'>
+
 const NEWEST_DRAFTS = 50
 
 /** `save` gets the present ids. It must not have changed anything when it is refused. */
@@ -31,13 +33,8 @@ const readPresentFiles = async (
   data: ComposeEmailData,
 ): Promise<ComposeEmailData | null> => {
   const { accountId, accountEmail = '', draftId, attachments } = data
-  if (
-    !api ||
-    !draftId ||
-    providerKindFromAccountId(accountId) !== 'gmail' ||
-    !attachments?.some(isOnlyInDraft)
-  )
-    return null
+  const own = attachments?.filter(isOnlyInDraft) ?? []
+  if (!api || !draftId || providerKindFromAccountId(accountId) !== 'gmail' || own.length === 0) return null
   const folderId = cache?.resolveWellKnownFolderId(accountId, 'drafts') ?? 'drafts'
   const { emails } = await api.listEmails({ accountId, folderId, limit: NEWEST_DRAFTS, includeBody: false })
   const emailId = emails.find(email => email.draftId === draftId)?.id
@@ -48,11 +45,17 @@ const readPresentFiles = async (
     isInline: file.isInlineFromApi,
     storageUrl: null,
   }))
-  noteFileIds(fileIds, data, stored)
+  // The draft there may still hold a namesake that was removed here, which must not come back in place of another.
+  const isMeant = (file: NamedFile) =>
+    stored.filter(other => isAlike(other, file)).length <= own.filter(other => isAlike(other, file)).length
+  noteFileIds(fileIds, { ...data, attachments: own }, stored.filter(isMeant))
   const present = withPresentFileIds(fileIds, { ...data, emailId })
-  const isRenamed = present.attachments?.some(({ id }, index) => id !== attachments[index]?.id)
+  const isRenamed = present.attachments?.some(({ id }, index) => id !== attachments?.[index]?.id)
   return isRenamed ? present : null
 }
+
+const isAlike = (one: NamedFile, other: NamedFile): boolean =>
+  one.filename === other.filename && one.size === other.size
 
 const isOnlyInDraft = ({ id, storageUrl, pageUrl, originAttachmentId }: ComposeAttachmentRef): boolean =>
   Boolean(id) && !storageUrl && !pageUrl && !originAttachmentId
