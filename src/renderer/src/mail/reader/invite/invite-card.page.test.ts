@@ -244,11 +244,14 @@ test('on an IMAP account only a calendar of the account is offered, and no scope
   expect(document.querySelector('.outcome')?.textContent.trim()).toBe('')
 })
 
-test('no answer is asked for where nobody would get it', async () => {
-  openInvitation({ organizer: null }, { accountId: 'imap-ada@example.com' })
-  await expect.element(card.getByText('Pier 4')).toBeVisible()
-  await expect.element(button('Accept')).not.toBeInTheDocument()
-})
+test.each([{ organizer: null }, { uid: '' }])(
+  'no answer is asked for where nobody would get it, or know what it is to: %j',
+  async fields => {
+    openInvitation(fields, { accountId: 'imap-ada@example.com' })
+    await expect.element(card.getByText('Pier 4')).toBeVisible()
+    await expect.element(button('Accept')).not.toBeInTheDocument()
+  },
+)
 
 test('an own meeting moves to the time that a guest proposes', async () => {
   const day = inHours(25).slice(0, 10)
