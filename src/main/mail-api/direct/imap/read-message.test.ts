@@ -93,3 +93,17 @@ test('an attachment of 20 MiB downloads, one byte more stops, and the connection
   await expect(imap.attachment(id, '2')).rejects.toMatchObject({ code: 'attachment_too_large' })
   expect((await imap.attachment(id, '3')).content.equals(largest)).toBe(true)
 })
+
+test('files that load slowly leave a connection to everything else', async () => {
+  const { imap, server, ref, sent } = await openScriptedImap()
+  scriptInbox(server, [1])
+  const slowly = Promise.withResolvers<void>()
+  server.answer(/^UID FETCH/, () => slowly.promise.then(() => ['OK Done']))
+  const files = Promise.allSettled(Array.from({ length: 6 }, () => imap.attachment(ref(1), '2')))
+  await expect.poll(() => sent(/^UID FETCH/)).toHaveLength(3)
+  expect(await imap.folders()).toHaveLength(1)
+  slowly.resolve()
+  expect(await files).toEqual(
+    Array(6).fill({ status: 'rejected', reason: expect.objectContaining(NOT_FOUND) }),
+  )
+})

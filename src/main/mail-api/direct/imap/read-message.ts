@@ -2,10 +2,12 @@
 // marks it as read.
 
 import type { ImapFlow } from 'imapflow'
+import { Semaphore } from '#shared/semaphore.ts'
 import { messageIdentity } from '../message-ref.ts'
 import { decodeMessage } from '../mime/decode-message.ts'
 import type { MailPriority, NativeAttachment, NativeImap } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
+import { MAIL_POOL_CAPACITY } from './connection-pool.ts'
 import { _fetch, fetchSource, MIB } from './fetch-messages.ts'
 import { _select } from './open-folder.ts'
 import type { ImapContext } from './session-context.ts'
@@ -16,6 +18,8 @@ const READ_BODY_LIMIT = 30 * MIB
 const ATTACHMENT_LIMIT = 20 * MIB
 /** Each piece costs one trip to the server. */
 const DOWNLOAD_PIECE_BYTES = MIB
+/** One connection stays free for what the user does meanwhile: nobody waits long for one. */
+const DOWNLOADS_AT_ONCE = MAIL_POOL_CAPACITY - 1
 const PART_NUMBER = /^[1-9]\d*(\.[1-9]\d*)*$/
 
 export const readMessage = (
@@ -23,6 +27,7 @@ export const readMessage = (
   decode = decodeMessage,
 ): Pick<NativeImap, 'read' | 'raw' | 'attachment'> => {
   const { credentials } = context
+  const downloads = new Semaphore(DOWNLOADS_AT_ONCE)
 
   const locate = async (ref: string, folderHint?: string, priority?: MailPriority): Promise<Place> => {
     const folder = await context.resolveFolder(ref, folderHint, priority)
@@ -61,8 +66,13 @@ export const readMessage = (
 
     async attachment(ref, part) {
       if (!PART_NUMBER.test(part)) throw new NativeMailError('invalid_request', 'Invalid MIME part')
-      const place = await locate(ref)
-      return runAt('attachment', place, 'foreground', client => downloadPart(client, place.uid, part))
+      await downloads.acquire()
+      try {
+        const place = await locate(ref)
+        return await runAt('attachment', place, 'foreground', client => downloadPart(client, place.uid, part))
+      } finally {
+        downloads.release()
+      }
     },
   }
 }
