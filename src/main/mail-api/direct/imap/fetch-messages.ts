@@ -18,7 +18,7 @@ type WantedUids = readonly number[] | Readonly<{ from: number }>
 
 type FetchOptions = Readonly<{
   includeBody: boolean
-  /** Of a larger message only the beginning comes, with its text. Where that is too large as well, there is no source. */
+  /** Of a message over 2 MiB only the beginning comes, with its text. Where that exceeds this, there is no source. */
   bodyLimit?: number
 }>
 
@@ -87,19 +87,22 @@ export const _fetch = async (
   const whole = new Map<number, Buffer | undefined>()
   for (const [index, row] of rows.entries()) {
     const limit = Math.min(bodyLimit, budget)
-    const textEnd = (row.size ?? Infinity) > limit ? findTextEnd(row) : undefined
-    if (textEnd && textEnd.bytes > limit) continue
+    const { size = Infinity } = row
+    const textEnd = size > Math.min(limit, BODY_LIMIT) ? findTextEnd(row) : undefined
+    if (textEnd && size > limit && textEnd.bytes > limit) continue
     if (!textEnd && !whole.has(row.uid)) {
       const together = takeSmall(rows.slice(index), Math.min(limit, BYTES_PER_COMMAND))
       const answered = await _fetchUids(client, credentials, together, { source: true })
       for (const uid of together) whole.set(uid, answered.find(each => each.uid === uid)?.source)
     }
-    const source = textEnd ? await fetchSource(client, row.uid, textEnd.bytes) : whole.get(row.uid)
+    const end = textEnd && textEnd.bytes < size ? textEnd.bytes : undefined
+    let source = textEnd ? await fetchSource(client, row.uid, end) : whole.get(row.uid)
+    // Where a server tells too small sizes, the first half of the text would be taken for all of it.
+    if (source && source.length === textEnd?.bytes && collectParts(source).length < textEnd.partCount)
+      source = size > limit ? undefined : await fetchSource(client, row.uid)
     if (!source) continue
     budget -= source.length
-    // Where a server tells too small sizes, the first half of the text would be taken for all of it.
-    const isCutText = source.length === textEnd?.bytes && collectParts(source).length < textEnd.partCount
-    if (!isCutText) row.source = source
+    row.source = source
   }
   return rows
 }

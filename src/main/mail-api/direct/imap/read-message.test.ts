@@ -47,7 +47,7 @@ test('the text of a message is read without its large files, also behind a small
 })
 
 test('a server that tells wrong sizes cuts off no text, and makes no file smaller', async () => {
-  const { imap, server, ref } = await openScriptedImap()
+  const { imap, server, ref, sent } = await openScriptedImap()
   const source = withFiles(['image/png', Buffer.alloc(99)]).replace('See', 'See '.repeat(9999))
   const header = source.slice(0, source.indexOf('--b'))
   const parts = '("text" "plain" NIL NIL NIL "7bit" 9 1)("image" "png" NIL NIL NIL "base64" 9)'
@@ -66,6 +66,8 @@ test('a server that tells wrong sizes cuts off no text, and makes no file smalle
   const { textBody, attachments } = await imap.read(ref(1))
   expect(textBody).toMatch(/^(See ){9999} the files/)
   expect(attachments).toMatchObject([{ size: 99 }])
+  // The whole message, with its files, only where the beginning does not do.
+  expect(sent(/\[\]/).map(command => command.includes('<0.'))).toEqual([true, true, false])
 })
 
 test('attachments keep their bytes, and only real part numbers are asked for', async () => {
