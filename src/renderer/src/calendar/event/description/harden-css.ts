@@ -6,7 +6,8 @@ type HardenedCss = Readonly<{ css: string | null; blockedRemote: boolean }>
 // A group that repeated for each character would fail at eight million of them, which a large picture can have. No two
 // parts take the same characters: a stranger's long row of blanks or brackets would hold up the window.
 const URL_VALUE = /url\s*\((\s*"[^"\\]*(?:\\.[^"\\]*)*"\s*|\s*'[^'\\]*(?:\\.[^'\\]*)*'\s*|[^'"()]*)\)/gis
-const COMMENTS_AND_STRINGS = /\/\*.*?\*\/|"[^"\\\n]*(?:\\.[^"\\\n]*)*"|'[^'\\\n]*(?:\\.[^'\\\n]*)*'/gs
+/** The end of a string may be missing: a name can hold a long row of escaped quotes. Its first backslash stays outside. */
+const COMMENTS_AND_STRINGS = /\/\*.*?\*\/|"[^"\\\n]*(?:\\.[^"\\\n]*)*"?|'[^'\\\n]*(?:\\.[^'\\\n]*)*'?/gs
 
 export const isLoadable = (address: string, allowsRemote: boolean): boolean =>
   /^data:image\//i.test(address) || (allowsRemote && /^https:\/\//i.test(address))

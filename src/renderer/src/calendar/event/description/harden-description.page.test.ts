@@ -36,6 +36,11 @@ test.each([' ', 'url('])('a long row of "%s" in a style does not hold up the win
   expect(_hardenRichDescription(html)).toEqual({ html: '<p>Agenda</p>', blockedRemote: true })
 })
 
+test('a long row of quotes in the name of a class does not hold up the window either', () => {
+  const html = `<style>.a${'\\"'.repeat(300_000)} { color: red }</style><p>Agenda</p>`
+  expect(_hardenRichDescription(html)).toMatchObject({ html: expect.not.stringContaining('style>') })
+})
+
 test('after the user has agreed, pictures come over https only', () => {
   const html = ['https://a.example/1', 'http://b.example/2', 'cid:3', PIXEL]
     .map(address => `<img src="${address}"><p style="background:url(${address})">x</p>`)
