@@ -23,3 +23,7 @@ test.each([
   expect(new Date().getTimezoneOffset()).toBe(-540)
   expect(asAbsoluteIso(time)).toBe(instant)
 })
+
+test('a date of half a million brackets holds up nobody', () => {
+  expect(asAbsoluteIso(`2027-01-02 08:00 ${'a('.repeat(500_000)}!`)).toBeNull()
+})

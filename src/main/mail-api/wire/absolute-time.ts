@@ -1,6 +1,6 @@
 const HAS_TIME = /\d[T ]\d/i
 /** An offset, or a letter as in "Z" and "GMT". Mail headers like to repeat the zone in brackets. */
-const HAS_ZONE = /([a-z]|[+-]\d{2}(:?\d{2})?)(\s*\([^)]*\))?$/i
+const HAS_ZONE = /([a-z]|[+-]\d{2}(:?\d{2})?)(\s*\([^()]*\))?$/i
 
 const lacksZone = (text: string): boolean => HAS_TIME.test(text) && !HAS_ZONE.test(text)
 
