@@ -33,8 +33,13 @@ const readPresentFiles = async (
   data: ComposeEmailData,
 ): Promise<ComposeEmailData | null> => {
   const { accountId, accountEmail = '', draftId, attachments } = data
-  const own = attachments?.filter(isOnlyInDraft) ?? []
-  if (!api || !draftId || providerKindFromAccountId(accountId) !== 'gmail' || own.length === 0) return null
+  if (
+    !api ||
+    !draftId ||
+    providerKindFromAccountId(accountId) !== 'gmail' ||
+    !attachments?.some(isOnlyInDraft)
+  )
+    return null
   const folderId = cache?.resolveWellKnownFolderId(accountId, 'drafts') ?? 'drafts'
   const { emails } = await api.listEmails({ accountId, folderId, limit: NEWEST_DRAFTS, includeBody: false })
   const emailId = emails.find(email => email.draftId === draftId)?.id
@@ -45,12 +50,13 @@ const readPresentFiles = async (
     isInline: file.isInlineFromApi,
     storageUrl: null,
   }))
+  const saved = attachments.filter(({ id }) => id)
   // The draft there may still hold a namesake that was removed here, which must not come back in place of another.
   const isMeant = (file: NamedFile) =>
-    stored.filter(other => isAlike(other, file)).length <= own.filter(other => isAlike(other, file)).length
-  noteFileIds(fileIds, { ...data, attachments: own }, stored.filter(isMeant))
+    stored.filter(other => isAlike(other, file)).length <= saved.filter(other => isAlike(other, file)).length
+  noteFileIds(fileIds, { ...data, attachments: saved }, stored.filter(isMeant))
   const present = withPresentFileIds(fileIds, { ...data, emailId })
-  const isRenamed = present.attachments?.some(({ id }, index) => id !== attachments?.[index]?.id)
+  const isRenamed = present.attachments?.some(({ id }, index) => id !== attachments[index]?.id)
   return isRenamed ? present : null
 }
 
