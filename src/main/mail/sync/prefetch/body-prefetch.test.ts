@@ -117,14 +117,16 @@ test('a conversation is fetched once for all its members, and an invitation is a
   })
   add(ADA, 'plain')
   add('imap-cy', 'meeting', 'imap:new', 'imap:old')
+  add('imap-cy', 'later')
   const calendarInvitation = { uid: 'u' } as EmailRow['calendarInvitation']
   serve(({ threadId }, members) =>
-    threadId === 'plain' ? members : members.map(member => ({ ...member, calendarInvitation })),
+    threadId === 'meeting' ? members.map(member => ({ ...member, calendarInvitation })) : members,
   )
   await run()
   expect(fetches).toMatchObject([
     { threadId: 'plain', memberIds: undefined, source: 'body_prefetch', atMs: WAKE_DELAY },
     { threadId: 'meeting', memberIds: ['imap:new', 'imap:old'], atMs: WAKE_DELAY + 500 },
+    { threadId: 'later' },
   ])
   expect(bodiless()).toEqual([])
   expect([invited, previewed]).toEqual([['imap-cy'], ['imap-cy']])

@@ -103,8 +103,17 @@ export class BodyPrefetchWorker {
     this.#prefetch.log('info', 'Loop start')
     const report = await drain(this.#prefetch)
     this.#runningDrain = null
-    if (!this.#isStopped()) this.#planNextDrain(report)
+    if (!this.#isStopped()) {
+      this.#tellPreviews()
+      this.#planNextDrain(report)
+    }
     this.#reportDrain(report, Math.round(performance.now() - startMs))
+  }
+
+  #tellPreviews(): void {
+    const { previewedAccounts, onPreviewsAdded } = this.#prefetch
+    for (const accountId of previewedAccounts) onPreviewsAdded?.(accountId)
+    previewedAccounts.clear()
   }
 
   #planNextDrain({ end, hasReachedServer, networkFailedThreads }: DrainReport): void {

@@ -38,7 +38,7 @@ export type BodyPrefetchOptions = PrefetchPace &
     getDbQueueDepth?: () => number
     rateLimitGate?: RateLimitGate
     onCalendarInviteDetected?: (accountId: string) => void
-    /** Of IMAP mail, whose lists come without them. */
+    /** Of IMAP mail, whose lists come without them. Once after each drain, because the windows then read their lists. */
     onPreviewsAdded?: (accountId: string) => void
   }>
 
@@ -93,6 +93,8 @@ export const createPrefetchContext = ({
   budget: new AccountBudget(accountBudgetPerWindow, accountBudgetWindowMs),
   messageStrikes: new MessageStrikes(),
   networkStrikes: new NetworkStrikes(),
+  /** IMAP accounts whose previews this drain has brought. */
+  previewedAccounts: new Set<string>(),
   /** The accounts that the server has refused, each with the time at which it is asked again. */
   authParkedUntil: new Map<string, number>(),
 })

@@ -23,7 +23,7 @@ export const processCandidate = async (
     if (messages.some(message => message.calendarInvitation != null))
       prefetch.onCalendarInviteDetected?.(candidate.accountId)
     const writes = await writeBodies(prefetch, messages)
-    if (isImapAccountId(candidate.accountId)) prefetch.onPreviewsAdded?.(candidate.accountId)
+    if (isImapAccountId(candidate.accountId)) prefetch.previewedAccounts.add(candidate.accountId)
     if (writes.get(candidate.emailId) === 'written') reportSuccess(prefetch, candidate, writes, startMs)
     else await chargeNoProgress(prefetch, candidate, writes, startMs)
     return 'ok'
