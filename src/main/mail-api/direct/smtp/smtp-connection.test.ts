@@ -1,4 +1,5 @@
-import { expect, inject, test } from 'vitest'
+import os from 'node:os'
+import { expect, inject, test, vi } from 'vitest'
 import type { SmtpStage } from '#dev/sample/smtp-session.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { issueCertificate } from '#tests/support/mail-servers/certificates.ts'
@@ -72,6 +73,16 @@ test('a failure is a refusal before the first byte of the message; after it only
     await Promise.all(faults.map(fault => tryFault(stage, fault))),
   ])
   expect(Object.fromEntries(await Promise.all(rows))).toEqual(expected)
+})
+
+test('the name of this computer, which recipients could read, is not given', async () => {
+  const hostname = vi.spyOn(os, 'hostname').mockReturnValue('Adas-MacBook.local')
+  afterUse(() => hostname.mockRestore())
+  const server = await smtpServer(ACCOUNT)
+  await connect(server).deliver(MESSAGE)
+  expect(new Set(server.commands.filter(line => line.startsWith('EHLO')))).toEqual(
+    new Set(['EHLO [127.0.0.1]']),
+  )
 })
 
 test('a message whose upload breaks off, or is abandoned, has not left', async () => {

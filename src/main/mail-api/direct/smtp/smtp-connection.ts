@@ -121,6 +121,8 @@ export class SmtpConnection {
       host: smtp.host,
       port: smtp.port,
       connection: openSocket(smtp),
+      // Recipients find it in a Received line. Left to itself the client gives the name of this computer.
+      name: '[127.0.0.1]',
       secure: smtp.tls === 'implicit',
       secured: smtp.tls === 'implicit',
       requireTLS: smtp.tls === 'starttls',
