@@ -1,7 +1,8 @@
 import MarkdownIt from 'markdown-it'
+import { readSpacelessEmphasis } from './spaceless-emphasis.ts'
 
 /** Reads HTML only to leave it out: nothing here is ever rendered. */
-const markdown = new MarkdownIt({ html: true })
+const markdown = new MarkdownIt({ html: true }).use(readSpacelessEmphasis)
 
 /** The words of a Markdown text, in one line. */
 export const plainMarkdownExcerpt = (source: string | null): string =>

@@ -12,6 +12,12 @@ it.each([
   ['one\ntwo "quoted"', 'one<br>\ntwo "quoted"'],
   ['<form action="https://x.example"><input></form>', '&lt;form action='],
   ['<b style="position:fixed">x</b>', '&lt;b style='],
+  ['次は**重要な点。**です', '次は<strong>重要な点。</strong>です'],
+  [
+    '**납기일(12월 3일)**은 *내일* ~~“아마”~~요',
+    '<strong>납기일(12월 3일)</strong>은 <em>내일</em> <s>“아마”</s>요',
+  ],
+  ['**ราคา (บาท)**คือ 2 * 3 * 4', '<strong>ราคา (บาท)</strong>คือ 2 * 3 * 4'],
   ['| a |\n| - |\n| 1<br>2 |', '<td>1<br>\n2</td>'],
 ])('%s', (source, html) => {
   expect(renderMarkdown(source)).toContain(html)

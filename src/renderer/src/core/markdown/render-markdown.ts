@@ -7,6 +7,7 @@ import { i18n } from '../i18n/i18n.ts'
 import { CODE_BLOCK_CLASS, COPY_BUTTON_CLASS, ensureCodeCopyDelegation } from './copy-code.ts'
 import { stripInteractive, stripRemoteImages, unwrapDeadAnchors } from './dead-links.ts'
 import { highlightCode } from './highlight-code.ts'
+import { readSpacelessEmphasis } from './spaceless-emphasis.ts'
 
 type MarkdownOptions = Readonly<{
   /** Without links and buttons, for text that lies in a control. */
@@ -16,7 +17,7 @@ type MarkdownOptions = Readonly<{
 }>
 
 /** Without HTML of the source: the sanitiser lets forms pass, and boxes that cover the whole window. */
-const markdown = new MarkdownIt({ html: false, linkify: true, breaks: true })
+const markdown = new MarkdownIt({ html: false, linkify: true, breaks: true }).use(readSpacelessEmphasis)
 // "README.md" is a file here, not a site of Moldova.
 markdown.linkify.set({ fuzzyLink: false, fuzzyEmail: false })
 
