@@ -50,11 +50,11 @@ const readPresentFiles = async (
     isInline: file.isInlineFromApi,
     storageUrl: null,
   }))
-  const saved = attachments.filter(({ id }) => id)
   // The draft there may still hold a namesake that was removed here, which must not come back in place of another.
   const isMeant = (file: NamedFile) =>
-    stored.filter(other => isAlike(other, file)).length <= saved.filter(other => isAlike(other, file)).length
-  noteFileIds(fileIds, { ...data, attachments: saved }, stored.filter(isMeant))
+    stored.filter(other => isAlike(other, file)).length <=
+    attachments.filter(other => isAlike(other, file)).length
+  noteFileIds(fileIds, data, stored.filter(isMeant))
   const present = withPresentFileIds(fileIds, { ...data, emailId })
   const isRenamed = present.attachments?.some(({ id }, index) => id !== attachments[index]?.id)
   return isRenamed ? present : null
