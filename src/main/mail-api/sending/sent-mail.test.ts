@@ -148,6 +148,30 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test.each([
+  ['Notes.txt', 'text/plain', 'text/plain', 'Zürich'],
+  ['Web page.mhtml', 'multipart/related', 'application/octet-stream', 'MIME-Version: 1.0'],
+  ['Letter.eml', 'message/rfc822', 'application/octet-stream', `Subject: Hello\r\n\r\n${'x'.repeat(3000)}`],
+  // Of a draft that a phone has begun. No text shows it.
+  ['Photo.png', 'image/png', 'image/png', 'photo', { contentId: 'photo@mail.test', isInline: true }],
+])('%s arrives as a file beside the text, also where there is none', async (...row) => {
+  const [filename, mimeType, type, text, marks] = row
+  const { api, accountId, smtp } = await openDirectMail()
+  const file = { filename, mimeType, size: text.length }
+  const { storageUrl } = await api.uploadAttachment({ ...file, fileBytes: Buffer.from(text) })
+  await api.sendEmail(
+    composeData({ accountId, clientSendId: 'i', body: '', attachments: [{ ...file, ...marks, storageUrl }] }),
+  )
+  const { content = '' } = smtp.mails[0] ?? {}
+  const { body, files, faults } = readMail(Buffer.from(content, 'latin1'))
+  expect({ body: body.trim(), faults }).toEqual({ body: '', faults: [] })
+  const base64 = Buffer.from(text).toString('base64')
+  expect(files).toEqual([{ filename, type, disposition: 'attachment', contentId: null, base64 }])
+  // Beside pictures of the text it would not be shown.
+  expect(content).not.toContain('multipart/related')
+  expect(content.includes(`${mimeType}; charset=utf-8`)).toBe(mimeType === 'text/plain')
+})
+
 test('a file of the cloud drive goes along over SMTP although the link that was picked with it has ended', async () => {
   const { api, backend, accountId, smtp, ...access } = await openDirectMail()
   const drives = createCloudFilesService(access)

@@ -1,6 +1,8 @@
 // Builds the bytes of an outgoing message, which serve both the SMTP server and the Sent folder.
 
+import { isAscii, isUtf8 } from 'node:buffer'
 import type { MailComposerAttachment } from 'nodemailer/lib/mail-composer'
+import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import { MAX_TOTAL_ATTACHMENT_BYTES } from '#shared/mail/limits.ts'
 import { isPlaceholderMessageIdToken } from '#shared/mail/message-ids.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
@@ -51,6 +53,7 @@ export const composeMessage = async (
   // The address parser would read what follows a line break as further recipients.
   if ([...to, ...cc, ...bcc].some(recipient => /[\r\n]/.test(recipient))) throw invalidRecipient()
 
+  const body = linkPictures(mail.body, attachments)
   const { default: MailComposer } = await import('nodemailer/lib/mail-composer')
   const message = new MailComposer({
     from: { name: senderName.trim(), address: senderAddress },
@@ -61,8 +64,9 @@ export const composeMessage = async (
     messageId,
     inReplyTo: inReplyTo && !isPlaceholderMessageIdToken(inReplyTo) ? inReplyTo : undefined,
     references: references.filter(token => !isPlaceholderMessageIdToken(token)).join(' '),
-    [mail.contentType === 'html' ? 'html' : 'text']: linkPictures(mail.body, attachments),
-    attachments: attachments.map(asMimePart),
+    // Without any text the composer would make the only file the text of the message.
+    [mail.contentType === 'html' ? 'html' : 'text']: body || '\n',
+    attachments: attachments.map(asMimePart(mail.contentType === 'html' ? citedCids(body) : new Set())),
     icalEvent: calendarReply && { method: 'REPLY', content: calendarReply, filename: 'reply.ics' },
     // Some IMAP servers refuse a copy with bare line feeds.
     newline: 'windows',
@@ -87,12 +91,44 @@ const linkPictures = (body: string, attachments: readonly LoadedAttachment[]): s
   return linked
 }
 
-const asMimePart = (attachment: LoadedAttachment): MailComposerAttachment => ({
-  filename: attachment.filename,
-  contentType: attachment.mimeType,
-  content: attachment.content,
-  cid: attachment.contentId ?? undefined,
-  contentDisposition: attachment.isInline ? 'inline' : 'attachment',
-})
+/** Also those of backgrounds, which quoted newsletters have. */
+const citedCids = (html: string): ReadonlySet<string> =>
+  new Set(
+    Array.from(html.matchAll(/cid:([^\s"'()<>]+)/gi), ([, cid]) =>
+      normaliseCid(cid?.replaceAll('&amp;', '&')),
+    ),
+  )
+
+/** What has a Content-ID goes beside the text, where mail programs show only what the text cites. */
+const asMimePart =
+  (cited: ReadonlySet<string>) =>
+  (attachment: LoadedAttachment): MailComposerAttachment => {
+    const isCited = cited.has(normaliseCid(attachment.contentId))
+    return {
+      filename: attachment.filename,
+      contentType: partTypeOf(attachment),
+      content: attachment.content,
+      cid: (isCited && attachment.contentId) || undefined,
+      contentDisposition: isCited && attachment.isInline ? 'inline' : 'attachment',
+    }
+  }
+
+/** Longer lines may not be sent. */
+const TOO_LONG_A_LINE = /[^\r\n]{999}/
+
+const partTypeOf = ({ mimeType, content }: LoadedAttachment): string => {
+  // A saved web page. As a part of this type it would have to consist of parts itself.
+  if (/^multipart\//i.test(mimeType)) return 'application/octet-stream'
+  // Such a part must travel as it is.
+  if (
+    /^message\//i.test(mimeType) &&
+    (content.includes(0) || TOO_LONG_A_LINE.test(content.toString('latin1')))
+  )
+    return 'application/octet-stream'
+  // Mail programs that show the file below the text would take it for another character set.
+  return /^text\/[^;]+$/i.test(mimeType) && isUtf8(content) && !isAscii(content)
+    ? `${mimeType}; charset=utf-8`
+    : mimeType
+}
 
 const invalidRecipient = () => new NativeMailError('invalid_request', 'A recipient is not a valid address')
