@@ -1,3 +1,5 @@
+import { stripHtmlDescription } from '#main/calendar/api/description-text.ts'
+
 const ENTITIES: Readonly<Record<string, string>> = {
   amp: '&',
   lt: '<',
@@ -14,3 +16,13 @@ export const textOfHtml = (html: string): string =>
     .replace(/<[^<>]*>/g, '')
     .replace(/&(amp|lt|gt|quot|#39|nbsp);/g, (whole, name: string) => ENTITIES[name] ?? whole)
     .trim()
+
+const LINK = /<a\s[^<>]*\bhref=["']?(https?:[^"'\s<>]+)[^<>]*>((?:[^<]|<(?!\/?a\b))*)<\/a>/gi
+
+/** Of an event. The way into its meeting often hides behind a word, and would be lost without its address. */
+export const textOfDescription = (html: string): string =>
+  stripHtmlDescription(
+    html.replace(LINK, (_, address: string, words: string) =>
+      words.includes('://') ? words : `${words} (${address})`,
+    ),
+  ) ?? ''

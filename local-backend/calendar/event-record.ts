@@ -1,9 +1,9 @@
 // Events as the calendar API sends them.
 
 import { GOOGLE_EVENT_COLORS } from '#shared/calendar/constants.ts'
-import { contentOf } from '../mail/sending/outgoing.ts'
 import { OUTLOOK_CATEGORIES } from '../sample/calendars/outlook-categories.ts'
 import { type CalendarContext, type Calendars, PLATFORMS } from './calendars.ts'
+import { plainDescriptionOf } from './meeting-file.ts'
 import { spanOf } from './occurrences.ts'
 import type { Guest, Occurrence } from './records.ts'
 import { readRule } from './repetition.ts'
@@ -116,7 +116,6 @@ export const eventRecord = (
   const { provider, owner, accountId } = calendars.ownerOf(event)
   const isMailbox = provider === 'gmail' || provider === 'outlook'
   const isHtml = occurrence.descriptionFormat === 'html'
-  const written = contentOf({ body: description, content_type: isHtml ? 'text/html' : 'text/plain' }).written
   const isOrganizer = !organizer || calendars.isOwn(event, organizer.address)
   const isReadOnly = calendars.calendarOf(event).access === 'reader'
   return {
@@ -127,7 +126,7 @@ export const eventRecord = (
     ...(isMailbox && { account_email: owner.address }),
     calendar_id: event.calendarId,
     title: occurrence.title,
-    description_plain: written.text,
+    description_plain: plainDescriptionOf(occurrence),
     description_content_type: occurrence.descriptionFormat,
     ...(isSingleRead && isHtml && { description_html: description }),
     location: occurrence.location,

@@ -59,7 +59,7 @@ const datesOf = (event: ICAL.Event): readonly string[] => {
 
 test('guests read a formatted description without its tags, in the letter and in the calendar', async () => {
   const { create, guest, readFile } = await open()
-  const description = '<p>Bring <b>cups</b></p>'
+  const description = '<p>Bring <b>cups</b> to <a href="https://zoom.us/j/1">our call</a></p>'
   await create({
     startTime: '2027-03-08T09:00:00Z',
     endTime: '2027-03-08T10:00:00Z',
@@ -68,7 +68,8 @@ test('guests read a formatted description without its tags, in the letter and in
   })
   const { event } = await readFile(guest, 1)
   const letter = guest.messages.find(({ subject }) => subject.endsWith(TITLE))
-  expect([event.description, letter?.written?.text]).toEqual(['Bring cups', 'Bring cups'])
+  const text = 'Bring cups to our call (https://zoom.us/j/1)'
+  expect([event.description, letter?.written?.text]).toEqual([text, text])
 })
 
 test('a series has the same dates in its file, across a clock change, with one moved and one left out', async () => {

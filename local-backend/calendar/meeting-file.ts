@@ -2,7 +2,7 @@
 
 import ICAL from 'ical.js'
 import type { AttendeeResponse } from '#shared/types/calendar-event.ts'
-import { textOfHtml } from '../html-text.ts'
+import { textOfDescription } from '../html-text.ts'
 import type { SampleContact } from '../sample/records.ts'
 import { clockTimeOf, findOccurrence, spanOf } from './occurrences.ts'
 import type { Guest, Occurrence, StoredEvent } from './records.ts'
@@ -42,7 +42,7 @@ export const writeMeetingFile = (
 }
 
 export const plainDescriptionOf = ({ description, descriptionFormat }: Occurrence): string =>
-  descriptionFormat === 'html' ? textOfHtml(description) : description
+  descriptionFormat === 'html' ? textOfDescription(description) : description
 
 const changedDatesOf = (event: StoredEvent): Occurrence[] =>
   Object.keys(event.exceptions).flatMap(start => findOccurrence(event, start.replace(/\D/g, '')) ?? [])

@@ -162,6 +162,12 @@ test.each([
   ],
   [['DESCRIPTION:Lunch', 'X-ALT-DESC;FMTTYPE=text/html:<p>Lunch\\, too</p>'], 'Lunch', '<p>Lunch, too</p>'],
   [['DESCRIPTION:Rows <b> and <c>'], 'Rows <b> and <c>', null],
+  [
+    ['DESCRIPTION:<b>Agenda</b>\\nSee the <a href="https://zoom.us/j/1?pwd=a&amp;b=c">call</a>'],
+    'Agenda\nSee the call (https://zoom.us/j/1?pwd=a&b=c)',
+    '<b>Agenda</b><br>See the <a href="https://zoom.us/j/1?pwd=a&amp;b=c">call</a>',
+  ],
+  [['DESCRIPTION:Our call is at', 'https://zoom.us/j/1'], 'Our call is at\nhttps://zoom.us/j/1', null],
 ])('formatted descriptions are told from plain ones: %j', (lines, text, html) => {
   expect(read(...lines).record).toMatchObject({ description: text, description_html: html })
 })

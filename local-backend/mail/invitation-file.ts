@@ -9,7 +9,7 @@ import { isValidTimeZone, systemTimeZone, zonedWallClockISO } from '#shared/cale
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { decodePercent } from '#shared/mail/attachment-url.ts'
 import { textOf } from '#shared/outside-values.ts'
-import { textOfHtml } from '../html-text.ts'
+import { textOfDescription } from '../html-text.ts'
 import type { SampleAttachment, SampleInvitation } from '../sample/records.ts'
 
 type Component = InstanceType<typeof ICAL.Component>
@@ -59,7 +59,7 @@ const parseCalendar = (ics: string): Component => {
     .replace(/[\r\n]+/g, '\n')
     .replace(/\n[ \t]/g, '')
     .replace(/\nEND:VCALENDAR\nBEGIN:VCALENDAR\b/gi, '')
-    .replace(/\n(?![\w-]+[;:])/g, '\\n')
+    .replace(/\n(?!(?!https?:)[\w-]+[;:])/g, '\\n')
     .replace(/\n[\w-]+(?:;[^:\n]*)?:(?=\n)/g, '')
     .replace(/^X-ALT-DESC\b/gim, '$&;VALUE=TEXT')
     .replace(/^(DTSTART|DTEND|RECURRENCE-ID|EXDATE)\b.*:(\d{8}(?:,\d{8})*)$/gim, '$1;VALUE=DATE:$2')
@@ -174,10 +174,15 @@ const meetingRecord = (calendar: Component, event: Component) => {
 }
 
 /** Some programs write HTML where only text belongs. */
-const descriptionFields = (text: string | null, html: string | null) =>
-  text && isHtml(text)
-    ? { description: textOfHtml(text), description_html: text }
-    : { description: text, description_html: html }
+const descriptionFields = (text: string | null, html: string | null) => {
+  if (!text || !(isHtml(text) || /<\/[abiu]>/i.test(text)))
+    return { description: text, description_html: html }
+  const hasBreaks = /<(?:br|p|div|li|tr)\b/i.test(text)
+  return {
+    description: textOfDescription(text),
+    description_html: hasBreaks ? text : text.replaceAll('\n', '<br>'),
+  }
+}
 
 const attendeeRecord = (person: Property) => ({
   email: addressOf(person),
