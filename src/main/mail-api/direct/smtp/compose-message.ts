@@ -2,7 +2,7 @@
 
 import { isAscii, isUtf8 } from 'node:buffer'
 import type { MailComposerAttachment } from 'nodemailer/lib/mail-composer'
-import { normaliseCid } from '#shared/mail/attachment-url.ts'
+import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
 import { MAX_TOTAL_ATTACHMENT_BYTES } from '#shared/mail/limits.ts'
 import { isPlaceholderMessageIdToken } from '#shared/mail/message-ids.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
@@ -93,10 +93,8 @@ const linkPictures = (body: string, attachments: readonly LoadedAttachment[]): s
 
 /** Also those of backgrounds, which quoted newsletters have. */
 const citedCids = (html: string): ReadonlySet<string> =>
-  new Set(
-    Array.from(html.matchAll(/cid:([^\s"'()<>]+)/gi), ([, cid]) =>
-      normaliseCid(cid?.replaceAll('&amp;', '&')),
-    ),
+  extractReferencedCids(html).union(
+    new Set(Array.from(html.matchAll(/cid:([^\s"'()<>&]+)/gi), ([, cid]) => normaliseCid(cid))),
   )
 
 /** What has a Content-ID goes beside the text, where mail programs show only what the text cites. */

@@ -93,20 +93,20 @@ test('a reply with pictures, an uploaded file and a file of another message arri
     body: '<img src="/f?a=(&amp;b=1"><img src="/f?a=(&amp;b=12"><img src="/f?a=(&b=1">',
     attachments: [
       { ...inline, pageUrl: '/f?a=(&b=1' },
-      { ...inline, pageUrl: '/f?a=(&b=12', contentId: '$&@mail.test' },
+      { ...inline, pageUrl: '/f?a=(&b=12', contentId: '$&(1)@mail.test' },
       { ...(await upload(uploaded)), filename: 'Übersicht.bin' },
       { ...FILE, originMessageId: parent?.id, originAttachmentId: parent?.attachments?.[0]?.id },
     ],
   })
   const reply = await parseLastMail()
   expect(String(reply.html).trim()).toBe(
-    '<img src="cid:0@vedovud.invalid"><img src="cid:$&@mail.test"><img src="cid:0@vedovud.invalid">',
+    '<img src="cid:0@vedovud.invalid"><img src="cid:$&(1)@mail.test"><img src="cid:0@vedovud.invalid">',
   )
   expect(
     reply.attachments.map(part => [part.cid, part.contentDisposition, part.filename, part.content]),
   ).toEqual([
     ['0@vedovud.invalid', 'inline', 'plan.bin', picture],
-    ['$&@mail.test', 'inline', 'plan.bin', picture],
+    ['$&(1)@mail.test', 'inline', 'plan.bin', picture],
     [undefined, 'attachment', 'Übersicht.bin', uploaded],
     [undefined, 'attachment', 'plan.bin', inherited],
   ])
