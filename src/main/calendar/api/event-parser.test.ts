@@ -47,6 +47,11 @@ test.each([
     { startTime: '2024-05-03T07:00:00.000Z', timeZone: 'Europe/Berlin' },
   ],
   [
+    'a clock time in a zone that only Outlook calls so',
+    { start_time: { dateTime: '2024-05-03T09:00:00.0000000', timeZone: 'W. Europe Standard Time' } },
+    { startTime: '2024-05-03T07:00:00.000Z', timeZone: 'Europe/Berlin' },
+  ],
+  [
     'an instant beside a zone',
     { start_time: { datetime: '2024-05-03T08:00:00z', timezone: 'Europe/Berlin' } },
     { startTime: '2024-05-03T08:00:00.000Z', timeZone: 'Europe/Berlin' },

@@ -1,6 +1,7 @@
 // Reads the server's rows of events. Every surface shows these records, so values are set right here and nowhere else.
 // A row that lacks its id or its times gives null; nothing throws.
 
+import { commonZoneName } from '#main/mail-api/wire/zone-names.ts'
 import { calendarTimeInstant, namesZone } from '#shared/calendar/event-time.ts'
 import { UNTITLED } from '#shared/calendar/event-title.ts'
 import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
@@ -132,7 +133,8 @@ const isoFromBlock = (value: unknown): TimeValue | null => {
   try {
     if (typeof value === 'string') return { time: normaliseTime(value), allDay: false }
     if (!isRecord(value)) return null
-    const timeZone = textAt(value, 'timeZone', 'timezone')
+    const zone = textAt(value, 'timeZone', 'timezone')
+    const timeZone = zone && commonZoneName(zone)
     const dateTime = textAt(value, 'datetime', 'dateTime')
     if (dateTime) return { time: calendarTimeInstant(dateTime, timeZone ?? 'UTC'), allDay: false, timeZone }
     const date = filledText(value.date)
