@@ -1,3 +1,4 @@
+import { calendarTimeMs, namesZone } from '#shared/calendar/event-time.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,
@@ -16,6 +17,8 @@ import type {
   InvitationMethod,
   InvitationRecurrence,
 } from '#shared/types/email.ts'
+import { withZone } from './absolute-time.ts'
+import { commonZoneName } from './zone-names.ts'
 
 const ATTENDEE_STATUSES: readonly AttendeeStatus[] = ['NEEDS-ACTION', 'ACCEPTED', 'DECLINED', 'TENTATIVE']
 
@@ -62,14 +65,18 @@ export const parseCalendarInvitation = (value: unknown): CalendarInvitation | nu
   const summary = wireText(value.summary)
   if (!uid && !summary) return null
   const read = (...keys: readonly string[]): unknown => firstOf(value, ...keys)
+  const timezone = filledText(value.timezone) ?? 'UTC'
+  const isAllDay = read('is_all_day', 'isAllDay') === true
+  const readTime = (...keys: readonly string[]): string =>
+    meetingTime(wireText(read(...keys)), { timezone, isAllDay })
   return {
     uid,
     method: wordOf(CALENDAR_METHODS, wireText(value.method).toUpperCase()) ?? 'REQUEST',
     summary,
-    startTime: wireText(read('start_time', 'startTime')),
-    endTime: wireText(read('end_time', 'endTime')),
-    timezone: filledText(value.timezone) ?? 'UTC',
-    isAllDay: read('is_all_day', 'isAllDay') === true,
+    startTime: readTime('start_time', 'startTime'),
+    endTime: readTime('end_time', 'endTime'),
+    timezone,
+    isAllDay,
     location: textOrNull(value.location),
     conferenceUrl: textOrNull(read('conference_url', 'conferenceUrl')),
     organizer: parseCalendarAttendee(value.organizer),
@@ -86,9 +93,18 @@ export const parseCalendarInvitation = (value: unknown): CalendarInvitation | nu
       statusOf(read('occurrence_response_status', 'occurrenceResponseStatus')) ?? null,
     eventId: filledText(read('event_id', 'eventId')) ?? null,
     responder: parseCalendarAttendee(value.responder),
-    originalStartTime: filledText(read('original_start_time', 'originalStartTime')) ?? null,
-    originalEndTime: filledText(read('original_end_time', 'originalEndTime')) ?? null,
+    originalStartTime: readTime('original_start_time', 'originalStartTime') || null,
+    originalEndTime: readTime('original_end_time', 'originalEndTime') || null,
   }
+}
+
+/** Without an offset it is meant by the clock of the meeting's zone. Whole days are those of UTC. */
+const meetingTime = (
+  text: string,
+  { timezone, isAllDay }: Pick<CalendarInvitation, 'timezone' | 'isAllDay'>,
+): string => {
+  const timeMs = isAllDay || namesZone(text) ? null : calendarTimeMs(text, commonZoneName(timezone))
+  return timeMs === null ? withZone(text) : new Date(timeMs).toISOString()
 }
 
 const IMPORT_PROVIDERS = { google: 'Google', caldav: 'Yahoo' } as const

@@ -173,6 +173,17 @@ test('an invitation is what it says, whatever the letter case, and unknown words
   expect(parseCalendarInviteImportTarget({ ...target, platform: 'caldav' })).toBeNull()
 })
 
+test.each([
+  ['Europe/Berlin', false, '2027-05-03T09:00:00', '2027-05-03T07:00:00.000Z'],
+  ['W. Europe Standard Time', false, '2027-05-03T09:00:00.0000000', '2027-05-03T07:00:00.000Z'],
+  [undefined, false, '2027-05-03 09:00:00', '2027-05-03T09:00:00.000Z'],
+  ['Europe/Berlin', false, '2027-05-03T09:00:00+09:00', '2027-05-03T09:00:00+09:00'],
+  ['Europe/Berlin', true, '2027-05-03T00:00:00', '2027-05-03T00:00:00.000Z'],
+])('in zone %s (all day: %s) a meeting at %s begins at %s', (timezone, isAllDay, sent, startTime) => {
+  const invitation = { uid: 'u', timezone, is_all_day: isAllDay, start_time: sent }
+  expect(parseCalendarInvitation(invitation)).toMatchObject({ startTime, endTime: '' })
+})
+
 test('only a whole draft tells that it has no recipients any more', () => {
   const message = { id: 'a', to: [], cc: [], recipients: [{ type: 'to', email: 'ann@x.example' }] }
   const draft = { ...message, is_draft: true }
