@@ -238,6 +238,16 @@ test.for([
     ['DTSTART:20270503T090000Z', 'END:VEVENT', 'BEGIN:VEVENT', 'UID:other', 'DTSTART:20270504T090000Z'],
     1,
   ],
+  [
+    'with dates that are none',
+    [
+      'DTSTART:20270503T090000Z',
+      'RRULE:FREQ=DAILY;COUNT=2',
+      'EXDATE:soon',
+      ...['END:VEVENT', 'BEGIN:VEVENT', 'UID:odd', 'RECURRENCE-ID:later', 'DTSTART:20270504T100000Z'],
+    ],
+    2,
+  ],
   ['that repeats every second', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=SECONDLY'], 1],
   ['with a rule against the rules', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=WEEKLY;BYYEARDAY=3'], 1],
 ] as const)('an invitation %s does no harm to the calendar', async ([, lines, dates]) => {

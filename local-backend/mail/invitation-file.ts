@@ -87,12 +87,22 @@ export const readChangedDates = ({ calendar, event, record }: InvitationFile) =>
   changed: calendar
     .getAllSubcomponents('vevent')
     .filter(other => other !== event)
-    .map(other => datedRecord(calendar, other))
+    .flatMap(other => unlessBroken(() => datedRecord(calendar, other)))
     .filter(({ record: { uid }, recurrenceId }) => uid === record.uid && recurrenceId !== undefined),
   leftOut: event
     .getAllProperties('exdate')
-    .flatMap(dates => dates.getValues().map((date: unknown) => instantOf(dates, date))),
+    .flatMap(dates => unlessBroken(() => dates.getValues().map((date: unknown) => instantOf(dates, date))))
+    .flat(),
 })
+
+/** The meeting is worth more than one of its dates that nobody can read. */
+const unlessBroken = <Read>(read: () => Read): readonly Read[] => {
+  try {
+    return [read()]
+  } catch {
+    return []
+  }
+}
 
 /** Of the first calendar file among the attachments, if it holds a meeting. */
 export const readAttachedInvitation = (
