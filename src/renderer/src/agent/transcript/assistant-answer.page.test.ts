@@ -67,6 +67,19 @@ test('what follows a table stays when the answer ends with the addresses of its 
   await expect.element(page.getByRole('link', { name: 'the offer' })).toBeVisible()
 })
 
+test.each([true, false])(
+  'each paragraph has its own direction, and code is never mirrored (%s)',
+  streaming => {
+    const content = 'In Hebrew:\n\nשלום.\n\n```\n# שלום\nrun("a")\n```'
+    showComponent(() => h(AssistantAnswer, { content, streaming }))
+    const sides = [...document.querySelectorAll('p, pre')].map(block => {
+      const { direction, textAlign } = getComputedStyle(block)
+      return `${direction} ${textAlign}`
+    })
+    expect(sides).toEqual(['ltr start', 'rtl start', 'ltr start'])
+  },
+)
+
 /** The words before each caret on show. */
 const textsBeforeCarets = (): readonly string[] =>
   [...document.querySelectorAll('.markdown *')]

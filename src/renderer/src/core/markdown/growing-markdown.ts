@@ -44,12 +44,10 @@ export const createGrowingMarkdown = (): GrowingMarkdown => {
   }
 
   const finish = (source: string): readonly string[] => {
-    if (parts.length > 0) {
-      const grown = grow(source)
-      // The parts differ from the whole only where a link's address stands in another part. Kept, they keep a selection.
-      if (!source.includes(']:') || grown.join('') === renderAnswer(source)) return grown
-    }
-    return [renderAnswer(source)].filter(Boolean)
+    const grown = grow(source)
+    // The parts differ from the whole only where a link's address stands in another part. Kept, they keep a selection.
+    if (!source.includes(']:') || grown.join('') === renderAnswer(source)) return grown
+    return [renderAnswer(source)]
   }
 
   return { grow, finish }
