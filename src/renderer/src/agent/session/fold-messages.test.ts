@@ -190,6 +190,17 @@ test('a word changes its own message only, and a finished call stays the same ob
   expect(messages().at(-1)?.toolCalls).toBe(calls)
 })
 
+test('words that come again after a broken connection are there once', () => {
+  const { tell, messages } = openFolding()
+  const say = (cursor: string, delta: string, replay?: true) =>
+    tell('message_field_delta', { message_id: 'a', field_name: 'content', delta, cursor }, replay)
+  say('8', 'ha ')
+  say('9', 'ha ')
+  for (const [cursor, word] of Object.entries({ 8: 'ha ', 9: 'ha ', 10: 'ha ' })) say(cursor, word, true)
+  say('11', 'ha')
+  expect(messages()).toMatchObject([{ content: 'ha ha ha ha' }])
+})
+
 test('events without ids, with wrong types and with arguments that are no JSON are harmless', () => {
   const { tell, messages, seedFromHistory } = openFolding()
   const wrong = [undefined, null, 7, {}, [null], '{"results":']

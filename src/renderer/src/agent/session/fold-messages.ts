@@ -5,6 +5,7 @@ import { recordOf, textOf } from '#shared/outside-values.ts'
 import { filledText, omitUndefined, type WireRecord, wireList } from '#shared/read-fields.ts'
 import type { AgentEvent, AgentPayload } from '#shared/types/agent-event.ts'
 import type { createDeliveredFiles } from './delivered-files.ts'
+import { cursorIsNewer } from './event-cursor.ts'
 import {
   commandNameOf,
   isInjected,
@@ -30,6 +31,8 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
   const { state, hasMessage, ensureMessage, patchMessage } = conversation
   /** Of the history. The server repeats these messages when the conversation is opened. */
   const seededIds = new Set<string>()
+  /** Of the last piece of each message, by the message's id. */
+  const lastCursors = new Map<string, string>()
 
   const addToolCall = (messageId: string, call: AgentToolCall): void => {
     ensureMessage(messageId, 'assistant')
@@ -111,10 +114,19 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
     return messages
   }
 
+  /** After a broken connection the sandbox goes on from a place that it has named before, and some words come twice. */
+  const isRepeatedPiece = (id: string, cursor: string, isReplay: boolean): boolean => {
+    if (!cursor) return false
+    if (isReplay && !cursorIsNewer(cursor, lastCursors.get(id) ?? '')) return true
+    lastCursors.set(id, cursor)
+    return false
+  }
+
   return {
     applyMessage({ messageType, payload, replay }: MessageEvent): void {
       const id = textOf(payload.message_id)
-      if ((replay || payload.replay === true) && seededIds.has(id)) return
+      const isReplay = replay || payload.replay === true
+      if (isReplay && seededIds.has(id)) return
       const field = textOf(payload.field_name)
       const writeText = (write: (content: string) => string): void => {
         if (!id || field !== 'content') return
@@ -133,7 +145,8 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
           writeText(() => toText(payload.field_value))
           return
         case 'message_field_delta':
-          writeText(content => content + toText(payload.delta))
+          if (!isRepeatedPiece(id, textOf(payload.cursor), isReplay))
+            writeText(content => content + toText(payload.delta))
           return
         case 'message_field_append_item':
           if (field.startsWith('tool_calls')) addCall(payload.field_value)

@@ -8,6 +8,7 @@ import { useUserScope } from '#renderer/core/user-scope.ts'
 import { isRecord, textOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, omitUndefined, type WireRecord, wordOf } from '#shared/read-fields.ts'
 import { capStrings } from '../context/cap-strings.ts'
+import { cursorIsNewer } from './event-cursor.ts'
 
 const KINDS = ['tool', 'term', 'diff', 'text', 'status', 'error', 'deck'] as const
 const STATES = ['pending', 'running', 'completed', 'error'] as const
@@ -148,10 +149,6 @@ const readEntry = (frame: unknown): SubagentActivityEntry | null => {
     detail: isRecord(frame.detail) ? (capStrings(frame.detail) as WireRecord) : null,
   })
 }
-
-/** Cursors are numbers that grow, written as text. */
-const cursorIsNewer = (cursor: string, than: string): boolean =>
-  cursor.length === than.length ? cursor > than : cursor.length > than.length
 
 const keepsAll = (fields: Partial<SubagentActivityEntry>, entry: SubagentActivityEntry): boolean =>
   Object.entries(fields).every(([name, value]) => entry[name as keyof SubagentActivityEntry] === value)
