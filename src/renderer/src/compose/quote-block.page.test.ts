@@ -127,6 +127,12 @@ test.for<[QuotedMessage, string, string?]>([
     { htmlBody: '<html><head><meta name=Generator content="Writer 15"></head><body><p>One\r\ntwo</p>' },
     '<p>One two</p>',
   ],
+  // Light letters that rely on the paper of their mail.
+  [
+    { htmlBody: '<html><body bgcolor="111111" text="white"><p style="color:#fff">One</p></body></html>' },
+    '<div style="background-color: rgb(17, 17, 17); color: white;"><p style="color:#fff">One</p></div>',
+  ],
+  [{ htmlBody: '<html><body style="background: #f4f4f4"><p>One</p></body></html>' }, '<p>One</p>'],
   [{ textBody: 'a < b\r\nc', snippet: 'No' }, 'a &lt; b<br>c'],
   [{ textBody: 'if a:\n\tb  c\n d' }, 'if a:<br>&nbsp;&nbsp;&nbsp; b&nbsp; c<br>&nbsp;d'],
   [{ snippet: '<i>' }, '&lt;i&gt;'],
