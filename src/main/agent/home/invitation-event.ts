@@ -1,3 +1,4 @@
+import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { filledText, wireText } from '#shared/read-fields.ts'
 import type { CalendarEventResolution } from '#shared/types/agent-home.ts'
 import type { HomeContext } from './home-context.ts'
@@ -24,8 +25,8 @@ export const invitationOperations = ({ requests }: Pick<HomeContext, 'requests'>
       provider: wireText(answer.provider),
       account: filledText(answer.account) ?? accountEmail,
       summary: wireText(answer.summary),
-      startTime: wireText(answer.start_time),
-      endTime: wireText(answer.end_time),
+      startTime: wireTime(answer.start_time) ?? '',
+      endTime: wireTime(answer.end_time) ?? '',
     }
   },
 })

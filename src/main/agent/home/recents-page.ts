@@ -1,4 +1,5 @@
 import { taggedLog } from '#main/foundation/tagged-log.ts'
+import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText, type WireRecord, wireList } from '#shared/read-fields.ts'
 import { type AgentRecent, RECENTS_PAGE_SIZE, UNTITLED } from '#shared/types/agent-home.ts'
@@ -75,4 +76,4 @@ const titleOf = ({ name }: WireRecord): string | undefined =>
   name === AGENT_PROJECT_TYPE ? undefined : filledText(name)
 
 const changeTimeOf = ({ mtime, ctime, update_time, create_time }: WireRecord): string | null =>
-  [mtime, ctime, update_time, create_time].map(filledText).find(Boolean) ?? null
+  [mtime, ctime, update_time, create_time].map(wireTime).find(Boolean) ?? null

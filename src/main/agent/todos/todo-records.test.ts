@@ -40,6 +40,15 @@ test('a to-do without an id is left out, and one that says nothing else is shown
   })
 })
 
+test('times without a zone are those of UTC, not of this computer', () => {
+  const meeting = { start_time: '2027-01-04T09:00:00', end_time: '2027-01-04 10:00:00.0000000' }
+  expect(readOne({ ...meeting, updated_at: '2027-01-03T08:00:00.123456' })).toMatchObject({
+    startTime: '2027-01-04T09:00:00.000Z',
+    endTime: '2027-01-04T10:00:00.000Z',
+    updatedAt: '2027-01-03T08:00:00.123Z',
+  })
+})
+
 test.each([
   [{}, false],
   [{ changed: 'true' }, false],

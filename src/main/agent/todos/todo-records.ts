@@ -1,6 +1,7 @@
 // Makes to-dos of what the server answers. Nothing here fails: a damaged to-do is left out, a damaged field is as good as
 // not sent.
 
+import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
@@ -91,8 +92,8 @@ const todoOf = (todo: WireRecord): AgentTodo | undefined => {
     agentPrompt: textOrNull(todo.agent_prompt),
     status: text(todo.status, 'active'),
     staleReason: textOrNull(todo.stale_reason),
-    updatedAt: textOrNull(todo.updated_at),
-    firstSeenAt: textOrNull(todo.first_seen_at),
+    updatedAt: wireTime(todo.updated_at) ?? null,
+    firstSeenAt: wireTime(todo.first_seen_at) ?? null,
     lastUserActionAt: textOrNull(todo.last_user_action_at),
     processedThreadTs: textOrNull(todo.processed_thread_ts),
     recommendedSkills: recommendedSkillsOf(todo.recommended_skills),
@@ -102,8 +103,8 @@ const todoOf = (todo: WireRecord): AgentTodo | undefined => {
     projectId: textOrNull(todo.project_id),
     projectOrigin: textOrNull(todo.project_origin),
     runStatus: textOrNull(todo.run_status),
-    startTime: textOrNull(todo.start_time),
-    endTime: textOrNull(todo.end_time),
+    startTime: wireTime(todo.start_time) ?? null,
+    endTime: wireTime(todo.end_time) ?? null,
     isAllDay: todo.is_all_day === true,
     organizer: textOrNull(todo.organizer),
     ...secondOpinionOf(todo),
@@ -123,7 +124,7 @@ const metaOf = (meta: WireRecord): TodoMeta =>
   omitUndefined({
     from: filledText(meta.from),
     subject: filledText(meta.subject),
-    date: filledText(meta.date),
+    date: wireTime(meta.date),
     due: filledText(meta.due),
     snippet: filledText(meta.snippet),
     messageId: filledText(meta.message_id),

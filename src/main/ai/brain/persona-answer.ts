@@ -1,6 +1,7 @@
 // Reads what the server says of the persona. A value of the wrong kind takes its default, so no answer is refused.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
+import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { isRecord, messageOf, textOf } from '#shared/outside-values.ts'
 import {
   filledText,
@@ -25,7 +26,7 @@ export const readPersona = (answer: WireRecord): PersonaEnvelope => {
   return {
     status: wordOf(PERSONA_STATUSES, persona.status) ?? 'unknown',
     bodyMd: textOf(persona.body_md),
-    updatedAt: textOrNull(persona.updated_at),
+    updatedAt: wireTime(persona.updated_at) ?? null,
     error: textOrNull(persona.error),
     profile: isProfile(persona.profile) ? persona.profile : null,
     recentActivity: readActivity(persona.recent_activity),
@@ -63,13 +64,13 @@ const readActivity = (value: unknown): RecentActivity | null => {
   if (!isRecord(value)) return null
   return {
     entries: wireList(value.entries).flatMap(entry => (isRecord(entry) ? readEntry(entry) : [])),
-    lastRefreshAt: textOrNull(value.last_refresh_at),
+    lastRefreshAt: wireTime(value.last_refresh_at) ?? null,
     errors: wireNumber(value.errors),
   }
 }
 
 const readEntry = (entry: WireRecord): RecentActivity['entries'] => {
-  const at = filledText(entry.at)
+  const at = wireTime(entry.at)
   if (!at) return []
   return [
     {

@@ -1,5 +1,6 @@
 // The runs of the user's rules, as the server lists them page by page.
 
+import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import { filledText, type WireRecord, wholeNumber, wireList, wordOf } from '#shared/read-fields.ts'
 import {
@@ -48,9 +49,9 @@ const parseRun = (run: WireRecord): RuleRun | undefined => {
   return {
     runId,
     status: textOf(run.status).toUpperCase(),
-    startedAt: filledText(run.started_at) ?? null,
-    finishedAt: filledText(run.finished_at) ?? null,
-    createdAt: filledText(run.created_at) ?? null,
+    startedAt: wireTime(run.started_at) ?? null,
+    finishedAt: wireTime(run.finished_at) ?? null,
+    createdAt: wireTime(run.created_at) ?? null,
     projectId: filledText(run.project_id) ?? null,
     ruleSlug: filledText(rule.slug) ?? null,
     ruleOwnerDorovId: filledText(rule.owner_dorov_id) ?? null,

@@ -2,6 +2,7 @@
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { askBackend, type BackendAccess } from '#main/session/backend-request.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
 import {
@@ -132,7 +133,7 @@ export const parseCalendarMeetingNote = (
     status: wireText(note.status),
     summaryPreview: filledText(note.summary_preview) ?? null,
     audioDurationSec: finiteNumber(note.audio_duration) ?? null,
-    createdAt: filledText(note.created_at) ?? null,
+    createdAt: wireTime(note.created_at) ?? null,
     origin: wordOf(['bot', 'device'], note.origin) ?? 'other',
     matchedBy: wordOf(['auto_time_overlap'], note.matched_by) ?? 'explicit',
     webUrl: webAddressOf(taskId),

@@ -262,13 +262,18 @@ test('hours, bookings and providers are read row by row', () => {
     { weeklyHours: {}, busyAccountIds: null },
   ])
 
-  const booking = { id: 'b', start_time: INVITED_AT, end_time: INVITED_AT, status: 'moved' }
+  const booking = { id: 'b', start_time: '2027-01-04T09:00:00', end_time: INVITED_AT, status: 'moved' }
   const answers = { a: 3, b: true, c: null }
   const join = { meeting_url: '', join_url: 'https://example.org/join' }
   expect(
     schedulingBookingsFromApi({ bookings: [{ ...booking, answers, ...join }, { id: 'c' }] }),
   ).toMatchObject([
-    { status: 'confirmed', answers: { a: '3', b: 'true' }, meetingUrl: 'https://example.org/join' },
+    {
+      startTime: '2027-01-04T09:00:00.000Z',
+      status: 'confirmed',
+      answers: { a: '3', b: 'true' },
+      meetingUrl: 'https://example.org/join',
+    },
   ])
 
   const providers = [{ id: 'zoom', requires_connection: true }, { id: 'zoom' }, { id: 'pigeon' }]

@@ -1,6 +1,7 @@
 // Booking links, the hours in which they offer times, and what was booked. A row that cannot be read is left out here;
 // who takes part is read in `hosts.ts`, which is stricter.
 
+import { withZone } from '#main/mail-api/wire/absolute-time.ts'
 import { SCHEDULING_VIDEO_PROVIDER_IDS } from '#shared/calendar/constants.ts'
 import { isRecord, recordOf } from '#shared/outside-values.ts'
 import {
@@ -213,8 +214,8 @@ export const schedulingBookingsFromApi = (value: unknown): readonly SchedulingBo
       eventTypeName: wireText(row.event_type_name),
       inviteeName: wireText(row.invitee_name),
       inviteeEmail: wireText(row.invitee_email),
-      startTime,
-      endTime,
+      startTime: withZone(startTime),
+      endTime: withZone(endTime),
       status: wordOf(['cancelled', 'rescheduled'] as const, row.status) ?? 'confirmed',
       inviteeNotes: textOrNull(row.invitee_notes),
       answers: answersFromApi(row.answers),

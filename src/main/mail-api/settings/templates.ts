@@ -13,6 +13,7 @@ import {
 import type { MailTemplate, MailTemplateContent, MailTemplatesPayload } from '#shared/types/mail-template.ts'
 import type { MailApi } from '../mail-api.ts'
 import { _unwrap, type FinishedRequest, httpStatusError } from '../transport/envelope.ts'
+import { wireTime } from '../wire/absolute-time.ts'
 
 type TemplatePatch = Partial<MailTemplateContent>
 
@@ -71,8 +72,8 @@ const parseMailTemplate = (value: unknown): MailTemplate | null => {
     subject: wireText(entry.subject),
     bodyHtml: wireText(firstOf(entry, 'body_html', 'bodyHtml')),
     useCount: wireNumber(firstOf(entry, 'use_count', 'useCount')),
-    lastUsedAt: filledText(firstOf(entry, 'last_used_at', 'lastUsedAt')) ?? null,
-    createdAt: wireText(firstOf(entry, 'created_at', 'createdAt')),
-    updatedAt: wireText(firstOf(entry, 'updated_at', 'updatedAt')),
+    lastUsedAt: wireTime(firstOf(entry, 'last_used_at', 'lastUsedAt')) ?? null,
+    createdAt: wireTime(firstOf(entry, 'created_at', 'createdAt')) ?? '',
+    updatedAt: wireTime(firstOf(entry, 'updated_at', 'updatedAt')) ?? '',
   }
 }
