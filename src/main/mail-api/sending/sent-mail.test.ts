@@ -153,7 +153,8 @@ test.each([
   ['Web page.mhtml', 'multipart/related', 'application/octet-stream', 'MIME-Version: 1.0'],
   ['Letter.eml', 'message/rfc822', 'application/octet-stream', `Subject: Hello\r\n\r\n${'x'.repeat(3000)}`],
   // Of a draft that a phone has begun. No text shows it.
-  ['Photo.png', 'image/png', 'image/png', 'photo', { contentId: 'photo@mail.test', isInline: true }],
+  ['Photo.png', 'image/png', 'image/png', 'photo', { isInline: true }],
+  ['Scan.pdf', 'application/pdf', 'application/pdf', 'scan', { contentId: 'scan@mail.test' }],
 ])('%s arrives as a file beside the text, also where there is none', async (...row) => {
   const [filename, mimeType, type, text, marks] = row
   const { api, accountId, smtp } = await openDirectMail()

@@ -20,6 +20,7 @@ export type LoadedAttachment = ComposeAttachmentRef & Readonly<{ content: Buffer
 type Heading = SendOptions & Readonly<{ senderAddress: string; messageId: string }>
 
 const MAX_ATTACHMENTS = 20
+const MAX_MESSAGE_ID_LENGTH = 900
 const CONTENT_ID_DOMAIN = 'vedovud.invalid'
 
 /** One after another, so that the budget also bounds the memory. */
@@ -62,8 +63,8 @@ export const composeMessage = async (
     bcc: [...bcc],
     subject,
     messageId,
-    inReplyTo: inReplyTo && !isPlaceholderMessageIdToken(inReplyTo) ? inReplyTo : undefined,
-    references: references.filter(token => !isPlaceholderMessageIdToken(token)).join(' '),
+    inReplyTo: inReplyTo && isUsableId(inReplyTo) ? inReplyTo : undefined,
+    references: references.filter(isUsableId).join(' '),
     // Without any text the composer would make the only file the text of the message.
     [mail.contentType === 'html' ? 'html' : 'text']: body || '\n',
     attachments: attachments.map(asMimePart(mail.contentType === 'html' ? citedCids(body) : new Set())),
@@ -78,6 +79,10 @@ export const composeMessage = async (
   const envelope = message.getEnvelope()
   return { raw: await message.build(), envelope: { from: envelope.from || senderAddress, to: envelope.to } }
 }
+
+/** An id cannot be broken, and servers refuse longer lines. */
+const isUsableId = (token: string): boolean =>
+  !isPlaceholderMessageIdToken(token) && token.length <= MAX_MESSAGE_ID_LENGTH
 
 /** Longest address first: one may be the beginning of another. HTML writes its "&" as an entity. */
 const linkPictures = (body: string, attachments: readonly LoadedAttachment[]): string => {
@@ -101,15 +106,19 @@ const citedCids = (html: string): ReadonlySet<string> =>
 const asMimePart =
   (cited: ReadonlySet<string>) =>
   (attachment: LoadedAttachment): MailComposerAttachment => {
-    const isCited = cited.has(normaliseCid(attachment.contentId))
+    const isOfText = cited.has(normaliseCid(attachment.contentId)) || isLeftover(attachment)
     return {
       filename: attachment.filename,
       contentType: partTypeOf(attachment),
       content: attachment.content,
-      cid: (isCited && attachment.contentId) || undefined,
-      contentDisposition: isCited && attachment.isInline ? 'inline' : 'attachment',
+      cid: (isOfText && attachment.contentId) || undefined,
+      contentDisposition: isOfText && attachment.isInline ? 'inline' : 'attachment',
     }
   }
+
+/** A picture that the text has shown before it was edited. One that never had an id was attached, as by a phone. */
+const isLeftover = ({ isInline, mimeType, contentId }: LoadedAttachment): boolean =>
+  isInline === true && /^image\//i.test(mimeType) && !contentId?.endsWith(`@${CONTENT_ID_DOMAIN}`)
 
 /** Longer lines may not be sent. */
 const TOO_LONG_A_LINE = /[^\r\n]{999}/

@@ -79,7 +79,7 @@ test('a reply with pictures, an uploaded file and a file of another message arri
   const { send, smtp, account, listFolder, parseLastMail, upload } = await openSender()
   const [picture, uploaded, inherited] = [randomBytes(3000), randomBytes(70_000), randomBytes(5000)]
   smtp.deliverTo(account)
-  const references = ['null', '<root@mail.test>']
+  const references = ['null', '<root@mail.test>', `<${'x'.repeat(990)}@mail.test>`]
   const attachments = [await upload(inherited)]
   await send({ to: [account.address], inReplyTo: '<undefined>', references, attachments })
   expect(await parseLastMail()).toMatchObject({ references: '<root@mail.test>' })
