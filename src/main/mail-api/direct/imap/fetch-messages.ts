@@ -5,6 +5,7 @@ import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
+import { partsOfUnclearNames } from '../mime/attachment-parts.ts'
 import { collectParts } from '../mime/part-walk.ts'
 import { findTextEnd } from '../mime/text-end.ts'
 import { NativeMailError } from '../native-mail-error.ts'
@@ -30,6 +31,8 @@ const PAGE_BUDGET = 20 * MIB
 /** Over a slow line each command costs a second, and the first list of a mailbox has a hundred messages. */
 const BYTES_PER_COMMAND = MIB / 4
 const LONE_RECHECK_LIMIT = 20
+/** Servers refuse a command that is too long. */
+const MAX_FILE_HEADERS = 50
 /** The client parses all that has arrived without a break, unless its reader takes one. */
 const ROWS_PER_TURN = 10
 
@@ -103,6 +106,7 @@ export const _fetch = async (
     if (!source) continue
     budget -= source.length
     row.source = source
+    if (end !== undefined) row.bodyParts = await fetchFileHeaders(client, row)
   }
   return rows
 }
@@ -150,6 +154,16 @@ export const fetchSource = async (
 ): Promise<Buffer | undefined> => {
   const [row] = await fetchUids(client, [uid], { source: maxLength === undefined || { maxLength } })
   return row?.source
+}
+
+const fetchFileHeaders = async (client: ImapFlow, { uid, bodyStructure, headers }: FetchMessageObject) => {
+  // Not every server has a part 1 where the file is the whole message.
+  if (!bodyStructure?.childNodes) return headers && new Map([['1.mime', headers]])
+  const bodyParts = partsOfUnclearNames(bodyStructure)
+    .slice(0, MAX_FILE_HEADERS)
+    .map(id => `${id}.mime`)
+  const [row] = bodyParts.length > 0 ? await fetchUids(client, [uid], { bodyParts }) : []
+  return row?.bodyParts
 }
 
 const fetchHeaders = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) => {

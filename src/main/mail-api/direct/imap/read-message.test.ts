@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import iconv from 'iconv-lite'
 import { expect, test } from 'vitest'
 import { openImap, openScriptedImap, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { scriptInbox } from '#tests/support/mailbox/scripted-inbox.ts'
@@ -44,6 +45,20 @@ test('the text of a message is read without its large files, also behind a small
     expect(email?.textBody).toMatch(/^See the files\s+Bye/)
     expect(email?.attachments.map(({ size }) => Math.round(size / 2 ** 20))).toEqual([0, 12, 12])
   }
+})
+
+test('files that are left out keep their names, also where the server tells them wrongly', async () => {
+  const { imap, deliver } = await openImap({ charset_hints: ['gbk'] })
+  const names = ['Invoice 2024.pdf', '会议记录.pdf']
+  const headers = names.map(name => `application/pdf\r\nContent-Disposition: attachment; filename=${name}`)
+  const photo = Buffer.alloc(3 * 2 ** 20)
+  const files = headers.map(header => [header, Buffer.alloc(9)] as const)
+  const several = await imap.read(
+    await deliver(iconv.encode(withFiles(['image/png', photo], ...files), 'gbk')),
+  )
+  expect(several.attachments.map(({ filename }) => filename)).toEqual(['attachment-2.png', ...names])
+  const lone = await imap.read(await deliver(`Content-Type: ${headers[0]}\r\n\r\n${'x\r\n'.repeat(2 ** 20)}`))
+  expect(lone.attachments).toMatchObject([{ filename: names[0] }])
 })
 
 test('a server that tells wrong sizes cuts off no text, and makes no file smaller', async () => {

@@ -5,7 +5,7 @@ import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import type { AttachmentDescriptor } from './decoded-email.ts'
 import { isTextMedia, MAX_PART_DEPTH } from './part-walk.ts'
 
-type ParsedAttachment = Readonly<{ partId: string | null; size: number; filename?: string | undefined }>
+type ParsedAttachment = Readonly<{ partId: string | null; size?: number; filename?: string | undefined }>
 
 /** A line of base64 carries 57 bytes in 76 characters and a line break. */
 const BASE64_YIELD = 57 / 78
@@ -27,6 +27,12 @@ const NAMELESS_ENDINGS: Readonly<Record<string, string>> = {
 
 export const attachmentParts = (structure: MessageStructureObject | undefined): AttachmentDescriptor[] =>
   structure ? collectAttachments(structure, undefined, 0) : []
+
+/** The parts of files whose names a server may have told wrongly: in raw bytes, or without quotes up to a blank. */
+export const partsOfUnclearNames = (structure: MessageStructureObject | undefined): string[] =>
+  attachmentParts(structure)
+    .filter(({ filename }) => /\ufffd|^[^.]*\.?$/.test(filename))
+    .map(({ id }) => id)
 
 /** Also gives them the names that only the repaired message tells. */
 export const withDecodedSizes = (

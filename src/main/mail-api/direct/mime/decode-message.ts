@@ -100,11 +100,11 @@ const buildEmail = (
   const id = messageRef(account.account_id, folder, validity, row.uid)
   const { messageId, inReplyTo, references } = fields
   const receivedAt = receivedAtOf(row)
-  const { attachments: parsed = [] } = body ?? {}
+  const { attachments: parsed = [], fileNames = [] } = body ?? {}
   // Where only the beginning was read, it ends within a file.
   const isBeginning = row.source?.length === findTextEnd(row).bytes
   const complete = isBeginning ? parsed.slice(0, -1) : parsed
-  const attachments = withDecodedSizes(attachmentParts(row.bodyStructure), complete)
+  const attachments = withDecodedSizes(attachmentParts(row.bodyStructure), [...fileNames, ...complete])
   return {
     id,
     threadId: imapRfcThreadId(account.account_id, references, inReplyTo, messageId) ?? id,

@@ -3,11 +3,14 @@
 import type { FetchMessageObject } from 'imapflow'
 import type { EmailAttachment } from '#shared/types/email.ts'
 
-/** One message of a FETCH: with its `source`, whole or up to the end of its text, or with its `headers` alone. */
+/**
+ * One message of a FETCH: with its `source`, whole or up to the end of its text, or with its `headers` alone. Its `bodyParts`
+ * are headers of files that the source lacks.
+ */
 export type FetchedRow = Readonly<
   Pick<
     FetchMessageObject,
-    'uid' | 'source' | 'headers' | 'flags' | 'internalDate' | 'envelope' | 'bodyStructure'
+    'uid' | 'source' | 'headers' | 'bodyParts' | 'flags' | 'internalDate' | 'envelope' | 'bodyStructure'
   >
 >
 
