@@ -27,6 +27,9 @@ export const trimmedText = (value: unknown): string | undefined => filledText(wi
 export const idText = (value: unknown): string =>
   typeof value === 'number' ? String(value) : wireText(value)
 
+/** Null where nothing follows, for which some servers send 0. */
+export const cursorOrNull = (value: unknown): string | null => (value ? idText(value) || null : null)
+
 export const wireNumber = (value: unknown): number => finiteNumber(value) ?? 0
 
 export const finiteNumber = (value: unknown): number | undefined =>

@@ -173,4 +173,6 @@ test('an answer without a list is a quiet feed only when it brings a cursor', as
   for (const body of [{ status: 0 }, { status: 0, changes: {}, history_id: '2' }])
     await expect(fetchWith(body)).rejects.toThrow('holds no list')
   expect(await fetchWith({ status: 0, history_id: '2' })).toMatchObject({ added: [], newHistoryId: '2' })
+  expect(await fetchWith({ status: 0, history_id: 2, page_token: 7 })).toMatchObject({ pageToken: '7' })
+  expect(await fetchWith({ status: 0, history_id: 2, page_token: 0 })).toMatchObject({ pageToken: null })
 })

@@ -4,7 +4,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
-  filledText,
+  cursorOrNull,
   firstOf,
   idText,
   recordOf,
@@ -85,7 +85,7 @@ export const changeFeed = (api: MailApi) => {
       // With a cursor, a quiet feed may leave its list out.
       if (!Array.isArray(answer.changes ?? (newHistoryId && [])))
         throw new MailApiError({ message: `${action}: the answer holds no list` })
-      const nextPage = filledText(firstOf(answer, 'page_token', 'pageToken')) ?? null
+      const nextPage = cursorOrNull(firstOf(answer, 'page_token', 'pageToken'))
       log.info(
         `[MailApi] fetchChanges <- account:${shortHash(accountId)} added:${added.length} updated:${updated.length} deleted:${deleted.length} snooze:${snoozeEvents.length} new_history_id:${shortenCursor(newHistoryId)} has_more:${nextPage ? 'yes' : 'no'} http:#${client.logId}`,
       )

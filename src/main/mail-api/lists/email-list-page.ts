@@ -1,6 +1,6 @@
 import { isRecord } from '#shared/outside-values.ts'
 import {
-  filledText,
+  cursorOrNull,
   firstOf,
   recordOf,
   textOrNull,
@@ -56,8 +56,8 @@ export const parseEmailListResponse = (answer: unknown, accountId: string): Emai
   return {
     emails: wireList(body.emails).flatMap(email => parseEmail(email, accountId) ?? []),
     total: wireNumber(read('total', 'total_count')),
-    syncToken: filledText(read('sync_token', 'syncToken')) ?? null,
-    pageToken: filledText(read('page_token', 'pageToken')) ?? null,
+    syncToken: cursorOrNull(read('sync_token', 'syncToken')),
+    pageToken: cursorOrNull(read('page_token', 'pageToken')),
     hasMore: read('has_more', 'hasMore') === true,
     ...(threads && { threads: Object.fromEntries(threads) }),
   }

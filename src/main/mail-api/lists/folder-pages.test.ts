@@ -99,7 +99,7 @@ test('a folder goes by the id of its provider, or nothing is sent', async () => 
   expect(backend.requests.to(LIST)).toHaveLength(1)
 })
 
-test('an answer without a list is an empty folder only when it counts no messages', async () => {
+test('an answer without a list is an empty folder only when it counts no messages, and a place may be a number', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 1 })
   const listWith = (body: object) => {
     backend.faults.plan(LIST, { answer: json(body) })
@@ -108,6 +108,11 @@ test('an answer without a list is an empty folder only when it counts no message
   for (const body of [{}, { status: 0, total: 3 }, { status: 0, emails: 'none' }])
     await expect(listWith(body)).rejects.toThrow('holds no list')
   expect(await listWith({ status: 0, total_count: 0 })).toMatchObject({ emails: [] })
+  const places = { sync_token: 1798613692460, page_token: 2 }
+  expect(await listWith({ status: 0, emails: [], ...places })).toMatchObject({
+    syncToken: '1798613692460',
+    pageToken: '2',
+  })
 })
 
 test('a listing ends with its caller', async () => {
