@@ -181,6 +181,10 @@ test('a snapshot is whole, or only tells what is new', () => {
   })
   const news = { version: '8', reset: false, classifications: [] }
   expect(parseNotificationSnapshot(news)).toStrictEqual(news)
+  const dated = { ...anchor, date: '2027-01-02T08:00:00' }
+  expect(parseNotificationSnapshot({ ...news, classifications: [dated] })?.classifications).toEqual([
+    { ...anchor, date: '2027-01-02T08:00:00.000Z' },
+  ])
 })
 
 test.each<[change: object | null, message: string]>([

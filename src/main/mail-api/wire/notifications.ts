@@ -11,6 +11,7 @@ import type {
   NotificationSnapshot,
 } from '#shared/types/notifications.ts'
 import { MailApiError } from '../mail-api-error.ts'
+import { withZone } from './absolute-time.ts'
 
 const ANCHOR_FIELDS = [
   'platform',
@@ -93,7 +94,7 @@ const parseAnchor = (value: unknown): NotificationAnchor => {
   const status = wordOf(ANCHOR_STATES, record.status)
   if (!fields || !status || typeof notify !== 'boolean')
     throw invalidAnswerError('Invalid notification anchor')
-  return { ...fields, status, notify }
+  return { ...fields, date: withZone(fields.date), status, notify }
 }
 
 const parseDelivery = (value: unknown): NotificationDelivery => {
@@ -105,7 +106,7 @@ const parseDelivery = (value: unknown): NotificationDelivery => {
   }
   const mail = readRequiredStrings(record, MAIL_FIELDS)
   if (!mail?.event_id || !mail.message_id) throw invalidAnswerError('Invalid notification delivery')
-  return mail
+  return { ...mail, date: withZone(mail.date) }
 }
 
 const parseDeliveries = (value: unknown): readonly NotificationDelivery[] => {
