@@ -97,17 +97,17 @@ test('typed text becomes chips at a separator, Enter, a flush and the loss of fo
   toField.value?.flush()
   expect([toField.value?.peekEmails(), rows.to]).toEqual([entries, entries])
 
-  await userEvent.keyboard('d@x.test')
+  await userEvent.keyboard('d@x.test e@x.test')
   input.element().blur()
-  await expect.poll(() => rows.to.at(-1)).toBe('d@x.test')
+  await expect.poll(() => rows.to.slice(3)).toEqual(['d@x.test', 'e@x.test'])
   await expect.element(input).toHaveValue('')
 
   // A key that is held to clear the text takes no recipient along.
   await input.click()
   await userEvent.keyboard('ab{Backspace>4/}')
-  expect(rows.to).toHaveLength(4)
+  expect(rows.to).toHaveLength(5)
   await userEvent.keyboard('{Backspace}')
-  expect(rows.to).toHaveLength(3)
+  expect(rows.to).toHaveLength(4)
 })
 
 test('a paste makes chips of several recipients, and of one whose name typing would cut', async () => {

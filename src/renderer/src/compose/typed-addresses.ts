@@ -10,16 +10,35 @@ const withoutQuotedNames = (text: string): string =>
     return bracket ?? (quoted.includes('<') ? ' ' : quoted)
   })
 
-/** Every word with an at sign in its middle. */
-export const bareAddresses = (text: string): readonly string[] =>
-  withoutQuotedNames(text)
-    .split(/[\s<>,;]+/)
-    .filter(word => word.slice(1, -1).includes('@'))
-    .filter((word, index, words) => !isNameOf(word, words[index + 1]))
+/** What is copied along with an address: marks that nobody sees, quotes or brackets, a full stop, the scheme of a link. */
+const INVISIBLE_MARKS = /[\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069]/g
+const WRAPPED = /^(?:'(.*)'|"(.*)"|\((.*)\)|\[(.*)\])$/s
 
-/** Many programs write an address without a name as its own: "'ann@x.test' <ann@x.test>". */
-const isNameOf = (word: string, address: string | undefined): boolean =>
-  word.replace(/^'(.*)'$/, '$1').toLowerCase() === address?.toLowerCase()
+export const plainAddress = (copied: string): string => {
+  const visible = copied.replace(INVISIBLE_MARKS, '').trim().replace(/\.$/, '')
+  const unwrapped = WRAPPED.exec(visible)?.slice(1).find(Boolean) ?? visible
+  return /^mailto:([^?]+)/i.exec(unwrapped)?.[1] ?? unwrapped
+}
+
+/** Also at the commas and semicolons of Chinese and Japanese keyboards. */
+const BETWEEN_WORDS = /([\s<>,;，；、]+)/
+
+const hasInnerAtSign = (word: string | undefined): boolean => word?.slice(1, -1).includes('@') ?? false
+
+/** Every word with an at sign in its middle. */
+export const bareAddresses = (text: string): readonly string[] => {
+  const pieces = withoutQuotedNames(text).split(BETWEEN_WORDS)
+  return pieces
+    .filter((word, index) => index % 2 === 0 && hasInnerAtSign(word) && !isNameAt(pieces, index))
+    .map(plainAddress)
+}
+
+/**
+ * Many programs write an address as the name of another, or of itself: "ann@old.test <ann@new.test>". Only the one in
+ * brackets gets the mail.
+ */
+const isNameAt = (pieces: readonly string[], index: number): boolean =>
+  /^[ \u00a0]*<$/.test(pieces[index + 1] ?? '') && hasInnerAtSign(pieces[index + 2])
 
 /** What a paste leaves of a field's text: it takes the place of the selection. */
 export const textLeftByPaste = ({ value, selectionStart, selectionEnd }: HTMLInputElement): string =>
@@ -30,6 +49,6 @@ export const extractEmail = (text: string): string | null => {
   const unquoted = withoutQuotedNames(text)
   if (!unquoted.includes('@')) return null
   const inBrackets = /^[^<]*<([^>]*)>/.exec(unquoted)?.[1]
-  if (inBrackets?.includes('@')) return inBrackets.trim()
-  return bareAddresses(text)[0] ?? text.trim()
+  if (inBrackets?.includes('@')) return plainAddress(inBrackets)
+  return bareAddresses(text)[0] ?? plainAddress(text)
 }

@@ -13,6 +13,10 @@ test.each([
   ['"Boss <a@x.test>" <b@y.test>', 'b@y.test'],
   ['"Boss \\" <a@x.test>" b@y.test', 'b@y.test'],
   ['"Boss <a@x.test>"', null],
+  ["o'brien@x.test", "o'brien@x.test"],
+  ['\u202aann@x.test\u202c', 'ann@x.test'],
+  ['Ann <mailto:ann@x.test?subject=Hi>', 'ann@x.test'],
+  ['Ann (ann@x.test).', 'ann@x.test'],
 ])('the address in %s is %s', (text, address) => expect(extractEmail(text)).toBe(address))
 
 test('typing cuts neither inside a name that is still open nor inside brackets', () => {
@@ -29,6 +33,9 @@ test.each([
   ['Heading\tBen <b@x.test>', ['Ben <b@x.test>']],
   ['"Boss <a@x.test>" <b@y.test>, "c@x.test" <c@x.test>', ['b@y.test', 'c@x.test']],
   ["'a@x.test' <a@x.test>; b@x.test <B@x.test>", ['a@x.test', 'B@x.test']],
+  ['ann@old.test <ann@new.test>, b@x.test, <c@x.test>', ['ann@new.test', 'b@x.test', 'c@x.test']],
+  ['\'a@x.test\'；"b@x.test"，mailto:c@x.test', ['a@x.test', 'b@x.test', 'c@x.test']],
+  ['Sales; Ode, Ben <b@x.test>', ['"Ode, Ben" <b@x.test>']],
 ])('pasting %j gives %j', (text, entries) => expect(pastedRecipients(text)).toEqual(entries))
 
 test.each([

@@ -3,7 +3,7 @@
 import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
 import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { displayNameOf, formatRecipient } from '#shared/mail/recipients.ts'
-import { bareAddresses } from '../typed-addresses.ts'
+import { bareAddresses, plainAddress } from '../typed-addresses.ts'
 import { type ContactSuggestion, isDerivedName } from './suggestion-rows.ts'
 
 /** The finished recipients of a text, and what is still being typed behind them. */
@@ -60,13 +60,19 @@ const readPastedLine = (line: string): readonly string[] => {
   const entries: string[] = []
   // "Lovelace, Ada <ada@example.org>" has been cut at its comma.
   let nameParts: string[] = []
+  let end = -1
   for (const segment of split ? [...split.parts, split.tail] : [line]) {
+    end += segment.length + 1
     if (!segment.includes('@')) {
-      nameParts.push(segment.trim())
+      // A semicolon parts people: whoever has no address is not the first half of the next one's name.
+      nameParts = line[end] === ';' ? [] : [...nameParts, segment.trim()]
       continue
     }
     const [, name = '', address] = NAME_ANGLE_RE.exec(segment.trim()) ?? []
-    if (address) entries.push(toNamedEntry([...nameParts, name.trim()].filter(Boolean).join(', '), address))
+    if (address)
+      entries.push(
+        toNamedEntry([...nameParts, name.trim()].filter(Boolean).join(', '), plainAddress(address)),
+      )
     else entries.push(...bareAddresses(segment))
     nameParts = []
   }

@@ -36,8 +36,12 @@ export const useTypedRecipient = (row: TypingRow) => {
   }
   const clear = () => setText('')
 
-  /** One entry, or none for a text without an address. */
+  const listedIn = (list: string) => (row.keepsNames() ? pastedRecipients(list) : bareAddresses(list))
+
+  /** None for a text without an address, and several for "ann@x.test bob@x.test". */
   const toEntries = (typed: string): readonly string[] => {
+    const listed = listedIn(typed)
+    if (listed.length > 1) return listed
     const address = extractEmail(typed)
     if (!address) return []
     return [row.keepsNames() ? recipientFromTyped(typed, address) : address]
@@ -63,7 +67,7 @@ export const useTypedRecipient = (row: TypingRow) => {
     const input = row.input()
     if (!pasted || !input) return
     const combined = `${textLeftByPaste(input)} ${pasted}`
-    const entries = row.keepsNames() ? pastedRecipients(combined) : bareAddresses(combined)
+    const entries = listedIn(combined)
     const leastCount = row.keepsNames() && hasUnquotedCommaInName(combined) ? 1 : 2
     if (entries.length < leastCount) return
     event.preventDefault()
