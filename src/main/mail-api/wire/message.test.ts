@@ -184,6 +184,13 @@ test.each([
   expect(parseCalendarInvitation(invitation)).toMatchObject({ startTime, endTime: '' })
 })
 
+test('the preview of Gmail is read as the HTML that it is, and that of others as text', () => {
+  const snippet = 'Don&#39;t write &lt;br&gt; &amp; go'
+  const previewAt = (accountId: string) => parseEmail({ id: 'a', snippet }, accountId)?.snippet
+  expect(previewAt('gmail-a@x.example')).toBe("Don't write <br> & go")
+  expect(previewAt('outlook-a@x.example')).toBe(snippet)
+})
+
 test('only a whole draft tells that it has no recipients any more', () => {
   const message = { id: 'a', to: [], cc: [], recipients: [{ type: 'to', email: 'ann@x.example' }] }
   const draft = { ...message, is_draft: true }

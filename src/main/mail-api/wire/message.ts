@@ -1,6 +1,7 @@
 // One message of the backend's JSON as the record that the application passes around. What the server does not
 // mention stays absent, because the cache keeps what it has of such a field; what it sets to null is cleared there.
 
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { shortenReferences } from '#shared/mail/message-ids.ts'
 import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -14,6 +15,7 @@ import {
   wireNumber,
   wireText,
 } from '#shared/read-fields.ts'
+import { decodeCharacters } from '#shared/text/html-characters.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { readHtmlBody } from '../html-body.ts'
 import { parseCalendarInvitation } from './invitation.ts'
@@ -85,13 +87,16 @@ export const parseEmail = (value: unknown, accountId?: string): EmailRow | null 
     ? value.attachments.flatMap(attachment => parseAttachment(attachment) ?? [])
     : undefined
   const references = toStringList(value.references)
+  const ownerId = accountId ?? wireText(read('account_id', 'accountId'))
+  const snippet = wireText(value.snippet)
   return omitUndefined({
     id: wireText(value.id),
-    accountId: accountId ?? wireText(read('account_id', 'accountId')),
+    accountId: ownerId,
     folderId: wireText(read('folder_id', 'folderId')),
     threadId: filledText(read('thread_id', 'threadId')) ?? null,
     subject: wireText(value.subject),
-    snippet: wireText(value.snippet),
+    // Gmail writes previews as HTML, such as "Don&#39;t".
+    snippet: providerKindFromAccountId(ownerId) === 'gmail' ? decodeCharacters(snippet) : snippet,
     from: contactToString(value.from) || null,
     to: readRecipients(value, 'to'),
     cc: readRecipients(value, 'cc'),
