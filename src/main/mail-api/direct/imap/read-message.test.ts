@@ -111,15 +111,17 @@ test('an attachment of 20 MiB downloads, one byte more stops, and the connection
   expect((await imap.attachment(id, '3')).content.equals(largest)).toBe(true)
 })
 
-test('files that load slowly leave a connection to everything else', async () => {
+test('files that load slowly leave a connection to the user, also while mail is read ahead', async () => {
   const { imap, server, ref, sent } = await openScriptedImap()
   scriptInbox(server, [1])
   const slowly = Promise.withResolvers<void>()
   server.answer(/^UID FETCH/, () => slowly.promise.then(() => ['OK Done']))
+  const ahead = imap.read(ref(1), undefined, 'prefetch')
   const files = Promise.allSettled(Array.from({ length: 6 }, () => imap.attachment(ref(1), '2')))
   await expect.poll(() => sent(/^UID FETCH/)).toHaveLength(3)
   expect(await imap.folders()).toHaveLength(1)
   slowly.resolve()
+  await expect(ahead).rejects.toMatchObject(NOT_FOUND)
   expect(await files).toEqual(
     Array(6).fill({ status: 'rejected', reason: expect.objectContaining(NOT_FOUND) }),
   )

@@ -18,8 +18,11 @@ const READ_BODY_LIMIT = 30 * MIB
 const ATTACHMENT_LIMIT = 20 * MIB
 /** Each piece costs one trip to the server. */
 const DOWNLOAD_PIECE_BYTES = MIB
-/** One connection stays free for what the user does meanwhile: nobody waits long for one. */
-const DOWNLOADS_AT_ONCE = MAIL_POOL_CAPACITY - 1
+/**
+ * Nobody waits long for a connection. So one stays free for what the user does meanwhile, also while another one reads
+ * mail ahead.
+ */
+const DOWNLOADS_AT_ONCE = MAIL_POOL_CAPACITY - 2
 const PART_NUMBER = /^[1-9]\d*(\.[1-9]\d*)*$/
 
 export const readMessage = (
