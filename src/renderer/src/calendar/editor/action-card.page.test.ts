@@ -278,6 +278,7 @@ test.each<[stated: string, times: readonly (string | null)[]]>([
   ['', [null, null]],
   ['<qorcal-start-time>2024-05-06T15:00</qorcal-start-time>', ['2024-05-06T15:00', '2024-05-06T16:30']],
   ['<qorcal-end-time>2024-05-06T12:00</qorcal-end-time>', ['2024-05-06T10:00', '2024-05-06T12:00']],
+  ['<qorcal-start-time>2024-02-30T15:00</qorcal-start-time>', [null, null]],
 ])('a change that states the times "%s" leaves the others as they are', async (stated, times) => {
   const tags = ['action>modify', 'event-id>event', 'provider>google', `time-zone-name>${ZONE}`]
   const named = tags.map(tag => `<qorcal-${tag}</qorcal-${tag.split('>')[0]}>`)
@@ -292,6 +293,25 @@ test.each<[stated: string, times: readonly (string | null)[]]>([
   await expect.poll(() => server.files.size).toBe(1)
   const { startTime, endTime } = parseQorcalFile(server.files.get('move.qorcal') ?? '') ?? {}
   expect([startTime, endTime]).toEqual(times)
+})
+
+test.each([
+  ['2024-02-30T15:00:00', '2024-02-30T16:00:00', ''],
+  ['next Tuesday, 3 pm', 'an hour later', ''],
+  ['next Tuesday', 'next Tuesday', 'true'],
+])('a new event can be created though nobody can read its time (%s)', async (start, end, allDay) => {
+  const values = {
+    action: 'create',
+    summary: 'Lunch',
+    'start-time': start,
+    'end-time': end,
+    'all-day': allDay,
+  }
+  const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  const { server } = await openCard({ content: tags.join('\n') })
+  await create.click()
+  await expect.poll(() => server.confirmed).toHaveLength(1)
+  expect(Date.parse(server.confirmed[0]?.startTime ?? '')).toBeGreaterThan(0)
 })
 
 test('the file of a confirmed action says what has become of it, in the words of the user', async () => {

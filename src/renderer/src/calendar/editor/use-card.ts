@@ -7,7 +7,7 @@ import { useCalendar } from '../store/use-calendar.ts'
 import { type CardState, createCardState } from './card-state.ts'
 import type { Card } from './rules/card-mode.ts'
 import { useFirstCalDavTarget, useNoMeetingOnCalDav } from './rules/create-targets.ts'
-import { seedCard, seedRecurrence } from './rules/seeding.ts'
+import { seedCard, seedRecurrence, toClockTime } from './rules/seeding.ts'
 
 /**
  * `event` is an action that the calendar has made; without one, `content` is the text of the assistant's file. `draftId` is
@@ -20,7 +20,7 @@ export const useCard = (
   left?: CardState,
 ): Card => {
   const newerFeatures = useCalendarP1Feature()
-  const action = event ?? parseQorcalFile(content)
+  const action = event ?? readProposal(content)
   const card: Card = {
     state: left ?? watchFields(createCardState(action, { isForm: event !== undefined, draftId })),
     calendar: useCalendar(),
@@ -34,6 +34,19 @@ export const useCard = (
   useFirstCalDavTarget(card)
   useNoMeetingOnCalDav(card)
   return card
+}
+
+/** The assistant can name a 30th of February, or "next Tuesday". Such a time counts as none. */
+const readProposal = (content: string): QorcalAction | null => {
+  const action = parseQorcalFile(content)
+  const readableOf = (time: string | null): string | null => (toClockTime(time, 'UTC') ? time : null)
+  return (
+    action && {
+      ...action,
+      startTime: readableOf(action.startTime),
+      endTime: readableOf(action.endTime),
+    }
+  )
 }
 
 /** Only the fields themselves: what they hold is sent to the main process, which takes no proxies. */

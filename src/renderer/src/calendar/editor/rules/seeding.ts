@@ -177,6 +177,6 @@ const timesOf = (
 
 /** Empty for what is no time. */
 export const toClockTime = (time: string | null, zone: string): string => {
-  if (!time || calendarTimeMs(time, zone) === null) return ''
-  return time.length === 10 ? `${time}T00:00` : qorcalWallClockInput(time, zone)
+  const clockTime = time?.length === 10 ? `${time}T00:00` : qorcalWallClockInput(time ?? '', zone)
+  return calendarTimeMs(clockTime, 'UTC') === null ? '' : clockTime
 }
