@@ -95,6 +95,18 @@ test('events stand at their hours, and side by side where they overlap', async (
   await expect.poll(() => chips().some(chip => chip === document.activeElement)).toBe(true)
 })
 
+test('an event that goes on for days says its title also where its days begin out of view', async () => {
+  await openWeek([event('on call', { startTime: '2024-05-06T18:00:00Z', endTime: '2024-05-09T08:00:00Z' })])
+  const hours = document.querySelector('.week-scroll') ?? expect.unreachable()
+  const shownTitles = () =>
+    chips().filter(chip => {
+      const [title, view] = [chip.querySelector('b'), hours].map(element => element?.getBoundingClientRect())
+      return title && view && title.top >= view.top && title.bottom <= view.bottom
+    })
+  hours.scrollTop = 200
+  await expect.poll(() => shownTitles().length).toBe(3)
+})
+
 test('on a computer in Tokyo, the calendar of New York shows its own clock and dates', async () => {
   await cdp().send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Tokyo' })
   onTestFinished(async () => {
