@@ -299,6 +299,8 @@ test('who is invited to one date of a series answers for that alone, and hears o
     (await dates('google')).map(({ attendees }) => attendees?.[0]?.responseStatus).slice(0, 3)
   await waitFor('the answer', async () => (await answers()).includes('accepted'))
   expect(await answers()).toEqual([undefined, 'accepted', undefined])
+  const letter = outlook.messages.find(({ invitation }) => invitation)
+  expect(letter?.invitation?.occurrenceResponse).toBe('ACCEPTED')
 
   const cancelled = { deleteScope: 'single', deleteMode: 'cancel-for-all', notifyAttendees: true } as const
   await api.deleteEvent({ eventId: second.id, platform: 'google', ...cancelled })

@@ -62,7 +62,8 @@ export const noteOwnAnswer = (
   const status = FILE_RESPONSES[response]
   for (const { id, invitation } of mailbox.messages) {
     if (invitation?.uid !== event.uid) continue
-    if (!answersDate) mailbox.updateInvitation(id, { response: status, occurrenceResponse: undefined })
+    if (!answersDate && !event.dateInSeries)
+      mailbox.updateInvitation(id, { response: status, occurrenceResponse: undefined })
     else if (invitation.isOccurrence && invitation.startsAt === spanOf(occurrence).startMs)
       mailbox.updateInvitation(id, { occurrenceResponse: status })
   }

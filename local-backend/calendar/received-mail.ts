@@ -198,7 +198,8 @@ const keepAnswer = (
   const isSame = meetingOf(present, isDate ? rule : present.event.rule) === meetingOf(received, rule)
   if (response === 'needsAction' || !isSame) return received
   const status = FILE_RESPONSES[response]
-  mailbox.updateInvitation(message.id, isDate ? { occurrenceResponse: status } : { response: status })
+  const isOneDate = isDate || present.event.dateInSeries !== undefined
+  mailbox.updateInvitation(message.id, isOneDate ? { occurrenceResponse: status } : { response: status })
   return {
     ...received,
     guests: received.guests.map(guest =>
