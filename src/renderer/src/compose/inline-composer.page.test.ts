@@ -439,11 +439,14 @@ test('a draft that takes the place of an older copy leaves the focus where it wa
 test("a draft's files keep the message that holds them, and removing the last one empties the server's list", async () => {
   const file = { id: '', filename: 'Plan.pdf', mimeType: 'application/pdf', size: 2048, contentId: null }
   const origin = { originMessageId: 'imap:1', originAttachmentId: '2' }
-  const attachments = [{ ...file, ...origin, isInlineFromApi: false }]
+  // As a phone attaches one.
+  const photo = { ...file, id: '3', filename: 'Photo.jpg', mimeType: 'image/jpeg', isInlineFromApi: true }
+  const attachments = [{ ...file, ...origin, isInlineFromApi: false }, photo]
   const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody: '<p>Text</p>', attachments })
   const { api, events } = await showComposer({ mode: 'draft', originMail })
-  expect(api().snapshot().attachments).toMatchObject([{ filename: 'Plan.pdf', ...origin }])
-  await page.getByRole('button', { name: 'Remove attachment: Plan.pdf' }).click()
+  expect(api().snapshot().attachments).toMatchObject([{ filename: 'Plan.pdf', ...origin }, { id: '3' }])
+  for (const { filename } of attachments)
+    await page.getByRole('button', { name: `Remove attachment: ${filename}` }).click()
   expect(api().snapshot().attachments).toEqual([])
   expect(events).toContain('dirty')
   expect((await showComposer({ mode: 'new' })).api().snapshot()).not.toHaveProperty('attachments')

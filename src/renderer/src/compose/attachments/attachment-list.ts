@@ -3,6 +3,7 @@
 import { computed } from 'vue'
 import { showToast } from '#renderer/core/toasts.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import { classifyThreadPart } from '#renderer/mail/thread-files.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 import { newClientId } from '../client-id.ts'
@@ -74,7 +75,8 @@ export const entryOfStoredFile = (file: EmailAttachment): ComposeAttachmentRef =
   originGroupId: file.originGroupId ?? null,
   originGroupConversationId: file.originGroupConversationId ?? null,
   originGroupPostId: file.originGroupPostId ?? null,
-  isInline: file.isInlineFromApi,
+  // A phone marks its photos so, but no text shows them: as pictures of the text they would be in no list.
+  isInline: classifyThreadPart(file) === 'image',
   status: 'uploaded',
 })
 

@@ -44,6 +44,12 @@ const noteSaved = (...entries: readonly ComposeAttachmentRef[]): readonly SavedA
     contentId,
   }))
 
+test('a photo of a phone, which no text shows, stays in the list of files', () => {
+  const answers = [{ ...answer('1', 'Photo.jpg', 9), isInline: true }]
+  const rebuilt = rebuildAttachmentsFromReconcile([entry('photo', 'Photo.jpg', 9)], answers, () => 'new')
+  expect(rebuilt).toMatchObject([{ clientId: 'photo', id: '1', isInline: false }])
+})
+
 const plan = entry('plan', 'plan.txt', 10)
 const notes = entry('notes', 'notes.txt', 20)
 const longPlan = entry('long plan', 'plan.txt', 30)

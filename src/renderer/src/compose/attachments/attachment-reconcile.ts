@@ -109,7 +109,8 @@ const adoptAnswer = (
   size: answer.size || local?.size || 0,
   // The body cites the picture by the composer's own form of it.
   contentId: local?.contentId || answer.contentId,
-  isInline: answer.isInline,
+  // A photo that a phone has attached shows in no text.
+  isInline: answer.isInline && Boolean(local?.contentId || answer.contentId),
   status: 'uploaded',
   storageUrl: local?.storageUrl ?? null,
   pageUrl: local?.pageUrl ?? null,
