@@ -4,6 +4,7 @@ import { calendarRefusal } from './calendar-refusal.ts'
 import { type CalendarContext, PLATFORMS } from './calendars.ts'
 import { eventRecord, meetingsDeclinedBy, ownGuest, readOnlyReasonOf } from './event-record.ts'
 import type { Search, Window } from './event-shapes.ts'
+import { plainDescriptionOf } from './meeting-file.ts'
 import { instantOf, occurrencesWithin, spanOf } from './occurrences.ts'
 import type { Occurrence, StoredEvent } from './records.ts'
 
@@ -122,8 +123,16 @@ export const eventReads = (context: CalendarContext) => {
   }
 }
 
-const searchTextOf = ({ title, description, location, organizer, guests }: Occurrence): string =>
-  [title, description, location, ...[organizer, ...guests].flatMap(person => [person?.name, person?.address])]
+const searchTextOf = (occurrence: Occurrence): string => {
+  const { title, location, organizer, guests } = occurrence
+  const description = plainDescriptionOf(occurrence)
+  return [
+    title,
+    description,
+    location,
+    ...[organizer, ...guests].flatMap(person => [person?.name, person?.address]),
+  ]
     .filter(Boolean)
     .join('\n')
     .toLowerCase()
+}

@@ -45,12 +45,14 @@ test('every calendar has events, and each invitation of the mail is one', async 
 test('a search reads only the calendars that were asked for', async () => {
   const calendars = await api.listCalendars()
   const scopes = calendars.map(({ id, accountId }) => ({ accountId, calendarId: id }))
-  const search = async (asked: typeof scopes) => {
-    const { events } = await api.searchEvents({ ...MONTH, query: 'TIDE spring', scopes: asked })
+  const search = async (asked: typeof scopes, query = 'TIDE spring') => {
+    const { events } = await api.searchEvents({ ...MONTH, query, scopes: asked })
     return [...new Set(events.map(({ title }) => title))]
   }
   expect(await search(scopes)).toEqual(['Spring tide'])
   expect(await search(scopes.slice(0, 1))).toEqual([])
+  // Tags are no words.
+  expect(await search(scopes, '</')).toEqual([])
 })
 
 test('a guest proposes another time, as a comment at Google and by itself at Outlook', async () => {
