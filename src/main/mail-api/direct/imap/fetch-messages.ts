@@ -6,8 +6,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { partsOfUnclearNames } from '../mime/attachment-parts.ts'
-import { collectParts } from '../mime/part-walk.ts'
-import { findTextEnd } from '../mime/text-end.ts'
+import { joinParts, textParts } from '../mime/text-parts.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { imapProviderQuirks } from '../provider-quirks.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
@@ -19,7 +18,7 @@ type WantedUids = readonly number[] | Readonly<{ from: number }>
 
 type FetchOptions = Readonly<{
   includeBody: boolean
-  /** Of a message over 2 MiB only the beginning comes, with its text. Where that exceeds this, there is no source. */
+  /** A message over 2 MiB comes without its files. Where its text alone exceeds this, there is no source. */
   bodyLimit?: number
 }>
 
@@ -32,7 +31,7 @@ const PAGE_BUDGET = 20 * MIB
 const BYTES_PER_COMMAND = MIB / 4
 const LONE_RECHECK_LIMIT = 20
 /** Servers refuse a command that is too long. */
-const MAX_FILE_HEADERS = 50
+const MAX_SECTIONS = 100
 /** The client parses all that has arrived without a break, unless its reader takes one. */
 const ROWS_PER_TURN = 10
 
@@ -91,22 +90,16 @@ export const _fetch = async (
   for (const [index, row] of rows.entries()) {
     const limit = Math.min(bodyLimit, budget)
     const { size = Infinity } = row
-    const textEnd = size > Math.min(limit, BODY_LIMIT) ? findTextEnd(row) : undefined
-    if (textEnd && size > limit && textEnd.bytes > limit) continue
-    if (!textEnd && !whole.has(row.uid)) {
+    const isLarge = size > Math.min(limit, BODY_LIMIT)
+    if (!isLarge && !whole.has(row.uid)) {
       const together = takeSmall(rows.slice(index), Math.min(limit, BYTES_PER_COMMAND))
       const answered = await _fetchUids(client, credentials, together, { source: true })
       for (const uid of together) whole.set(uid, answered.find(each => each.uid === uid)?.source)
     }
-    const end = textEnd && textEnd.bytes < size ? textEnd.bytes : undefined
-    let source = textEnd ? await fetchSource(client, row.uid, end) : whole.get(row.uid)
-    // Where a server tells too small sizes, the first half of the text would be taken for all of it.
-    if (source && source.length === textEnd?.bytes && collectParts(source).length < textEnd.partCount)
-      source = size > limit ? undefined : await fetchSource(client, row.uid)
+    const source = isLarge ? await fetchWithoutFiles(client, row, limit) : whole.get(row.uid)
     if (!source) continue
     budget -= source.length
     row.source = source
-    if (end !== undefined) row.bodyParts = await fetchFileHeaders(client, row)
   }
   return rows
 }
@@ -146,24 +139,32 @@ export const fetchWithRequiredBodies = async (
   return complete
 }
 
-/** The whole message, or its beginning. */
-export const fetchSource = async (
-  client: ImapFlow,
-  uid: number,
-  maxLength?: number,
-): Promise<Buffer | undefined> => {
-  const [row] = await fetchUids(client, [uid], { source: maxLength === undefined || { maxLength } })
+export const fetchSource = async (client: ImapFlow, uid: number): Promise<Buffer | undefined> => {
+  const [row] = await fetchUids(client, [uid], { source: true })
   return row?.source
 }
 
-const fetchFileHeaders = async (client: ImapFlow, { uid, bodyStructure, headers }: FetchMessageObject) => {
-  // Not every server has a part 1 where the file is the whole message.
-  if (!bodyStructure?.childNodes) return headers && new Map([['1.mime', headers]])
-  const bodyParts = partsOfUnclearNames(bodyStructure)
-    .slice(0, MAX_FILE_HEADERS)
-    .map(id => `${id}.mime`)
-  const [row] = bodyParts.length > 0 ? await fetchUids(client, [uid], { bodyParts }) : []
-  return row?.bodyParts
+const fetchWithoutFiles = async (client: ImapFlow, row: FetchMessageObject, limit: number) => {
+  const { uid, bodyStructure, headers, size = Infinity } = row
+  const fetchWhole = () => (size > limit ? undefined : fetchSource(client, uid))
+  const texts = bodyStructure ? textParts(bodyStructure) : []
+  const textSize = texts.reduce((bytes, part) => bytes + (part.size ?? Infinity), 0)
+  if (!bodyStructure || !headers || texts[0] === bodyStructure) return fetchWhole()
+  if (textSize > limit || texts.length > MAX_SECTIONS / 2) return fetchWhole()
+
+  const fetchSections = async (bodyParts: string[]) => {
+    const [answer] = bodyParts.length > 0 ? await fetchUids(client, [uid], { bodyParts }) : []
+    return answer?.bodyParts ?? new Map<string, Buffer>()
+  }
+  const shown = texts.flatMap(({ part }) => part ?? [])
+  const named = new Set([...shown, ...partsOfUnclearNames(bodyStructure)])
+  const sections = [...shown, ...Array.from(named, part => `${part}.mime`)]
+  const answered = await fetchSections(sections.slice(0, MAX_SECTIONS))
+  // Some servers give only one section of a part at a time.
+  const dropped = sections.slice(0, 2 * shown.length).filter(section => !answered.get(section)?.length)
+  for (const [section, content] of await fetchSections(dropped)) answered.set(section, content)
+  if (!dropped.every(section => answered.has(section))) return fetchWhole()
+  return joinParts(headers, bodyStructure, answered)
 }
 
 const fetchHeaders = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) => {

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import iconv from 'iconv-lite'
 import { expect, test } from 'vitest'
 import { openImap, openScriptedImap, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { multipart, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import { scriptInbox } from '#tests/support/mailbox/scripted-inbox.ts'
 
 const NOT_FOUND = { code: 'not_found' }
@@ -29,14 +30,14 @@ test('a message is found by its id alone and stays unread; a deleted one is not 
   await expect(imap.attachment(id, '2')).rejects.toMatchObject(NOT_FOUND)
 })
 
-test('the text of a message is read without its large files, also behind a small one', async () => {
+test('the text of a message is read without its large files, also where it goes on behind them', async () => {
   const { imap, deliver } = await openImap()
   const photo = Buffer.alloc(12 * 2 ** 20, 'pixels')
   const id = await deliver(
     withFiles(
       ['image/png', Buffer.alloc(9)],
-      ['text/html', Buffer.from('Bye')],
       ['image/png', photo],
+      ['text/html', Buffer.from('Bye')],
       ['message/rfc822', photo],
     ),
   )
@@ -47,42 +48,64 @@ test('the text of a message is read without its large files, also behind a small
   }
 })
 
-test('files that are left out keep their names, also where the server tells them wrongly', async () => {
+test('a large message reads like a small one, with the names that the server tells wrongly', async () => {
   const { imap, deliver } = await openImap({ charset_hints: ['gbk'] })
   const names = ['Invoice 2024.pdf', '会议记录.pdf']
-  const headers = names.map(name => `application/pdf\r\nContent-Disposition: attachment; filename=${name}`)
-  const photo = Buffer.alloc(3 * 2 ** 20)
-  const files = headers.map(header => [header, Buffer.alloc(9)] as const)
-  const several = await imap.read(
-    await deliver(iconv.encode(withFiles(['image/png', photo], ...files), 'gbk')),
-  )
-  expect(several.attachments.map(({ filename }) => filename)).toEqual(['attachment-2.png', ...names])
-  const lone = await imap.read(await deliver(`Content-Type: ${headers[0]}\r\n\r\n${'x\r\n'.repeat(2 ** 20)}`))
-  expect(lone.attachments).toMatchObject([{ filename: names[0] }])
+  const fileNamed = (name: string, ...content: string[]) =>
+    rawMail(
+      'Content-Type: application/pdf',
+      `Content-Disposition: attachment; filename=${name}`,
+      '',
+      ...content,
+    )
+  const text = (kind: string, body: string) => rawMail(`Content-Type: text/${kind}`, '', body)
+  const letter = multipart('alternative', text('plain', 'Hello'), text('html', '<p>Hello</p>'))
+  const read = async (source: Buffer) => {
+    await deliver(iconv.encode(source.toString(), 'gbk'))
+    const [email] = (await imap.list({ limit: 1 })).emails
+    return [email?.textBody, email?.htmlBody, email?.attachments.map(({ filename }) => filename)]
+  }
+  const withPhoto = (lines: number) => {
+    const photo = rawMail('Content-Type: image/png', '', 'x\r\n'.repeat(lines))
+    const files = names.map(name => fileNamed(name))
+    return multipart('mixed', letter, photo, text('plain', 'Sent from my phone'), ...files)
+  }
+  const large = await read(withPhoto(2 ** 20))
+  expect(large).toEqual(await read(withPhoto(1)))
+  expect(large).toEqual([
+    expect.stringMatching(/^Hello\s+Sent from my phone/),
+    expect.stringContaining('<p>Hello</p>'),
+    ['attachment-2.png', ...names],
+  ])
+  expect(await read(fileNamed(names[0] ?? '', 'x\r\n'.repeat(2 ** 20)))).toEqual([null, null, [names[0]]])
 })
 
-test('a server that tells wrong sizes cuts off no text, and makes no file smaller', async () => {
-  const { imap, server, ref, sent } = await openScriptedImap()
-  const source = withFiles(['image/png', Buffer.alloc(99)]).replace('See', 'See '.repeat(9999))
-  const header = source.slice(0, source.indexOf('--b'))
+test('a server that gives one section of a part at a time, or none, still tells the text of a large message', async () => {
+  const { imap, server, ref } = await openScriptedImap()
+  const source = withFiles(['image/png', Buffer.alloc(99)])
   const parts = '("text" "plain" NIL NIL NIL "7bit" 9 1)("image" "png" NIL NIL NIL "base64" 9)'
-  const literal = (text: string) => `{${text.length}}\r\n${text}`
+  const sections: Record<string, string> = {
+    HEADER: source.slice(0, source.indexOf('--b')),
+    '1': 'See the files',
+    '1.MIME': '\r\n',
+    '': source,
+  }
   scriptInbox(server, [1])
+  let given = 1
   server.answer(/^UID FETCH/, ({ text }) => {
-    const [, length = source.length] = /<0\.(\d+)>/.exec(text) ?? []
-    const items = text.includes('BODYSTRUCTURE')
-      ? `RFC822.SIZE 3000000 BODYSTRUCTURE (${parts} "mixed") BODY[HEADER] ${literal(header)}`
-      : `BODY[] ${literal(source.slice(0, Number(length)))}`
-    return [`* 1 FETCH (UID 1 FLAGS () ${items})`, 'OK Done']
+    const asked = Array.from(text.matchAll(/BODY\.PEEK\[(.*?)\]/g), ([, section = '']) => section)
+    const items = asked
+      .filter((section, index) => index < given || !/\d/.test(section))
+      .map(section => `BODY[${section}] {${sections[section]?.length}}\r\n${sections[section]}`)
+    const structure = `RFC822.SIZE 3000000 BODYSTRUCTURE (${parts} "mixed")`
+    return [`* 1 FETCH (UID 1 FLAGS () ${structure} ${items.join(' ')})`, 'OK Done']
   })
   const [listed] = (await imap.list({})).emails
-  expect(listed).toMatchObject({ subject: 'Files' })
-  expect(listed).not.toHaveProperty('textBody')
-  const { textBody, attachments } = await imap.read(ref(1))
-  expect(textBody).toMatch(/^(See ){9999} the files/)
-  expect(attachments).toMatchObject([{ size: 99 }])
-  // The whole message, with its files, only where the beginning does not do.
-  expect(sent(/\[\]/).map(command => command.includes('<0.'))).toEqual([true, true, false])
+  expect(listed?.textBody?.trim()).toBe('See the files')
+  given = 0
+  const email = await imap.read(ref(1))
+  expect(email.textBody?.trim()).toBe('See the files')
+  expect(email.attachments).toMatchObject([{ size: 99 }])
 })
 
 test('attachments keep their bytes, and only real part numbers are asked for', async () => {

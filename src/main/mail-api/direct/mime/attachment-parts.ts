@@ -5,7 +5,7 @@ import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import type { AttachmentDescriptor } from './decoded-email.ts'
 import { isTextMedia, MAX_PART_DEPTH } from './part-walk.ts'
 
-type ParsedAttachment = Readonly<{ partId: string | null; size?: number; filename?: string | undefined }>
+type ParsedAttachment = Readonly<{ partId: string | null; size: number; filename?: string | undefined }>
 
 /** A line of base64 carries 57 bytes in 76 characters and a line break. */
 const BASE64_YIELD = 57 / 78
@@ -29,10 +29,13 @@ export const attachmentParts = (structure: MessageStructureObject | undefined): 
   structure ? collectAttachments(structure, undefined, 0) : []
 
 /** The parts of files whose names a server may have told wrongly: in raw bytes, or without quotes up to a blank. */
-export const partsOfUnclearNames = (structure: MessageStructureObject | undefined): string[] =>
-  attachmentParts(structure)
-    .filter(({ filename }) => /\ufffd|^[^.]*\.?$/.test(filename))
-    .map(({ id }) => id)
+export const partsOfUnclearNames = (structure: MessageStructureObject): string[] =>
+  // A message that is one file names it in its own header, and not every server has a part 1 then.
+  structure.childNodes
+    ? attachmentParts(structure)
+        .filter(({ filename }) => /\ufffd|^[^.]*\.?$/.test(filename))
+        .map(({ id }) => id)
+    : []
 
 /** Also gives them the names that only the repaired message tells. */
 export const withDecodedSizes = (
@@ -42,13 +45,14 @@ export const withDecodedSizes = (
   // The parser gives no number to the only part of a message; IMAP calls it 1.
   const parsedById = new Map(parsed.map(attachment => [attachment.partId ?? '1', attachment]))
   return descriptors.map(descriptor => {
-    const { size = descriptor.size, filename } = parsedById.get(descriptor.id) ?? {}
+    const { size, filename } = parsedById.get(descriptor.id) ?? {}
     // Of a name without quotes, servers tell only what stands before its first blank.
     const isUnreadable =
       descriptor.filename.includes('\ufffd') || filename?.startsWith(`${descriptor.filename} `)
     return {
       ...descriptor,
-      size,
+      // Files may have been left out.
+      size: size || descriptor.size,
       ...(isUnreadable && filename && { filename: withoutTurningMarks(filename) }),
     }
   })

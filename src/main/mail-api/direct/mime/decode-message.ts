@@ -12,7 +12,6 @@ import { imapProviderQuirks } from '../provider-quirks.ts'
 import { attachmentParts, isEmbeddedImage, withDecodedSizes } from './attachment-parts.ts'
 import type { DecodedEmail, DecodingAccount, FetchedRow } from './decoded-email.ts'
 import type { ParsedMessage } from './parse-message.ts'
-import { findTextEnd } from './text-end.ts'
 
 const SNIPPET_LENGTH = 240
 const EPOCH = new Date(0).toISOString()
@@ -100,11 +99,7 @@ const buildEmail = (
   const id = messageRef(account.account_id, folder, validity, row.uid)
   const { messageId, inReplyTo, references } = fields
   const receivedAt = receivedAtOf(row)
-  const { attachments: parsed = [], fileNames = [] } = body ?? {}
-  // Where only the beginning was read, it ends within a file.
-  const isBeginning = row.source?.length === findTextEnd(row).bytes
-  const complete = isBeginning ? parsed.slice(0, -1) : parsed
-  const attachments = withDecodedSizes(attachmentParts(row.bodyStructure), [...fileNames, ...complete])
+  const attachments = withDecodedSizes(attachmentParts(row.bodyStructure), body?.attachments ?? [])
   return {
     id,
     threadId: imapRfcThreadId(account.account_id, references, inReplyTo, messageId) ?? id,

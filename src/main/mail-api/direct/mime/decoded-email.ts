@@ -3,14 +3,11 @@
 import type { FetchMessageObject } from 'imapflow'
 import type { EmailAttachment } from '#shared/types/email.ts'
 
-/**
- * One message of a FETCH: with its `source`, whole or up to the end of its text, or with its `headers` alone. Its `bodyParts`
- * are headers of files that the source lacks.
- */
+/** One message of a FETCH: with its `source`, whole or without its files, or with its `headers` alone. */
 export type FetchedRow = Readonly<
   Pick<
     FetchMessageObject,
-    'uid' | 'source' | 'headers' | 'bodyParts' | 'flags' | 'internalDate' | 'envelope' | 'bodyStructure'
+    'uid' | 'source' | 'headers' | 'flags' | 'internalDate' | 'envelope' | 'bodyStructure'
   >
 >
 

@@ -13,8 +13,6 @@ type ParsedBody = Readonly<{
   text: string | null
   html: string | null
   attachments: readonly Attachment[]
-  /** Of files that were left out. */
-  fileNames: readonly Pick<Attachment, 'partId' | 'filename'>[]
   calendarData: string | undefined
 }>
 
@@ -45,7 +43,6 @@ export const parseMessage = async (
     text: (await textOf(mail, maxHtmlLength)) || (html ? null : textOfOtherKind(attachments, hints)),
     html: html || null,
     attachments,
-    fileNames: await readFileNames(row, presetLabels),
     calendarData: calendarDataOf(attachments, hints),
   }
   return { fields, body }
@@ -56,15 +53,6 @@ export const parseEnvelope = (row: FetchedRow): ParsedMessage => ({
 })
 
 const bytesOf = (row: FetchedRow): Buffer => row.source ?? row.headers ?? Buffer.alloc(0)
-
-const readFileNames = (row: FetchedRow, presetLabels: readonly string[]) =>
-  Promise.all(
-    Array.from(row.bodyParts ?? [], async ([section, header]) => {
-      const source = prepareMessageSource(header, presetLabels, charsetsOf(row))
-      const { attachments } = await runParser(source, HTML_PARSE_LIMIT)
-      return { partId: section.replace('.mime', ''), filename: attachments[0]?.filename }
-    }),
-  )
 
 /** Without the source, only the structure tells the charsets of the parts. */
 const charsetsOf = (row: FetchedRow): string[] =>

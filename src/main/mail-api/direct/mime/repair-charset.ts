@@ -23,14 +23,10 @@ const MAX_REPAIRED_HEADER_LINES = 500
 
 export const UNDECLARED_BYTES = /[\x1b\x80-\xff]/
 
-/** Answers the very same bytes when nothing needs repair. `declaredLabels` are the charsets of what stands around them. */
-export const prepareMessageSource = (
-  raw: Buffer,
-  presetLabels: readonly string[],
-  declaredLabels: readonly string[] = [],
-): Buffer => {
+/** Answers the very same bytes when nothing needs repair. */
+export const prepareMessageSource = (raw: Buffer, presetLabels: readonly string[]): Buffer => {
   const parts = collectParts(raw)
-  const hints = codecHints([...declaredLabels, ...declaredCharsets(parts)], presetLabels)
+  const hints = codecHints(declaredCharsets(parts), presetLabels)
   const headerEdits = Iterator.from(parts)
     .flatMap(part => part.otherFields)
     .flatMap(field => splitLines(raw, field.span))

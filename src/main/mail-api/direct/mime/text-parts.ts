@@ -1,0 +1,51 @@
+// Reads a large message as if its files were empty: their bytes come when somebody wants them.
+
+import type { MessageStructureObject } from 'imapflow'
+import { latin1Of, readHeader } from './part-walk.ts'
+
+/** What the message shows, and its invitation. */
+export const textParts = (node: MessageStructureObject): MessageStructureObject[] => {
+  if (isMultipart(node)) return node.childNodes?.flatMap(textParts) ?? []
+  return isText(node) ? [node] : []
+}
+
+/** The sections are headers ("2.mime") and contents ("2") of parts. What is not among them stays empty. */
+export const joinParts = (
+  headers: Buffer,
+  structure: MessageStructureObject,
+  sections: ReadonlyMap<string, Buffer>,
+): Buffer => {
+  if (!isMultipart(structure)) return headers
+  const read = (section: string) => sections.get(section)?.toString('latin1')
+  const write = (node: MessageStructureObject): string => {
+    const { part = 'all', type, childNodes = [] } = node
+    if (isMultipart(node)) {
+      const boundary = `parts-of-${part}`
+      const parts = childNodes.map(child => `--${boundary}\r\n${write(child)}`)
+      return `Content-Type: ${type}; boundary="${boundary}"\r\n\r\n${parts.join('')}--${boundary}--\r\n`
+    }
+    const header = endHeader(read(`${part}.mime`) ?? 'Content-Type: application/octet-stream')
+    const content = read(part)
+    // A line break would be the content of an empty file.
+    return content ? `${header}${content}\r\n` : header
+  }
+  const otherFields = readHeader(headers).fields.filter(({ name }) => name !== 'content-type')
+  const lines = otherFields.map(({ span }) => latin1Of(headers, span))
+  return Buffer.from(lines.join('') + write(structure), 'latin1')
+}
+
+/** Not every server sends the blank line behind it. */
+const endHeader = (header: string): string => {
+  const lines = header.replace(/(?<![\r\n])[\r\n]+$/, '')
+  return lines ? `${lines}\r\n\r\n` : '\r\n'
+}
+
+const isMultipart = ({ type }: MessageStructureObject): boolean => type.startsWith('multipart/')
+
+const isText = ({ type, disposition, parameters, dispositionParameters }: MessageStructureObject): boolean =>
+  // A forwarded message is a file to the parser, unless it is marked as text.
+  (type === 'message/rfc822'
+    ? disposition === 'inline'
+    : /^(text|message)\//.test(type) && disposition !== 'attachment') ||
+  type === 'text/calendar' ||
+  /\.ics$/i.test(dispositionParameters?.filename ?? parameters?.name ?? '')
