@@ -21,13 +21,15 @@ const openCache = (events: readonly CalendarEvent[] = []) => {
   return { ...opened, cache, time, ids: () => opened.values('SELECT id FROM calendar_events ORDER BY id') }
 }
 
-test('a window has the events that begin in it and the whole days that touch it, in whatever form their times are', () => {
+test('a window shows every event that touches it, in whatever form their times are', () => {
   const { cache, insert } = openCache([
     at('first moment', '2024-05-04T22:00:00Z'),
     at('before', '2024-05-04T21:59:59Z'),
     at('floating', '2024-05-05T00:30:00'),
     at('offset', '2024-05-11T23:00:00+14:00'),
     at('after', '2024-05-12T00:00:01+02:00'),
+    exampleEvent({ id: 'night', startTime: '2024-05-11T20:00:00Z', endTime: '2024-05-12T04:00:00Z' }),
+    exampleEvent({ id: 'season', startTime: '2024-04-01T08:00:00Z', endTime: '2024-05-14T08:00:00Z' }),
     allDay('a month', '2024-04-20', '2024-05-20'),
     allDay('ends before', '2024-04-20', '2024-05-05'),
     allDay('last day', '2024-05-11', '2024-05-12'),
@@ -40,8 +42,12 @@ test('a window has the events that begin in it and the whole days that touch it,
     payload: '{',
   })
   const idsIn = (window: typeof WEEK) => cache.loadByWindow(window).map(({ id }) => id)
-  expect(idsIn(WEEK)).toEqual(['a month', 'first moment', 'floating', 'last day', 'offset'])
-  expect(idsIn(NEXT_WEEK)).toEqual(['a month', 'next day', 'after'])
+  const week = ['season', 'a month', 'first moment', 'floating', 'last day', 'night', 'offset']
+  expect(idsIn(WEEK)).toEqual(week)
+  expect(idsIn(NEXT_WEEK)).toEqual(['season', 'night', 'a month', 'next day', 'after'])
+  // Only an answer for the time at which it begins can say that a timed event is gone.
+  cache.upsertAndDiff(NEXT_WEEK, [])
+  expect(idsIn(WEEK)).toEqual(week.filter(id => id !== 'a month'))
 })
 
 test.each<[string, CalendarWriteLimits, readonly string[]]>([

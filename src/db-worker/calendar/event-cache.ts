@@ -1,7 +1,7 @@
 // Every calendar event that this device has read. So a week shows at once, and a search needs no network.
 
 import { calendarSearchText } from '#shared/calendar/event-search.ts'
-import { calendarTimeInstant, inFetchWindow } from '#shared/calendar/event-time.ts'
+import { calendarTimeInstant, calendarTimeMs, inFetchWindow } from '#shared/calendar/event-time.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type {
@@ -49,6 +49,9 @@ const CANDIDATES = `
   UNION ALL
   SELECT * FROM calendar_events INDEXED BY idx_calendar_events_all_day
   WHERE all_day = 1 AND end_time >= :earliest AND start_time < :earliest
+  ORDER BY start_time`
+const RUNNING = `
+  SELECT * FROM calendar_events WHERE all_day = 0 AND start_time < :latest AND end_time > :earliest
   ORDER BY start_time`
 const MATCHES = `
   SELECT payload FROM calendar_events
@@ -112,6 +115,20 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
     return candidates.filter(isRowIn(window))
   }
 
+  /** Timed events that a window shows, but that belong to the one in which they begin. */
+  const rowsRunningAt = (time: string, timezone: string): readonly CachedRow[] => {
+    const now = Date.parse(calendarTimeInstant(time, timezone))
+    const running = store.all<CachedRow>(RUNNING, {
+      earliest: shifted(time, timezone, -CANDIDATE_PAD_MS),
+      latest: shifted(time, timezone, CANDIDATE_PAD_MS),
+    })
+    return running.filter(row => {
+      const startMs = calendarTimeMs(row.start_time, timezone)
+      const endMs = calendarTimeMs(row.end_time ?? '', timezone)
+      return startMs !== null && endMs !== null && startMs < now && now < endMs
+    })
+  }
+
   const dropOldTombstones = (now: number): void => {
     for (const [key, deletedAt] of tombstones)
       if (deletedAt < now - TOMBSTONE_LIFETIME_MS) tombstones.delete(key)
@@ -146,9 +163,11 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
   }
 
   return {
-    /** By start, with all copies. Empty also when the read fails. */
+    /** By start, but first those that have begun before, with all copies. Empty also when the read fails. */
     loadByWindow: (window: CalendarWindow): readonly CalendarEvent[] =>
-      attempt('loadByWindow', spanOf(window), [], () => rowsIn(window).flatMap(copiesOf)),
+      attempt('loadByWindow', spanOf(window), [], () =>
+        [...rowsRunningAt(window.start, window.timezone), ...rowsIn(window)].flatMap(copiesOf),
+      ),
 
     /** What may match, for the caller to filter. Fails when it cannot look, which is not the same as nothing found. */
     search(
