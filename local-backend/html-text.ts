@@ -23,6 +23,6 @@ const LINK = /<a\s[^<>]*\bhref=["']?(https?:[^"'\s<>]+)[^<>]*>((?:[^<]|<(?!\/?a\
 export const textOfDescription = (html: string): string =>
   stripHtmlDescription(
     html.replace(LINK, (_, address: string, words: string) =>
-      words.includes('://') ? words : `${words} (${address})`,
+      textOfHtml(words).includes('://') ? words : `${words} (${address})`,
     ),
   ) ?? ''

@@ -167,6 +167,11 @@ test.each([
     'Agenda\nSee the call (https://zoom.us/j/1?pwd=a&b=c)',
     '<b>Agenda</b><br>See the <a href="https://zoom.us/j/1?pwd=a&amp;b=c">call</a>',
   ],
+  [
+    ['DESCRIPTION:<a href="https://zoom.us/j/1"><img src="https://zoom.us/join.png"></a>'],
+    '(https://zoom.us/j/1)',
+    '<a href="https://zoom.us/j/1"><img src="https://zoom.us/join.png"></a>',
+  ],
   [['DESCRIPTION:Our call is at', 'https://zoom.us/j/1'], 'Our call is at\nhttps://zoom.us/j/1', null],
 ])('formatted descriptions are told from plain ones: %j', (lines, text, html) => {
   expect(read(...lines).record).toMatchObject({ description: text, description_html: html })
