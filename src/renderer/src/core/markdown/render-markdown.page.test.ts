@@ -7,6 +7,7 @@ const PIXEL = 'data:image/png;base64,iVBORw0KGgo='
 it.each([
   ['[a](https://x.example/)', '<a href="https://x.example/" target="_blank" rel="noopener noreferrer">a</a>'],
   ['[*a* b](mailto:a@x.example) [c](#d) [e](f.html)', '<em>a</em> b c e'],
+  ['[a](www.x.example/b)', '<a href="https://www.x.example/b"'],
   ['Read README.md on https://x.example', 'Read README.md on <a href="https://x.example"'],
   ['[a](javascript:alert(1))', '[a](javascript:alert(1))'],
   ['one\ntwo "quoted"', 'one<br>\ntwo "quoted"'],

@@ -3,6 +3,7 @@
 
 import createSanitizer from 'dompurify'
 import MarkdownIt from 'markdown-it'
+import { hrefForToken } from '../html/link-detection.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { CODE_BLOCK_CLASS, COPY_BUTTON_CLASS, ensureCodeCopyDelegation } from './copy-code.ts'
 import { stripInteractive, stripRemoteImages, unwrapDeadAnchors } from './dead-links.ts'
@@ -20,6 +21,10 @@ type MarkdownOptions = Readonly<{
 const markdown = new MarkdownIt({ html: false, linkify: true, breaks: true }).use(readSpacelessEmphasis)
 // "README.md" is a file here, not a site of Moldova.
 markdown.linkify.set({ fuzzyLink: false, fuzzyEmail: false })
+
+/** Written without "https://", an address would count as one of this window, and its link would go. */
+const { normalizeLink } = markdown
+markdown.normalizeLink = address => normalizeLink(hrefForToken(address))
 
 const sanitizer = createSanitizer(window)
 
