@@ -65,6 +65,11 @@ test('at each letter the parts are the text so far, and those that are finished 
   expect(markdown.finish(ANSWER)).toEqual(previous)
 })
 
+test('a text with line breaks of Windows is the same while it grows', () => {
+  const source = '- one\r\n\r\ntwo\r\n1. '
+  expect(createGrowingMarkdown().grow(source).join('')).toBe(renderMarkdown(source))
+})
+
 test('a link whose address comes later opens in the end, and a text that has changed is read anew', () => {
   const markdown = createGrowingMarkdown()
   markdown.grow('See [a][1].\n\nRest\n\n')

@@ -71,7 +71,8 @@ export const renderMarkdown = (source: string | null | undefined, options: Markd
 /** The paragraphs, lists, tables … of a text, which can be rendered one by one. Joined they are the text. */
 export const splitBlocks = (source: string): readonly string[] => {
   const tokens: ReturnType<typeof markdown.parse> = []
-  markdown.block.parse(source, markdown, {}, tokens)
+  // Only the renderer knows line breaks of Windows.
+  markdown.block.parse(source.replaceAll('\r', ' '), markdown, {}, tokens)
   const lines = source.split('\n')
   const starts = tokens.flatMap(({ level, map }) => (level === 0 && map ? [map[0]] : []))
   // Empty lines at the beginning belong to the first block.
