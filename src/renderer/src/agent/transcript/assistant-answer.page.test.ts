@@ -70,13 +70,12 @@ test('what follows a table stays when the answer ends with the addresses of its 
 test.each([true, false])(
   'each paragraph has its own direction, and code is never mirrored (%s)',
   streaming => {
-    const content = 'In Hebrew:\n\nשלום.\n\n```\n# שלום\nrun("a")\n```'
-    showComponent(() => h(AssistantAnswer, { content, streaming }))
-    const sides = [...document.querySelectorAll('p, pre')].map(block => {
-      const { direction, textAlign } = getComputedStyle(block)
-      return `${direction} ${textAlign}`
-    })
-    expect(sides).toEqual(['ltr start', 'rtl start', 'ltr start'])
+    const content = 'In Hebrew:\n\nAnn, שלום.\n\n12:30\n\n```\n# שלום\nrun("a")\n```'
+    showComponent(() => h('div', { dir: 'rtl' }, h(AssistantAnswer, { content, streaming })))
+    const directions = [...document.querySelectorAll('p, pre')].map(
+      block => getComputedStyle(block).direction,
+    )
+    expect(directions).toEqual(['ltr', 'rtl', 'rtl', 'ltr'])
   },
 )
 

@@ -1,12 +1,19 @@
 import type { ObjectDirective } from 'vue'
+import { directionOfHtml } from './html-direction.ts'
 
-/** Like `v-html`, but what stays the same keeps its nodes: text can be selected while more of it arrives. */
+/**
+ * Like `v-html`, but what stays the same keeps its nodes: text can be selected while more of it arrives. Each such element
+ * reads in the direction of its own text.
+ */
 export const vGrowingHtml: ObjectDirective<HTMLElement, string> = {
   beforeMount(element, { value }) {
+    element.dir = directionOfHtml(value)
     element.innerHTML = value
   },
   updated(element, { value, oldValue }) {
-    if (value === oldValue || (oldValue && addRows(element, value, oldValue))) return
+    if (value === oldValue) return
+    element.dir = directionOfHtml(value)
+    if (oldValue && addRows(element, value, oldValue)) return
     takeOver(element, readHtml(value))
   },
 }
