@@ -196,6 +196,39 @@ test('older messages leave the view where the user has scrolled to meanwhile', a
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
+test('a quick way up leads through a long conversation, not at once to its beginning', async () => {
+  const messages = Array.from({ length: 200 }, (_, index) => ({
+    id: `${index}`,
+    role: 'user',
+    content: `Message ${index}\n\nand more`,
+  }))
+  openPageBridge({
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({ messages, history: [], currentSessionId: null, compactSessionId: null }),
+    },
+  })
+  const place = { style: 'display: flex; block-size: 400px' }
+  showComponent({ setup: () => () => h('div', place, h(ChatView, { projectId: 'past' })) })
+  const scroller = () => document.querySelector('.scroller') as Element
+  const topMessage = (): string => {
+    const { left, top, width } = scroller().getBoundingClientRect()
+    const shown = document
+      .elementsFromPoint(left + width - 40, top + 40)
+      .map(({ textContent }) => textContent)
+    return shown.find(text => text.startsWith('Message')) ?? ''
+  }
+  await expect.poll(() => scroller().scrollTop).toBeGreaterThan(0)
+  scroller().scrollTo({ top: 0 })
+  const before = topMessage()
+  await expect.poll(() => scroller().scrollTop).toBeGreaterThan(0)
+  expect([before, topMessage()]).toEqual([expect.stringContaining('Message 18'), before])
+
+  await userEvent.keyboard('{Home}')
+  scroller().scrollTo({ top: 0 })
+  await expect.poll(topMessage).toContain('Message 0')
+})
+
 test('what was spoken to the agent is still there after a look at something else', async () => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
   onTestFinished(() => void vi.restoreAllMocks())
