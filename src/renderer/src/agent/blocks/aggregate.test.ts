@@ -53,6 +53,18 @@ test('steps share a group until something else shows, and a turn ends with its f
   expect(blockOf(blocks, 'turn-actions')).toMatchObject({ text: 'I look.\n\nHere it is.', msgId: 'd' })
 })
 
+test('a note of the server for the model neither separates steps nor is copied with the answer', () => {
+  const note = '[System: Empty message content sanitised to satisfy protocol]'
+  const blocks = aggregateBlocks([
+    userMessage('1'),
+    answer('a', note, toolCall('c1', 'read')),
+    answer('b', `${note}\n`, toolCall('c2', 'read')),
+    answer('c', `${note}\n\nHere it is.`),
+  ])
+  expect(keysOf(blocks)).toEqual(['u-1', 'sg-a-0', 'p-c', 'ta-a'])
+  expect(blockOf(blocks, 'turn-actions')?.text).toBe('Here it is.')
+})
+
 test('what the user has opened stays the same block when older messages are loaded above it', () => {
   const turn = (id: string) => [
     userMessage(id),

@@ -1,6 +1,7 @@
 // Makes of a conversation's messages the blocks in which it shows. This runs for each word of an answer.
 
 import type { AgentMessage, StepItem, TranscriptBlock, TurnFile, UserBlock } from '../session/types.ts'
+import { removeSystemNotes } from '../transcript/system-notes.ts'
 import { deriveOnce } from './derive-once.ts'
 import { coalesceRenderResults, hoistAndCoalesceTodos, markRepeatedRenderFailures } from './final-passes.ts'
 import { parseHtmlArtifact } from './html-artifact.ts'
@@ -40,7 +41,7 @@ export const aggregateBlocks = (messages: readonly AgentMessage[]): readonly Tra
     const [file, ...otherFiles] = turn.files
     if (file) show({ type: 'turn-files', key: `dc-${id}`, files: foldTurnFiles(file, ...otherFiles) })
     const last = answers.at(-1)
-    const text = answers.map(({ content }) => content).join('\n\n')
+    const text = answers.map(message => wordsOf(message)).join('\n\n')
     if (last) show({ type: 'turn-actions', key: `ta-${id}`, text, msgId: last.id })
     steps = null
     turn = startTurn()
@@ -48,7 +49,7 @@ export const aggregateBlocks = (messages: readonly AgentMessage[]): readonly Tra
 
   const readAnswer = (message: AgentMessage): void => {
     turn.id ||= message.id
-    if (message.content.trim()) {
+    if (wordsOf(message).trim()) {
       show({ type: 'prose', key: `p-${message.id}`, content: message.content, msgId: message.id })
       turn.answers.push(message)
     }
@@ -105,6 +106,9 @@ const createCallNames = () => {
     return count === 1 ? id : `${id}-${count}`
   }
 }
+
+/** A message that holds nothing but a note for the model is empty. */
+const wordsOf = deriveOnce(({ content }: AgentMessage) => removeSystemNotes(content))
 
 const artifactOf = deriveOnce(({ content }: AgentMessage) => parseHtmlArtifact(content))
 
