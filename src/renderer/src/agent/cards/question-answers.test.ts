@@ -33,7 +33,7 @@ test('an answer holds the chosen options in their order, then the own words that
     },
   })
   if (!question || !empty) throw new Error('Two questions were asked')
-  expect(answerOf(question, { chosen: [1, 0], own: ' D ', usesOwn: true })).toEqual(['A', 'C', 'D'])
+  expect(answerOf(question, { chosen: [2, 1], own: ' D ', usesOwn: true })).toEqual(['B', 'C', 'D'])
   expect(answerOf(question, { chosen: [], own: 'D', usesOwn: false })).toEqual([])
   expect(answerOf(empty, { chosen: [], own: '  ', usesOwn: true })).toEqual([])
 })

@@ -38,7 +38,8 @@ export const readQuestions = (toolCall: WebToolCall): readonly AskedQuestion[] =
       header: textOf(header),
       question: textOf(question),
       options: wireList(options).flatMap(option => {
-        const { label, description } = recordOf(option)
+        // Some models write the bare text of a choice.
+        const { label = option, description } = recordOf(option)
         return textOf(label) ? [{ label: textOf(label), description: textOf(description) }] : []
       }),
       multiple: multiple === true,
