@@ -1,11 +1,13 @@
 // Copied HTML spells out its black text and white paper. Kept, they would be unreadable in the dark theme, here and at
 // the recipient's. Colours that somebody chose stay.
 
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import {
   getAttribute,
   getInlineStyle,
   getLocalName,
   getParentElement,
+  listAncestors,
   listElements,
   removeAttribute,
 } from '#renderer/core/html/dom-access.ts'
@@ -47,13 +49,40 @@ export const sanitizePastedColors = (container: Node): ColorScrubCounts => {
   return counts
 }
 
+/** As the browser writes them. */
+const DARK_THEME_INK = /\brgb\((?:237, 237, 239|195, 194, 200)\)/
+
+/**
+ * Where two lines of different looks become one, the browser writes out the letters' colour. In the dark theme that is
+ * nearly white, and on white paper nobody could read them.
+ */
+export const removeDarkThemeInk = (html: string): string => {
+  if (!DARK_THEME_INK.test(html)) return html
+  const root = parseCanonicalInert(html)
+  const onPaint = new Set<Element | null>()
+  for (const element of listElements(root)) {
+    if (onPaint.has(getParentElement(element)) || hasPaintedBackground(element)) onPaint.add(element)
+    else if (isDarkThemeInk(readStyle(element, 'color'))) {
+      const isInColor = listAncestors(element, root).some(around => readStyle(around, 'color'))
+      if (isInColor) getInlineStyle(element).setProperty('color', 'black')
+      else removeStyle(element, 'color')
+      removeEmptyStyle(element)
+    }
+  }
+  return root.innerHTML
+}
+
 /** Answers whether the element keeps a painted background, and with it its colours. */
 export const sanitizeElement = (element: Element, counts: ColorScrubCounts): boolean => {
   const isPainted = hasPaintedBackground(element)
   if (!isPainted && stripPaper(element)) counts.backgroundsStripped++
   if (!isPainted && stripInk(element)) counts.colorsStripped++
-  if (getAttribute(element, 'style')?.trim() === '') removeAttribute(element, 'style')
+  removeEmptyStyle(element)
   return isPainted
+}
+
+const removeEmptyStyle = (element: Element): void => {
+  if (getAttribute(element, 'style')?.trim() === '') removeAttribute(element, 'style')
 }
 
 const hasPaintedBackground = (element: Element): boolean => {

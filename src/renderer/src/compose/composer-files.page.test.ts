@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import type { ThreadAttachmentEntry } from '#renderer/mail/store/email/state.ts'
@@ -103,6 +103,17 @@ test('a text that is dragged in from a dark page leaves its white letters there'
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await cdp().send('Input.dispatchDragEvent', { type, ...place, data })
   await expect.poll(() => snapshot()?.body).toContain('<div>Plan:the <b>bridge</b></div>')
+})
+
+test('lines that are joined in the dark theme do not arrive in white letters', async () => {
+  document.documentElement.dataset.theme = 'dark'
+  onTestFinished(() => void delete document.documentElement.dataset.theme)
+  const { snapshot } = await showComposer({
+    prefillBody: '<div style="color: red">Plan</div><div>the bridge</div>',
+  })
+  await editor.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}{Home}{Backspace}')
+  await expect.poll(() => snapshot()?.body).toContain('Plan<span style="color: black;">the bridge</span>')
 })
 
 test('an address that is pasted over a text becomes its link', async () => {
