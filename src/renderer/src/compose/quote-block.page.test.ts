@@ -166,6 +166,16 @@ test("a message's style sheets colour its quote and nothing else", () => {
   ])
 })
 
+test('a quoted mail leaves the answer above it in sight', () => {
+  const htmlBody =
+    '<b style="position: fixed; inset: 0">1</b><b style="position: absolute; inset: 0">2</b><p style="margin-top: -999px">3'
+  const letter = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => letter.remove())
+  letter.innerHTML = `<p>Yes</p>${buildQuoteBlock({ htmlBody }, 'reply')}`
+  const { left, top } = letter.querySelector('p')?.getBoundingClientRect() ?? new DOMRect()
+  expect(document.elementFromPoint(left + 5, top + 5)?.textContent).toBe('Yes')
+})
+
 test('our quote counts unless it is quoted itself', () => {
   const quote = buildSimpleQuoteBlock('<div>Lunch</div>')
   expect(quote.startsWith(EMPTY_LINE)).toBe(true)

@@ -24,6 +24,8 @@ export type QuotedMessage = Partial<
 
 export type QuoteMode = 'reply' | 'replyAll' | 'forward'
 
+/** Nothing of the quote may lie over the answer above it. */
+const CONTAINER_STYLE = 'contain:layout;overflow-y:clip'
 /** The recipient's mail program knows none of our tokens. These greys read on light and on dark paper. */
 const SEPARATOR_STYLE = 'border-top:1px solid #b5b5b5;margin-top:12px;padding-top:8px'
 const HEADER_STYLE = 'font-size:14px;line-height:1.45;overflow-wrap:anywhere'
@@ -94,7 +96,7 @@ export const attachmentChipsHtml = ({ attachments, htmlBody }: QuotedMessage): s
 
 const buildContainer = (header: string, body: string): string =>
   [
-    `<div id="${OWN_QUOTE_ID}">`,
+    `<div id="${OWN_QUOTE_ID}" style="${CONTAINER_STYLE}">`,
     buildPart('direction:ltr', ''),
     `<div style="${SEPARATOR_STYLE}">${buildPart(HEADER_STYLE, header)}</div>`,
     // As in the reader, the text decides on its direction, and not the answer above it.
