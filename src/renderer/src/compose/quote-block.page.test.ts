@@ -132,6 +132,7 @@ test.for<[QuotedMessage, string, string?]>([
     { htmlBody: '<html><body bgcolor="111111" text="white"><p style="color:#fff">One</p></body></html>' },
     '<div style="background-color: rgb(17, 17, 17); color: white;"><p style="color:#fff">One</p></div>',
   ],
+  [{ htmlBody: '<html dir="RTL"><body><p>Vedovud שלום</p>' }, '<div dir="rtl"><p>Vedovud שלום</p></div>'],
   [{ htmlBody: '<html><body style="background: #f4f4f4"><p>One</p></body></html>' }, '<p>One</p>'],
   [{ textBody: 'a < b\r\nc', snippet: 'No' }, 'a &lt; b<br>c'],
   [{ textBody: 'if a:\n\tb  c\n d' }, 'if a:<br>&nbsp;&nbsp;&nbsp; b&nbsp; c<br>&nbsp;d'],

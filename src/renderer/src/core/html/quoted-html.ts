@@ -28,22 +28,29 @@ export const sanitizeQuotedContent = (html: string | null | undefined): string =
   const parsed = new DOMParser().parseFromString(html, 'text/html')
   const sheets = selectAll(getDocumentPart(parsed, 'head'), 'style').map(sheet => sheet.textContent)
   const scoped = scopeForEmbedding(sheets.join('\n'), REFERENCE_MESSAGE_CLASS)
-  const content = DOMPurify.sanitize(bodyOnItsPaper(getDocumentPart(parsed, 'body')), QUOTE_RULES)
+  const content = DOMPurify.sanitize(bodyAsBlock(parsed), QUOTE_RULES)
   return scoped ? `<style>${scoped}</style>${content}` : content
 }
 
-/** A dark mail takes its paper along: on a white one nobody could read its light letters. */
-const bodyOnItsPaper = (body: HTMLElement): string => {
-  const readColor = (property: string, attribute: string) => {
-    const written = getInlineStyle(body).getPropertyValue(property) || (getAttribute(body, attribute) ?? '')
-    // In attributes browsers also take hex digits without their "#".
-    return written.trim().replace(/^[\da-f]{6}$/i, '#$&')
-  }
-  const paper = readColor('background-color', 'bgcolor').replace(/^black$/i, '#000000')
+/** With what its words cannot be read without: the dark paper of light letters, and the direction of their lines. */
+const bodyAsBlock = (parsed: Document): string => {
+  const [page, body] = [getDocumentPart(parsed, 'documentElement'), getDocumentPart(parsed, 'body')]
+  const block = document.implementation.createHTMLDocument().createElement('div')
+  const paper = readColor(body, 'background-color', 'bgcolor').replace(/^black$/i, '#000000')
   const color = parseColor(paper)
-  if (!color || getLuminance(color) > DARKEST_READABLE_PAPER) return body.innerHTML
-  const sheet = document.implementation.createHTMLDocument().createElement('div')
-  sheet.style.backgroundColor = paper
-  sheet.style.color = readColor('color', 'text')
-  return sheet.outerHTML.replace('</div>', () => `${body.innerHTML}</div>`)
+  if (color && getLuminance(color) <= DARKEST_READABLE_PAPER) {
+    block.style.backgroundColor = paper
+    block.style.color = readColor(body, 'color', 'text')
+  }
+  const direction = getAttribute(body, 'dir') ?? getAttribute(page, 'dir')
+  if (direction?.toLowerCase() === 'rtl') block.dir = 'rtl'
+  return block.attributes.length > 0
+    ? block.outerHTML.replace('</div>', () => `${body.innerHTML}</div>`)
+    : body.innerHTML
+}
+
+const readColor = (body: HTMLElement, property: string, attribute: string): string => {
+  const written = getInlineStyle(body).getPropertyValue(property) || (getAttribute(body, attribute) ?? '')
+  // In attributes browsers also take hex digits without their "#".
+  return written.trim().replace(/^[\da-f]{6}$/i, '#$&')
 }
