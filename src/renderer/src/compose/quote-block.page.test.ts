@@ -132,6 +132,14 @@ test.for<[QuotedMessage, string, string?]>([
     { htmlBody: '<html><body bgcolor="111111" text="white"><p style="color:#fff">One</p></body></html>' },
     '<div style="background-color: rgb(17, 17, 17); color: white;"><p style="color:#fff">One</p></div>',
   ],
+  // The sheet gets lost on the way to some, and with it the one thing that keeps these lines together.
+  [
+    {
+      htmlBody:
+        '<html><head><style>p.Word, li.Word { margin: 0cm }</style></head><body><p class="Word">One</p><p class="Word" style="margin: 1px">Two</p>',
+    },
+    '<style>.vedovud-reference-message p.Word, .vedovud-reference-message li.Word { margin: 0cm; }</style><p class="Word" style="margin-top: 0cm; margin-bottom: 0cm;">One</p><p class="Word" style="margin: 1px">Two</p>',
+  ],
   [{ htmlBody: '<html dir="RTL"><body><p>Vedovud שלום</p>' }, '<div dir="rtl"><p>Vedovud שלום</p></div>'],
   [{ htmlBody: '<html><body style="background: #f4f4f4"><p>One</p></body></html>' }, '<p>One</p>'],
   [{ textBody: 'a < b\r\nc', snippet: 'No' }, 'a &lt; b<br>c'],

@@ -27,7 +27,9 @@ export const sanitizeQuotedContent = (html: string | null | undefined): string =
   if (!/^\s*<(?:!doctype\s|html)/i.test(html)) return DOMPurify.sanitize(html, QUOTE_RULES)
   const parsed = new DOMParser().parseFromString(html, 'text/html')
   const sheets = selectAll(getDocumentPart(parsed, 'head'), 'style').map(sheet => sheet.textContent)
-  const scoped = scopeForEmbedding(sheets.join('\n'), REFERENCE_MESSAGE_CLASS)
+  const css = sheets.join('\n')
+  const scoped = scopeForEmbedding(css, REFERENCE_MESSAGE_CLASS)
+  writeParagraphMargins(getDocumentPart(parsed, 'body'), css)
   const content = DOMPurify.sanitize(bodyAsBlock(parsed), QUOTE_RULES)
   return scoped ? `<style>${scoped}</style>${content}` : content
 }
@@ -53,4 +55,28 @@ const readColor = (body: HTMLElement, property: string, attribute: string): stri
   const written = getInlineStyle(body).getPropertyValue(property) || (getAttribute(body, attribute) ?? '')
   // In attributes browsers also take hex digits without their "#".
   return written.trim().replace(/^[\da-f]{6}$/i, '#$&')
+}
+
+const PARAGRAPHS = /^(?:p|p?\.[\w-]+)$/
+const MARGINS = ['margin-top', 'margin-bottom']
+
+/** Many mail programs drop the sheets, and each line of a mail from a word processor would stand apart. */
+const writeParagraphMargins = (body: HTMLElement, css: string): void => {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(css)
+  const rules = new Map<string, CSSStyleDeclaration>()
+  for (const rule of sheet.cssRules) {
+    if (!(rule instanceof CSSStyleRule && MARGINS.every(name => rule.style.getPropertyValue(name)))) continue
+    for (const selector of rule.selectorText.split(/\s*,\s*/))
+      if (PARAGRAPHS.test(selector)) rules.set(selector, rule.style)
+  }
+  if (rules.size === 0) return
+  for (const paragraph of selectAll(body, 'p')) {
+    const classes = (getAttribute(paragraph, 'class') ?? '').split(/\s+/)
+    const wanted = [...classes.flatMap(name => [`p.${name}`, `.${name}`]), 'p'].find(name => rules.has(name))
+    const style = getInlineStyle(paragraph)
+    for (const name of MARGINS)
+      if (wanted && !style.getPropertyValue(name))
+        style.setProperty(name, rules.get(wanted)?.getPropertyValue(name) ?? '')
+  }
 }
