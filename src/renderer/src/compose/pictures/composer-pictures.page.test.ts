@@ -341,7 +341,7 @@ test('a preset and a drag are one step of undo each, and change nothing else of 
   const small = snapshot()
   // The browser keeps the blanks beside what it inserts.
   const plain = small.body
-    .replace(' style="width: 240px; height: auto;"', ' width="500"')
+    .replace(' style="width: 240px; height: auto;" width="240"', ' width="500"')
     .replaceAll('&nbsp;', ' ')
   expect(plain).toBe(before)
   expect(small.attachments).toHaveLength(1)

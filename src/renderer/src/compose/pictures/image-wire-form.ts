@@ -30,6 +30,9 @@ export const wireImgForSend = (image: HTMLImageElement): void => {
   const source = findWireSource(image)
   if (source) image.setAttribute('src', source)
   if (source && /^\s*file:/i.test(source)) image.removeAttribute('src')
+  // Outlook on Windows reads only the attribute, and would show a photo in its full size.
+  const [, width] = /^([\d.]+)px$/.exec(image.style.width) ?? []
+  if (width && image.hasAttribute(CID_ATTRIBUTE)) image.width = Math.round(Number(width))
   removeMarks(image, [CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, ...TRANSIENT_ATTRIBUTES], EDITOR_ONLY_CLASSES)
 }
 

@@ -30,7 +30,7 @@ test.for([
   ],
   [
     `<img src="blob:a" data-cid="c" data-fw-url="${UPLOADED}" data-img-sel-stamp="1" data-vdv-reload="1" class="logo vdv-inline-image" style="width:9px">`,
-    '<img src="cid:c" class="logo" style="width:9px">',
+    '<img src="cid:c" class="logo" style="width:9px" width="9">',
   ],
   [`<img src="blob:a" data-fw-url="${UPLOADED}">`, `<img src="${UPLOADED}">`],
   ['<img src="" data-orig-src="cid:a">', '<img src="cid:a">'],
