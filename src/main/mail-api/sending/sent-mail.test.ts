@@ -27,6 +27,11 @@ const WRITINGS = {
     people: ['ليلى الحسن', 'د. أحمد، المدير'],
     files: ['خطة العمل ٢٠٢٦.pdf', 'ملف\u200f (1).docx', 'صورة.txt'],
   },
+  'words without end': {
+    subject: `Süd: https://post.example/?a=${'x_y='.repeat(750)}`,
+    people: ['Mara', 'Ben'],
+    files: ['a'.repeat(180), 'b.pdf', 'c.txt'],
+  },
   emoji: {
     subject: `👩‍👩‍👧‍👦 Party 🎉🇨🇭 ${'👍🏽'.repeat(40)}`,
     people: ['Zoë 🌻', '🐙'],

@@ -1,6 +1,7 @@
 // Builds the bytes of an outgoing message, which serve both the SMTP server and the Sent folder.
 
 import { isAscii, isUtf8 } from 'node:buffer'
+import libmime from 'libmime'
 import type { MailComposerAttachment } from 'nodemailer/lib/mail-composer'
 import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
 import { MAX_TOTAL_ATTACHMENT_BYTES } from '#shared/mail/limits.ts'
@@ -21,6 +22,7 @@ type Heading = SendOptions & Readonly<{ senderAddress: string; messageId: string
 
 const MAX_ATTACHMENTS = 20
 const MAX_MESSAGE_ID_LENGTH = 900
+const ENCODED_WORD_LENGTH = 52
 const CONTENT_ID_DOMAIN = 'vedovud.invalid'
 
 /** One after another, so that the budget also bounds the memory. */
@@ -61,7 +63,7 @@ export const composeMessage = async (
     to: [...to],
     cc: [...cc],
     bcc: [...bcc],
-    subject,
+    subject: breakLongWords(subject),
     messageId,
     inReplyTo: inReplyTo && isUsableId(inReplyTo) ? inReplyTo : undefined,
     references: references.filter(isUsableId).join(' '),
@@ -79,6 +81,12 @@ export const composeMessage = async (
   const envelope = message.getEnvelope()
   return { raw: await message.build(), envelope: { from: envelope.from || senderAddress, to: envelope.to } }
 }
+
+/** Plain letters are sent as they are, and a line can be broken only at their blanks. */
+const breakLongWords = (subject: string): string =>
+  /\S{900}/.test(subject)
+    ? libmime.encodeWord(subject.replace(/[\r\n]+/g, ' '), 'Q', ENCODED_WORD_LENGTH)
+    : subject
 
 /** An id cannot be broken, and servers refuse longer lines. */
 const isUsableId = (token: string): boolean =>
