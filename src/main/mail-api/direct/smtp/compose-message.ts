@@ -60,7 +60,8 @@ export const composeMessage = async (
   const { default: MailComposer } = await import('nodemailer/lib/mail-composer')
   const message = new MailComposer({
     from: { name: senderName.trim(), address: senderAddress },
-    to: [...to],
+    // Filters take mail that names no recipient at all for spam.
+    to: to.length + cc.length > 0 ? [...to] : 'undisclosed-recipients:;',
     cc: [...cc],
     bcc: [...bcc],
     subject: breakLongWords(subject),

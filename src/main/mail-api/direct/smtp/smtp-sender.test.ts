@@ -61,6 +61,10 @@ test('To, Cc and Bcc get the message, none sees a Bcc line, and Sent holds one c
   expect(backend.requests.to('POST /api/vu-zodar/emails/send')).toEqual([])
   const event = { route: 'native', status: 'ok', profile: 'custom', recipient_count: 3 }
   expect(track).toHaveBeenCalledWith('mail_smtp_send_result', expect.objectContaining(event))
+
+  await send({ clientSendId: 'blind', to: [], bcc: [hidden.address] })
+  expect(smtp.mails.at(-1)).toMatchObject({ recipients: [hidden.address] })
+  expect(smtp.mails.at(-1)?.content).toMatch(/^To: "undisclosed-recipients":;\r$/m)
 })
 
 test('with one of three recipients refused the outcome is uncertain, and the copy is filed', async () => {
