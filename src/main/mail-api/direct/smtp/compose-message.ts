@@ -67,7 +67,7 @@ export const composeMessage = async (
     subject: breakLongWords(subject),
     messageId,
     inReplyTo: inReplyTo && isUsableId(inReplyTo) ? inReplyTo : undefined,
-    references: references.filter(isUsableId).join(' '),
+    references: (references.length > 0 ? references : [inReplyTo ?? '']).filter(isUsableId).join(' '),
     // Without any text the composer would make the only file the text of the message.
     [mail.contentType === 'html' ? 'html' : 'text']: body || '\n',
     attachments: attachments.map(asMimePart(mail.contentType === 'html' ? citedCids(body) : new Set())),

@@ -123,6 +123,10 @@ test('a reply with pictures, an uploaded file and a file of another message arri
     parent?.threadId,
   ])
 
+  // As an answer to an invitation.
+  await send({ clientSendId: 'accepted', inReplyTo: references[1] })
+  expect(await parseLastMail()).toMatchObject({ inReplyTo: references[1], references: references[1] })
+
   // Its original has been moved or deleted since.
   await send({ clientSendId: 'late', replyToMessageId: parent?.id.replace(/\d+$/, '9999') })
   expect(smtp.mails.at(-1)?.content).not.toContain('In-Reply-To')
