@@ -167,3 +167,21 @@ test('the end of a wide table can be scrolled to, also in a quote', async () => 
     await expect.element(end).toBeInViewport()
   }
 })
+
+const pasteAtCaret = (body: HTMLElement, html: string, text = ''): void => {
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', html)
+  clipboardData.setData('text/plain', text)
+  body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+}
+
+test('a long document is laid out once, not after each of its words', async () => {
+  const { body } = await openComposer('<div><br></div>')
+  const changes = new MutationObserver(() => {})
+  changes.observe(body, { childList: true, subtree: true })
+  const line =
+    '<div style="color: red"><span>a</span> <span style="color: red">b</span> <font color="#000">c</font></div>'
+  pasteAtCaret(body, line.repeat(100))
+  expect(changes.takeRecords().length).toBeLessThan(200)
+  expect(body.textContent).toBe('a b c'.repeat(100))
+})

@@ -23,6 +23,7 @@ import { removeAiWriteMarks } from '../ai-write/session/join-halves.ts'
 import { sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { insertHtmlAtCaret } from '../pictures/inline-images.ts'
+import { removeIdleSpans } from './idle-spans.ts'
 import { nameFontIn } from './inserted-font.ts'
 import { rangeAtPoint } from './link-placement.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit, restoreSelection } from './links.ts'
@@ -59,6 +60,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     const fallback = content.innerHTML
     const place = captureRangeIn(body)?.startContainer
     if (place) nameFontIn(content, place, body)
+    removeIdleSpans(content)
     keepFirstNewlines(content)
     if (!document.execCommand('insertHTML', false, content.innerHTML)) insertHtmlAtCaret(body, fallback)
     actions.onBodyInput()
