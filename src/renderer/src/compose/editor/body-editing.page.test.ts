@@ -175,6 +175,14 @@ const pasteAtCaret = (body: HTMLElement, html: string, text = ''): void => {
   body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
 }
 
+test('a word from a page on Windows brings no blanks with it', async () => {
+  const { body } = await openComposer('<div>re</div>')
+  const piece = '<!--StartFragment--><b>writ</b><!--EndFragment-->'
+  pasteAtCaret(body, `<html>\r\n<body>\r\n${piece}\r\n</body>\r\n</html>`)
+  await userEvent.keyboard('ten')
+  expect(body.textContent).toBe('rewritten')
+})
+
 test('a long document is laid out once, not after each of its words', async () => {
   const { body } = await openComposer('<div><br></div>')
   const changes = new MutationObserver(() => {})

@@ -4,13 +4,8 @@ import { useEventListener } from '@vueuse/core'
 import { shallowRef } from 'vue'
 import { whenDragEnds } from '#renderer/components/drag-end.ts'
 import { carriesFiles } from '#renderer/core/carries-files.ts'
-import {
-  getInlineStyle,
-  getLocalName,
-  listNodes,
-  listTextNodes,
-  selectAll,
-} from '#renderer/core/html/dom-access.ts'
+import { removeClipboardComments } from '#renderer/core/html/clipboard-comments.ts'
+import { getInlineStyle, getLocalName, listTextNodes, selectAll } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml, parseCanonicalHtml } from '#renderer/core/html/editor-html.ts'
 import { convertForeignNewlines } from '#renderer/core/html/html-newlines.ts'
 import { linkifyContainer, linkifyForPaste, singlePasteUrl } from '#renderer/core/html/link-detection.ts'
@@ -68,9 +63,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
 
   const parseForeignHtml = (html: string): HTMLElement => {
     const content = parseCanonicalHtml(normalizeEditorHtml(html), document)
-    // Clipboards mark their piece with them, and word processors hide styles in them.
-    for (const comment of listNodes(content, NodeFilter.SHOW_COMMENT))
-      comment.parentNode?.removeChild(comment)
+    removeClipboardComments(content)
     removeAiWriteMarks(content)
     inlineStyleSheets(content)
     unwrapParagraphs(content)

@@ -1,6 +1,6 @@
+import { removeClipboardComments } from '#renderer/core/html/clipboard-comments.ts'
 import {
   listElements,
-  listNodes,
   parseInertBody,
   removeAttribute,
   removeElement,
@@ -16,8 +16,7 @@ const REMOVED = 'script, style, iframe, object, embed, form, input, link, meta'
 export const cleanPastedHtml = (html: string, allowImages: boolean): string => {
   const body = parseInertBody(scrubHtml(html))
   for (const element of selectAll(body, allowImages ? REMOVED : `${REMOVED}, img`)) removeElement(element)
-  // Clipboards mark their piece with them, and word processors hide styles in them.
-  for (const comment of listNodes(body, NodeFilter.SHOW_COMMENT)) comment.parentNode?.removeChild(comment)
+  removeClipboardComments(body)
   for (const element of listElements(body)) {
     removeAttribute(element, 'style')
     removeAttribute(element, 'class')

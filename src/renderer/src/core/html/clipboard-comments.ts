@@ -1,0 +1,14 @@
+import { listNodes } from './dom-access.ts'
+
+/**
+ * Clipboards mark their piece with comments, and word processors hide styles in them. On Windows a line break stands on
+ * either side of the piece: it would become a blank around each pasted word.
+ */
+export const removeClipboardComments = (content: HTMLElement): void => {
+  for (const comment of listNodes(content, NodeFilter.SHOW_COMMENT)) {
+    const outside = comment.nodeValue === 'StartFragment' ? comment.previousSibling : comment.nextSibling
+    const isMark = /^(?:Start|End)Fragment$/.test(comment.nodeValue ?? '')
+    if (isMark && outside instanceof Text && outside.data.trim() === '') outside.remove()
+    comment.parentNode?.removeChild(comment)
+  }
+}
