@@ -175,6 +175,32 @@ const pasteAtCaret = (body: HTMLElement, html: string, text = ''): void => {
   body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
 }
 
+test.each<[what: string, html: string, shown: string]>([
+  ['a hidden row', '<table><tr><td>a</td></tr><tr style="display:none"><td>b</td></tr></table>', 'a'],
+  [
+    'a hidden column',
+    '<table><col><col style="display:none"><col><tr><td>a<td>b<td>c<tr><td>d<td colspan=2>e</table>',
+    'acde',
+  ],
+  ['hidden words', '<style>.off{display:none}</style>a<span class=off>b</span>c', 'ac'],
+  ['a note for screen readers', '<a href="/">a<i style="position:absolute;width:1px">b</i></a>', 'a'],
+])('what was hidden where it was copied is not sent: %s', async (_what, html, shown) => {
+  const { body } = await openComposer('<div>Text: </div>')
+  pasteAtCaret(body, html)
+  expect(body.textContent.replaceAll(/\s/g, '')).toBe(`Text:${shown}`)
+})
+
+test.each([
+  ['moved', '<p style="position: fixed; top: 0; z-index: 9">one</p>'],
+  ['cut', '<p style="height: 0; overflow: hidden">one</p>'],
+  ['faded', '<p style="opacity: 0; transform: translateY(900px)">one</p>'],
+  ['locked', '<p contenteditable="false">one</p>'],
+])('text that was %s where it was copied stands in the message as any other', async (_what, html) => {
+  const { body } = await openComposer('<div>Text</div>')
+  pasteAtCaret(body, html)
+  expect(body.innerHTML).toMatch(/<div>Text(?:<p>)?one(?:<\/p>)?<\/div>/)
+})
+
 test('a word from a page on Windows brings no blanks with it', async () => {
   const { body } = await openComposer('<div>re</div>')
   const piece = '<!--StartFragment--><b>writ</b><!--EndFragment-->'

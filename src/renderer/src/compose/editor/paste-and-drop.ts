@@ -22,6 +22,7 @@ import { removeIdleSpans } from './idle-spans.ts'
 import { nameFontIn } from './inserted-font.ts'
 import { rangeAtPoint } from './link-placement.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit, restoreSelection } from './links.ts'
+import { leavePageLayout } from './pasted-layout.ts'
 import { inlineStyleSheets } from './pasted-styles.ts'
 
 type Needed = 'onBodyInput' | 'processFiles' | 'refreshActiveState' | 'reportAttachmentErrors'
@@ -66,6 +67,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     removeClipboardComments(content)
     removeAiWriteMarks(content)
     inlineStyleSheets(content)
+    leavePageLayout(content)
     unwrapParagraphs(content)
     const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })

@@ -1,0 +1,65 @@
+// Pages and spreadsheets hide, move and cut their text. In a message it has to stand where the user finds it, and what
+// they never saw must not be sent: hidden rows and columns, the hidden words of a document, notes for screen readers.
+
+import {
+  getInlineStyle,
+  listElements,
+  listTextNodes,
+  matchesSelector,
+  removeAttribute,
+  removeElement,
+} from '#renderer/core/html/dom-access.ts'
+import { BROKEN_BOX_CLASS } from '../pictures/image-marks.ts'
+
+const OUT_OF_THE_TEXT = ['absolute', 'fixed', 'sticky']
+const PLACE = ['position', 'inset', 'top', 'right', 'bottom', 'left', 'z-index']
+const HEIGHT = ['height', 'max-height', '-webkit-line-clamp']
+
+/** After the style sheets have been written into the elements. */
+export const leavePageLayout = (content: HTMLElement): void => {
+  for (const element of listElements(content)) {
+    if (element instanceof HTMLTableElement) removeHiddenColumns(element)
+    if (isHidden(element)) {
+      removeElement(element)
+      continue
+    }
+    if (!matchesSelector(element, `.${BROKEN_BOX_CLASS}`)) removeAttribute(element, 'contenteditable')
+    if (isMoved(element)) removeStyles(element, PLACE)
+    if (readStyle(element, 'overflow') && hasText(element)) removeStyles(element, HEIGHT)
+    // A page shows it when it is scrolled there.
+    if (readStyle(element, 'opacity') === '0') removeStyles(element, ['opacity', 'transform', 'translate'])
+  }
+}
+
+const isHidden = (element: Element): boolean =>
+  readStyle(element, 'display') === 'none' || (isMoved(element) && readStyle(element, 'width') === '1px')
+
+const isMoved = (element: Element): boolean => OUT_OF_THE_TEXT.includes(readStyle(element, 'position'))
+
+/** Without it its height is that of a line or a picture. */
+const hasText = (element: Element): boolean => listTextNodes(element).some(({ data }) => data.trim() !== '')
+
+/** Browsers show their cells. */
+const removeHiddenColumns = (table: HTMLTableElement): void => {
+  const columns = table.querySelectorAll<HTMLTableColElement>(':scope > col, :scope > colgroup > col')
+  const hidden = [...columns].flatMap(column => Array.from({ length: column.span }, () => isHidden(column)))
+  const cells = [...table.rows].flatMap(row => [...row.cells])
+  if (!hidden.includes(true) || cells.some(({ rowSpan }) => rowSpan !== 1)) return
+  for (const row of table.rows) {
+    let column = 0
+    for (const cell of [...row.cells]) {
+      const end = column + cell.colSpan
+      const hiddenCount = hidden.slice(column, end).filter(Boolean).length
+      if (hiddenCount === cell.colSpan) cell.remove()
+      else if (hiddenCount > 0) cell.colSpan -= hiddenCount
+      column = end
+    }
+  }
+}
+
+const readStyle = (element: Element, property: string): string =>
+  getInlineStyle(element).getPropertyValue(property)
+
+const removeStyles = (element: Element, properties: readonly string[]): void => {
+  for (const property of properties) getInlineStyle(element).removeProperty(property)
+}
