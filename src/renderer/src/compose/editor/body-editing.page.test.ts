@@ -195,10 +195,17 @@ test.each([
   ['cut', '<p style="height: 0; overflow: hidden">one</p>'],
   ['faded', '<p style="opacity: 0; transform: translateY(900px)">one</p>'],
   ['locked', '<p contenteditable="false">one</p>'],
+  ['white on the dark page', '<p style="color: rgb(230, 237, 243)">one</p>'],
 ])('text that was %s where it was copied stands in the message as any other', async (_what, html) => {
   const { body } = await openComposer('<div>Text</div>')
   pasteAtCaret(body, html)
   expect(body.innerHTML).toMatch(/<div>Text(?:<p>)?one(?:<\/p>)?<\/div>/)
+})
+
+test('white letters keep the colour that they were copied with', async () => {
+  const { body } = await openComposer('<div>Text</div>')
+  pasteAtCaret(body, '<p style="background: navy"><i style="color: white">one</i></p>')
+  expect(body.querySelector('i')?.style.color).toBe('white')
 })
 
 test('a word from a page on Windows brings no blanks with it', async () => {

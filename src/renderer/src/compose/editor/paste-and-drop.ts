@@ -20,6 +20,7 @@ import type { ComposerContext } from '../composer-context.ts'
 import { insertHtmlAtCaret } from '../pictures/inline-images.ts'
 import { removeIdleSpans } from './idle-spans.ts'
 import { nameFontIn } from './inserted-font.ts'
+import { removeLightInk } from './light-ink.ts'
 import { rangeAtPoint } from './link-placement.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit, restoreSelection } from './links.ts'
 import { leavePageLayout } from './pasted-layout.ts'
@@ -71,6 +72,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     unwrapParagraphs(content)
     const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
+    removeLightInk(content)
     convertForeignNewlines(content, html)
     linkifyContainer(content)
     addLineAfterTable(content)

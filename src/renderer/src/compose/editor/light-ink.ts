@@ -1,0 +1,24 @@
+// Browsers copy the light letters of a dark page, but often not its paper. On white nobody could read them.
+
+import { getInlineStyle, getParentElement, listElements } from '#renderer/core/html/dom-access.ts'
+import { contrastRatio, isChromatic } from '#renderer/core/html/email-colors.ts'
+import { sanitizeElement } from '../color-scrub.ts'
+import { parseColorWithAlpha } from '../css-colors.ts'
+
+const WHITE = { r: 255, g: 255, b: 255 }
+const LOWEST_CONTRAST = 2
+
+/** Only what stands on no paper of its own. */
+export const removeLightInk = (content: HTMLElement): void => {
+  const counts = { colorsStripped: 0, backgroundsStripped: 0 }
+  const onPaint = new Set<Element | null>()
+  for (const element of listElements(content)) {
+    if (onPaint.has(getParentElement(element)) || sanitizeElement(element, counts)) onPaint.add(element)
+    else if (isLightGrey(getInlineStyle(element).color)) getInlineStyle(element).removeProperty('color')
+  }
+}
+
+const isLightGrey = (value: string): boolean => {
+  const color = parseColorWithAlpha(value)
+  return color !== null && color.a > 0 && !isChromatic(color) && contrastRatio(color, WHITE) < LOWEST_CONTRAST
+}
