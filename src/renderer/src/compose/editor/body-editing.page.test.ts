@@ -216,6 +216,25 @@ test('a word from a page on Windows brings no blanks with it', async () => {
   expect(body.textContent).toBe('rewritten')
 })
 
+test.each([
+  ['a spreadsheet', '<google-sheets-html-origin><table><tr><td>one</table></google-sheets-html-origin>'],
+  ['a dark program', '<div style="color: #ddd; background-color: #1e1e1e"><div>one</div></div>'],
+  ['a quote', '<div><blockquote>one</blockquote></div>'],
+])('typing goes on below %s that was pasted', async (_what, html) => {
+  const { body } = await openComposer('<div><br></div>')
+  pasteAtCaret(body, html)
+  await userEvent.keyboard('two')
+  expect(body.innerHTML).toContain('<div>two</div>')
+})
+
+test('a line of a program that is pasted into a sentence stays in it', async () => {
+  const { body } = await openComposer('<div>Run:</div>')
+  pasteAtCaret(body, '<div style="color: #ddd; background-color: #1e1e1e"><div>npm start</div></div>')
+  await userEvent.keyboard(' now')
+  expect(body.textContent.replaceAll('\u00a0', ' ')).toBe('Run:npm start now')
+  expect(body.children).toHaveLength(1)
+})
+
 test('a long document is laid out once, not after each of its words', async () => {
   const { body } = await openComposer('<div><br></div>')
   const changes = new MutationObserver(() => {})

@@ -5,7 +5,7 @@ import { shallowRef } from 'vue'
 import { whenDragEnds } from '#renderer/components/drag-end.ts'
 import { carriesFiles } from '#renderer/core/carries-files.ts'
 import { removeClipboardComments } from '#renderer/core/html/clipboard-comments.ts'
-import { getInlineStyle, getLocalName, listTextNodes, selectAll } from '#renderer/core/html/dom-access.ts'
+import { getInlineStyle, listTextNodes, matchesSelector, selectAll } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml, parseCanonicalHtml } from '#renderer/core/html/editor-html.ts'
 import { convertForeignNewlines } from '#renderer/core/html/html-newlines.ts'
 import { linkifyContainer, linkifyForPaste, singlePasteUrl } from '#renderer/core/html/link-detection.ts'
@@ -13,6 +13,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { textFlavorShouldWin } from '#renderer/core/paste-flavour.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { plainToHtml } from '#shared/mail/plain-html.ts'
+import { isOnEmptyLine } from '../ai-write/host/empty-line-hint.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { removeAiWriteMarks } from '../ai-write/session/join-halves.ts'
 import { sanitizePastedColors } from '../color-scrub.ts'
@@ -75,7 +76,8 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     removeLightInk(content)
     convertForeignNewlines(content, html)
     linkifyContainer(content)
-    addLineAfterTable(content)
+    const caret = editor.value && captureRangeIn(editor.value)
+    addLineAfterBox(content, Boolean(editor.value && caret && isOnEmptyLine(caret, editor.value)))
     return content
   }
 
@@ -174,21 +176,29 @@ const extractDroppedFiles = ({
   }
 }
 
-/** Google Docs puts one inline element around all paragraphs. The browser would leave the caret in front of them. */
+/** Google puts one inline element around paragraphs and tables. The browser would leave the caret in front of them. */
 const unwrapParagraphs = (content: HTMLElement): void => {
-  for (const wrapper of selectAll(content, 'b[id^="docs-internal-guid"]'))
+  for (const wrapper of selectAll(content, 'b[id^="docs-internal-guid"], google-sheets-html-origin'))
     wrapper.replaceWith(...wrapper.childNodes)
 }
 
-/** Whoever types on would write into its last cell, and find no line below it. */
-const addLineAfterTable = (content: HTMLElement): void => {
+/** Whoever types on would write into its last cell, quote or program, and find no line below it. */
+const addLineAfterBox = (content: HTMLElement, isOnOwnLine: boolean): void => {
   let last = content.lastChild
-  while (last instanceof HTMLDivElement) last = last.lastChild
-  if (!(last instanceof Element) || getLocalName(last) !== 'table') return
+  while (last instanceof HTMLDivElement && !isBox(last)) last = last.lastChild
+  if (!(last instanceof HTMLElement && isBox(last))) return
+  // A single line becomes a part of the sentence around it.
+  const isBlock = matchesSelector(last, 'table') || last.querySelectorAll('br, div, p').length > 1
+  if (!isOnOwnLine && !isBlock) return
   const line = document.createElement('div')
   line.append(document.createElement('br'))
   content.append(line)
 }
+
+/** A background that is still there has been painted. */
+const isBox = (element: HTMLElement): boolean =>
+  matchesSelector(element, 'blockquote, pre, table') ||
+  (matchesSelector(element, 'div, p') && getInlineStyle(element).backgroundColor !== '')
 
 /** Code and columns of plain text rest on their blanks, of which HTML shows one. */
 const keepIndentation = (content: HTMLElement): void => {
