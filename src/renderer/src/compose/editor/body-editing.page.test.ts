@@ -235,6 +235,14 @@ test('a line of a program that is pasted into a sentence stays in it', async () 
   expect(body.children).toHaveLength(1)
 })
 
+test('the lines of a source run on when the plain text beside it says so', async () => {
+  const { body } = await openComposer('<div><br></div>')
+  for (const text of ['one two\r\nthree', 'one\r\ntwo three'])
+    pasteAtCaret(body, '<p>\n  one\n  two</p><p>three</p>', text)
+  expect(body.innerHTML).toContain('<p>one two</p>')
+  expect(body.innerHTML).toContain('one<br>')
+})
+
 test('a long document is laid out once, not after each of its words', async () => {
   const { body } = await openComposer('<div><br></div>')
   const changes = new MutationObserver(() => {})

@@ -64,7 +64,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     actions.onBodyInput()
   }
 
-  const parseForeignHtml = (html: string): HTMLElement => {
+  const parseForeignHtml = (html: string, text: string): HTMLElement => {
     const content = parseCanonicalHtml(normalizeEditorHtml(html), document)
     removeClipboardComments(content)
     removeAiWriteMarks(content)
@@ -74,7 +74,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
     removeLightInk(content)
-    convertForeignNewlines(content, html)
+    convertForeignNewlines(content, html, text)
     linkifyContainer(content)
     const caret = editor.value && captureRangeIn(editor.value)
     addLineAfterBox(content, Boolean(editor.value && caret && isOnEmptyLine(caret, editor.value)))
@@ -82,15 +82,16 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
   }
 
   /** The browser would keep the white letters of a dark page, and drop the lines of a spreadsheet. */
-  const dropHtml = (event: DragEvent, html: string): void => {
+  const dropHtml = (event: DragEvent, transfer: DataTransfer): void => {
     const { target, clientX, clientY } = event
+    const html = transfer.getData('text/html')
     const body = editor.value
     if (isOwnDrag || !html.trim() || !body || !(target instanceof Node && body.contains(target))) return
     if (isInsideAiWriteAnchor(target)) return
     event.preventDefault()
     if (state.isSending) return
     restoreSelection(body, rangeAtPoint(clientX, clientY))
-    insertContent(parseForeignHtml(html))
+    insertContent(parseForeignHtml(html, transfer.getData('text/plain')))
   }
 
   return {
@@ -109,7 +110,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     onComposerDrop(event: DragEvent): void {
       if (!event.dataTransfer) return
       if (!bringsFiles(event)) {
-        dropHtml(event, event.dataTransfer.getData('text/html'))
+        dropHtml(event, event.dataTransfer)
         return
       }
       event.preventDefault()
@@ -151,7 +152,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
         actions.onBodyInput()
       } else if (html.trim()) {
         event.preventDefault()
-        insertContent(parseForeignHtml(html))
+        insertContent(parseForeignHtml(html, text))
       } else if (text) {
         event.preventDefault()
         const content = parseCanonicalHtml(linkifyForPaste(text) ?? plainToHtml(text), document)

@@ -40,16 +40,38 @@ export const convertLooseNewlinesToBr = (root: Node): void => {
 /** Word processors and spreadsheets say who they are, and break the lines of their source anywhere. */
 const NAMED_GENERATOR = /<meta\s[^<>]*\bname=["']?(?:generator|progid)\b/i
 
-/** `source` is the HTML as it came, which still names the program that wrote it. */
-export const convertForeignNewlines = (root: Node, source: string): void => {
-  if (NAMED_GENERATOR.test(source)) joinSourceLines(root)
+/**
+ * `source` is the HTML as it came, which still names the program that wrote it; `plainText` the same content as text, if
+ * it came along.
+ */
+export const convertForeignNewlines = (root: Node, source: string, plainText = ''): void => {
+  if (NAMED_GENERATOR.test(source) || runsOn(root, plainText)) joinSourceLines(root)
   else convertLooseNewlinesToBr(root)
 }
 
+/** Some browsers copy a page with the lines of its source. The plain text beside it has none there. */
+const runsOn = (root: Node, plainText: string): boolean => {
+  if (!plainText) return false
+  const plain = plainText.replaceAll('\r', '')
+  const broken = listTextNodes(root).filter(
+    node => node.data.trim().includes('\n') && !isPreformatted(node, root),
+  )
+  // A few tell it, and each search may read the whole text.
+  return broken.slice(0, 20).some(node => {
+    const [first = '', second = ''] = node.data.trim().split(/\s*\n\s*/, 2)
+    const [before, after] = [first.split(/\s/).at(-1), second.split(/\s/, 1)[0]]
+    return plain.includes(`${before} ${after}`) && !plain.includes(`${before}\n${after}`)
+  })
+}
+
 const joinSourceLines = (root: Node): void => {
-  for (const node of listTextNodes(root))
-    if (node.data.includes('\n') && !isPreformatted(node, root))
-      node.data = node.data.replace(/[ \t\n]+/g, gap => (gap.includes('\n') ? ' ' : gap))
+  for (const node of listTextNodes(root)) {
+    if (!node.data.includes('\n') || isPreformatted(node, root)) continue
+    const text = node.data.replace(/[ \t\n]+/g, gap => (gap.includes('\n') ? ' ' : gap))
+    // An editing command would make a lasting blank of it.
+    const isFirst = !node.previousSibling && isLineBoundary(node.parentNode)
+    node.data = isFirst ? text.replace(/^ /, '') : text
+  }
 }
 
 export const materializeLooseNewlines = (html: string, source = html): string => {
