@@ -216,6 +216,15 @@ test('a word from a page on Windows brings no blanks with it', async () => {
   expect(body.textContent).toBe('rewritten')
 })
 
+test('an emoji that a chat program draws as a picture arrives as itself', async () => {
+  const { snapshot, body } = await openComposer('<div>Text</div>')
+  pasteAtCaret(
+    body,
+    '<span>Hi <img alt="👩‍💻❤️" src="data:image/gif;base64,R0lGODlhAQABAAAAACw="> there</span>',
+  )
+  expect(snapshot().body).toContain('Hi 👩‍💻❤️ there')
+})
+
 test.each([
   ['a spreadsheet', '<google-sheets-html-origin><table><tr><td>one</table></google-sheets-html-origin>'],
   ['a dark program', '<div style="color: #ddd; background-color: #1e1e1e"><div>one</div></div>'],

@@ -24,6 +24,7 @@ import { nameFontIn } from './inserted-font.ts'
 import { removeLightInk } from './light-ink.ts'
 import { rangeAtPoint } from './link-placement.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit, restoreSelection } from './links.ts'
+import { writeOutEmoji } from './pasted-emoji.ts'
 import { leavePageLayout } from './pasted-layout.ts'
 import { inlineStyleSheets } from './pasted-styles.ts'
 
@@ -70,6 +71,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     removeAiWriteMarks(content)
     inlineStyleSheets(content)
     leavePageLayout(content)
+    writeOutEmoji(content)
     unwrapParagraphs(content)
     const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
