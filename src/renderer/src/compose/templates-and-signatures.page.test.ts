@@ -228,6 +228,17 @@ test.for([
   expect(readText()).toContain('Ada, private')
 })
 
+test('what is written below an earlier mail that was pasted stays when the message gets another signature', async () => {
+  const api = await openComposer()
+  await typeAtTop('Hi')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<p>Earlier</p><div id="vedovud-signature"><p>Ada, then</p></div>')
+  editor.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  await userEvent.keyboard('{Enter}Now')
+  api.applySignature('private')
+  expect(readText()).toBe('HiEarlierAda, thenNowAda, privateSent with Vedovud')
+})
+
 test('the promotional line stays behind when the message goes to an account without it', async () => {
   const api = await openComposer({ accounts: [GMAIL, { ...OUTLOOK, promoSignatureEnabled: false }] })
   await typeAtTop('Hi')

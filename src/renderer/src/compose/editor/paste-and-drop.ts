@@ -19,6 +19,7 @@ import { removeAiWriteMarks } from '../ai-write/session/join-halves.ts'
 import { sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { insertHtmlAtCaret } from '../pictures/inline-images.ts'
+import { findSignature, unmarkSignatures } from '../signatures/signature-placement.ts'
 import { removeIdleSpans } from './idle-spans.ts'
 import { nameFontIn } from './inserted-font.ts'
 import { removeLightInk } from './light-ink.ts'
@@ -69,6 +70,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     const content = parseCanonicalHtml(normalizeEditorHtml(html), document)
     removeClipboardComments(content)
     removeAiWriteMarks(content)
+    if (editor.value && findSignature(editor.value)) unmarkSignatures(content)
     inlineStyleSheets(content)
     leavePageLayout(content)
     writeOutEmoji(content)

@@ -42,6 +42,14 @@ export const findSignature = (editor: Element): Element | undefined => {
   return signatures.find(({ id }) => id === SIGNATURE_ID) ?? signatures[0]
 }
 
+/** An earlier mail is pasted with its signature. As a second one of the message it would go with what is written in it. */
+export const unmarkSignatures = (pasted: Element): void => {
+  for (const element of selectAll(pasted, SIGNATURE.selector)) {
+    if (element.id === SIGNATURE_ID) element.removeAttribute('id')
+    element.classList.remove('email-signature')
+  }
+}
+
 export const bodyAlreadyHasSignature = (body: string): boolean => hasActiveMarker(body, SIGNATURE)
 export const bodyAlreadyHasPromoSignature = (body: string): boolean => hasActiveMarker(body, PROMO_LINE)
 
