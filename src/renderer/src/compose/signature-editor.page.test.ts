@@ -86,6 +86,16 @@ const paste = (flavours: Readonly<Record<string, string>>) => {
   )
 }
 
+test('a long text from a page is laid out once, not after each of its words', async () => {
+  const host = await showEditor('')
+  editorElement().focus()
+  const changes = new MutationObserver(() => {})
+  changes.observe(editorElement(), { childList: true, subtree: true })
+  paste({ 'text/html': '<p><span class="a">a</span> <span style="color: red">b</span></p>'.repeat(100) })
+  expect(changes.takeRecords().length).toBeLessThan(200)
+  expect(host.html).toContain('<p>a b</p>')
+})
+
 test('a photograph of 8 MiB becomes a small JPEG, and a transparent logo stays PNG', async () => {
   const host = await showEditor('<p>Ada</p>')
   const photo = await drawNoise(1600, 1200, 'image/jpeg')

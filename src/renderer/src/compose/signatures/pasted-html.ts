@@ -9,6 +9,7 @@ import {
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import { convertForeignNewlines } from '#renderer/core/html/html-newlines.ts'
 import { scrubHtml } from '#renderer/core/html/scrub-html.ts'
+import { removeIdleSpans } from '../editor/idle-spans.ts'
 
 const REMOVED = 'script, style, iframe, object, embed, form, input, link, meta'
 
@@ -21,6 +22,7 @@ export const cleanPastedHtml = (html: string, allowImages: boolean): string => {
     removeAttribute(element, 'style')
     removeAttribute(element, 'class')
   }
+  removeIdleSpans(body)
   convertForeignNewlines(body, html)
   return normalizeEditorHtml(body.innerHTML)
 }
