@@ -52,6 +52,11 @@ test.each([
     { startTime: '2024-05-03T07:00:00.000Z', timeZone: 'Europe/Berlin' },
   ],
   [
+    'a clock time in a zone that is an offset',
+    { start_time: { dateTime: '2024-05-03T09:00:00', timeZone: 'GMT+2' } },
+    { startTime: '2024-05-03T07:00:00.000Z', timeZone: 'Etc/GMT-2' },
+  ],
+  [
     'an instant beside a zone',
     { start_time: { datetime: '2024-05-03T08:00:00z', timezone: 'Europe/Berlin' } },
     { startTime: '2024-05-03T08:00:00.000Z', timeZone: 'Europe/Berlin' },
