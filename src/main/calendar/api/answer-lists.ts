@@ -1,5 +1,6 @@
 // The further lists that the server answers. A row that lacks what its reader cannot do without is left out.
 
+import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, omitUndefined, textOrNull, wireList, wordOf } from '#shared/read-fields.ts'
 import type {
@@ -70,9 +71,8 @@ export const parseCalendarProposals = (body: unknown): readonly CalendarProposal
   const payload = isRecord(body) ? payloadOf(body) : {}
   return wireList(payload.proposals).flatMap(entry => {
     if (!isRecord(entry)) return []
-    const [id, proposedStart, proposedEnd] = [entry.id, entry.proposed_start, entry.proposed_end].map(
-      filledText,
-    )
+    const id = filledText(entry.id)
+    const [proposedStart, proposedEnd] = [entry.proposed_start, entry.proposed_end].map(wireTime)
     if (!id || !proposedStart || !proposedEnd) return []
     return omitUndefined({
       id,
@@ -80,8 +80,8 @@ export const parseCalendarProposals = (body: unknown): readonly CalendarProposal
       platform: entry.calendar_provider === 'outlook' ? 'outlook' : 'google',
       proposedStart,
       proposedEnd,
-      originalStart: orNull(entry.original_start),
-      originalEnd: orNull(entry.original_end),
+      originalStart: wireTime(entry.original_start) ?? null,
+      originalEnd: wireTime(entry.original_end) ?? null,
       message: orNull(entry.message),
       status: wordOf(
         ['pending', 'accepted', 'declined', 'cancelled', 'expired'],

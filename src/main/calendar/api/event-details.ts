@@ -1,5 +1,6 @@
 // The records within an event: its guests, files, meeting, rules and permissions. What cannot be read is left out.
 
+import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { RECURRING_SCOPES, REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
 import { GUEST_PERMISSION_KEYS, type GuestPermissionKey } from '#shared/calendar/guest-permissions.ts'
 import { FREQUENCIES, WEEKDAY_CODES } from '#shared/calendar/recurrence.ts'
@@ -84,10 +85,7 @@ export const parseAttendees = (value: unknown): readonly CalendarAttendee[] | un
       const row = recordOf(entry)
       const email = textAt(row, 'email', 'address')
       if (!email) return []
-      const [proposedStart, proposedEnd] = [
-        filledText(row.proposed_start_time),
-        filledText(row.proposed_end_time),
-      ]
+      const [proposedStart, proposedEnd] = [row.proposed_start_time, row.proposed_end_time].map(wireTime)
       return omitUndefined({
         email,
         name: textAt(row, 'name', 'display_name'),

@@ -215,3 +215,12 @@ test('lists leave out what cannot be shown', () => {
     parseOutlookCategories({ data: { categories: [{ name: 'Red', hex: '#f00' }, { name: 'Blue' }] } }),
   ).toEqual([{ name: 'Red', hex: '#f00' }])
 })
+
+test('a proposed time without a zone is one of UTC', () => {
+  const times = { start: '2024-05-03T09:00:00.0000000', end: '2024-05-03T10:00:00+01:00' }
+  const proposed = { proposedStart: '2024-05-03T09:00:00.000Z', proposedEnd: times.end }
+  const guest = { email: 'a@x.example', proposed_start_time: times.start, proposed_end_time: times.end }
+  expect(parseCalendarEvent({ ...row, attendees: [guest] })?.attendees).toMatchObject([proposed])
+  const proposal = { id: 'p', proposed_start: times.start, proposed_end: times.end }
+  expect(parseCalendarProposals({ proposals: [proposal] })).toMatchObject([proposed])
+})
