@@ -85,6 +85,21 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test('what Outlook tells again without its date and sender only changes the message that is known', async () => {
+  const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 1 })
+  const fragment = { id: 'known', isRead: true, subject: null, from: null, to: [], has_attachments: false }
+  const changes = [{ type: 'added', email: fragment }]
+  const fetchAt = (provider: 'gmail' | 'outlook') => {
+    backend.faults.plan(CHANGES, { answer: json({ status: 0, changes, history_id: '2' }) })
+    return api.fetchChanges({ accountId: mail.of(provider).accountId, historyId: '1' })
+  }
+  expect(await fetchAt('outlook')).toMatchObject({
+    added: [],
+    updated: [{ emailId: 'known', patch: { isRead: true } }],
+  })
+  expect(await fetchAt('gmail')).toMatchObject({ added: [{ id: 'known' }], updated: [] })
+})
+
 test('an IMAP folder gives whole messages, and holds the request for the inbox until something is new', async () => {
   const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of('imap')

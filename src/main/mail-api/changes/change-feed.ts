@@ -1,10 +1,11 @@
 // What has changed in a mailbox since a cursor that the caller keeps.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   cursorOrNull,
+  filledText,
   firstOf,
   idText,
   recordOf,
@@ -13,6 +14,7 @@ import {
   wireText,
 } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import { clearAuthFailures } from '../direct/auth-failure-gate.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
@@ -33,17 +35,31 @@ const shortenCursor = (cursor: string): string =>
 
 const emailIdOf = (change: WireRecord): string => wireText(firstOf(change, 'email_id', 'emailId'))
 
+/** Outlook may tell of a known message again with nothing but what has changed. Taken as whole, that would empty the rest. */
+const isFragment = ({ accountId, date, from }: EmailRow): boolean =>
+  isOutlookAccountId(accountId) && !date && !from
+
+const fragmentPatch = ({ id, has_attachments, hasAttachments, ...fields }: WireRecord): WireRecord =>
+  Object.fromEntries(
+    Object.entries(fields).filter(([, value]) => typeof value === 'boolean' || filledText(value)),
+  )
+
 const parseChanges = (list: unknown, accountId: string) => {
   const changes = wireList(list).map(recordOf)
   const ofType = (type: string) => changes.filter(change => change.type === type)
+  const told = ofType('added').flatMap(change => {
+    const parsed = parseEmail(change.email, accountId)
+    return parsed ? { email: stripUntrustedHasAttachmentsFalse(parsed), sent: recordOf(change.email) } : []
+  })
+  const { fragment = [], whole = [] } = Object.groupBy(told, ({ email }) =>
+    isFragment(email) ? 'fragment' : 'whole',
+  )
   return {
-    added: ofType('added').flatMap(({ email }) => {
-      const parsed = parseEmail(email, accountId)
-      return parsed ? stripUntrustedHasAttachmentsFalse(parsed) : []
-    }),
-    updated: ofType('updated')
-      .map(change => ({ emailId: emailIdOf(change), patch: recordOf(change.updates) }))
-      .filter(({ emailId, patch }) => emailId && Object.keys(patch).length > 0),
+    added: whole.map(({ email }) => email),
+    updated: [
+      ...ofType('updated').map(change => ({ emailId: emailIdOf(change), patch: recordOf(change.updates) })),
+      ...fragment.map(({ email, sent }) => ({ emailId: email.id, patch: fragmentPatch(sent) })),
+    ].filter(({ emailId, patch }) => emailId && Object.keys(patch).length > 0),
     deleted: ofType('deleted').map(emailIdOf).filter(Boolean),
     snoozeEvents: changes.flatMap(change => parseSnoozeChange(change) ?? []),
   }
