@@ -133,6 +133,12 @@ test('fields are found under the names and forms of every provider', () => {
     7,
   ]
   expect(contacts.map(contactToString)).toEqual(['a@x.example', 'a@x.example', 'Ann', '', '7'])
+  const atOutlook = { emailAddress: { name: 'Ann', address: 'a@x.example' } }
+  expect(parseEmail({ id: 'a', from: atOutlook, to: [atOutlook], reply_to: [atOutlook] })).toMatchObject({
+    from: 'Ann <a@x.example>',
+    to: ['Ann <a@x.example>'],
+    replyTo: 'Ann <a@x.example>',
+  })
   expect(['a, , b ,c ', ' , ', '', []].map(toStringList)).toEqual([['a', 'b', 'c'], [], undefined, undefined])
   expect(parseAttachment({ orvisto_file_id: 'f' })).toMatchObject({
     mimeType: 'application/octet-stream',

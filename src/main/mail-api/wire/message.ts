@@ -20,7 +20,13 @@ import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { readHtmlBody } from '../html-body.ts'
 import { parseCalendarInvitation } from './invitation.ts'
 import { readDate, readDraft, readUnread } from './message-fields.ts'
-import { contactToString, readEmptiedRecipients, readRecipients, toStringList } from './recipients.ts'
+import {
+  contactsToText,
+  contactToString,
+  readEmptiedRecipients,
+  readRecipients,
+  toStringList,
+} from './recipients.ts'
 
 /** Read without its body, a message may know no preview. */
 export type ParsedEmail = Omit<EmailRow, 'snippet'> & Partial<Pick<EmailRow, 'snippet'>>
@@ -89,6 +95,7 @@ export const parseEmail = (value: unknown, accountId?: string): EmailRow | null 
   const references = toStringList(value.references)
   const ownerId = accountId ?? wireText(read('account_id', 'accountId'))
   const snippet = wireText(value.snippet)
+  const replyTo = contactsToText(read('reply_to', 'replyTo'))
   return omitUndefined({
     id: wireText(value.id),
     accountId: ownerId,
@@ -114,6 +121,7 @@ export const parseEmail = (value: unknown, accountId?: string): EmailRow | null 
     unifiedCategory: filledText(read('unified_category', 'unifiedCategory')),
     unsubscribe: isRecord(value.unsubscribe) || value.unsubscribe === true || undefined,
     ...readOptionalStrings(value, OPTIONAL_FIELDS),
+    ...(replyTo && { replyTo }),
   })
 }
 

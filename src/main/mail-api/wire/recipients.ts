@@ -15,8 +15,14 @@ export const contactToString = (value: unknown): string => {
   if (typeof value === 'string') return withoutTurningMarks(value)
   if (typeof value === 'number' || typeof value === 'boolean') return String(value)
   if (!isRecord(value)) return ''
-  return formatRecipient(wireText(value.name), wireText(value.email) || wireText(value.address))
+  // As Outlook itself writes a contact.
+  const { name, email, address } = isRecord(value.emailAddress) ? value.emailAddress : value
+  return formatRecipient(wireText(name), wireText(email) || wireText(address))
 }
+
+/** For a field that one text or contact fills, or several. */
+export const contactsToText = (value: unknown): string =>
+  [value].flat().map(contactToString).filter(Boolean).join(', ')
 
 const unlessEmpty = (texts: readonly string[]): Recipients => (texts.length > 0 ? texts : undefined)
 
