@@ -157,17 +157,19 @@ test('a message reaches the agent, and the history shows both sides page by page
     source: 'cometchat',
     items: [
       { data: { comet_message_id: '1', display_text: '', content: 'hidden', attachments: [{}] } },
-      { data: { comet_message_id: '2', content: 'shown' } },
+      { data: { comet_message_id: 2, content: 'shown' } },
     ],
     delete_state: { ids: ['3', 4] },
   })
   expect(await read()).toMatchObject({
     messages: [
       { role: 'system', text: '', hasAttachments: true },
-      { text: 'shown', hasAttachments: false },
+      { id: '2', text: 'shown', hasAttachments: false },
     ],
     deletedIds: ['3'],
   })
+  answer(SEND, { comet_message_id: 7, intercept_status: 'dispatched' })
+  expect(await send('sent once')).toMatchObject({ messageId: '7' })
   answer(HISTORY, { source: 'cache', items: [] })
   await expect(read()).rejects.toThrow('Dezarud message history is unavailable')
 

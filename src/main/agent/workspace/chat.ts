@@ -3,6 +3,7 @@
 import { isAgentIdentity } from '#shared/agent/dezarud-target.ts'
 import {
   filledText,
+  idText,
   recordOf,
   stringsIn,
   textOrNull,
@@ -127,8 +128,8 @@ export const chatOperations = ({ requests, chatChannels }: DezarudContext) => {
         messages: page.items.map(item => parseMessage(recordOf(recordOf(item).data))),
         hasOlder: page.has_more === true,
         hasNewer: page.has_more_newer === true,
-        oldest: trimmedText(page.oldest_comet_message_id) ?? '',
-        newest: trimmedText(page.newest_comet_message_id) ?? '',
+        oldest: messageIdOf(page.oldest_comet_message_id) ?? '',
+        newest: messageIdOf(page.newest_comet_message_id) ?? '',
         deletedIds: stringsIn(recordOf(page.delete_state).ids),
       }
     },
@@ -146,7 +147,7 @@ export const chatOperations = ({ requests, chatChannels }: DezarudContext) => {
           workspace ? { ...message, vedovud_workspace: workspaceFields(workspace) } : message,
           workspace && WORKSPACE_SEND_TIMEOUT_MS,
         )
-      const messageId = trimmedText(answer.comet_message_id)
+      const messageId = messageIdOf(answer.comet_message_id)
       if (!messageId) throw new Error('Dezarud send acknowledgement is missing')
       return {
         messageId,
@@ -172,8 +173,11 @@ const inboxIdIn = ({ intercept }: WireRecord, agentId: string): string | undefin
       .find(recipient => trimmedText(recipient.agent_id) === agentId)?.inbox_id,
   )
 
+/** A number, which the chat writes as one or as text. */
+const messageIdOf = (value: unknown): string | undefined => trimmedText(idText(value))
+
 const parseMessage = (data: WireRecord): DezarudChatMessage => {
-  const id = trimmedText(data.comet_message_id)
+  const id = messageIdOf(data.comet_message_id)
   if (!id) throw new Error('Dezarud message response is incomplete')
   return {
     id,

@@ -68,6 +68,7 @@ test('a refusal keeps the words of the server, and an answer of another shape is
   }))
   const cases: [Answer, object | undefined][] = [
     [answerWith({}), { cometMessageId: 'c' }],
+    [answerWith({ comet_message_id: 7 }), { cometMessageId: '7' }],
     [json({ detail: 'Archived channel' }, 409), { message: 'Archived channel', code: 'http_409' }],
     [
       json({ error_code: 'busy' }, 503),

@@ -61,11 +61,16 @@ const requiredOf = (subject: string) => {
     if (value === undefined) throw new MailApiError({ message: `${ACTION}: invalid ${subject}` })
     return value
   }
-  return { required, text: (value: unknown) => required(typeof value === 'string' ? value : undefined) }
+  const text = (value: unknown) => required(typeof value === 'string' ? value : undefined)
+  return {
+    required,
+    text,
+    messageId: (value: unknown) => text(typeof value === 'number' ? `${value}` : value),
+  }
 }
 
 const parseResult = (answer: WireRecord): ForwardToDezarudResult => {
-  const { required, text } = requiredOf('response')
+  const { required, text, messageId } = requiredOf('response')
   const source = recordOf(answer.source)
   const { status, recipients } = recordOf(answer.delivery)
   required(wordOf(['ok'], answer.status))
@@ -77,7 +82,7 @@ const parseResult = (answer: WireRecord): ForwardToDezarudResult => {
       platform: required(wordOf(PLATFORMS, source.platform)),
     },
     channelId: text(answer.channel_id),
-    cometMessageId: text(answer.comet_message_id),
+    cometMessageId: messageId(answer.comet_message_id),
     delivery: {
       status: required(wordOf(DELIVERY_STATUSES, status)),
       recipients: required(Array.isArray(recipients) && recipients.every(isRecord) ? recipients : undefined),
@@ -89,10 +94,10 @@ const parseResult = (answer: WireRecord): ForwardToDezarudResult => {
 }
 
 const parseAttachment = (fields: WireRecord): ForwardedAttachment => {
-  const { required, text } = requiredOf('attachment response')
+  const { required, text, messageId } = requiredOf('attachment response')
   return omitUndefined({
     attachmentRef: text(fields.attachment_ref),
-    cometMessageId: text(fields.comet_message_id),
+    cometMessageId: messageId(fields.comet_message_id),
     index: required(Number.isInteger(fields.index) ? finiteNumber(fields.index) : undefined),
     source: text(fields.source),
     fileName: text(fields.file_name),
