@@ -26,6 +26,14 @@ const openScheduling = async () => {
   }
 }
 
+test('a scheduled send leaves at a time of UTC, also where the answer does not say so', async () => {
+  const { api, backend, account } = await openScheduling()
+  const answer = json({ status: 0, scheduled_action_id: 5, scheduled_at: '2027-01-02T08:00:00' })
+  backend.faults.plan('POST /api/vu-zodar/emails/schedule-send', { answer })
+  const data = composeData({ ...account, scheduledTime: '2027-01-02T08:00:00.000Z' })
+  expect(await api.scheduleEmail(data)).toMatchObject({ scheduledAt: data.scheduledTime })
+})
+
 test('a scheduled send takes the place of its draft, and a cancel gives back all that a new draft needs', async () => {
   const { api, backend, mailbox, account, schedule, list } = await openScheduling()
   const file = { filename: 'a.pdf', mimeType: 'application/pdf', size: 5000 }

@@ -14,6 +14,7 @@ import { EMAILS_PATH } from '../actions/single-actions.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { type FinishedRequest, unwrapAnswer } from '../transport/envelope.ts'
+import { wireTime } from '../wire/absolute-time.ts'
 import { parseScheduledEmail } from '../wire/scheduled-email.ts'
 import { _composeWireBody } from './compose-body.ts'
 
@@ -49,7 +50,7 @@ export const scheduledSends = ({ transport, gates }: MailApi) => ({
     const answer = unwrapAnswer(client, action)
     return {
       scheduledActionId: idText(answer.scheduled_action_id),
-      scheduledAt: filledText(answer.scheduled_at) ?? scheduledTime,
+      scheduledAt: wireTime(answer.scheduled_at) ?? scheduledTime,
       platform: wireText(answer.platform),
     }
   },
