@@ -1,7 +1,8 @@
 // Shows which mail a rule's condition would catch. The server knows best; where it cannot say, this device estimates.
 
+import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
-import { filledText, stringsIn, type WireRecord, wholeNumber } from '#shared/read-fields.ts'
+import { stringsIn, type WireRecord, wholeNumber } from '#shared/read-fields.ts'
 import type { RuleMatchSample, RulePreviewResult } from '#shared/types/email-rules.ts'
 
 export type ServerRulePreview = Readonly<{
@@ -91,7 +92,7 @@ const parseSample = (id: string, match: WireRecord): RuleMatchSample => {
     subject: textOf(match.subject),
     from: textOf(match.from),
     snippet: textOf(match.snippet),
-    date: filledText(match.date) ?? null,
+    date: wireTime(match.date) ?? null,
     ...(wouldDo && { wouldDo }),
   }
 }
