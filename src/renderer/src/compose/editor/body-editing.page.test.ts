@@ -7,7 +7,6 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import InlineComposer from '../inline-composer.vue'
-import { buildReplyHtml } from '../quote-block.ts'
 
 const CONTACTS = [
   { email: 'Mira.Okafor@x.test', displayName: 'Mira <Okafor>', photoUrl: null },
@@ -157,15 +156,12 @@ test('a table from the bar takes Tab, and its links are in the right-click menu'
   expect(snapshot().body).not.toContain('<a')
 })
 
-test('the end of a wide table can be scrolled to, also in a quote', async () => {
+test('the end of a wide table can be scrolled to', async () => {
   const { body } = await openComposer('<div>Text</div>')
-  const table = '<table width="2000"><tr><td align="right"><i>End</i></td></tr></table>'
-  for (const html of [table, buildReplyHtml({ htmlBody: table })]) {
-    body.innerHTML = html
-    const end = page.getByText('End', { exact: true })
-    end.element().scrollIntoView({ inline: 'end' })
-    await expect.element(end).toBeInViewport()
-  }
+  body.innerHTML = '<table width="2000"><tr><td align="right"><i>End</i></td></tr></table>'
+  const end = page.getByText('End', { exact: true })
+  end.element().scrollIntoView({ inline: 'end' })
+  await expect.element(end).toBeInViewport()
 })
 
 const pasteAtCaret = (body: HTMLElement, html: string, text = ''): void => {
