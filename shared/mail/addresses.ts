@@ -56,6 +56,12 @@ export const looksLikeEmail = (text: string): boolean => {
   return domain.includes('.') && !domain.startsWith('.') && !domain.endsWith('.')
 }
 
+/** Nobody reads what is sent there. Services write from such an address in the name of people whom the user knows. */
+export const isNoReplyAddress = (text: string | null | undefined): boolean => {
+  const [mailbox = ''] = bareAddressOf(text).split('@', 1)
+  return /not?reply|^notifications?$/.test(mailbox.replace(/[-_.]/g, ''))
+}
+
 const CONSUMER_MSA_DOMAIN = /^(outlook|hotmail|live|msn)\.(com|[a-z]{2}|com?\.[a-z]{2})$/
 
 /** Whether an Outlook mailbox is one that Microsoft gives to private people. */

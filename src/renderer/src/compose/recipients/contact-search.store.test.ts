@@ -6,7 +6,7 @@ import { openStores } from '#tests/support/store/open-stores.ts'
 import { lookupRecipientDisplayName, useRecipientDisplayNames } from '../recipient-names.ts'
 import { useContactSearch } from './contact-search.ts'
 import { NAME_CACHE_MAX, NAME_MISS_TTL_MS, RecipientNameCache } from './name-cache.ts'
-import { mergeSuggestions } from './suggestion-rows.ts'
+import { appendLocalContacts, mergeSuggestions } from './suggestion-rows.ts'
 
 const IN_DIRECTORY = 'xq@quiroga-prints.example'
 
@@ -56,6 +56,13 @@ test('an empty query lists participants, own mailboxes and the top contacts, eac
   await expect.poll(() => findings.isLoadingLocal).toBe(false)
   const rows = findings.localRows.filter(({ email }) => /x\.test|xq@/.test(email))
   expect(rows.map(row => `${row.source} ${row.displayName}`)).toEqual(['thread Q', 'account Me', 'local Xq'])
+})
+
+test('a person stands before a service that writes in their name', () => {
+  const addresses = ['ada.no-reply@social.test', 'notifications@code.test', 'ada@x.test', 'team@x.test']
+  const found = addresses.map(email => ({ email, displayName: 'Ada', photoUrl: null }))
+  const [services, people] = [addresses.slice(0, 2), addresses.slice(2)]
+  expect(appendLocalContacts([], found).map(({ email }) => email)).toEqual([...people, ...services])
 })
 
 const keepNamed = (entries: readonly string[], paused = () => false) => {

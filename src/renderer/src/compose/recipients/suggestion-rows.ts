@@ -1,7 +1,7 @@
 // The rows of the suggestion list: how they are named, filtered, merged and highlighted.
 
 import { addressDisplayName } from '#renderer/core/html/mentions.ts'
-import { bareAddressOf, looksLikeEmail } from '#shared/mail/addresses.ts'
+import { bareAddressOf, isNoReplyAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
@@ -62,9 +62,12 @@ export const filterRows = (rows: Rows, query: string): Rows =>
 const containsQuery = (texts: readonly string[], query: string): boolean =>
   texts.some(text => textOf(text).toLowerCase().includes(query.toLowerCase()))
 
+/** A person comes before the services that write in their name, however often those do: Enter takes the first row. */
 export const appendLocalContacts = (pinned: Rows, contacts: readonly FoundContact[]): Rows => {
   const listed = new Set(pinned.map(keyOf))
-  const others = contacts.filter(contact => !listed.has(keyOf(contact)))
+  const others = contacts
+    .filter(contact => !listed.has(keyOf(contact)))
+    .toSorted((one, other) => Number(isNoReplyAddress(one.email)) - Number(isNoReplyAddress(other.email)))
   return [...pinned, ...others.map(contact => toSuggestion(contact, 'local'))]
 }
 

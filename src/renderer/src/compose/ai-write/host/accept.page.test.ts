@@ -18,6 +18,8 @@ const ADDRESS_BOOK = [
   contact('Ben Lund', 'ben@mail.test'),
   contact('Ben Lundgren', 'lundgren@mail.test'),
   contact('Cy', 'cy@mail.test'),
+  contact('Ida', 'messages-noreply@social.test'),
+  contact('Martina', 'martina@mail.test'),
 ]
 
 const openComposer = async (html = '<p>Hello</p>') => {
@@ -103,11 +105,14 @@ test('the subject and the people that the user has typed while the answer arrive
   expect([state.subject, recipients()]).toEqual(['Supper', 'new@mail.test,ida@mail.test |  | '])
 })
 
-test('a name that can mean two people waits in its row, and the user is told', async () => {
+test.for([
+  ['can mean two people', 'Ben'],
+  ['only ends that of somebody else', 'tina'],
+])('a name that %s waits in its row, and the user is told', async ([, name]) => {
   const { accept } = await openComposer()
-  accept({ metadata: { cc: 'Ben' } })
-  await expect.element(page.getByRole('combobox', { name: 'Cc' })).toHaveValue('Ben')
-  expect(useAppToast().toasts.value[0]?.text).toContain('Ben')
+  accept({ metadata: { cc: name } })
+  await expect.element(page.getByRole('combobox', { name: 'Cc' })).toHaveValue(name)
+  expect(useAppToast().toasts.value[0]?.text).toContain(name)
 })
 
 test('whoever writes on while a name is looked up keeps the focus and what they type', async () => {

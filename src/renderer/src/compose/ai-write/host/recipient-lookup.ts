@@ -1,6 +1,7 @@
 // The assistant can know a recipient by name only. Here the name becomes an address, if it can only mean one person.
 
 import { callMain } from '#renderer/core/bridge.ts'
+import { isNoReplyAddress } from '#shared/mail/addresses.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 
@@ -18,15 +19,33 @@ export const resolveAiRecipientName = async (
     callMain(main => main.mail?.searchContacts({ prefix: query, limit: MAX_FOUND })),
     callMain(main => main.mail?.searchContactsRemote({ query, accountIds: directories, limit: MAX_FOUND })),
   ])
+  const found = answers.map(listFound)
   const names = new Map<string, string>()
-  for (const { email, displayName } of answers.flatMap(listFound)) {
+  const isSomebodyElse = findsOnlyInsideWords(query)
+  for (const contact of found.flat()) {
+    const { email, displayName } = contact
+    if (isNoReplyAddress(email) || isSomebodyElse(contact)) continue
     const address = email.toLowerCase()
     if (!names.has(address)) names.set(address, displayName)
   }
   const [only, ...others] = names.keys()
-  if (only === undefined || others.length === 0) return only ?? null
-  const namesakes = [...names].filter(([, found]) => found.trim().toLowerCase() === query.toLowerCase())
+  const mayHaveMore = found.some(({ length }) => length >= MAX_FOUND)
+  if (only !== undefined && others.length === 0 && !mayHaveMore) return only
+  const namesakes = [...names].filter(([, given]) => given.trim().toLowerCase() === query.toLowerCase())
   return namesakes.length === 1 ? (namesakes[0]?.[0] ?? null) : null
+}
+
+/** "Martina" for "Tina". Names in scripts without blanks may well begin inside a word. */
+const findsOnlyInsideWords = (query: string) => {
+  const name = query.toLowerCase()
+  const wordStart = new RegExp(
+    `(?<![\\p{Script=Latin}\\p{Script=Cyrillic}\\p{Script=Greek}])${RegExp.escape(name)}`,
+    'u',
+  )
+  return ({ email, displayName }: FoundContact): boolean => {
+    const texts = [email, displayName].map(text => text.toLowerCase())
+    return texts.some(text => text.includes(name)) && !texts.some(text => wordStart.test(text))
+  }
 }
 
 const listFound = (answer: IpcResult<readonly FoundContact[]>): readonly FoundContact[] =>
