@@ -42,3 +42,14 @@ test('finds everybody whom a message names, once for each header', () => {
   addContactsFromEmail(ofRow, null, '{', 5)
   expect(ofRow).toEqual(expected)
 })
+
+test.each([
+  [`"'Ann Lee' via Dev Team" <dev@example.org>`, 'Dev Team'],
+  ['"Ann (via Shared Files)" <files@example.org>', 'Shared Files'],
+  ['Maria Via <maria@example.org>', 'Maria Via'],
+  ['Ann via <ann@example.org>', 'Ann via'],
+])('%s is known as %s', (from, displayName) => {
+  const found: ContactMention[] = []
+  addContactsFromRecord(found, { from }, 5)
+  expect(found).toMatchObject([{ displayName }])
+})

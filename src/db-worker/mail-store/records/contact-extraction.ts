@@ -53,6 +53,13 @@ export const pushHeaderArray = (out: ContactMention[], raw: unknown, dateMs: num
     const address = person?.email.toLowerCase() ?? ''
     if (!person || named.has(address)) continue
     named.add(address)
-    out.push({ email: person.email, displayName: person.name || person.email, dateMs, sourceMask: mask })
+    const displayName = nameOfOwner(person.name) || person.email
+    out.push({ email: person.email, displayName, dateMs, sourceMask: mask })
   }
+}
+
+/** "Ada via Dev Team" is written by Ada, but whoever answers that address writes to the whole team. */
+const nameOfOwner = (name: string): string => {
+  const [writer, ...others] = name.split(/ \(?via /)
+  return writer?.trim() && others.length > 0 ? (others.at(-1) ?? '').replace(/\)$/, '').trim() : name
 }
