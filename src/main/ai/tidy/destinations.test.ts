@@ -66,6 +66,18 @@ test.each([
   expect(destinations).toHaveLength(firstId === 'tidy-new:0' ? 4 : 3)
 })
 
+test.each([
+  ['outlook', ['Clients/2026', 'Clients/Berlin/2026', '2026']],
+  ['imap', ['c26', 'b26', '2026']],
+])('folders of one name are told apart by their paths on %s', (platform, names) => {
+  const berlin = folder('Berlin', { children: [folder('b26', { name: '2026' })] })
+  const clients = folder('Clients', { children: [folder('c26', { name: '2026' }), berlin] })
+  const folders = { primary: [clients], more: [folder('2026')] }
+  const candidates = allTidyDestinations(folders, 'INBOX')
+  const { destinations } = planDestinations({ folders, platform }, candidates, [])
+  expect(destinations.map(({ name }) => name)).toEqual(['Clients', names[0], 'Berlin', names[1], names[2]])
+})
+
 test('wanted names are cut, and come once and five times at most', () => {
   const long = `${'x'.repeat(63)} y`
   expect(normalizeFolderNames([long, 'Tax', 7, ' tax', 'a', 'b', 'c', 'd'])).toEqual([

@@ -46,6 +46,12 @@ export const planDestinations = (
   names: readonly string[],
 ): PlannedDestinations => {
   const existing = flattenAccountFolders(account.folders)
+  // The user and the assistant could not tell "Clients/2026" from "Taxes/2026" by the last name alone.
+  const namesakes = Map.groupBy(candidates, ({ name }) => comparable(name))
+  const toDestination = (folder: Folder): TidyDestination => {
+    const isAlone = namesakes.get(comparable(folder.name))?.length === 1
+    return { id: folder.id, name: isAlone ? folder.name.trim() : pathNameOf(folder, account) }
+  }
   const named: TidyDestination[] = []
   const rejectedNames: string[] = []
   for (const [index, name] of names.entries()) {
@@ -66,7 +72,14 @@ export const planDestinations = (
 export const findFolderByName = (folders: readonly Folder[], wanted: string): Folder | undefined =>
   folders.find(({ id, name }) => isSameName(name, wanted) || isSameName(id, wanted))
 
-const toDestination = ({ id, name }: Folder): TidyDestination => ({ id, name: name.trim() })
+/** An IMAP folder's id is its path, and tells also a parent that holds no mail and is not listed. */
+const pathNameOf = (folder: Folder, account: Pick<Account, 'folders' | 'platform'>): string => {
+  if (canonicalPlatform(account.platform) === 'imap') return folder.id
+  const parent = flattenAccountFolders(account.folders).find(({ children }) =>
+    listOf(children).some(({ id }) => id === folder.id),
+  )
+  return parent ? `${pathNameOf(parent, account)}/${folder.name.trim()}` : folder.name.trim()
+}
 
 const withOwnFoldersBelow = (folder: Folder): readonly Folder[] =>
   isInternalFolder(folder) ? [] : [folder, ...listOf(folder.children).flatMap(withOwnFoldersBelow)]
