@@ -8,6 +8,7 @@ import { isHtml } from '#shared/agent/calendar-action-file.ts'
 import { isValidTimeZone, systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { decodePercent } from '#shared/mail/attachment-url.ts'
+import { withLineBreaks } from '#shared/mail/plain-html.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { textOfDescription } from '../html-text.ts'
 import type { SampleAttachment, SampleInvitation } from '../sample/records.ts'
@@ -184,15 +185,10 @@ const meetingRecord = (calendar: Component, event: Component) => {
 }
 
 /** Some programs write HTML where only text belongs. */
-const descriptionFields = (text: string | null, html: string | null) => {
-  if (!text || !(isHtml(text) || /<\/[abiu]>/i.test(text)))
-    return { description: text, description_html: html }
-  const hasBreaks = /<(?:br|p|div|li|tr)\b/i.test(text)
-  return {
-    description: textOfDescription(text),
-    description_html: hasBreaks ? text : text.replaceAll('\n', '<br>'),
-  }
-}
+const descriptionFields = (text: string | null, html: string | null) =>
+  text && (isHtml(text) || /<\/[abiu]>/i.test(text))
+    ? { description: textOfDescription(text), description_html: withLineBreaks(text) }
+    : { description: text, description_html: html }
 
 const attendeeRecord = (person: Property) => ({
   email: addressOf(person),

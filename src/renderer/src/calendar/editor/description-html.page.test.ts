@@ -26,6 +26,7 @@ test.each<[rule: string, html: string, expected: string]>([
     'a<script>b</script><style>c</style><iframe src="//x.example">d</iframe><svg><text>e</text></svg><!-- f --><img src="//x.example/g">',
     'a',
   ],
+  ['lines that only the text ends stay apart', '<b>a</b>\nb', '<b>a</b><br>b'],
   ['a picture cannot take the place of a function', '<img name="createElement"><b>a</b>', '<b>a</b>'],
   ['a form cannot hide its text', '<form>a<input name="childNodes"><b>b</b></form>', 'a<b>b</b>'],
   [

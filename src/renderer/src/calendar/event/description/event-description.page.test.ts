@@ -93,6 +93,11 @@ test('a changed description never goes back to the old one, whatever comes late'
   expect(text()).toBe('Newer plan')
 })
 
+test('lines that a formatted description ends as plain text does stand below each other', async () => {
+  openEvent({ descriptionHtml: '<b>What</b>\nDemo' })
+  await expect.poll(() => document.querySelector('.rich > br')?.nextSibling?.textContent).toBe('Demo')
+})
+
 test('pictures wait for the consent, which holds for this event alone', async () => {
   const descriptionHtml = 'Map: <img src="https://pictures.invalid/map.png" alt="Map">'
   const { show } = openEvent({ id: 'planning', descriptionHtml })
@@ -121,9 +126,11 @@ test('links open outside, meetings are joined, and the window stays where it is'
   await expect.poll(() => opened).toEqual([MEETING, 'https://a.example/plan'])
 
   const links = ['https://a.example/rich', 'file:///etc/passwd', '#top', 'mailto:ben@example.com']
-  show({ descriptionHtml: links.map((link, index) => `<a href="${link}">Link ${index}</a> `).join('') })
+  const marked = links.map((link, index) => `<a href="${link}">Link ${index}</a> `)
+  show({ descriptionHtml: `${marked.join('')} <b>or</b> https://a.example/bare` })
   for (const index of links.keys()) await page.getByText(`Link ${index}`).click()
-  expect(opened.slice(2)).toEqual(['https://a.example/rich'])
+  await page.getByText('https://a.example/bare').click()
+  expect(opened.slice(2)).toEqual(['https://a.example/rich', 'https://a.example/bare'])
   expect(window.location.href).toBe(place)
 })
 
