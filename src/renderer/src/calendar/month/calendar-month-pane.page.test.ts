@@ -119,20 +119,22 @@ test('the list of a full day leads to each of its events, by keyboard too', asyn
   const { active } = await openMonth(
     ...events,
     onDay(31, 'Fair', { allDay: true, startTime: '2024-05-30', endTime: '2024-06-01' }),
+    onDay(30, 'Night train', { startTime: '2024-05-30T22:00:00Z', endTime: '2024-05-31T06:30:00Z' }),
   )
-  const more = page.getByRole('button', { name: '+28 more' })
+  const more = page.getByRole('button', { name: '+29 more' })
   await expect.element(more).toHaveAccessibleDescription('May 31')
   more.element().focus()
   await userEvent.keyboard('{Enter}')
   const list = page.getByRole('dialog', { name: 'May 31' })
-  expect(list.getByRole('button').elements()).toHaveLength(31)
+  expect(list.getByRole('button').elements()).toHaveLength(32)
   const { left, right, top, bottom } = await boxAtRest(() => list.element())
   expect(Math.min(left, top, 1100 - right, 700 - bottom)).toBeGreaterThanOrEqual(0)
   await expect.element(list.getByRole('button', { name: 'all day Fair' })).toHaveFocus()
+  await expect.element(list.getByRole('button', { name: 'until 6:30 Night train' })).toBeVisible()
   await userEvent.keyboard('{Escape}')
   await expect.element(more).toHaveFocus()
 
-  await userEvent.keyboard('{Enter}{Tab}{Enter}')
+  await userEvent.keyboard('{Enter}{Tab}{Tab}{Enter}')
   await expect.poll(eventLayer).toBe('card')
   await expect.element(page.getByRole('dialog', { name: 'Event 0' })).toBeVisible()
   await userEvent.keyboard('{Escape}')
