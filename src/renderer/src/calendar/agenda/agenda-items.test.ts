@@ -61,6 +61,11 @@ test.each<[string, Parameters<typeof build>, string]>([
     'gap 6-7, day 8, over, now 8, next, gap 9-10',
   ],
   ['one that is running', [[on('runs', '8 11:00', '8 13:00')]], 'gap 6-7, day 8, now 8, runs, gap 9-10'],
+  [
+    'one that runs since before another',
+    [[on('runs', '8 08:00', '8 18:00'), on('over', '8 09:00', '8 10:00'), on('next', '8 13:00', '8 14:00')]],
+    'gap 6-7, day 8, runs, over, now 8, next, gap 9-10',
+  ],
   ['all over', [[on('over', '8 10:00', '8 11:00')]], 'gap 6-7, day 8, over, now 8, gap 9-10'],
   [
     'only whole days',

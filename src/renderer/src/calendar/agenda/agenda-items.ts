@@ -179,8 +179,9 @@ const itemsOfDay = (
     ...rows.map(entry => ({ kind: 'row', key: entry.key, ordinal, entry }) as const),
   ]
   if (!isToday) return items
-  const next = rows.findIndex(({ dayEndMs }) => dayEndMs > nowMs)
-  const place = next < 0 ? items.length : items.length - rows.length + next
+  // One that lasts the whole day would keep it above all that is over.
+  const next = rows.findLastIndex(({ dayEndMs }) => dayEndMs <= nowMs) + 1
+  const place = items.length - rows.length + next
   return items.toSpliced(place, 0, { kind: 'now', key: `now:${ordinal}`, ordinal })
 }
 
