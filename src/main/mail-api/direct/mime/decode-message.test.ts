@@ -391,8 +391,11 @@ test.each(['text/markdown; charset=iso-8859-1', 'text/enriched', 'text'])(
   },
 )
 
-test('a file name in raw bytes is read like the text beside it', async () => {
-  const file = rawMail(encode('Content-Disposition: attachment; filename="会议记录.pdf"', 'gbk'), '', 'x')
+test.each([
+  'Content-Disposition: attachment; filename="会议记录.pdf"',
+  'Content-Type: application/pdf; name="会议记录.pdf"',
+])('a file name in raw bytes is read like the text beside it: %s', async header => {
+  const file = rawMail(encode(header, 'gbk'), 'Content-Transfer-Encoding: base64', '', 'x')
   const source = multipart('mixed', part('text/plain; charset=gb2312', encode(CHINESE, 'gbk')), file)
   const childNodes = [
     { part: '1', type: 'text/plain' },

@@ -6,6 +6,7 @@ import { resolveCodec } from './codecs.ts'
 import {
   collectParts,
   declaredCharsets,
+  type HeaderField,
   isTextMedia,
   type LeafPart,
   latin1Of,
@@ -28,7 +29,7 @@ export const prepareMessageSource = (raw: Buffer, presetLabels: readonly string[
   const parts = collectParts(raw)
   const hints = codecHints(declaredCharsets(parts), presetLabels)
   const headerEdits = Iterator.from(parts)
-    .flatMap(part => part.otherFields)
+    .flatMap(fieldsBesideCharset)
     .flatMap(field => splitLines(raw, field.span))
     .filter(line => UNDECLARED_BYTES.test(latin1Of(raw, line)))
     .take(MAX_REPAIRED_HEADER_LINES)
@@ -37,6 +38,10 @@ export const prepareMessageSource = (raw: Buffer, presetLabels: readonly string[
   const edits = [...headerEdits, ...charsetEdits].filter(({ span, text }) => text !== latin1Of(raw, span))
   return edits.length > 0 ? applyEdits(raw, edits) : raw
 }
+
+/** The type of a file can hold its name. */
+const fieldsBesideCharset = ({ mediaType, contentType, otherFields }: LeafPart): readonly HeaderField[] =>
+  contentType && !isTextMedia(mediaType) ? [contentType, ...otherFields] : otherFields
 
 const applyEdits = (raw: Buffer, edits: readonly Edit[]): Buffer => {
   const pieces: Buffer[] = []
