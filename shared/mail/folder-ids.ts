@@ -2,7 +2,7 @@
 
 import { listOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { providerKindFromAccountId } from './account-ids.ts'
+import { isImapAccountId, providerKindFromAccountId } from './account-ids.ts'
 
 /** Followed by the id of the group: the folder of a group mailbox. */
 export const GROUP_FOLDER_PREFIX = 'group-'
@@ -54,8 +54,12 @@ const isGmailBin = (labelId: string): boolean => labelId === 'SPAM' || labelId =
 const isGmailPlace = (labelId: string): boolean =>
   isGmailBin(labelId) || ['INBOX', 'SENT', 'DRAFT'].includes(labelId)
 
-export const isGroupFolderId = (folderId: string | null | undefined): boolean =>
-  typeof folderId === 'string' && folderId.startsWith(GROUP_FOLDER_PREFIX)
+/** An IMAP folder's id is its name, and "group-travel" is a folder like any other there. */
+export const isGroupFolderId = (
+  folderId: string | null | undefined,
+  accountId?: string | null | undefined,
+): boolean =>
+  typeof folderId === 'string' && folderId.startsWith(GROUP_FOLDER_PREFIX) && !isImapAccountId(accountId)
 
 export const isScheduledFolderId = (folderId: string | null | undefined): boolean =>
   folderId === SCHEDULED_FOLDER_ID
@@ -91,9 +95,13 @@ export const withGmailStar = (folderIds: readonly string[], isStarred: boolean):
 }
 
 export const isGroupEmail = (
-  email: Pick<EmailRow, 'folderId' | 'folders' | 'groupId'> | null | undefined,
+  email:
+    | (Pick<EmailRow, 'folderId' | 'folders' | 'groupId'> & Partial<Pick<EmailRow, 'accountId'>>)
+    | null
+    | undefined,
 ): boolean =>
-  Boolean(email?.groupId) || isGroupFolderId(email?.folderId) || listOf(email?.folders).some(isGroupFolderId)
+  Boolean(email?.groupId) ||
+  [email?.folderId, ...listOf(email?.folders)].some(folderId => isGroupFolderId(folderId, email?.accountId))
 
 /** Takes the label ids of one Gmail message. Mail whose labels are unknown is not archived. */
 export const isGmailArchivedFolderSet = (

@@ -25,7 +25,7 @@ const Forward = z.object({
 
 /** A post of a group is fetched from there, and not from the user's own mailbox. */
 const isWhereAsked = ({ folderIds, threadId }: SampleMessage, asked: z.infer<typeof Forward>): boolean =>
-  !folderIds.some(isGroupFolderId) ||
+  !folderIds.some(folderId => isGroupFolderId(folderId)) ||
   (folderIds.includes(`${GROUP_FOLDER_PREFIX}${asked.group_id}`) && threadId === asked.conversation_id)
 
 const refuse = (httpStatus: number, code: string, message: string): Answer =>

@@ -104,7 +104,7 @@ export const folderCases: Cases = {
   ],
   'the root of the sidebar is no folder': [folderKeyOfName(SIDEBAR_ROOT_SCOPE), null],
   'ids of group folders': [
-    [`${GROUP_FOLDER_PREFIX}7`, 'my-group-7', '', null].map(isGroupFolderId),
+    [`${GROUP_FOLDER_PREFIX}7`, 'my-group-7', '', null].map(folderId => isGroupFolderId(folderId)),
     [true, false, false, false],
   ],
   'mail of a group, by its folder, its folders or its group': [

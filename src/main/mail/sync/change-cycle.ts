@@ -13,7 +13,7 @@ import {
 import { _isHistoryExpiredError } from './expired-cursor.ts'
 import { _incrementalSyncOutlookAccount } from './outlook/delta-tick.ts'
 import { _applySnoozeEvents } from './snooze-events.ts'
-import { _isOutlookAccount, findProgress } from './sync-accounts.ts'
+import { _isOutlookAccount, findProgress, readImapCursor } from './sync-accounts.ts'
 import { _log } from './sync-events.ts'
 import { _persistState } from './sync-state.ts'
 import type { AccountSyncProgress, IncrementalPass, SyncContext } from './sync-types.ts'
@@ -56,7 +56,7 @@ export const _incrementalSyncAccount = async (
   const run = beginChangeRun(sync, accountId, progress)
   const startedAt = sync.now()
   const holdsAtStart = sync.feedHolds.get(accountId)
-  const historyId = (imapFolderId ? progress.imapFolderCursors?.[imapFolderId] : progress.historyId) ?? ''
+  const historyId = (imapFolderId ? readImapCursor(progress, imapFolderId) : progress.historyId) ?? ''
   _log(
     sync,
     'info',

@@ -5,7 +5,7 @@ import { _incrementalSyncAccount, _runAccountIncremental } from './change-cycle.
 import { _handleHistoryExpired, _isHistoryExpiredError } from './expired-cursor.ts'
 import { _bootstrapFolder, _refreshFolderTopN } from './folder-pull.ts'
 import { HELD_BACK, isImapHeldBack, recordRunFailure } from './run-failures.ts'
-import { _isFolderLive, _isImapAccount, findProgress } from './sync-accounts.ts'
+import { _isFolderLive, _isImapAccount, findProgress, readImapCursor } from './sync-accounts.ts'
 import { _emit, _log } from './sync-events.ts'
 import type {
   AccountSyncProgress,
@@ -34,7 +34,7 @@ const choosePull = async (sync: SyncContext, run: FolderRun): Promise<SyncResult
   const isImap = _isImapAccount(accountId, progress)
   if (isImap && background && isImapHeldBack(sync, accountId)) return HELD_BACK
 
-  const cursor = isImap ? progress?.imapFolderCursors?.[folderId] : progress?.historyId
+  const cursor = isImap ? readImapCursor(progress, folderId) : progress?.historyId
   if (!isLive || !progress || !cursor)
     return _bootstrapFolder(sync, accountId, folderId, { force, background })
   return force ? refreshTop(sync, run, progress) : followChanges(sync, run, progress)

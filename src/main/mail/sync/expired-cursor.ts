@@ -4,7 +4,7 @@ import { isAuthBlockErrorCode } from '#main/mail-api/direct/auth-failure-gate.ts
 import { recordOf } from '#shared/outside-values.ts'
 import { _bootstrapFolder } from './folder-pull.ts'
 import { HELD_BACK, readAdvisedDelayMs } from './run-failures.ts'
-import { _isImapAccount, findProgress, toFolderKey } from './sync-accounts.ts'
+import { _isImapAccount, findProgress, readImapCursor, toFolderKey } from './sync-accounts.ts'
 import { _log, requestReconcile } from './sync-events.ts'
 import { _persistState } from './sync-state.ts'
 import type { AccountLease, AccountSyncProgress, FolderRef, SyncContext, SyncResult } from './sync-types.ts'
@@ -105,7 +105,7 @@ const recoverImapFolder = async (
   lease: AccountLease,
 ): Promise<SyncResult> => {
   const { accountId, folderId } = folder
-  const describeCursor = () => (progress.imapFolderCursors?.[folderId] ? 'present' : '-')
+  const describeCursor = () => (readImapCursor(progress, folderId) ? 'present' : '-')
   const oldCursor = describeCursor()
   await forgetImapFolder(sync, folder, lease)
   const result = await _bootstrapFolder(sync, accountId, folderId, { force: true })

@@ -85,7 +85,7 @@ const bootstrap = async (sync: SyncContext, pull: FolderPull): Promise<SyncResul
   })
   assertLease(lease)
 
-  if (!isGroupFolderId(folderId)) {
+  if (!isGroupFolderId(folderId, accountId)) {
     if (readFeedCursor(pull)) clearNoTokenBackoff(sync, pull)
     else noteNoToken(sync, pull, pull.account.platform)
   }

@@ -27,6 +27,15 @@ export const _resolveAccount = (
 export const _isImapAccount = (accountId: string, progress?: AccountSyncProgress): boolean =>
   canonicalPlatform(progress?.platform) === 'imap' || providerKindFromAccountId(accountId) === 'imap'
 
+/** The user names IMAP folders. One that is called "constructor" has no cursor before it was synced either. */
+export const readImapCursor = (
+  progress: AccountSyncProgress | undefined,
+  folderId: string,
+): string | undefined => {
+  const cursors = progress?.imapFolderCursors ?? {}
+  return Object.hasOwn(cursors, folderId) ? cursors[folderId] : undefined
+}
+
 export const _isOutlookAccount = (accountId: string, progress?: AccountSyncProgress): boolean =>
   canonicalPlatform(progress?.platform) === 'outlook' || providerKindFromAccountId(accountId) === 'outlook'
 

@@ -26,6 +26,11 @@ test("a read names its group, and a file prefers the message's own group id", ()
   expect(deriveGroupAttachmentParams(email, {})).toBeNull()
 })
 
+test('an IMAP folder may be named like a group', () => {
+  const email = { accountId: 'imap-ada@mail.test', folderId: 'group-travel', conversationId: 'c' }
+  expect(deriveGroupReadParams(email)).toBeNull()
+})
+
 test('the viewed group makes a group post only of a row that names no folder', () => {
   const rows = [{}, { folderId: 'INBOX' }, { folderId: 'INBOX', folders: ['group-2'] }, null]
   expect(rows.map(row => isGroupEmailInView(row, 'group-1'))).toEqual([true, false, true, false])

@@ -19,7 +19,8 @@ type GroupNameResolver = (accountId: string, groupId: string) => string | null |
 /** The viewed folder counts only for a message that names no folder of its own. */
 export const resolveGroupFolderId = (email: PlacedEmail, viewFolderId?: string | null): string | null => {
   const ownFolderIds = [email.folderId, ...(email.folders ?? [])].filter(Boolean)
-  return (ownFolderIds.length > 0 ? ownFolderIds : [viewFolderId]).find(isGroupFolderId) ?? null
+  const folderIds = ownFolderIds.length > 0 ? ownFolderIds : [viewFolderId]
+  return folderIds.find(folderId => isGroupFolderId(folderId, email.accountId)) ?? null
 }
 
 export const isGroupEmailInView = (
@@ -50,7 +51,7 @@ export const findGroupReadParams = async (
     folderId,
   }: Readonly<{ emailId: string; accountId: string; folderId?: string | null }>,
 ): Promise<GroupReadParams | null> => {
-  if (!folderId || !isGroupFolderId(folderId)) return null
+  if (!folderId || !isGroupFolderId(folderId, accountId)) return null
   const cached = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
   return deriveGroupReadParams({ folderId, conversationId: cached?.conversationId ?? null })
 }

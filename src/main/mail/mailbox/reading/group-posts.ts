@@ -11,7 +11,7 @@ export const findGroupPost = async (
   const email = await storage?.getEmail(messageId)
   const postId = email?.attachments?.find(({ id }) => id === attachmentId)?.postId
   if (!storage || !email?.conversationId || !postId) return null
-  const folderId = (await storage.getFoldersForEmail(messageId)).find(isGroupFolderId)
+  const folderId = (await storage.getFoldersForEmail(messageId)).find(id => isGroupFolderId(id))
   if (!folderId) return null
   return { groupId: folderId.slice(GROUP_FOLDER_PREFIX.length), conversationId: email.conversationId, postId }
 }

@@ -1,6 +1,7 @@
 // What is refused before anything is queued, whichever button, key or drag has asked for it: changes of a group
 // mailbox's posts, and moves of snoozed conversations. A probe that fails lets the change through.
 
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { GROUP_OP_UNSUPPORTED_CODE, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
@@ -29,7 +30,7 @@ export const isGroupUnsupportedOp = (opType: OpType): boolean => !COMPOSING_OP_T
 
 export const _assertGroupOpSupported = async (context: OpsContext, op: GuardedOp): Promise<void> => {
   if (!isGroupUnsupportedOp(op.opType)) return
-  if (!isGroupFolderId(op.operandFolder) && !(await _anyRefIsGroupOwned(context, op))) return
+  if (!isGroupFolderId(op.operandFolder, op.accountId) && !(await _anyRefIsGroupOwned(context, op))) return
   reportGroupRefusal(context, op)
   throw new Error(GROUP_OP_UNSUPPORTED_CODE)
 }
@@ -60,7 +61,7 @@ export const _anyGroupOwnedIds = async (
   accountId: string,
   emailIds: readonly string[],
 ): Promise<readonly string[]> => {
-  if (!run || emailIds.length === 0) return []
+  if (!run || emailIds.length === 0 || isImapAccountId(accountId)) return []
   try {
     return await run.opQueueStorage.listGroupOwnedEmailIds(accountId, emailIds)
   } catch (error) {
@@ -74,7 +75,7 @@ export const _threadHasGroupMember = async (
   accountId: string,
   threadId: string | null | undefined,
 ): Promise<boolean> => {
-  if (!run || !threadId) return false
+  if (!run || !threadId || isImapAccountId(accountId)) return false
   try {
     return await run.opQueueStorage.threadHasGroupMember(accountId, threadId)
   } catch (error) {

@@ -29,7 +29,7 @@ export const _resolvePhysicalTargetFolder = (
 ): string | null => {
   if (opType === 'move' || opType === 'thread-move') {
     const target = filledText(apply.targetFolderId)
-    return target && !isGroupFolderId(target) ? target : null
+    return target && !isGroupFolderId(target, accountId) ? target : null
   }
   if (opType === 'report-phishing') {
     const key = providerKindFromAccountId(accountId) === 'outlook' ? 'trash' : 'spam'

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { dataOf } from '#tests/support/data-of.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { RECONCILE_FRESH_CACHE_GRACE_MS } from '../../tuning.ts'
@@ -145,4 +146,44 @@ test('an IMAP conversation that is gone when the user deletes it leaves the inbo
   await untilSettled()
   await poll()
   expect(await shownIds(accountId, 'INBOX')).toEqual([])
+})
+
+test('mail goes into and out of an IMAP folder that is named like a group', async () => {
+  const { accountId, call, connectOtherClient, pull, shownIds, untilSettled } = await openImapMailCalls()
+  const folderId = 'group-travel'
+  await dataOf(call.createFolder({ accountId, folderName: folderId }))
+  const other = await connectOtherClient()
+  await other.append('INBOX', plainMessage('Tickets'))
+  const move = async (from: string, targetFolderId: string) => {
+    await pull(accountId, from)
+    const [emailId = ''] = await shownIds(accountId, from)
+    await dataOf(call.markRead({ accountId, emailId, isRead: from === folderId }))
+    await dataOf(call.moveToFolder({ accountId, emailId, folderId: from, targetFolderId }))
+    await untilSettled()
+  }
+  await move('INBOX', folderId)
+  expect(await other.status(folderId, { messages: true, unseen: true })).toMatchObject({
+    messages: 1,
+    unseen: 1,
+  })
+  await move(folderId, 'INBOX')
+  expect(await other.status('INBOX', { messages: true, unseen: true })).toMatchObject({
+    messages: 1,
+    unseen: 0,
+  })
+})
+
+test('mail that another device deletes also leaves an IMAP folder that is named like a property', async () => {
+  const { accountId, connectOtherClient, shownIds, stores } = await openImapMailCalls()
+  const other = await connectOtherClient()
+  const folderId = 'toString'
+  await other.mailboxCreate(folderId)
+  for (const subject of ['stays', 'goes']) await other.append(folderId, plainMessage(subject))
+  const poll = (polled = folderId) => stores().syncManager.updateFolder(accountId, polled, { force: true })
+  await poll('INBOX')
+  await poll()
+  await other.mailboxOpen(folderId)
+  await other.messageDelete('2')
+  await poll()
+  expect(await shownIds(accountId, folderId)).toHaveLength(1)
 })

@@ -3,14 +3,14 @@
 
 import { isUsableLink, storeDeltaLink } from '../outlook/delta-links.ts'
 import { resolveOutlookWellKnownKey, TRACKED_FOLDER_KEYS } from '../outlook/folder-keys.ts'
-import { _isImapAccount, _isOutlookAccount } from '../sync-accounts.ts'
+import { _isImapAccount, _isOutlookAccount, readImapCursor } from '../sync-accounts.ts'
 import { _persistState } from '../sync-state.ts'
 import type { AccountSyncProgress, FolderRef, SyncContext } from '../sync-types.ts'
 
 type FolderFeed = FolderRef & Readonly<{ progress: AccountSyncProgress }>
 
 export const readFeedCursor = ({ accountId, folderId, progress }: FolderFeed): string | null =>
-  (_isImapAccount(accountId, progress) ? progress.imapFolderCursors?.[folderId] : progress.historyId) || null
+  (_isImapAccount(accountId, progress) ? readImapCursor(progress, folderId) : progress.historyId) || null
 
 /**
  * Stores the cursor from before the page, or else that of the page, unless the feed stands earlier: the account's other

@@ -85,7 +85,7 @@ export const _fetchAndApplyTopN = async (
     for (const key of await findNewThreadKeys(sync, pull, emails)) newThreadKeys.add(key)
     const holdFeed = async () => {
       assertWritable(sync, lease)
-      if (markLive && !isGroupFolderId(folderId))
+      if (markLive && !isGroupFolderId(folderId, accountId))
         await keepFeedBehind(sync, pull, cursorAtStart, page.syncToken)
     }
     // Before the write against a crash, and after it against a cycle that has run in between.
@@ -130,7 +130,9 @@ const planPages = async (
     // Left out without a date: the server would take a null for a filter.
     const afterDate = isUnfollowed ? undefined : (newestDate ?? undefined)
     const limits =
-      isUnfollowed || isGroupFolderId(folderId) ? [config.headerBatchSize] : config.refreshPageSizes
+      isUnfollowed || isGroupFolderId(folderId, accountId)
+        ? [config.headerBatchSize]
+        : config.refreshPageSizes
     const newsFromMs = afterDate ? null : await readFloorMs(sync, { accountId, folderId })
     const request = { includeBody: false, afterDate }
     return { mode: 'refresh', limits, request, newsFromMs, continuesList: Boolean(newestDate) }

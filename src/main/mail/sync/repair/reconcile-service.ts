@@ -136,7 +136,7 @@ export class ReconcileService {
   async #extendLadder(accountId: string, folderId: string, oldestDateMs: number | null): Promise<void> {
     const { syncManager, segmentStore } = this.#collaborators
     const isCurrent = captureRepairLease(syncManager, accountId)
-    if (isGroupFolderId(folderId) || !isCurrent()) return
+    if (isGroupFolderId(folderId, accountId) || !isCurrent()) return
     await segmentStore.ensureSegmentsCovering(accountId, folderId, oldestDateMs, this.#now(), null)
   }
 

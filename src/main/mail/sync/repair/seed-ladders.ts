@@ -18,7 +18,7 @@ export const seedLadders = async (
   let newRowCount = 0
   for (const { accountId, folderId, oldestMs } of folders) {
     if (disposal.aborted) return
-    if (isGroupFolderId(folderId)) continue
+    if (isGroupFolderId(folderId, accountId)) continue
     const isCurrent = captureRepairLease(syncManager, accountId)
     const before = await segmentStore.listForFolder(accountId, folderId)
     if (!isCurrent()) continue
@@ -35,7 +35,9 @@ const purgeGroupLadders = async (
   { segmentStore, logger }: SegmentCollaborators,
   disposal: AbortSignal,
 ): Promise<void> => {
-  const segments = (await segmentStore.listAll()).filter(({ folderId }) => isGroupFolderId(folderId))
+  const segments = (await segmentStore.listAll()).filter(({ accountId, folderId }) =>
+    isGroupFolderId(folderId, accountId),
+  )
   const ladders = new Map(segments.map(segment => [`${segment.accountId}\0${segment.folderId}`, segment]))
   for (const { accountId, folderId } of ladders.values()) {
     if (disposal.aborted) return

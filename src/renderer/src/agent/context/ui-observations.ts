@@ -112,7 +112,7 @@ const describeFolder = (
   account: Account | undefined,
   t: Translate,
 ): object => {
-  if (id && isGroupFolderId(id)) {
+  if (id && isGroupFolderId(id, account?.id)) {
     const group = account?.groups?.find(group => group.id === id.slice(GROUP_FOLDER_PREFIX.length))
     return {
       ...VIRTUAL_FOLDER,

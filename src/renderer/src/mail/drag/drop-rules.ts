@@ -15,7 +15,7 @@ const canDropOnFolder = (
 ): boolean => {
   const { folderId, key } = target
   if (emailIds.length === 0 || !folderId || target.accountId !== accountId) return false
-  if (isVirtualFolderId(folderId) || isGroupFolderId(folderId)) return false
+  if (isVirtualFolderId(folderId) || isGroupFolderId(folderId, accountId)) return false
   return folderId !== sourceFolderId && takesMovedMail(providerKindFromAccountId(accountId), folderId, key)
 }
 

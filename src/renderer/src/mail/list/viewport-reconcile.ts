@@ -35,7 +35,7 @@ export const useListReconcile = (list: ListModel, container: ReconciledList['con
     accountId: () => store.activeAccountId,
     folderId: () => {
       const folderId = resolveActiveFolderId(store.activeAccount, props.folderKey, props.folderId)
-      return isVirtualFolderId(folderId) || isGroupFolderId(folderId) ? null : folderId
+      return isVirtualFolderId(folderId) || isGroupFolderId(folderId, store.activeAccountId) ? null : folderId
     },
   })
 

@@ -87,7 +87,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   }
 
   const openWhole = () =>
-    init.folderId && isGroupFolderId(init.folderId)
+    init.folderId && isGroupFolderId(init.folderId, accountId)
       ? readFromGroup(init.folderId)
       : mail.openEmail({
           emailId,

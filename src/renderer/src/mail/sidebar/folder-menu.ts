@@ -31,7 +31,7 @@ export const findMarkAllReadTarget = (
   accounts: readonly Account[],
 ): MarkAllReadTarget | null => {
   if (!account) return entry.key && aggregateMarkAllReadTarget(accounts, entry.key)
-  if (entry.key === 'drafts' || isGroupFolderId(entry.folderId)) return null
+  if (entry.key === 'drafts' || isGroupFolderId(entry.folderId, account.id)) return null
   return isCreateTargetFolder(account, entry)
     ? { kind: 'folder', accountId: account.id, folderId: entry.folderId }
     : null

@@ -23,7 +23,7 @@ const FOLDER_DRAG_MIME = 'application/x-vedovud-folder'
 
 /** Only what the provider lists has a place of its own. */
 export const isRowDraggable = ({ account, entry: { folderId } }: FolderRow): boolean =>
-  account !== null && !isVirtualFolderId(folderId) && !isGroupFolderId(folderId)
+  account !== null && !isVirtualFolderId(folderId) && !isGroupFolderId(folderId, account.id)
 
 export const useFolderReorder = () => {
   const { track } = useTracking()

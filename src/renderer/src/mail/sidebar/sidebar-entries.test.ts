@@ -49,17 +49,19 @@ test.each([
 
 test('a closed folder tells of unread mail beneath it; an open one lists its children in the saved order', () => {
   const unreadBelow = folder('a', { children: [folder('deep', { unreadCount: 2 })] })
-  const tree = [folder('parent', { children: [unreadBelow, folder('b'), folder('c')] })]
+  const unordered = folder('constructor', { children: [folder('x')] })
+  const tree = [folder('parent', { children: [unreadBelow, unordered, folder('c')] })]
   const flatten = (given: EntrySources) =>
     flattenFolders(full.id, tree, given).map(entry => [entry.folderId, entry.depth, entry.hiddenUnread])
 
   expect(flatten(sources())).toEqual([['parent', 0, true]])
   expect(flatten(sources({ maskedFolderUnread: masked('deep', 0) }))).toEqual([['parent', 0, false]])
-  expect(flatten(sources({}, ['parent']))).toEqual([
+  expect(flatten(sources({}, ['parent', 'constructor']))).toEqual([
     ['parent', 0, false],
     ['c', 1, false],
     ['a', 1, true],
-    ['b', 1, false],
+    ['constructor', 1, false],
+    ['x', 2, false],
   ])
 })
 

@@ -36,7 +36,7 @@ export const createViewFlags = ({ store, state, list, findAccount }: WorkspaceCo
     const members = thread.members.flatMap(member => loaded.find(({ id }) => id === member.id) ?? [])
     return members.length > 0
       ? members.some(member => isGroupEmailInView(member, activeFolderId))
-      : isGroupFolderId(activeFolderId)
+      : isGroupFolderId(activeFolderId, store.activeAccountId)
   })
 
   const moveTargetAccount = computed(() => {

@@ -16,7 +16,7 @@ export const folderStats = (store: EmailContext) => {
   const showsUnread = (): boolean =>
     state.activeFolderKey !== 'sent' &&
     state.activeFolderKey !== 'drafts' &&
-    !isGroupFolderId(state.activeFolderId)
+    !isGroupFolderId(state.activeFolderId, state.activeAccountId)
 
   /** The number that the sidebar shows too. Null outside an inbox, and while nothing is known of it. */
   const localInboxUnread = (): number | null => {
