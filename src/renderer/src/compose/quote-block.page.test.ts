@@ -185,6 +185,14 @@ test('a quoted mail leaves the answer above it in sight', () => {
   expect(document.elementFromPoint(left + 5, top + 5)?.textContent).toBe('Yes')
 })
 
+test('the end of a wide quote can be scrolled to', () => {
+  const letter = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => letter.remove())
+  letter.style.cssText = 'inline-size: 300px; overflow: auto'
+  letter.innerHTML = buildQuoteBlock({ htmlBody: '<table width="900"><tr><td>1</table>' }, 'reply')
+  expect(letter.scrollWidth).toBeGreaterThanOrEqual(900)
+})
+
 test('our quote counts unless it is quoted itself', () => {
   const quote = buildSimpleQuoteBlock('<div>Lunch</div>')
   expect(quote.startsWith(EMPTY_LINE)).toBe(true)

@@ -24,8 +24,8 @@ export type QuotedMessage = Partial<
 
 export type QuoteMode = 'reply' | 'replyAll' | 'forward'
 
-/** Nothing of the quote may lie over the answer above it. */
-const CONTAINER_STYLE = 'contain:layout;overflow-y:clip'
+/** Nothing of the quote may lie over the answer above it. With `contain` nobody could scroll to the end of a wide table. */
+const CONTAINER_STYLE = 'display:flow-root;overflow-y:clip;transform:translate(0)'
 /** The recipient's mail program knows none of our tokens. These greys read on light and on dark paper. */
 const SEPARATOR_STYLE = 'border-top:1px solid #b5b5b5;margin-top:12px;padding-top:8px'
 const HEADER_STYLE = 'font-size:14px;line-height:1.45;overflow-wrap:anywhere'
