@@ -132,6 +132,13 @@ test.for<[QuotedMessage, string, string?]>([
     { htmlBody: '<html><body bgcolor="111111" text="white"><p style="color:#fff">One</p></body></html>' },
     '<div style="background-color: rgb(17, 17, 17); color: white;"><p style="color:#fff">One</p></div>',
   ],
+  [
+    {
+      htmlBody:
+        '<html><head><style>html, body { color: white }</style></head><body bgcolor="#111111"><p>One</p></body></html>',
+    },
+    '<style>.vedovud-reference-message html, .vedovud-reference-message body { color: white; }</style><div style="background-color: rgb(17, 17, 17); color: white;"><p>One</p></div>',
+  ],
   // The sheet gets lost on the way to some, and with it the one thing that keeps these lines together.
   [
     {

@@ -29,20 +29,31 @@ export const sanitizeQuotedContent = (html: string | null | undefined): string =
   const sheets = selectAll(getDocumentPart(parsed, 'head'), 'style').map(sheet => sheet.textContent)
   const css = sheets.join('\n')
   const scoped = scopeForEmbedding(css, REFERENCE_MESSAGE_CLASS)
-  writeParagraphMargins(getDocumentPart(parsed, 'body'), css)
-  const content = DOMPurify.sanitize(bodyAsBlock(parsed), QUOTE_RULES)
+  const rules = readStyleRules(css)
+  writeParagraphMargins(getDocumentPart(parsed, 'body'), rules)
+  const content = DOMPurify.sanitize(bodyAsBlock(parsed, rules), QUOTE_RULES)
   return scoped ? `<style>${scoped}</style>${content}` : content
 }
 
+const readStyleRules = (css: string): readonly CSSStyleRule[] => {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(css)
+  return [...sheet.cssRules].filter(rule => rule instanceof CSSStyleRule)
+}
+
 /** With what its words cannot be read without: the dark paper of light letters, and the direction of their lines. */
-const bodyAsBlock = (parsed: Document): string => {
+const bodyAsBlock = (parsed: Document, rules: readonly CSSStyleRule[]): string => {
   const [page, body] = [getDocumentPart(parsed, 'documentElement'), getDocumentPart(parsed, 'body')]
   const block = document.implementation.createHTMLDocument().createElement('div')
   const paper = readColor(body, 'background-color', 'bgcolor').replace(/^black$/i, '#000000')
   const color = parseColor(paper)
   if (color && getLuminance(color) <= DARKEST_READABLE_PAPER) {
     block.style.backgroundColor = paper
-    block.style.color = readColor(body, 'color', 'text')
+    // In the quote a rule for the body reaches nothing, and its letters would be black on black.
+    const sheetColor = rules.findLast(
+      ({ selectorText, style }) => /(?:^|, )body(?:,|$)/i.test(selectorText) && style.color,
+    )?.style.color
+    block.style.color = getInlineStyle(body).color || sheetColor || readColor(body, 'color', 'text')
   }
   const direction = getAttribute(body, 'dir') ?? getAttribute(page, 'dir')
   if (direction?.toLowerCase() === 'rtl') block.dir = 'rtl'
@@ -61,14 +72,12 @@ const PARAGRAPHS = /^(?:p|p?\.[\w-]+)$/
 const MARGINS = ['margin-top', 'margin-bottom']
 
 /** Many mail programs drop the sheets, and each line of a mail from a word processor would stand apart. */
-const writeParagraphMargins = (body: HTMLElement, css: string): void => {
-  const sheet = new CSSStyleSheet()
-  sheet.replaceSync(css)
+const writeParagraphMargins = (body: HTMLElement, sheetRules: readonly CSSStyleRule[]): void => {
   const rules = new Map<string, CSSStyleDeclaration>()
-  for (const rule of sheet.cssRules) {
-    if (!(rule instanceof CSSStyleRule && MARGINS.every(name => rule.style.getPropertyValue(name)))) continue
-    for (const selector of rule.selectorText.split(/\s*,\s*/))
-      if (PARAGRAPHS.test(selector)) rules.set(selector, rule.style)
+  for (const { selectorText, style } of sheetRules) {
+    if (!MARGINS.every(name => style.getPropertyValue(name))) continue
+    for (const selector of selectorText.split(/\s*,\s*/))
+      if (PARAGRAPHS.test(selector)) rules.set(selector, style)
   }
   if (rules.size === 0) return
   for (const paragraph of selectAll(body, 'p')) {
