@@ -147,6 +147,13 @@ test.for<[QuotedMessage, string, string?]>([
     },
     '<style>.vedovud-reference-message p.Word, .vedovud-reference-message li.Word { margin: 0cm; }</style><p class="Word" style="margin-top: 0cm; margin-bottom: 0cm;">One</p><p class="Word" style="margin: 1px">Two</p>',
   ],
+  [
+    {
+      htmlBody:
+        '<html><head><style>p { margin: 0px } .text p { margin-bottom: 9px }</style></head><body><div class="text"><p>One</p></div><p style="mso-list: l0">Two</p>',
+    },
+    '<style>.vedovud-reference-message p { margin: 0px; }\n.vedovud-reference-message .text p { margin-bottom: 9px; }</style><div class="text"><p>One</p></div><p style="margin-top: 0px; margin-bottom: 0px; mso-list: l0">Two</p>',
+  ],
   [{ htmlBody: '<html dir="RTL"><body><p>Vedovud שלום</p>' }, '<div dir="rtl"><p>Vedovud שלום</p></div>'],
   [{ htmlBody: '<html><body style="background: #f4f4f4"><p>One</p></body></html>' }, '<p>One</p>'],
   [{ textBody: 'a < b\r\nc', snippet: 'No' }, 'a &lt; b<br>c'],

@@ -1,5 +1,12 @@
 import DOMPurify, { type Config } from 'dompurify'
-import { getAttribute, getDocumentPart, getInlineStyle, selectAll } from './dom-access.ts'
+import {
+  getAttribute,
+  getDocumentPart,
+  getInlineStyle,
+  matchesSelector,
+  selectAll,
+  setAttribute,
+} from './dom-access.ts'
 import { getLuminance, parseColor } from './email-colors.ts'
 import { REFERENCE_MESSAGE_CLASS, scopeForEmbedding } from './scoped-styles.ts'
 
@@ -69,23 +76,35 @@ const readColor = (body: HTMLElement, property: string, attribute: string): stri
 }
 
 const PARAGRAPHS = /^(?:p|p?\.[\w-]+)$/
+const PLAIN_SELECTORS = /^[\w-]*(?:\.[\w-]+)?(?:, [\w-]*(?:\.[\w-]+)?)*$/
 const MARGINS = ['margin-top', 'margin-bottom']
 
 /** Many mail programs drop the sheets, and each line of a mail from a word processor would stand apart. */
 const writeParagraphMargins = (body: HTMLElement, sheetRules: readonly CSSStyleRule[]): void => {
   const rules = new Map<string, CSSStyleDeclaration>()
+  /** Written into the element, the rules above would win over these. */
+  const otherSelectors: string[] = []
   for (const { selectorText, style } of sheetRules) {
-    if (!MARGINS.every(name => style.getPropertyValue(name))) continue
-    for (const selector of selectorText.split(/\s*,\s*/))
-      if (PARAGRAPHS.test(selector)) rules.set(selector, style)
+    const named = MARGINS.filter(name => style.getPropertyValue(name))
+    if (named.length === 0) continue
+    if (named.length < MARGINS.length || !PLAIN_SELECTORS.test(selectorText)) {
+      // With "&" or "|" it may be a selector in its own sheet alone.
+      if (!/[&|]/.test(selectorText)) otherSelectors.push(selectorText)
+      continue
+    }
+    for (const selector of selectorText.split(', ')) if (PARAGRAPHS.test(selector)) rules.set(selector, style)
   }
   if (rules.size === 0) return
+  const others = otherSelectors.join(', ')
   for (const paragraph of selectAll(body, 'p')) {
+    const written = getAttribute(paragraph, 'style') ?? ''
     const classes = (getAttribute(paragraph, 'class') ?? '').split(/\s+/)
     const wanted = [...classes.flatMap(name => [`p.${name}`, `.${name}`]), 'p'].find(name => rules.has(name))
-    const style = getInlineStyle(paragraph)
-    for (const name of MARGINS)
-      if (wanted && !style.getPropertyValue(name))
-        style.setProperty(name, rules.get(wanted)?.getPropertyValue(name) ?? '')
+    const missing = MARGINS.filter(name => !getInlineStyle(paragraph).getPropertyValue(name))
+    if (!wanted || missing.length === 0) continue
+    if (others && matchesSelector(paragraph, others)) continue
+    const margins = missing.map(name => `${name}: ${rules.get(wanted)?.getPropertyValue(name)};`)
+    // As text: the browser would drop what only word processors know, such as the numbers of their lists.
+    setAttribute(paragraph, 'style', [...margins, written].join(' ').trim())
   }
 }
