@@ -31,8 +31,13 @@ export const wireImgForSend = (image: HTMLImageElement): void => {
   if (source) image.setAttribute('src', source)
   if (source && /^\s*file:/i.test(source)) image.removeAttribute('src')
   // Outlook on Windows reads only the attribute, and would show a photo in its full size.
-  const [, width] = /^([\d.]+)px$/.exec(image.style.width) ?? []
-  if (width && image.hasAttribute(CID_ATTRIBUTE)) image.width = Math.round(Number(width))
+  const { width, height } = image.style
+  if (width.endsWith('px') && image.hasAttribute(CID_ATTRIBUTE)) {
+    image.width = Math.round(Number.parseFloat(width))
+    // Beside the new width the height of the full size would stretch it.
+    if (height.endsWith('px')) image.height = Math.round(Number.parseFloat(height))
+    else if (height) image.removeAttribute('height')
+  }
   removeMarks(image, [CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, ...TRANSIENT_ATTRIBUTES], EDITOR_ONLY_CLASSES)
 }
 

@@ -32,6 +32,10 @@ test.for([
     `<img src="blob:a" data-cid="c" data-fw-url="${UPLOADED}" data-img-sel-stamp="1" data-vdv-reload="1" class="logo vdv-inline-image" style="width:9px">`,
     '<img src="cid:c" class="logo" style="width:9px" width="9">',
   ],
+  [
+    '<img data-cid="c" width="800" height="600" style="width:400px;height:auto"><img data-cid="d" width="800" height="600" style="width:400px;height:300px">',
+    '<img width="400" style="width:400px;height:auto" src="cid:c"><img width="400" height="300" style="width:400px;height:300px" src="cid:d">',
+  ],
   [`<img src="blob:a" data-fw-url="${UPLOADED}">`, `<img src="${UPLOADED}">`],
   ['<img src="" data-orig-src="cid:a">', '<img src="cid:a">'],
   ['<img src=" FILE:///a"><img data-orig-src="file:///a">', '<img><img>'],
