@@ -239,6 +239,17 @@ test('what is written below an earlier mail that was pasted stays when the messa
   expect(readText()).toBe('HiEarlierAda, thenNowAda, privateSent with Vedovud')
 })
 
+test('an earlier mail that is pasted over the whole message brings the signature that another one replaces', async () => {
+  const api = await openComposer()
+  await typeAtTop('Hi')
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<p>Earlier</p><div id="vedovud-signature"><p>Ada, work</p></div>')
+  editor.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  api.applySignature('private')
+  expect(readText()).toMatch(/^Earlier(?!.*Ada, work).*Ada, private/)
+})
+
 test('the promotional line stays behind when the message goes to an account without it', async () => {
   const api = await openComposer({ accounts: [GMAIL, { ...OUTLOOK, promoSignatureEnabled: false }] })
   await typeAtTop('Hi')

@@ -70,7 +70,9 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     const content = parseCanonicalHtml(normalizeEditorHtml(html), document)
     removeClipboardComments(content)
     removeAiWriteMarks(content)
-    if (editor.value && findSignature(editor.value)) unmarkSignatures(content)
+    const caret = editor.value && captureRangeIn(editor.value)
+    const signature = editor.value && findSignature(editor.value)
+    if (signature && !(caret && holdsAll(caret, signature))) unmarkSignatures(content)
     inlineStyleSheets(content)
     leavePageLayout(content)
     writeOutEmoji(content)
@@ -80,7 +82,6 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     removeLightInk(content)
     convertForeignNewlines(content, html, text)
     linkifyContainer(content)
-    const caret = editor.value && captureRangeIn(editor.value)
     addLineAfterBox(content, Boolean(editor.value && caret && isOnEmptyLine(caret, editor.value)))
     return content
   }
@@ -179,6 +180,15 @@ const extractDroppedFiles = ({
     files: dropped.filter(item => !isFolder(item)).flatMap(item => item.getAsFile() ?? []),
     hasFolder: dropped.some(isFolder),
   }
+}
+
+/** Where all is selected, the browser lets the selection end in the last word, and not behind its element. */
+const holdsAll = (selection: Range, element: Element): boolean => {
+  const last = listTextNodes(element).findLast(({ data }) => data.trim() !== '')
+  return (
+    selection.comparePoint(element, 0) === 0 &&
+    (!last || selection.comparePoint(last, last.data.trimEnd().length) === 0)
+  )
 }
 
 /** Google puts one inline element around paragraphs and tables. The browser would leave the caret in front of them. */
