@@ -246,6 +246,8 @@ test('the lines of a source run on when the plain text beside it says so', async
     pasteAtCaret(body, '<p>\n  one\n  two</p><p>three</p>', text)
   expect(body.innerHTML).toContain('<p>one two</p>')
   expect(body.innerHTML).toContain('one<br>')
+  pasteAtCaret(body, '<p>if {\n  stop\n}</p><p>or { stop }</p>', 'if {\n  stop\n}\n\nor { stop }')
+  expect(body.innerHTML).toContain('stop<br>')
 })
 
 test('a long document is laid out once, not after each of its words', async () => {

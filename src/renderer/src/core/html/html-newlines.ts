@@ -52,7 +52,9 @@ export const convertForeignNewlines = (root: Node, source: string, plainText = '
 /** Some browsers copy a page with the lines of its source. The plain text beside it has none there. */
 const runsOn = (root: Node, plainText: string): boolean => {
   if (!plainText) return false
-  const plain = plainText.replaceAll('\r', '')
+  // Without indentation and empty lines, as the words beside a break are compared.
+  const lines = plainText.split('\n').map(line => line.trim())
+  const plain = lines.filter(Boolean).join('\n')
   const broken = listTextNodes(root).filter(
     node => node.data.trim().includes('\n') && !isPreformatted(node, root),
   )
