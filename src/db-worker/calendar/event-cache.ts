@@ -51,7 +51,8 @@ const CANDIDATES = `
   WHERE all_day = 1 AND end_time >= :earliest AND start_time < :earliest
   ORDER BY start_time`
 const RUNNING = `
-  SELECT * FROM calendar_events WHERE all_day = 0 AND start_time < :latest AND end_time > :earliest
+  SELECT * FROM calendar_events INDEXED BY idx_calendar_events_timed
+  WHERE all_day = 0 AND start_time < :latest AND end_time > :earliest
   ORDER BY start_time`
 const MATCHES = `
   SELECT payload FROM calendar_events

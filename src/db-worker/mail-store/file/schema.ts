@@ -277,6 +277,7 @@ CREATE TABLE IF NOT EXISTS calendar_events (
 );
 CREATE INDEX IF NOT EXISTS idx_calendar_events_start ON calendar_events (start_time);
 CREATE INDEX IF NOT EXISTS idx_calendar_events_all_day ON calendar_events (end_time) WHERE all_day = 1;
+CREATE INDEX IF NOT EXISTS idx_calendar_events_timed ON calendar_events (start_time, end_time) WHERE all_day = 0;
 `
 
 export const SCHEMA_SQL = [
