@@ -199,6 +199,11 @@ test('words that come again after a broken connection are there once', () => {
   for (const [cursor, word] of Object.entries({ 8: 'ha ', 9: 'ha ', 10: 'ha ' })) say(cursor, word, true)
   say('11', 'ha')
   expect(messages()).toMatchObject([{ content: 'ha ha ha ha' }])
+
+  tell('message_field', { message_id: 'a', field_name: 'content', field_value: 'Oh, ', cursor: '7' }, true)
+  say('8', 'ha ', true)
+  say('9', 'ha', true)
+  expect(messages()).toMatchObject([{ content: 'Oh, ha ha' }])
 })
 
 test('events without ids, with wrong types and with arguments that are no JSON are harmless', () => {

@@ -143,6 +143,8 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
           return
         case 'message_field':
           writeText(() => toText(payload.field_value))
+          // The text begins anew, so what has followed before has to follow again.
+          if (field === 'content') lastCursors.set(id, textOf(payload.cursor))
           return
         case 'message_field_delta':
           if (!isRepeatedPiece(id, textOf(payload.cursor), isReplay))
