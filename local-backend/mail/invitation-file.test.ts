@@ -177,6 +177,11 @@ test.each([
   expect(read(...lines).record).toMatchObject({ description: text, description_html: html })
 })
 
+test('a long link that nothing closes holds up nobody', () => {
+  const address = `https://x.example/${'x'.repeat(200_000)}`
+  expect(read(`DESCRIPTION:<b>Call</b> <a href="${address}`).record.description).toContain(address)
+})
+
 test('the reply to one occurrence names it, with the definition of its zone', () => {
   const reply = writeReply(
     read('RECURRENCE-ID;TZID=Office Time:20270705T100000'),
