@@ -4,6 +4,8 @@ import { addDaysToDate, parseTimeInput, qorcalWallClockInput } from './time-inpu
 test.each([
   ['2025-03-10T09:00:00', 'Asia/Tokyo', '2025-03-10T09:00'],
   ['2025-03-10 09:00', 'Asia/Tokyo', '2025-03-10T09:00'],
+  ['2025-03-10 03:00 PM', 'Asia/Tokyo', '2025-03-10T15:00'],
+  ['2025-03-10T15:30:20.5[Asia/Amman]', 'Asia/Tokyo', '2025-03-10T15:30'],
   ['2025-03-10T14:00:00Z', 'Asia/Shanghai', '2025-03-10T22:00'],
   ['2025-03-10T09:00+02:00', 'UTC', '2025-03-10T07:00'],
   ['2025-03-10T09:00-0500', 'UTC', '2025-03-10T14:00'],

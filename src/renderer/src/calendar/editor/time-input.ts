@@ -10,7 +10,10 @@ export const WALL_CLOCK_LENGTH = 'YYYY-MM-DDTHH:MM'.length
 export const qorcalWallClockInput = (value: string, zone: string): string => {
   const [, date, clock] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d)/.exec(value) ?? []
   if (!date || !clock) return ''
-  if (!/(?:Z|[+-]\d\d:?\d\d)$/i.test(value)) return `${date}T${clock}`
+  const wallClock = `${date}T${clock}`
+  // Some assistants add "PM".
+  if (!/(?:Z|[+-]\d\d:?\d\d)$/i.test(value))
+    return parseTimeInput(value.slice(date.length), wallClock, 24) ?? wallClock
   const timeMs = calendarTimeMs(value, zone)
   return timeMs === null ? '' : zonedWallClockISO(new Date(timeMs), zone).slice(0, WALL_CLOCK_LENGTH)
 }
