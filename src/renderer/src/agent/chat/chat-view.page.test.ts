@@ -196,7 +196,8 @@ test('older messages leave the view where the user has scrolled to meanwhile', a
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-test('a quick way up leads through a long conversation, not at once to its beginning', async () => {
+const KEYS_TO_BEGINNING = ['{Home}', '{Meta>}{ArrowUp}{/Meta}']
+test.each(KEYS_TO_BEGINNING)('only %s leads at once to the beginning of a long conversation', async keys => {
   const messages = Array.from({ length: 200 }, (_, index) => ({
     id: `${index}`,
     role: 'user',
@@ -224,7 +225,7 @@ test('a quick way up leads through a long conversation, not at once to its begin
   await expect.poll(() => scroller().scrollTop).toBeGreaterThan(0)
   expect([before, topMessage()]).toEqual([expect.stringContaining('Message 18'), before])
 
-  await userEvent.keyboard('{Home}')
+  await userEvent.keyboard(keys)
   scroller().scrollTo({ top: 0 })
   await expect.poll(topMessage).toContain('Message 0')
 })
