@@ -129,10 +129,12 @@ test('an action on a conversation takes the members of the folder at Outlook, an
   expect(await trashed('outlook')).toHaveLength(1)
   expect(await trashed('gmail')).toHaveLength(2)
 
-  const sources = ['Work', '__vedovud_snoozed', 'group-1', ''].map(folder =>
-    threadActionSourceFolderId('imap-a@x.example', undefined, folder),
-  )
-  expect(sources).toEqual(['Work', undefined, undefined, undefined])
+  const sourcesAt = (accountId: string) =>
+    ['Work', '__vedovud_snoozed', 'group-1', ''].map(folder =>
+      threadActionSourceFolderId(accountId, undefined, folder),
+    )
+  expect(sourcesAt('outlook-a@x.example')).toEqual(['Work', undefined, undefined, undefined])
+  expect(sourcesAt('imap-a@x.example')).toEqual(['Work', undefined, 'group-1', undefined])
 })
 
 test('twenty messages of two accounts cost one request, and one that is gone fails alone', async () => {

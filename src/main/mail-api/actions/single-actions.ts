@@ -167,7 +167,8 @@ export const threadActionSourceFolderId = (
 ): string | undefined => {
   const provider = platform || providerKindFromAccountId(accountId)
   if (!sourceFolderId || (provider !== 'outlook' && provider !== 'imap')) return undefined
-  const isProviderFolder = !sourceFolderId.startsWith(OWN_FOLDER_PREFIX) && !isGroupFolderId(sourceFolderId)
+  const isProviderFolder =
+    !sourceFolderId.startsWith(OWN_FOLDER_PREFIX) && !isGroupFolderId(sourceFolderId, accountId)
   return isProviderFolder ? sourceFolderId : undefined
 }
 
