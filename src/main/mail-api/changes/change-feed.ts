@@ -21,7 +21,7 @@ import { MailApiError } from '../mail-api-error.ts'
 import { parseSnoozeChange } from '../snooze/snooze-changes.ts'
 import { advisedWaitMs, type FinishedRequest, unwrapAnswer } from '../transport/envelope.ts'
 import { parseEmail, stripUntrustedHasAttachmentsFalse } from '../wire/message.ts'
-import type { ChangesPage, FetchChangesParams } from './changes-page.ts'
+import type { ChangesPage, EmailPatch, FetchChangesParams } from './changes-page.ts'
 import { createImapChangePoll } from './imap-change-poll.ts'
 
 const PATH = '/api/vu-zodar/mailbox/emails/changes'
@@ -54,12 +54,19 @@ const parseChanges = (list: unknown, accountId: string) => {
   const { fragment = [], whole = [] } = Object.groupBy(told, ({ email }) =>
     isFragment(email) ? 'fragment' : 'whole',
   )
+  const updates: readonly EmailPatch[] = [
+    ...ofType('updated').map(change => ({ emailId: emailIdOf(change), patch: recordOf(change.updates) })),
+    ...fragment.map(({ email, sent }) => ({
+      emailId: email.id,
+      patch: fragmentPatch(sent),
+      mayBeNew: true as const,
+    })),
+  ]
   return {
     added: whole.map(({ email }) => email),
-    updated: [
-      ...ofType('updated').map(change => ({ emailId: emailIdOf(change), patch: recordOf(change.updates) })),
-      ...fragment.map(({ email, sent }) => ({ emailId: email.id, patch: fragmentPatch(sent) })),
-    ].filter(({ emailId, patch }) => emailId && Object.keys(patch).length > 0),
+    updated: updates.filter(
+      ({ emailId, patch, mayBeNew }) => emailId && (mayBeNew || Object.keys(patch).length > 0),
+    ),
     deleted: ofType('deleted').map(emailIdOf).filter(Boolean),
     snoozeEvents: changes.flatMap(change => parseSnoozeChange(change) ?? []),
   }

@@ -19,7 +19,12 @@ export type FetchChangesParams = Readonly<{
 }>
 
 /** Keys and values as the server sent them: a key that is there has changed, null clears it. */
-export type EmailPatch = Readonly<{ emailId: string; patch: WireRecord }>
+export type EmailPatch = Readonly<{
+  emailId: string
+  patch: WireRecord
+  /** Told like new mail, so it may have come into the folder only now. */
+  mayBeNew?: true
+}>
 
 export type ChangesPage = Readonly<{
   added: readonly ParsedEmail[]

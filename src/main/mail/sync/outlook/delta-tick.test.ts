@@ -115,6 +115,23 @@ test('the text of a draft that could not be read at once is read with a later ti
   await expect.poll(readAfterTick).toMatchObject({ htmlBody: 'Whole' })
 })
 
+test('a draft has what another device has written in it, also when its change is told without the rest', async () => {
+  const { answerChanges, pollLater, readDraft } = await openDraftWrittenElsewhere()
+  const draft = await readDraft()
+  answerChanges(null, null, changesPage([{ type: 'added', email: { id: draft?.id, snippet: 'Whole' } }]))
+  await pollLater()
+  await expect.poll(readDraft).toMatchObject({ htmlBody: 'Whole' })
+})
+
+test('mail that has moved to the inbox is there, also when its move is told without subject and sender', async () => {
+  const { answerChanges, mailbox, storage, accountId, inboxId, storedIds, update } = await openOutlook()
+  const { id, subject } = mailbox.deliver()
+  answerChanges(changesPage([{ type: 'added', email: { id } }]))
+  await update()
+  expect(storedIds(accountId, inboxId)).toContain(id)
+  expect(await storage.getEmail(id)).toMatchObject({ subject })
+})
+
 test('a draft whose server has sent it after all leaves Drafts, so that nobody sends it once more', async () => {
   const { mailbox, storage, accountId, poll, clock } = await openOutlook()
   const { id } = mailbox.deliver({ folderIds: [mailbox.folderId('drafts')] })

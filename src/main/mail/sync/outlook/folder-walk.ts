@@ -2,6 +2,8 @@
 
 import { isDeepStrictEqual } from 'node:util'
 import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { _fetchFullEmails } from '../body-fetch.ts'
 import { applyChangePage, type ChangeRun, countChanges } from '../changes/change-page.ts'
 import { _applySnoozeEvents } from '../snooze-events.ts'
 import { _log } from '../sync-events.ts'
@@ -104,15 +106,37 @@ const walkPages = async (
 
 const applyFolderPage = async (sync: SyncContext, run: DeltaRun, key: string, page: ChangesPage) => {
   const folderId = resolveFolderId(sync, run.accountId, key)
-  const added = page.added.map(email => ({
+  const readWhole = await readIncomplete(sync, run.accountId, folderId, key, page)
+  const readIds = new Set(readWhole.map(({ id }) => id))
+  const added = [...page.added, ...readWhole].map(email => ({
     ...email,
     platform: 'outlook',
     folderId: email.folderId || folderId,
   }))
-  const filedPage = { ...page, added }
+  const updated = page.updated.filter(({ emailId }) => !readIds.has(emailId))
+  const filedPage = { ...page, added, updated }
   await applyChangePage(sync, run, filedPage, folderId)
   assertWritable(sync, run.lease)
   if (key === 'inbox') await _applySnoozeEvents(sync, run.accountId, page.snoozeEvents, filedPage)
+}
+
+/** What was told without subject and sender, and is not known here. Of a draft, the text may be what has changed. */
+const readIncomplete = async (
+  sync: SyncContext,
+  accountId: string,
+  folderId: string,
+  key: string,
+  { updated }: ChangesPage,
+): Promise<readonly ParsedEmail[]> => {
+  const ids = updated.filter(({ mayBeNew }) => mayBeNew).map(({ emailId }) => emailId)
+  if (ids.length === 0) return []
+  const foldersById = await sync.storage.getFoldersForEmails(accountId, ids)
+  const isKnownHere = (id: string) => key !== 'drafts' && foldersById.get(id)?.includes(folderId)
+  return _fetchFullEmails(
+    sync,
+    accountId,
+    ids.filter(id => !isKnownHere(id)),
+  )
 }
 
 const toPageKey = ({ added, updated, deleted }: ChangesPage): string =>
