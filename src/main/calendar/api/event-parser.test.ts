@@ -57,6 +57,11 @@ test.each([
     { startTime: '2024-05-03T07:00:00.000Z', timeZone: 'Etc/GMT-2' },
   ],
   [
+    'a clock time in a zone that is an offset with half an hour',
+    { start_time: { dateTime: '2024-05-03T09:00:00', timeZone: 'GMT+05:30' } },
+    { startTime: '2024-05-03T03:30:00.000Z', timeZone: 'Asia/Kolkata' },
+  ],
+  [
     'an instant beside a zone',
     { start_time: { datetime: '2024-05-03T08:00:00z', timezone: 'Europe/Berlin' } },
     { startTime: '2024-05-03T08:00:00.000Z', timeZone: 'Europe/Berlin' },
