@@ -147,14 +147,15 @@ export const fetchSource = async (client: ImapFlow, uid: number): Promise<Buffer
 const fetchWithoutFiles = async (client: ImapFlow, row: FetchMessageObject, limit: number) => {
   const { uid, bodyStructure, headers, size = Infinity } = row
   const fetchWhole = () => (size > limit ? undefined : fetchSource(client, uid))
-  const texts = bodyStructure ? textParts(bodyStructure) : []
+  const texts = bodyStructure ? textParts(bodyStructure).filter(part => part.size !== 0) : []
   const textSize = texts.reduce((bytes, part) => bytes + (part.size ?? Infinity), 0)
   if (!bodyStructure || !headers || texts[0] === bodyStructure) return fetchWhole()
   if (textSize > limit || texts.length > MAX_SECTIONS / 2) return fetchWhole()
 
   const fetchSections = async (bodyParts: string[]) => {
     const [answer] = bodyParts.length > 0 ? await fetchUids(client, [uid], { bodyParts }) : []
-    return answer?.bodyParts ?? new Map<string, Buffer>()
+    // The client gives `false` for a section that the server answers with NIL.
+    return new Map([...(answer?.bodyParts ?? [])].filter(([, content]) => content))
   }
   const shown = texts.flatMap(({ part }) => part ?? [])
   const named = new Set([...shown, ...partsOfUnclearNames(bodyStructure)])

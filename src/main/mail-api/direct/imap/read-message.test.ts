@@ -84,19 +84,20 @@ test('a server that gives one section of a part at a time, or none, still tells 
   const { imap, server, ref } = await openScriptedImap()
   const source = withFiles(['image/png', Buffer.alloc(99)])
   const parts = '("text" "plain" NIL NIL NIL "7bit" 9 1)("image" "png" NIL NIL NIL "base64" 9)'
-  const sections: Record<string, string> = {
+  const sections: Record<string, string | undefined> = {
     HEADER: source.slice(0, source.indexOf('--b')),
     '1': 'See the files',
     '1.MIME': '\r\n',
     '': source,
   }
+  const literal = (content?: string) => (content ? `{${content.length}}\r\n${content}` : 'NIL')
   scriptInbox(server, [1])
   let given = 1
   server.answer(/^UID FETCH/, ({ text }) => {
     const asked = Array.from(text.matchAll(/BODY\.PEEK\[(.*?)\]/g), ([, section = '']) => section)
     const items = asked
       .filter((section, index) => index < given || !/\d/.test(section))
-      .map(section => `BODY[${section}] {${sections[section]?.length}}\r\n${sections[section]}`)
+      .map(section => `BODY[${section}] ${literal(sections[section])}`)
     const structure = `RFC822.SIZE 3000000 BODYSTRUCTURE (${parts} "mixed")`
     return [`* 1 FETCH (UID 1 FLAGS () ${structure} ${items.join(' ')})`, 'OK Done']
   })
@@ -106,6 +107,22 @@ test('a server that gives one section of a part at a time, or none, still tells 
   const email = await imap.read(ref(1))
   expect(email.textBody?.trim()).toBe('See the files')
   expect(email.attachments).toMatchObject([{ size: 99 }])
+  given = 2
+  sections['1'] = undefined
+  expect((await imap.read(ref(1))).textBody?.trim()).toBe('See the files')
+})
+
+test('a photo that was sent without a word has an empty text, also where the server answers with NIL for it', async () => {
+  const { imap, server } = await openScriptedImap()
+  const parts = '("text" "plain" NIL NIL NIL "7bit" 0 0)("image" "png" NIL NIL NIL "base64" 3000000)'
+  const header = 'Subject: Photo\r\n\r\n'
+  scriptInbox(server, [1])
+  server.answer(/^UID FETCH/, ({ text }) => {
+    const asked = Array.from(text.matchAll(/BODY\.PEEK\[(\d.*?)\]/g), ([, section]) => `BODY[${section}] NIL`)
+    const known = `RFC822.SIZE 3000000 BODYSTRUCTURE (${parts} "mixed") BODY[HEADER] {${header.length}}\r\n${header}`
+    return [`* 1 FETCH (UID 1 FLAGS () ${[known, ...asked].join(' ')})`, 'OK Done']
+  })
+  expect((await imap.list({})).emails).toMatchObject([{ subject: 'Photo', snippet: ' ', textBody: '\n' }])
 })
 
 test('attachments keep their bytes, and only real part numbers are asked for', async () => {

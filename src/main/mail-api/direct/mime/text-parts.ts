@@ -24,10 +24,13 @@ export const joinParts = (
       const parts = childNodes.map(child => `--${boundary}\r\n${write(child)}`)
       return `Content-Type: ${type}; boundary="${boundary}"\r\n\r\n${parts.join('')}--${boundary}--\r\n`
     }
-    const header = endHeader(read(`${part}.mime`) ?? 'Content-Type: application/octet-stream')
-    const content = read(part)
-    // A line break would be the content of an empty file.
-    return content ? `${header}${content}\r\n` : header
+    const isShown = isText(node)
+    const header = endHeader(
+      read(`${part}.mime`) ?? `Content-Type: ${isShown ? type : 'application/octet-stream'}`,
+    )
+    const content = read(part) ?? ''
+    // To an empty file a line break would be its content. A message without even an empty text would count as not read.
+    return content || isShown ? `${header}${content}\r\n` : header
   }
   const otherFields = readHeader(headers).fields.filter(({ name }) => name !== 'content-type')
   const lines = otherFields.map(({ span }) => latin1Of(headers, span))
