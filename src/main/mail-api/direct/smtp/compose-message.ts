@@ -129,8 +129,8 @@ const asMimePart =
 const isLeftover = ({ isInline, mimeType, contentId }: LoadedAttachment): boolean =>
   isInline === true && /^image\//i.test(mimeType) && !contentId?.endsWith(`@${CONTENT_ID_DOMAIN}`)
 
-/** Longer lines may not be sent. */
-const TOO_LONG_A_LINE = /[^\r\n]{999}/
+/** Longer lines may not be sent. Without its start each line would be searched from every letter. */
+const TOO_LONG_A_LINE = /^.{999}/m
 
 const partTypeOf = ({ mimeType, content }: LoadedAttachment): string => {
   // A saved web page. As a part of this type it would have to consist of parts itself.
