@@ -1,7 +1,6 @@
 // Builds the bytes of an outgoing message, which serve both the SMTP server and the Sent folder.
 
 import { isAscii, isUtf8 } from 'node:buffer'
-import libmime from 'libmime'
 import type { MailComposerAttachment } from 'nodemailer/lib/mail-composer'
 import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
 import { MAX_TOTAL_ATTACHMENT_BYTES } from '#shared/mail/limits.ts'
@@ -64,7 +63,7 @@ export const composeMessage = async (
     to: to.length + cc.length > 0 ? [...to] : 'undisclosed-recipients:;',
     cc: [...cc],
     bcc: [...bcc],
-    subject: breakLongWords(subject),
+    subject: await breakLongWords(subject),
     messageId,
     inReplyTo: inReplyTo && isUsableId(inReplyTo) ? inReplyTo : undefined,
     references: (references.length > 0 ? references : [inReplyTo ?? '']).filter(isUsableId).join(' '),
@@ -84,10 +83,12 @@ export const composeMessage = async (
 }
 
 /** Plain letters are sent as they are, and a line can be broken only at their blanks. */
-const breakLongWords = (subject: string): string =>
-  /\S{900}/.test(subject)
-    ? libmime.encodeWord(subject.replace(/[\r\n]+/g, ' '), 'Q', ENCODED_WORD_LENGTH)
-    : subject
+const breakLongWords = async (subject: string): Promise<string> => {
+  if (!/\S{900}/.test(subject)) return subject
+  // Imported above, it would slow every start.
+  const { default: libmime } = await import('libmime')
+  return libmime.encodeWord(subject.replace(/[\r\n]+/g, ' '), 'Q', ENCODED_WORD_LENGTH)
+}
 
 /** An id cannot be broken, and servers refuse longer lines. */
 const isUsableId = (token: string): boolean =>
