@@ -9,6 +9,10 @@ import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 export const classifyThreadPart = (attachment: EmailAttachment): 'image' | 'file' =>
   isInlinePicture(attachment) && attachment.contentId ? 'image' : 'file'
 
+/** Of a draft. The type does not tell: some programs and servers give none to the pictures of a text. */
+export const isShownInDraft = ({ isInlineFromApi, contentId }: EmailAttachment): boolean =>
+  isInlineFromApi && Boolean(contentId)
+
 const isInlinePicture = ({ mimeType, isInlineFromApi }: EmailAttachment): boolean =>
   isInlineFromApi && mimeType.toLowerCase().startsWith('image/')
 

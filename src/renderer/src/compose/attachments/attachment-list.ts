@@ -3,7 +3,7 @@
 import { computed } from 'vue'
 import { showToast } from '#renderer/core/toasts.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
-import { classifyThreadPart } from '#renderer/mail/thread-files.ts'
+import { isShownInDraft } from '#renderer/mail/thread-files.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 import { newClientId } from '../client-id.ts'
@@ -76,7 +76,7 @@ export const entryOfStoredFile = (file: EmailAttachment): ComposeAttachmentRef =
   originGroupConversationId: file.originGroupConversationId ?? null,
   originGroupPostId: file.originGroupPostId ?? null,
   // A phone marks its photos so, but no text shows them: as pictures of the text they would be in no list.
-  isInline: classifyThreadPart(file) === 'image',
+  isInline: isShownInDraft(file),
   status: 'uploaded',
 })
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { ComposeAttachmentRef, ReconciledAttachment, SavedAttachment } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 import { originGroupUrlParams } from '../origin-group.ts'
+import { entryOfStoredFile } from './attachment-list.ts'
 import { convertSeededOriginCopies, rebuildAttachmentsFromReconcile } from './attachment-reconcile.ts'
 
 const entry = (
@@ -48,6 +49,14 @@ test('a photo of a phone, which no text shows, stays in the list of files', () =
   const answers = [{ ...answer('1', 'Photo.jpg', 9), isInline: true }]
   const rebuilt = rebuildAttachmentsFromReconcile([entry('photo', 'Photo.jpg', 9)], answers, () => 'new')
   expect(rebuilt).toMatchObject([{ clientId: 'photo', id: '1', isInline: false }])
+})
+
+test('a picture in the text of a stored draft stays there, also where its type is unknown', () => {
+  const file = { id: '1', filename: 'Logo', mimeType: 'application/octet-stream', size: 9 }
+  const entries = ['logo@mail.test', null].map(contentId =>
+    entryOfStoredFile({ ...file, contentId, isInlineFromApi: true }),
+  )
+  expect(entries.map(({ isInline }) => isInline)).toEqual([true, false])
 })
 
 const plan = entry('plan', 'plan.txt', 10)

@@ -6,7 +6,7 @@ import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { expectLeaving, listenToDepartures, listenToNewTexts } from '../../draft-saves.ts'
-import { classifyThreadPart } from '../../thread-files.ts'
+import { isShownInDraft } from '../../thread-files.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { contentEqualsBaseline, contentOfSnapshot, followNewIds } from './draft-content.ts'
 import type { DraftContent, DraftSession } from './draft-session.ts'
@@ -156,7 +156,7 @@ const isSameDraft = (one: ComparedDraft, other: ComparedDraft): boolean =>
 
 const isSameSave = (saved: DraftContent, stored: EmailRow): boolean => {
   const ownFiles = (saved.attachments ?? []).filter(({ isInline }) => !isInline)
-  const storedFiles = (stored.attachments ?? []).filter(file => classifyThreadPart(file) === 'file')
+  const storedFiles = (stored.attachments ?? []).filter(file => !isShownInDraft(file))
   const [own, present] = [ownFiles, storedFiles].map(files =>
     files.map(({ filename }) => filename).toSorted(),
   )
