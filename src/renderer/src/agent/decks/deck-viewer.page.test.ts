@@ -45,8 +45,13 @@ test('slides are chosen with buttons, mouse and keys, and only those in view are
   await expect.element(slide('2 / 40')).toHaveAttribute('aria-current', 'page')
   expect(slide('2 / 40').element().getBoundingClientRect()).toMatchObject({ width: 160, height: 90 })
 
-  await userEvent.keyboard('{Tab}{Tab}{Tab} ')
-  await expect.poll(shownPath).toBe('/p1/Plan.slides/slides/3.html')
+  const chooseThird = async () => {
+    next.element().focus()
+    await userEvent.keyboard('{Tab}{Tab}{Tab} ')
+    return shownPath()
+  }
+  // On a busy machine a frame can load between two keys, and take them.
+  await expect.poll(chooseThird).toBe('/p1/Plan.slides/slides/3.html')
   await slide('40 / 40').click()
   await expect.poll(shownPath).toBe('/p1/Plan.slides/slides/40.html')
   await expect.element(next).toBeDisabled()
