@@ -1,4 +1,4 @@
-import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
+import { wireTime } from '#main/foundation/absolute-time.ts'
 import { filledText, wireText } from '#shared/read-fields.ts'
 import type { CalendarEventResolution } from '#shared/types/agent-home.ts'
 import type { HomeContext } from './home-context.ts'

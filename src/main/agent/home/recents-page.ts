@@ -1,5 +1,5 @@
+import { wireTime } from '#main/foundation/absolute-time.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText, type WireRecord, wireList } from '#shared/read-fields.ts'
 import { type AgentRecent, RECENTS_PAGE_SIZE, UNTITLED } from '#shared/types/agent-home.ts'

@@ -1,7 +1,7 @@
 // Makes to-dos of what the server answers. Nothing here fails: a damaged to-do is left out, a damaged field is as good as
 // not sent.
 
-import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
+import { wireTime } from '#main/foundation/absolute-time.ts'
 import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {

@@ -1,7 +1,7 @@
 // Reads what the server says of the persona. A value of the wrong kind takes its default, so no answer is refused.
 
+import { wireTime } from '#main/foundation/absolute-time.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
-import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { isRecord, messageOf, textOf } from '#shared/outside-values.ts'
 import {
   filledText,

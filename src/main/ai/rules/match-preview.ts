@@ -1,6 +1,6 @@
 // Shows which mail a rule's condition would catch. The server knows best; where it cannot say, this device estimates.
 
-import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
+import { wireTime } from '#main/foundation/absolute-time.ts'
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import { stringsIn, type WireRecord, wholeNumber } from '#shared/read-fields.ts'
 import type { RuleMatchSample, RulePreviewResult } from '#shared/types/email-rules.ts'

@@ -1,6 +1,6 @@
 // The runs of the user's rules, as the server lists them page by page.
 
-import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
+import { wireTime } from '#main/foundation/absolute-time.ts'
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import { filledText, type WireRecord, wholeNumber, wireList, wordOf } from '#shared/read-fields.ts'
 import {

@@ -1,6 +1,6 @@
 // The further lists that the server answers. A row that lacks what its reader cannot do without is left out.
 
-import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
+import { wireTime } from '#main/foundation/absolute-time.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, omitUndefined, textOrNull, wireList, wordOf } from '#shared/read-fields.ts'
 import type {

@@ -1,6 +1,6 @@
 // The records within an event: its guests, files, meeting, rules and permissions. What cannot be read is left out.
 
-import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
+import { wireTime } from '#main/foundation/absolute-time.ts'
 import { RECURRING_SCOPES, REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
 import { GUEST_PERMISSION_KEYS, type GuestPermissionKey } from '#shared/calendar/guest-permissions.ts'
 import { FREQUENCIES, WEEKDAY_CODES } from '#shared/calendar/recurrence.ts'

@@ -1,7 +1,7 @@
 // Reads the server's rows of events. Every surface shows these records, so values are set right here and nowhere else.
 // A row that lacks its id or its times gives null; nothing throws.
 
-import { commonZoneName } from '#main/mail-api/wire/zone-names.ts'
+import { commonZoneName } from '#main/foundation/zone-names.ts'
 import { calendarTimeInstant, namesZone } from '#shared/calendar/event-time.ts'
 import { UNTITLED } from '#shared/calendar/event-title.ts'
 import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'

@@ -1,8 +1,8 @@
 // Notes that the backend has taken during meetings, and the events that they belong to.
 
+import { wireTime } from '#main/foundation/absolute-time.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { wireTime } from '#main/mail-api/wire/absolute-time.ts'
 import { askBackend, type BackendAccess } from '#main/session/backend-request.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
 import {

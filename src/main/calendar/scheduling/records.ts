@@ -1,7 +1,7 @@
 // Booking links, the hours in which they offer times, and what was booked. A row that cannot be read is left out here;
 // who takes part is read in `hosts.ts`, which is stricter.
 
-import { withZone } from '#main/mail-api/wire/absolute-time.ts'
+import { withZone } from '#main/foundation/absolute-time.ts'
 import { SCHEDULING_VIDEO_PROVIDER_IDS } from '#shared/calendar/constants.ts'
 import { isRecord, recordOf } from '#shared/outside-values.ts'
 import {

@@ -1,8 +1,8 @@
 // When a change reached the mail provider. Unread counts that were computed after it was accepted include it, those
 // from before it was sent do not, and of those in between nobody can tell.
 
+import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import { finiteNumber, recordOf, wireText } from '#shared/read-fields.ts'
-import { asAbsoluteIso } from '../wire/absolute-time.ts'
 
 /** Epoch milliseconds. The first is never later than the second. */
 export type WriteTiming = Readonly<{ providerRequestStartedAt: number; acceptedAt: number }>

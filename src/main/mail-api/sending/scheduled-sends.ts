@@ -1,5 +1,6 @@
 // Sends that wait on the server. They pass the operation queue by: its retries are for what is due now.
 
+import { wireTime } from '#main/foundation/absolute-time.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord, messageOf } from '#shared/outside-values.ts'
 import { filledText, firstOf, idText, recordOf, wireList, wireText } from '#shared/read-fields.ts'
@@ -14,7 +15,6 @@ import { EMAILS_PATH } from '../actions/single-actions.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { type FinishedRequest, unwrapAnswer } from '../transport/envelope.ts'
-import { wireTime } from '../wire/absolute-time.ts'
 import { parseScheduledEmail } from '../wire/scheduled-email.ts'
 import { _composeWireBody } from './compose-body.ts'
 

@@ -1,5 +1,6 @@
 // Which new mail raises a notification. The server keeps that for the user, and for each device that chose differently.
 
+import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -8,7 +9,6 @@ import type { CloudNotificationSettings } from '#shared/types/notifications.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
-import { asAbsoluteIso } from '../wire/absolute-time.ts'
 import { parseCloudNotificationSettings } from '../wire/notifications.ts'
 import { notificationDevice } from './notification-device.ts'
 

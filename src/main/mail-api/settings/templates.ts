@@ -1,5 +1,6 @@
 // The user's mail templates. Every write but the stamp of a use answers with all of them.
 
+import { wireTime } from '#main/foundation/absolute-time.ts'
 import { MAIL_TEMPLATE_DEFAULT_LIMIT } from '#shared/mail/limits.ts'
 import {
   filledText,
@@ -13,7 +14,6 @@ import {
 import type { MailTemplate, MailTemplateContent, MailTemplatesPayload } from '#shared/types/mail-template.ts'
 import type { MailApi } from '../mail-api.ts'
 import { _unwrap, type FinishedRequest, httpStatusError } from '../transport/envelope.ts'
-import { wireTime } from '../wire/absolute-time.ts'
 
 type TemplatePatch = Partial<MailTemplateContent>
 

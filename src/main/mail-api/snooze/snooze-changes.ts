@@ -1,5 +1,5 @@
+import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import { filledText, finiteNumber, type WireRecord, wordOf } from '#shared/read-fields.ts'
-import { asAbsoluteIso } from '../wire/absolute-time.ts'
 
 /** A conversation left the inbox until later, came back, or was opened after it had come back. */
 export const SNOOZE_CHANGE_REMOVED_FROM_INBOX = 'snooze_removed_from_inbox'

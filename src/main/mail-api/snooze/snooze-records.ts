@@ -1,6 +1,6 @@
+import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import { filledText, finiteNumber, recordOf, type WireRecord, wordOf } from '#shared/read-fields.ts'
 import type { SnoozeRecord, SnoozeTimes } from '#shared/types/snooze.ts'
-import { asAbsoluteIso } from '../wire/absolute-time.ts'
 
 export type SnoozeReconcileRecord = SnoozeTimes &
   Readonly<{

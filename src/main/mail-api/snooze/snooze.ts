@@ -1,5 +1,6 @@
 // A snoozed conversation is a record of the backend. The mail provider never hears of it.
 
+import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { SNOOZE_RECONCILE_MAX_THREAD_IDS } from '#shared/mail/limits.ts'
 import {
@@ -13,7 +14,6 @@ import {
 import type { SnoozeAccount, SnoozedPage, SnoozeRecord, SnoozeTarget } from '#shared/types/snooze.ts'
 import type { MailApi } from '../mail-api.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
-import { asAbsoluteIso } from '../wire/absolute-time.ts'
 import {
   parseSnoozeReconcileRecord,
   parseSnoozeRecord,

@@ -1,3 +1,5 @@
+import { withZone } from '#main/foundation/absolute-time.ts'
+import { commonZoneName } from '#main/foundation/zone-names.ts'
 import { calendarTimeMs, namesZone } from '#shared/calendar/event-time.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
@@ -17,8 +19,6 @@ import type {
   InvitationMethod,
   InvitationRecurrence,
 } from '#shared/types/email.ts'
-import { withZone } from './absolute-time.ts'
-import { commonZoneName } from './zone-names.ts'
 
 const ATTENDEE_STATUSES: readonly AttendeeStatus[] = ['NEEDS-ACTION', 'ACCEPTED', 'DECLINED', 'TENTATIVE']
 

@@ -1,7 +1,7 @@
 // Fields of a message that the backend names in several ways, or hands on as the mail provider has them.
 
+import { withZone } from '#main/foundation/absolute-time.ts'
 import { filledText, firstOf, readNumber, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
-import { withZone } from './absolute-time.ts'
 
 /** The first name that the record has decides, even when it says null. */
 export const readUnread = (message: WireRecord): boolean => {

@@ -1,6 +1,7 @@
 // Notification settings and snapshots. One bad value fails the whole: half a snapshot would show wrong counts, half the
 // settings would be written back.
 
+import { withZone } from '#main/foundation/absolute-time.ts'
 import { isMailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireBoolean, wordOf } from '#shared/read-fields.ts'
@@ -11,7 +12,6 @@ import type {
   NotificationSnapshot,
 } from '#shared/types/notifications.ts'
 import { MailApiError } from '../mail-api-error.ts'
-import { withZone } from './absolute-time.ts'
 
 const ANCHOR_FIELDS = [
   'platform',

@@ -1,3 +1,4 @@
+import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import {
   filledText,
   firstOf,
@@ -11,7 +12,6 @@ import {
 import { decodeCharacters } from '#shared/text/html-characters.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
-import { asAbsoluteIso } from './absolute-time.ts'
 import { readRecipients, toStringList } from './recipients.ts'
 
 /** Null without an id: nobody could cancel it. */
