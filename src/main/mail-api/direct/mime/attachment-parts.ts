@@ -75,11 +75,15 @@ const collectAttachments = (
 const filenameOf = (node: MessageStructureObject): string | undefined =>
   node.dispositionParameters?.filename || node.parameters?.name
 
+/** Apple Mail marks a whole multipart as one where it sends a file in two parts. No program opens such a pair. */
 const isAttachment = (node: MessageStructureObject, parentType: string | undefined): boolean =>
-  node.disposition === 'attachment' ||
-  Boolean(filenameOf(node)) ||
-  node.type === 'text/calendar' ||
-  isFileByItself(node, parentType)
+  !node.type.startsWith('multipart/') &&
+  // It has the name of the file beside it, and holds only what the Finder knows of that.
+  !(parentType === 'multipart/appledouble' && node.type === 'application/applefile') &&
+  (node.disposition === 'attachment' ||
+    Boolean(filenameOf(node)) ||
+    node.type === 'text/calendar' ||
+    isFileByItself(node, parentType))
 
 /** Scanners and fax gateways give no name, and some programs none to the pictures in their HTML. */
 const isFileByItself = (

@@ -328,6 +328,20 @@ test.each<[string, string, MessageStructureObject, object | null, boolean]>([
     true,
   ],
   [
+    'a file that Apple Mail sends in two parts',
+    'mixed',
+    {
+      type: 'multipart/appledouble',
+      disposition: 'attachment',
+      childNodes: [
+        { part: '2.1', type: 'application/applefile', disposition: 'attachment', ...named },
+        { part: '2.2', type: 'image/png', ...named },
+      ],
+    },
+    { id: '2.2', filename: 'logo.png' },
+    true,
+  ],
+  [
     'a body with a Content-ID',
     'related',
     { type: 'text/html', id: '<body>', disposition: 'inline' },
