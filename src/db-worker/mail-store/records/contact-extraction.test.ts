@@ -48,6 +48,11 @@ test.each([
   ['"Ann (via Shared Files)" <files@example.org>', 'Shared Files'],
   ['Maria Via <maria@example.org>', 'Maria Via'],
   ['Ann via <ann@example.org>', 'Ann via'],
+  ['"Ann Lee (Tracker)" <tracker@team.example.org>', 'Tracker'],
+  ['"Ann Lee (Sales)" <ann@example.org>', 'Ann Lee (Sales)'],
+  [`"'Ann Lee'" <ann@example.org>`, 'Ann Lee'],
+  [`"'ann@example.org'" <ann@example.org>`, 'ann@example.org'],
+  ['"ann@old.example.org" <ann@example.org>', 'ann@example.org'],
 ])('%s is known as %s', (from, displayName) => {
   const found: ContactMention[] = []
   addContactsFromRecord(found, { from }, 5)

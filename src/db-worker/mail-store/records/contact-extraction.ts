@@ -1,6 +1,6 @@
 // Finds the people whom a message names.
 
-import { angleAddressesIn } from '#shared/mail/addresses.ts'
+import { angleAddressesIn, foldAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 import { displayNameOf } from '#shared/mail/recipients.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { storedRecord } from '../core/stored-json.ts'
@@ -53,13 +53,23 @@ export const pushHeaderArray = (out: ContactMention[], raw: unknown, dateMs: num
     const address = person?.email.toLowerCase() ?? ''
     if (!person || named.has(address)) continue
     named.add(address)
-    const displayName = nameOfOwner(person.name) || person.email
+    const displayName = nameOfOwner(person.name, person.email) || person.email
     out.push({ email: person.email, displayName, dateMs, sourceMask: mask })
   }
 }
 
-/** "Ada via Dev Team" is written by Ada, but whoever answers that address writes to the whole team. */
-const nameOfOwner = (name: string): string => {
+/** Outlook puts single quotes around what somebody has typed, and that is often the address once more. */
+const SINGLE_QUOTED = /^'(.*)'$/s
+
+/**
+ * Empty where the name is only an address. "Ada via Dev Team" is written by Ada, but whoever answers that address writes
+ * to the whole team. The same holds for "Ada (Tracker)" at tracker@example.com.
+ */
+const nameOfOwner = (givenName: string, address: string): string => {
+  const name = givenName.replace(SINGLE_QUOTED, '$1').trim()
+  if (looksLikeEmail(name)) return ''
+  const service = /\((.*)\)$/s.exec(name)?.[1] ?? ''
+  if (service && foldAddress(address).startsWith(`${foldAddress(service)}@`)) return service
   const [writer, ...others] = name.split(/ \(?via /)
   return writer?.trim() && others.length > 0 ? (others.at(-1) ?? '').replace(/\)$/, '').trim() : name
 }
