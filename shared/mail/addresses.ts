@@ -58,8 +58,9 @@ export const looksLikeEmail = (text: string): boolean => {
 
 /** Nobody reads what is sent there. Services write from such an address in the name of people whom the user knows. */
 export const isNoReplyAddress = (text: string | null | undefined): boolean => {
-  const [mailbox = ''] = bareAddressOf(text).split('@', 1)
-  return /not?reply|^notifications?$/.test(mailbox.replace(/[-_.]/g, ''))
+  const [mailbox = '', domain = ''] = bareAddressOf(text).split('@')
+  const isService = /not?reply|^notifications?$/.test(mailbox.replace(/\+.*|[-_.]/g, ''))
+  return isService || /(^|\.)no-?reply\./.test(domain)
 }
 
 const CONSUMER_MSA_DOMAIN = /^(outlook|hotmail|live|msn)\.(com|[a-z]{2}|com?\.[a-z]{2})$/

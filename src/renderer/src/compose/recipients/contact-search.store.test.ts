@@ -59,9 +59,9 @@ test('an empty query lists participants, own mailboxes and the top contacts, eac
 })
 
 test('a person stands before a service that writes in their name', () => {
-  const addresses = ['ada.no-reply@social.test', 'notifications@code.test', 'ada@x.test', 'team@x.test']
-  const found = addresses.map(email => ({ email, displayName: 'Ada', photoUrl: null }))
-  const [services, people] = [addresses.slice(0, 2), addresses.slice(2)]
+  const services = ['ada.no-reply@social.test', 'notification+x1@code.test', 'ada@noreply.code.test']
+  const people = ['ada@x.test', 'team@x.test']
+  const found = [...services, ...people].map(email => ({ email, displayName: 'Ada', photoUrl: null }))
   expect(appendLocalContacts([], found).map(({ email }) => email)).toEqual([...people, ...services])
 })
 
@@ -121,11 +121,16 @@ test('a name that comes after the wait still applies, but none outlives a sign-o
   expect(keepNamed([IN_DIRECTORY]).list.value).toEqual([IN_DIRECTORY])
 })
 
-test('more addresses than the cache holds are all named, in one write', async () => {
+test('more addresses than the cache holds are all named, a few at a time, in one write', async () => {
   const list = ref(Array.from({ length: NAME_CACHE_MAX + 20 }, (_, index) => `${index}@x.test`))
   const write = vi.fn()
-  const lookup = (address: string) =>
-    new Promise<string>(resolve => setImmediate(resolve, `Person ${parseInt(address, 10)}`))
+  let [running, mostAtOnce] = [0, 0]
+  const lookup = async (address: string) => {
+    mostAtOnce = Math.max(mostAtOnce, ++running)
+    await new Promise(setImmediate)
+    running--
+    return `Person ${parseInt(address, 10)}`
+  }
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   afterUse(() => vi.useRealTimers())
   const { settle } = inScope(() =>
@@ -133,6 +138,7 @@ test('more addresses than the cache holds are all named, in one write', async ()
   )
   await settle(1500)
   expect(write.mock.calls.map(([, , renamed]) => renamed)).toEqual([NAME_CACHE_MAX + 20])
+  expect(mostAtOnce).toBeLessThan(20)
 })
 
 test('a failed lookup is not repeated for a while, and a full cache starts over', async () => {

@@ -1,9 +1,14 @@
+import { Semaphore } from '#shared/semaphore.ts'
+
 /** From a bare address to its name; empty when it has none. */
 export type NameLookup = (address: string) => Promise<string>
 
 /** Names and misses together. */
 export const NAME_CACHE_MAX = 500
 export const NAME_MISS_TTL_MS = 10 * 60_000
+
+/** A message to hundreds would ask the backend for each of them at the same moment. */
+const LOOKUPS_AT_ONCE = 8
 
 const ALREADY_KNOWN = Promise.resolve()
 
@@ -13,6 +18,7 @@ export class RecipientNameCache {
   /** Until when an address without a name is not looked up again. */
   readonly #misses = new Map<string, number>()
   readonly #pending = new Map<string, Promise<void>>()
+  readonly #places = new Semaphore(LOOKUPS_AT_ONCE)
   readonly #now: () => number
 
   constructor(now: () => number = Date.now) {
@@ -29,13 +35,15 @@ export class RecipientNameCache {
     const running = this.#pending.get(address)
     if (running) return running
 
-    const settled: Promise<void> = Promise.try(lookup, address)
-      .catch(() => '')
-      .then(name => {
-        if (this.#pending.get(address) !== settled) return
-        this.#pending.delete(address)
-        this.#record(address, name)
-      })
+    const settled: Promise<void> = this.#lookUp(
+      address,
+      lookup,
+      () => this.#pending.get(address) === settled,
+    ).then(name => {
+      if (this.#pending.get(address) !== settled) return
+      this.#pending.delete(address)
+      this.#record(address, name)
+    })
     this.#pending.set(address, settled)
     return settled
   }
@@ -45,6 +53,17 @@ export class RecipientNameCache {
     this.#names.clear()
     this.#misses.clear()
     this.#pending.clear()
+  }
+
+  async #lookUp(address: string, lookup: NameLookup, isWanted: () => boolean): Promise<string> {
+    await this.#places.acquire()
+    try {
+      return isWanted() ? await lookup(address) : ''
+    } catch {
+      return ''
+    } finally {
+      this.#places.release()
+    }
   }
 
   #record(address: string, name: string): void {
