@@ -38,6 +38,13 @@ const CASES = [
     threading: { inReplyTo: '<c@x.test>', references: ['<c@x.test>'] },
   },
   {
+    name: 'an unquoted at sign in a name',
+    headers: ['From: cy@x.test', 'To: Sales @ Shop <shop@x.test>, me@x.test', 'Message-ID: <d@x.test>'],
+    reply: ['cy@x.test'],
+    replyAll: { to: ['cy@x.test', '"Sales @ Shop" <shop@x.test>'], cc: [] },
+    threading: { inReplyTo: '<d@x.test>', references: ['<d@x.test>'] },
+  },
+  {
     name: 'the user as sender, and a placeholder for an id',
     headers: ['From: me@x.test', 'To: ben@x.test', 'Message-ID: <null>', 'References: <root@x.test>'],
     reply: ['me@x.test'],

@@ -4,6 +4,7 @@
 import type { MessageEnvelopeObject } from 'imapflow'
 import libmime from 'libmime'
 import addressparser from 'nodemailer/lib/addressparser'
+import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { shortenReferences } from '#shared/mail/message-ids.ts'
 import { formatRecipient } from '#shared/mail/recipients.ts'
 import { type CodecHints, decodeBytes } from './choose-codec.ts'
@@ -87,7 +88,17 @@ const parseAddresses = (value: string): string[] => {
 
 /** An encoded name can hold line breaks, and a reply writes the name into a header again. */
 const addresses = (mailboxes: readonly Mailbox[] = []): string[] =>
-  mailboxes.flatMap(({ name, address }) => formatRecipient(name?.replace(/[\r\n]+/g, ' '), address) || [])
+  mailboxes
+    .map(withAddress)
+    .flatMap(({ name, address }) => formatRecipient(name?.replace(/[\r\n]+/g, ' '), address) || [])
+
+/** The parser takes "Sales @ Shop <shop@example.com>" for a name as a whole, and no answer to that could be sent. */
+const withAddress = (mailbox: Mailbox): Mailbox => {
+  const { name = '', address } = mailbox
+  const [inBrackets, ...others] = address ? [] : angleAddressesIn(name)
+  if (!inBrackets || others.length > 0) return mailbox
+  return { name: name.slice(0, inBrackets.start), address: inBrackets.address.replace(/^mailto:/i, '') }
+}
 
 /** Words outside the angle brackets are remarks of a mailer, unless there are no brackets. */
 const parseMessageIds = (value: string): readonly string[] =>
