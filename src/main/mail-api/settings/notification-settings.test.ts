@@ -194,18 +194,27 @@ test.each<[change: object | null, message: string]>([
   [{ settings: undefined }, 'Invalid notification snapshot'],
   [{ classification_enabled: 1 }, 'Invalid notification snapshot'],
   [{ unavailable_accounts: [1] }, 'Invalid notification snapshot'],
-  [{ classifications: [{ deleted: true }] }, 'Invalid notification anchor'],
-  [{ classifications: [{ ...anchor, notify: 1 }] }, 'Invalid notification anchor'],
   [{ deliveries: {} }, 'Invalid notification deliveries'],
-  [{ deliveries: [null] }, 'Invalid notification delivery'],
-  [{ deliveries: [{ ...mail, message_id: '' }] }, 'Invalid notification delivery'],
-  [{ deliveries: [{ ...reminder, event_id: '' }] }, 'Invalid calendar reminder delivery'],
-  [{ settings: [] }, 'Missing notification settings'],
-  [{ settings: { ...settings, default_mode: 'some' } }, 'Invalid default notification mode'],
-  [{ settings: { ...settings, accounts: [] } }, 'Invalid notification accounts'],
-  [{ settings: { ...settings, accounts: { a: null } } }, 'Invalid account notification mode'],
 ])('a snapshot with %j fails', (change, message) => {
   expect(() => parseNotificationSnapshot(change && { ...whole, ...change })).toThrow(message)
+})
+
+test('what is damaged in a snapshot does not hide its other news', () => {
+  const classifications = [{ deleted: true }, { ...anchor, notify: 1 }, anchor]
+  const deliveries = [null, { ...mail, message_id: '' }, { ...reminder, event_id: '' }, reminder]
+  const damaged = { ...settings, accounts: { a: { mode: 'a newer one' } } }
+  const snapshot = parseNotificationSnapshot({ ...whole, classifications, deliveries, settings: damaged })
+  expect(snapshot).toMatchObject({ classifications: [anchor], deliveries: [reminder] })
+  expect(snapshot).not.toHaveProperty('settings')
+})
+
+test.each<[change: unknown, message: string]>([
+  [[], 'Missing notification settings'],
+  [{ ...settings, default_mode: 'some' }, 'Invalid default notification mode'],
+  [{ ...settings, accounts: [] }, 'Invalid notification accounts'],
+  [{ ...settings, accounts: { a: null } }, 'Invalid account notification mode'],
+])('settings of %j fail as a whole', (damaged, message) => {
+  expect(() => parseCloudNotificationSettings(damaged)).toThrow(message)
 })
 
 test('devices are told of only where the server knows them', () => {

@@ -1,7 +1,8 @@
-// Notification settings and snapshots. One bad value fails the whole: half a snapshot would show wrong counts, half the
-// settings would be written back.
+// Notification settings and snapshots. One bad value fails all settings, as they are written back together. In a snapshot
+// a bad entry costs only itself: the service does not repeat the rest, and nobody would hear of that mail.
 
 import { withZone } from '#main/foundation/absolute-time.ts'
+import { getLogger } from '#main/foundation/logger.ts'
 import { isMailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireBoolean, wordOf } from '#shared/read-fields.ts'
@@ -46,6 +47,8 @@ const REMINDER_FIELDS = [
   'deep_link',
   'occurred_at',
 ] as const
+
+const log = getLogger('main')
 
 const invalidAnswerError = (message: string): MailApiError => new MailApiError({ message })
 
@@ -109,9 +112,18 @@ const parseDelivery = (value: unknown): NotificationDelivery => {
   return { ...mail, date: withZone(mail.date) }
 }
 
+const readUnlessInvalid = <Entry>(value: unknown, parse: (value: unknown) => Entry): Entry | undefined => {
+  try {
+    return parse(value)
+  } catch (error) {
+    log.warn('[MailApi] Part of a notification snapshot ignored', error)
+    return undefined
+  }
+}
+
 const parseDeliveries = (value: unknown): readonly NotificationDelivery[] => {
   if (!Array.isArray(value)) throw invalidAnswerError('Invalid notification deliveries')
-  return value.map(parseDelivery)
+  return value.flatMap(entry => readUnlessInvalid(entry, parseDelivery) ?? [])
 }
 
 /** Absent for an answer that has none. */
@@ -124,12 +136,14 @@ export const parseNotificationSnapshot = (value: unknown): NotificationSnapshot 
   const isWhole = settings !== undefined && isEnabled !== undefined && unavailable !== undefined
   if (typeof version !== 'string' || !version || !Array.isArray(classifications) || (reset && !isWhole))
     throw invalidAnswerError('Invalid notification snapshot')
+  const readableSettings =
+    settings === undefined ? undefined : readUnlessInvalid(settings, parseCloudNotificationSettings)
   return {
     version,
     ...(deliveries !== undefined && { deliveries: parseDeliveries(deliveries) }),
-    ...(settings !== undefined && { settings: parseCloudNotificationSettings(settings) }),
+    ...(readableSettings && { settings: readableSettings }),
     reset,
-    classifications: classifications.map(parseAnchor),
+    classifications: classifications.flatMap(entry => readUnlessInvalid(entry, parseAnchor) ?? []),
     ...(isEnabled !== undefined && { classification_enabled: isEnabled }),
     ...(unavailable && { unavailable_accounts: unavailable }),
   }
