@@ -50,6 +50,7 @@ test.each([
   ['Ann via <ann@example.org>', 'Ann via'],
   ['"Ann Lee (Tracker)" <tracker@team.example.org>', 'Tracker'],
   ['"Ann Lee (Sales)" <ann@example.org>', 'Ann Lee (Sales)'],
+  ['"Ann @ Lee.Shop" <ann@example.org>', 'Ann @ Lee.Shop'],
   [`"'Ann Lee'" <ann@example.org>`, 'Ann Lee'],
   [`"'ann@example.org'" <ann@example.org>`, 'ann@example.org'],
   ['"ann@old.example.org" <ann@example.org>', 'ann@example.org'],

@@ -1,6 +1,6 @@
 // Finds the people whom a message names.
 
-import { angleAddressesIn, foldAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
+import { angleAddressesIn, foldAddress } from '#shared/mail/addresses.ts'
 import { displayNameOf } from '#shared/mail/recipients.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { storedRecord } from '../core/stored-json.ts'
@@ -67,7 +67,7 @@ const SINGLE_QUOTED = /^'(.*)'$/s
  */
 const nameOfOwner = (givenName: string, address: string): string => {
   const name = givenName.replace(SINGLE_QUOTED, '$1').trim()
-  if (looksLikeEmail(name)) return ''
+  if (/^\S+@\S+$/.test(name)) return ''
   const service = /\((.*)\)$/s.exec(name)?.[1] ?? ''
   if (service && foldAddress(address).startsWith(`${foldAddress(service)}@`)) return service
   const [writer, ...others] = name.split(/ \(?via /)
