@@ -32,7 +32,7 @@ test.each<[same: boolean, one: Fields, other: Fields, primaryCalendarId?: string
   expect(sameCalendarEvent(ref(one), ref(other), primaryCalendarId)).toBe(same)
 })
 
-test('a meeting is one for whoever sees it, and one in each mailbox', () => {
+test('a meeting is one for whoever sees it, and one in each calendar', () => {
   const meeting = exampleEvent({ accountId: 'gmail-a' })
   const events = [
     meeting,
@@ -41,5 +41,5 @@ test('a meeting is one for whoever sees it, and one in each mailbox', () => {
     { ...meeting, calendarId: 'home' },
   ]
   expect(dedupeEventsBySourceId(events)).toEqual(events.slice(0, 2))
-  expect(dedupeEventCopies(events)).toEqual(events.slice(0, 3))
+  expect(dedupeEventCopies([...events, ...events])).toEqual(events)
 })

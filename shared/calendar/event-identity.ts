@@ -19,14 +19,14 @@ export const isPrimaryCalendarAlias = (calendarId: string): boolean =>
 export const calendarEventKey = ({ source, accountId = '', calendarId = '', id }: EventRef): string =>
   JSON.stringify([source, accountId, calendarId, id])
 
-/** Google gives a meeting one id in all mailboxes of the user, and a list shows it once. */
+/** Google gives a meeting one id in all calendars that the user sees, and a list shows it once. */
 export const dedupeEventsBySourceId = <Event extends Readonly<{ source: string; id: string }>>(
   events: readonly Event[],
 ): Event[] => firstOfEach(events, ({ source, id }) => `${source}\0${id}`)
 
-/** Leaves one of each mailbox. */
+/** Leaves one of each calendar: that of a colleague can be hidden, or say that they have declined. */
 export const dedupeEventCopies = (events: readonly CalendarEvent[]): CalendarEvent[] =>
-  firstOfEach(events, ({ source, accountId, id }) => `${source}\0${accountId}\0${id}`)
+  firstOfEach(events, calendarEventKey)
 
 /** The key under which the user's choices for a calendar are kept. */
 export const calendarPrefKey = (accountId: string, calendarId: string): string =>

@@ -101,3 +101,18 @@ test('a meeting that is in two mailboxes shows once, as long as one of them show
   expect(select([one, other], 'gmail-a')).toEqual([other])
   expect(select([{ ...one, myResponseStatus: 'declined' }, other], 'gmail-a', 'gmail-b')).toEqual([other])
 })
+
+test("a meeting that is in a colleague's calendar too shows as the user's own", () => {
+  const own = exampleEvent({ calendarId: PRIMARY.id, myResponseStatus: 'accepted' })
+  const filter = { roster: [PRIMARY, SHARED], enabledAccountIds: new Set(['gmail-a']) }
+  const select = (isBossShown: boolean, boss: Partial<CalendarEvent> = {}) =>
+    selectVisibleEvents([exampleEvent({ calendarId: 'boss', readOnly: true, ...boss }), own], {
+      ...filter,
+      choices: new Map([[calendarPrefKey('gmail-a', 'boss'), isBossShown]]),
+    })
+  expect([select(true), select(false), select(true, { myResponseStatus: 'declined' })]).toEqual([
+    [own],
+    [own],
+    [own],
+  ])
+})

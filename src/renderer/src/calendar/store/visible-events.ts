@@ -78,16 +78,20 @@ export const selectVisibleEvents = (
     (isSubscribedCalendarSource(source) && !isImapAccountId(accountId)) ||
     (Boolean(accountId && calendarId) && overlays.has(calendarPrefKey(accountId, calendarId ?? '')))
 
-  const isHidden = ({ accountId = '', calendarId = '' }: CalendarEvent): boolean => {
-    const isPrimary = !calendarId || isPrimaryCalendarAlias(calendarId)
-    const rosterId = isPrimary ? (primaryIds.get(accountId) ?? calendarId) : calendarId
+  const isInMainCalendar = ({ accountId = '', calendarId = '' }: CalendarEvent): boolean =>
+    !calendarId || isPrimaryCalendarAlias(calendarId) || primaryIds.get(accountId) === calendarId
+
+  const isHidden = (event: CalendarEvent): boolean => {
+    const { accountId = '', calendarId = '' } = event
+    const rosterId = isInMainCalendar(event) ? (primaryIds.get(accountId) ?? calendarId) : calendarId
     return isShown.get(calendarPrefKey(accountId, rosterId)) === false
   }
 
-  // A meeting comes with its copies in all mailboxes, since only here is known which of them show.
-  return dedupeEventsBySourceId(
-    events.filter(
-      event => event.myResponseStatus !== 'declined' && isAccountShown(event) && !isHidden(event),
-    ),
+  // A meeting comes with its copies in all calendars, since only here is known which of them show.
+  const shown = events.filter(
+    event => event.myResponseStatus !== 'declined' && isAccountShown(event) && !isHidden(event),
   )
+  // That of a colleague's calendar has neither the user's answer nor their rights.
+  const chosen = new Set(dedupeEventsBySourceId([...shown.filter(isInMainCalendar), ...shown]))
+  return shown.filter(event => chosen.has(event))
 }
