@@ -233,6 +233,18 @@ test.each([
 })
 
 test.each([
+  ['a document', '<b style="font-weight: normal" id="docs-internal-guid-1"><p>One</p></b>', '<p>One</p>'],
+  ['hidden text', '<p>One<span style="display: none">two</span></p>', '<p>One</p>'],
+  ['a chat', '<p>One <img src="https://x.test/1.png" alt="🎉"></p>', '<p>One 🎉</p>'],
+  ['a sent mail', '<div id="vedovud-signature"><p>One</p></div>', '<div><p>One</p></div>'],
+])('what is pasted says and shows what it did there: %s', async (_source, pasted, expected) => {
+  const host = await showEditor('')
+  await editor.click()
+  paste({ 'text/html': pasted })
+  expect(host.html).toBe(expected)
+})
+
+test.each([
   '<p>Ada',
   '<p style="font-family: Georgia; font-size: 20px; color: red;">Ada',
   '<p>Ada <a href="https://x.test">Lindholm</a>',

@@ -76,7 +76,6 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     inlineStyleSheets(content)
     leavePageLayout(content)
     writeOutEmoji(content)
-    unwrapParagraphs(content)
     const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
     removeLightInk(content)
@@ -189,12 +188,6 @@ const holdsAll = (selection: Range, element: Element): boolean => {
     selection.comparePoint(element, 0) === 0 &&
     (!last || selection.comparePoint(last, last.data.trimEnd().length) === 0)
   )
-}
-
-/** Google puts one inline element around paragraphs and tables. The browser would leave the caret in front of them. */
-const unwrapParagraphs = (content: HTMLElement): void => {
-  for (const wrapper of selectAll(content, 'b[id^="docs-internal-guid"], google-sheets-html-origin'))
-    wrapper.replaceWith(...wrapper.childNodes)
 }
 
 /** Whoever types on would write into its last cell, quote or program, and find no line below it. */

@@ -8,6 +8,7 @@ import {
   matchesSelector,
   removeAttribute,
   removeElement,
+  selectAll,
 } from '#renderer/core/html/dom-access.ts'
 import { BROKEN_BOX_CLASS } from '../pictures/image-marks.ts'
 
@@ -17,6 +18,7 @@ const HEIGHT = ['height', 'max-height', '-webkit-line-clamp']
 
 /** After the style sheets have been written into the elements. */
 export const leavePageLayout = (content: HTMLElement): void => {
+  unwrapParagraphs(content)
   for (const element of listElements(content)) {
     if (element instanceof HTMLTableElement) removeHiddenColumns(element)
     if (isHidden(element)) {
@@ -29,6 +31,15 @@ export const leavePageLayout = (content: HTMLElement): void => {
     // A page shows it when it is scrolled there.
     if (readStyle(element, 'opacity') === '0') removeStyles(element, ['opacity', 'transform', 'translate'])
   }
+}
+
+/**
+ * Google puts one inline element around paragraphs and tables. The browser would leave the caret in front of them, and
+ * without its style all text in it is bold.
+ */
+const unwrapParagraphs = (content: HTMLElement): void => {
+  for (const wrapper of selectAll(content, 'b[id^="docs-internal-guid"], google-sheets-html-origin'))
+    wrapper.replaceWith(...wrapper.childNodes)
 }
 
 const isHidden = (element: Element): boolean =>

@@ -10,12 +10,21 @@ import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import { convertForeignNewlines } from '#renderer/core/html/html-newlines.ts'
 import { scrubHtml } from '#renderer/core/html/scrub-html.ts'
 import { removeIdleSpans } from '../editor/idle-spans.ts'
+import { writeOutEmoji } from '../editor/pasted-emoji.ts'
+import { leavePageLayout } from '../editor/pasted-layout.ts'
+import { unmarkSignatures } from './signature-placement.ts'
 
 const REMOVED = 'script, style, iframe, object, embed, form, input, link, meta'
 
-/** Keeps the text, its structure and its links, but not the look that it had elsewhere. */
-export const cleanPastedHtml = (html: string, allowImages: boolean): string => {
+/**
+ * Keeps the text, its structure and its links, but not the look that it had elsewhere. `text` is the same content as
+ * plain text, if it came along.
+ */
+export const cleanPastedHtml = (html: string, text: string, allowImages: boolean): string => {
   const body = parseInertBody(scrubHtml(html))
+  unmarkSignatures(body)
+  leavePageLayout(body)
+  writeOutEmoji(body)
   for (const element of selectAll(body, allowImages ? REMOVED : `${REMOVED}, img`)) removeElement(element)
   removeClipboardComments(body)
   for (const element of listElements(body)) {
@@ -23,6 +32,6 @@ export const cleanPastedHtml = (html: string, allowImages: boolean): string => {
     removeAttribute(element, 'class')
   }
   removeIdleSpans(body)
-  convertForeignNewlines(body, html)
+  convertForeignNewlines(body, html, text)
   return normalizeEditorHtml(body.innerHTML)
 }
