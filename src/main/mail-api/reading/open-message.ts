@@ -131,9 +131,13 @@ const openImapMessage = async (reads: Reads, params: ImapOpenParams): Promise<Op
       await reads.readEmail({ emailId, accountEmail, accountId, folderId, folderWellKnownName }),
     )
   } catch (error) {
-    if (!_isImapMessageGone(error)) throw error
+    if (classifyImapFailure(error).status !== 'server_error') throw error
     const thread = conversationView ? shownThread : await readThreadContext(reads, params)
-    const moved = thread && currentImapThreadMember(thread.messages, rfcMessageId)
+    // Of one that nobody can decode, the files still open.
+    const textless = thread?.messages.find(({ id }) => id === emailId)
+    if (textless) return _imapSingleOpenResult(textless)
+    const moved =
+      thread && _isImapMessageGone(error) && currentImapThreadMember(thread.messages, rfcMessageId)
     if (!moved) throw error
     log.warn(
       `[MailApi] ${ACTION} IMAP ref stale; opened the moved copy account_id:${shortHash(accountId)} requested:${emailId.slice(-LOGGED_ID_LENGTH)} found:${moved.id.slice(-LOGGED_ID_LENGTH)} matched_by:${rfcMessageId ? 'message_id' : 'newest'}`,

@@ -43,19 +43,37 @@ export const openEmail = async (mailbox: MailboxContext, params: OpenParams): Pr
     return cached
       ? _buildLocalOpenResponse(mailbox, cached, params)
       : refuseUnsyncedDraft(mailbox, 'openEmail', emailId)
-  if (!cached || !hasBody(cached))
+  if (!cached || !hasBody(cached)) {
+    // Of a large IMAP message the text was only left out, so it is never complete here.
+    if (isImapAccountId(accountId)) return openBeforeConversation(mailbox, params, isCurrent)
     return _performOpenEmailNetwork(mailbox, params, isCurrent).catch(error => {
-      // One that never had a text is complete here. Of a large IMAP message the text was only left out.
-      const isTextless = cached?.hasFullBody && !isImapAccountId(accountId)
+      const isTextless = cached?.hasFullBody
       if (!isTextless || !isCurrent() || isSettledAsGone(error)) throw error
       return _buildLocalOpenResponse(mailbox, cached, params)
     })
+  }
 
+  refreshBehind(mailbox, params, isCurrent)
+  return _buildLocalOpenResponse(mailbox, cached, params)
+}
+
+/** For a conversation every folder of an IMAP server is searched. The text does not wait for that. */
+const openBeforeConversation = async (
+  mailbox: MailboxContext,
+  params: OpenParams,
+  isCurrent: MailboxLease,
+): Promise<EmailOpenResponse> => {
+  const alone = { ...params, conversationView: false }
+  const { email } = await _performOpenEmailNetwork(mailbox, alone, isCurrent)
+  if (params.conversationView !== false) refreshBehind(mailbox, params, isCurrent)
+  return _buildLocalOpenResponse(mailbox, email, params)
+}
+
+const refreshBehind = (mailbox: MailboxContext, params: OpenParams, isCurrent: MailboxLease): void => {
   if (isCurrent())
-    _scheduleSilentRefresh(mailbox.silentRefreshes, accountId, () =>
+    _scheduleSilentRefresh(mailbox.silentRefreshes, params.accountId, () =>
       _refreshOpenSilently(mailbox, params, isCurrent),
     )
-  return _buildLocalOpenResponse(mailbox, cached, params)
 }
 
 const _buildLocalOpenResponse = async (

@@ -466,8 +466,8 @@ test('a large IMAP message, whose text is not stored ahead, opens with its text,
   await expect(openEmail(mailbox, params)).rejects.toThrow('offline')
 
   forceOffline(false)
-  const { email, threadMessages } = await openEmail(mailbox, params)
-  expect([email.textBody, threadMessages?.[0]?.textBody]).toEqual([`${text}\n`, `${text}\n`])
+  const { email } = await openEmail(mailbox, params)
+  expect(email.textBody).toBe(`${text}\n`)
 
   await openEmail(mailbox, params)
   await opened.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
@@ -475,6 +475,28 @@ test('a large IMAP message, whose text is not stored ahead, opens with its text,
   expect((await readLog()).match(/ op:read .*outcome:ok/g)).toHaveLength(1)
   const { snippet, textBody } = email
   expect(await stores().storage.getEmail(emailId)).toMatchObject({ snippet, textBody })
+})
+
+test('an IMAP message opens before its conversation is searched for, which follows behind', async () => {
+  const opened = await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
+  const { mailbox, accountId, account, stores, query } = opened
+  const other = await opened.connectOtherClient()
+  await other.append('INBOX', 'Message-ID: <one@post.example>\r\n\r\nSee you at noon\r\n')
+  await other.append(
+    'Archive',
+    'Message-ID: <two@post.example>\r\nReferences: <one@post.example>\r\n\r\nOK\r\n',
+  )
+  await opened.open()
+  await stores().syncManager.updateFolder(accountId, 'INBOX')
+  const [emailId = ''] = query('SELECT id FROM emails WHERE account_id = ?', accountId).map(String)
+  await stores().storage.updateEmailBody(emailId, {})
+
+  const params = { emailId, accountId, accountEmail: account.address }
+  const alone = { email: { textBody: 'See you at noon\n' }, threadMessages: null }
+  expect(await openEmail(mailbox, params)).toMatchObject(alone)
+  await opened.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+  await expect.poll(() => opened.pushed('onEmailsUpdated')).toContainEqual({ accountId, folderId: 'Archive' })
+  expect((await openEmail(mailbox, params)).threadMessages).toHaveLength(2)
 })
 
 test('an IMAP answer that names only the message before it opens in its conversation, and wakes none', async () => {
