@@ -18,7 +18,7 @@ type WantedUids = readonly number[] | Readonly<{ from: number }>
 
 type FetchOptions = Readonly<{
   includeBody: boolean
-  /** A message over 2 MiB comes without its files. Where its text alone exceeds this, there is no source. */
+  /** Large files are left out. Where the text alone exceeds this, there is no source. */
   bodyLimit?: number
 }>
 
@@ -27,7 +27,10 @@ export const SEARCH_BODY_LIMIT = 16 * MIB
 
 const BODY_LIMIT = 2 * MIB
 const PAGE_BUDGET = 20 * MIB
-/** Over a slow line each command costs a second, and the first list of a mailbox has a hundred messages. */
+/**
+ * Over a slow line each command costs a second, and the first list of a mailbox has a hundred messages. So do these
+ * bytes, and nobody waits for larger files before the text shows.
+ */
 const BYTES_PER_COMMAND = MIB / 4
 const LONE_RECHECK_LIMIT = 20
 /** Servers refuse a command that is too long. */
@@ -90,9 +93,10 @@ export const _fetch = async (
   for (const [index, row] of rows.entries()) {
     const limit = Math.min(bodyLimit, budget)
     const { size = Infinity } = row
-    const isLarge = size > Math.min(limit, BODY_LIMIT)
+    const smallLimit = Math.min(limit, BYTES_PER_COMMAND)
+    const isLarge = size > smallLimit
     if (!isLarge && !whole.has(row.uid)) {
-      const together = takeSmall(rows.slice(index), Math.min(limit, BYTES_PER_COMMAND))
+      const together = takeSmall(rows.slice(index), smallLimit)
       const answered = await _fetchUids(client, credentials, together, { source: true })
       for (const uid of together) whole.set(uid, answered.find(each => each.uid === uid)?.source)
     }
@@ -111,7 +115,7 @@ const takeSmall = (rows: readonly FetchMessageObject[], limit: number): readonly
     bytes += size
     return bytes > limit
   })
-  return rows.slice(0, end < 0 ? undefined : Math.max(1, end)).map(({ uid }) => uid)
+  return rows.slice(0, end < 0 ? undefined : end).map(({ uid }) => uid)
 }
 
 /** For a search in the bodies: every row has its source, and the rows end where the budget does. */
@@ -151,6 +155,7 @@ const fetchWithoutFiles = async (client: ImapFlow, row: FetchMessageObject, limi
   const textSize = texts.reduce((bytes, part) => bytes + (part.size ?? Infinity), 0)
   if (!bodyStructure || !headers || texts[0] === bodyStructure) return fetchWhole()
   if (textSize > limit || texts.length > MAX_SECTIONS / 2) return fetchWhole()
+  if (size <= limit && size - textSize <= BYTES_PER_COMMAND) return fetchWhole()
 
   const fetchSections = async (bodyParts: string[]) => {
     const [answer] = bodyParts.length > 0 ? await fetchUids(client, [uid], { bodyParts }) : []

@@ -70,7 +70,7 @@ test('a large message reads like a small one, with the names that the server tel
     const files = names.map(name => fileNamed(name))
     return multipart('mixed', letter, photo, text('plain', 'Sent from my phone'), ...files)
   }
-  const large = await read(withPhoto(2 ** 20))
+  const large = await read(withPhoto(2 ** 17))
   expect(large).toEqual(await read(withPhoto(1)))
   expect(large).toEqual([
     expect.stringMatching(/^Hello\s+Sent from my phone/),
@@ -114,12 +114,12 @@ test('a server that gives one section of a part at a time, or none, still tells 
 
 test('a photo that was sent without a word has an empty text, also where the server answers with NIL for it', async () => {
   const { imap, server } = await openScriptedImap()
-  const parts = '("text" "plain" NIL NIL NIL "7bit" 0 0)("image" "png" NIL NIL NIL "base64" 3000000)'
+  const parts = '("text" "plain" NIL NIL NIL "7bit" 0 0)("image" "png" NIL NIL NIL "base64" 400000)'
   const header = 'Subject: Photo\r\n\r\n'
   scriptInbox(server, [1])
   server.answer(/^UID FETCH/, ({ text }) => {
     const asked = Array.from(text.matchAll(/BODY\.PEEK\[(\d.*?)\]/g), ([, section]) => `BODY[${section}] NIL`)
-    const known = `RFC822.SIZE 3000000 BODYSTRUCTURE (${parts} "mixed") BODY[HEADER] {${header.length}}\r\n${header}`
+    const known = `RFC822.SIZE 400000 BODYSTRUCTURE (${parts} "mixed") BODY[HEADER] {${header.length}}\r\n${header}`
     return [`* 1 FETCH (UID 1 FLAGS () ${[known, ...asked].join(' ')})`, 'OK Done']
   })
   expect((await imap.list({})).emails).toMatchObject([{ subject: 'Photo', snippet: ' ', textBody: '\n' }])
