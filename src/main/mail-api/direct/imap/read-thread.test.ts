@@ -38,6 +38,9 @@ test('a conversation over three folders comes in date order, with the members th
     'INBOX: Text of last',
   ])
   expect(await imap.thread(THREAD, 'Sent')).toMatchObject([{ subject: 'mine' }])
+  // Reading ahead wants the texts of what is known, and searches for nothing else.
+  const known = await imap.thread(THREAD, undefined, 'prefetch', [indexed, root, ...vanished])
+  expect(known.map(({ textBody }) => textBody?.trim())).toEqual(['Text of root', 'Text of indexed'])
   expect(await imap.thread(root, 'Archive')).toMatchObject([{ subject: 'root', threadId, unread: true }])
 })
 

@@ -1,6 +1,7 @@
 // IMAP knows no conversations, so one is put together at each call: from a search of the folders for its root
 // Message-ID, and from the members that the local index knows.
 
+import type { ImapFlow } from 'imapflow'
 import {
   IMAP_RFC_THREAD_V1_PREFIX,
   IMAP_RFC_THREAD_V2_PREFIX,
@@ -9,18 +10,20 @@ import {
 } from '#shared/mail/imap-thread-ids.ts'
 import { IMAP_THREAD_MEMBER_LIMIT } from '#shared/mail/limits.ts'
 import { recordOf } from '#shared/outside-values.ts'
-import { MESSAGE_REF_PREFIX } from '../message-ref.ts'
+import { identityInFolder, MESSAGE_REF_PREFIX } from '../message-ref.ts'
 import { decodeMessages, decodeOrUseEnvelope } from '../mime/decode-message.ts'
 import type { DecodedEmail } from '../mime/decoded-email.ts'
 import type { MailPriority, NativeImap } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { _fetch } from './fetch-messages.ts'
 import { isSelectable } from './folder-roles.ts'
-import { examineFolder } from './open-folder.ts'
+import { examineFolder, type OpenFolder } from './open-folder.ts'
 import { readMessage } from './read-message.ts'
 import { searchUids } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
 import { selectThreadMembers } from './thread-members.ts'
+
+type FindUids = (client: ImapFlow, folder: OpenFolder) => readonly number[] | Promise<readonly number[]>
 
 const THREADING_HEADERS = ['Message-ID', 'References', 'In-Reply-To']
 
@@ -28,22 +31,22 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
   const { credentials } = context
   const { read: readMember } = readMessage(context, decodeOrUseEnvelope)
 
-  const searchFolders = async (root: string, sourceFolder: string | undefined, priority: MailPriority) => {
-    const folders = sourceFolder
-      ? [sourceFolder]
-      : (await context.folders(priority)).filter(isSelectable).map(({ path }) => path)
-    const namesRoot = { or: THREADING_HEADERS.map(name => ({ header: { [name]: root } })) }
-    const candidates: DecodedEmail[] = []
+  const listPaths = async (priority: MailPriority): Promise<readonly string[]> =>
+    (await context.folders(priority)).filter(isSelectable).map(({ path }) => path)
+
+  const readFolders = async (folders: readonly string[], priority: MailPriority, findUids: FindUids) => {
+    const members: DecodedEmail[] = []
     const refusals: unknown[] = []
     for (const folder of folders) {
       try {
         const { rows, validity } = await context._run('thread', folder, priority, async client => {
-          const { validity } = await examineFolder(client, folder)
-          const hits = await searchUids(client, namesRoot)
-          assertWithinBudget(candidates.length + hits.length)
-          return { validity, rows: await _fetch(client, credentials, hits, { includeBody: true }) }
+          const opened = await examineFolder(client, folder)
+          const uids = await findUids(client, opened)
+          assertWithinBudget(members.length + uids.length)
+          const rows = await _fetch(client, credentials, uids, { includeBody: true })
+          return { validity: opened.validity, rows }
         })
-        candidates.push(...(await decodeMessages(rows, folder, validity, credentials)))
+        members.push(...(await decodeMessages(rows, folder, validity, credentials)))
       } catch (error) {
         // A shared folder may be listed and closed to this user, and one that was just deleted is listed for a minute.
         if (recordOf(error).responseStatus !== 'NO') throw error
@@ -51,7 +54,23 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
       }
     }
     if (folders.length > 0 && refusals.length === folders.length) throw refusals[0]
-    return candidates
+    return members
+  }
+
+  const searchFolders = async (root: string, sourceFolder: string | undefined, priority: MailPriority) => {
+    const folders = sourceFolder ? [sourceFolder] : await listPaths(priority)
+    const namesRoot = { or: THREADING_HEADERS.map(name => ({ header: { [name]: root } })) }
+    return readFolders(folders, priority, client => searchUids(client, namesRoot))
+  }
+
+  /** Only the folders where they lie are opened. */
+  const readKnownMessages = async (refs: readonly string[], priority: MailPriority) => {
+    const identify = (folder: string) =>
+      refs.flatMap(ref => identityInFolder(credentials.account_id, folder, ref) ?? [])
+    const folders = (await listPaths(priority)).filter(folder => identify(folder).length > 0)
+    return readFolders(folders, priority, (_, { path, validity }) =>
+      identify(path).flatMap(known => (known.validity === validity ? known.uid : [])),
+    )
   }
 
   const _readMembers = async (refs: readonly string[], priority: MailPriority): Promise<DecodedEmail[]> => {
@@ -74,6 +93,9 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
       const canSearch = credentials.search_scope !== 'none'
       if (!canSearch && indexed.size === 0)
         throw new NativeMailError('invalid_request', 'Thread members are not indexed yet')
+      // It fills in the texts of known mail. A search of all folders for each conversation would take days in a large mailbox.
+      if (priority === 'prefetch' && indexed.size > 0)
+        return (await readKnownMessages([...indexed], priority)).sort(byDate)
 
       const found = canSearch
         ? selectThreadMembers(await searchFolders(root, sourceFolder, priority), root)
