@@ -157,7 +157,7 @@ test('a picture is uploaded, and one that only this device has is refused', asyn
   await expect.element(editor).not.toBeInTheDocument()
   await choose('Received', 'Edit')
   await button('Save').click()
-  await expect.element(editor.getByRole('alert')).toBeVisible()
+  await expect.element(editor.getByRole('alert')).toMatchTextContent('A picture cannot be saved')
   expect(server.saves).toEqual([
     ['id-Pasted', expect.objectContaining({ bodyHtml: expect.stringContaining(`src="${UPLOADED}"`) })],
   ])
