@@ -80,7 +80,8 @@ export class ConfigFile {
       return config
     }
     try {
-      const stored = JSON.parse(readFileSync(this.#path, 'utf8'))
+      // Some editors put a byte order mark before the text.
+      const stored = JSON.parse(readFileSync(this.#path, 'utf8').replace(/^\uFEFF/, ''))
       const { config, migrations } = repairConfig(stored)
       this.#unknownFields = unknownFieldsOf(stored)
       this.#onDisk = config

@@ -78,6 +78,11 @@ test('a damaged value costs that value, a damaged file is kept beside and reset 
   expect(errors).toHaveLength(1)
 })
 
+test('a file that an editor has saved with a byte order mark keeps its settings', () => {
+  expect(openWith('\uFEFF{\r\n"version": 6, "clientId": "c1", "theme": "dark"}\r\n').getTheme()).toBe('dark')
+  expect(errors).toEqual([])
+})
+
 test('older files are migrated once, newer ones keep what this version does not know', async () => {
   expect(openWith({ undoSendDelaySeconds: 10, aiWriteV2Enabled: false }).getUndoSendDelaySeconds()).toBe(0)
   expect(stored()).toMatchObject({ version: 6, aiWriteV2Enabled: true })
