@@ -15,6 +15,8 @@ import { ANY_SIGNATURE } from '../signatures/signature-placement.ts'
 import { markSendCheckHistory } from './mark-history.ts'
 
 const QUOTED = '.quoted-content, .quoted-content *'
+/** Word processors leave one at each place that was edited last, or to which their table of contents leads. */
+const BOOKMARK = 'a[name]'
 const MOST_HOSTS = 100
 
 export const sendCheckBodyFacts = (
@@ -25,9 +27,12 @@ export const sendCheckBodyFacts = (
   const body = parseInertBody(html)
   markSendCheckHistory(body)
 
-  const ids = new Set(selectAll(body, '[id]').map(element => getAttribute(element, 'id')))
+  const ids = new Set([
+    ...selectAll(body, '[id]').map(element => getAttribute(element, 'id')),
+    ...selectAll(body, BOOKMARK).map(element => getAttribute(element, 'name')),
+  ])
   const links = selectAll(body, 'a')
-    .filter(link => !matchesSelector(link, QUOTED))
+    .filter(link => !matchesSelector(link, `${BOOKMARK}:not([href]), ${QUOTED}`))
     .map(link => classifyLink(getAttribute(link, 'href')?.trim() ?? '', ids))
   const internalHosts = new Set(links.flatMap(link => (typeof link === 'object' ? link.internalHost : [])))
 

@@ -84,12 +84,19 @@ test('links that cannot work for the recipient are counted, and those into a pri
       'http://[::1]/',
     ],
     private: ['https://wiki.corp/a', 'https://wiki.corp/b', 'http://172.31.0.1', 'http://192.168.1.1'],
-    fine: ['#here', 'mailto:a@b.example', 'https://a.example', 'http://172.32.0.1', 'https://local.example'],
+    fine: [
+      '#here',
+      '#chapter',
+      'mailto:a@b.example',
+      'https://a.example',
+      'http://172.32.0.1',
+      'https://local.example',
+    ],
   }
   const links = Object.values(hrefs)
     .flat()
     .map(href => `<a href="${href}">x</a>`)
-  const html = `<p id="here">${links.join('')}<a>x</a></p><blockquote type="cite"><a href="#">x</a></blockquote>`
+  const html = `<p id="here">${links.join('')}<a>x</a><a name="chapter"></a></p><blockquote type="cite"><a href="#">x</a></blockquote>`
   const { invalidLinkCount, internalLinkHosts } = sendCheckBodyFacts(html, [], null)
   expect(invalidLinkCount).toBe(hrefs.broken.length + 1)
   expect(internalLinkHosts).toEqual(['wiki.corp', '172.31.0.1', '192.168.1.1'])
