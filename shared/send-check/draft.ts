@@ -1,6 +1,6 @@
 // The message that is reviewed, as plain texts and counted facts.
 
-import { isGiven, previewFields, type SendCheckPreviewMessage } from './fields.ts'
+import { isGiven, MAX_LISTED_ADDRESSES, previewFields, type SendCheckPreviewMessage } from './fields.ts'
 
 export type SendCheckAttachment = Readonly<{
   filename: string
@@ -48,12 +48,33 @@ export type SendCheckDraft = Readonly<{
 export type SendCheckInput = Omit<SendCheckDraft, 'bodyFacts' | 'threadUpdate'> &
   Readonly<{ bodyFacts: SendCheckBodyFacts; threadUpdate: SendCheckThreadUpdate | null }>
 
+const MAX_FILES = 100
+
 const { object, text, strings, count, flag, array, message } = previewFields
+
+type Recipients = Pick<SendCheckPreviewMessage, 'to' | 'cc'>
+
+const shortenRecipients = <Message extends Recipients>(written: Message): Message => ({
+  ...written,
+  to: written.to.slice(0, MAX_LISTED_ADDRESSES),
+  cc: written.cc.slice(0, MAX_LISTED_ADDRESSES),
+})
+
+/** Of mail to hundreds of people, as much as a review takes. Longer lists would be refused, and the message with them. */
+export const shortenSendCheckLists = <Draft extends SendCheckDraft | SendCheckInput>(
+  draft: Draft,
+): Draft => ({
+  ...shortenRecipients(draft),
+  bcc: draft.bcc.slice(0, MAX_LISTED_ADDRESSES),
+  original: draft.original && shortenRecipients(draft.original),
+  attachments: draft.attachments.slice(0, MAX_FILES),
+  ...(draft.threadUpdate && { threadUpdate: shortenRecipients(draft.threadUpdate) }),
+})
 
 /** Keeps only the fields above. */
 export const parseSendCheckDraft = (value: unknown): SendCheckDraft => {
   const draft = object(value)
-  const attachments = array(draft.attachments, 100)
+  const attachments = array(draft.attachments, MAX_FILES)
   return {
     locale: text(draft.locale, 30),
     now: text(draft.now, 50),

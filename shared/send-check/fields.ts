@@ -66,12 +66,14 @@ export const parseSendCheckRuleQuestion = (value: unknown): SendCheckRuleQuestio
   }
 }
 
+export const MAX_LISTED_ADDRESSES = 200
+
 const preview = checksOf('invalid_send_check_preview')
 
 const previewText = (value: unknown, limit = Number.POSITIVE_INFINITY) =>
   preview.check(value, text => isTextUpTo(text, limit))
 
-const previewStrings = (value: unknown, count = 200) =>
+const previewStrings = (value: unknown, count = MAX_LISTED_ADDRESSES) =>
   preview.check(
     value,
     (list): list is readonly string[] =>

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, reactive, shallowRef } from 'vue'
 import { setDogfoodPref } from '#renderer/core/preferences/dogfood-preferences.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
-import type { SendCheckInput } from '#shared/send-check/draft.ts'
+import { parseSendCheckDraft, type SendCheckInput } from '#shared/send-check/draft.ts'
 import type { SendCheckFinding, SendCheckResult } from '#shared/send-check/result.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -143,6 +143,18 @@ test('a clean message leaves once, also after a double press, and shows no dialo
   await expect.poll(() => sends.length).toBe(1)
   expect(takeSteps()).toEqual(['started', 'succeeded'])
   expect(composer().sendCheckBusy).toBe(false)
+})
+
+test('an answer to a mail that went to hundreds is reviewed, without being cut itself', async () => {
+  const crowd = Array.from({ length: 300 }, (_, index) => `Person ${index} <p${index}@mail.test>`)
+  const originMail = exampleEmail('crowd', 0, { from: 'ben@mail.test', to: crowd })
+  const { takeReview, sends } = await openComposer({ mode: 'replyAll', originMail })
+  await type('Fine')
+  await sendButton.click()
+  const { input, answer } = await takeReview()
+  expect(parseSendCheckDraft(input)).toMatchObject({ to: ['ben@mail.test', ...crowd.slice(0, 199)] })
+  answer(CLEAN)
+  await expect.poll(() => sends[0]?.[0].to).toHaveLength(301)
 })
 
 test('what was found leads to the place to fix, and the user can send all the same', async () => {

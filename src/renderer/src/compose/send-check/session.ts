@@ -4,7 +4,7 @@ import { computed, onScopeDispose, type Ref, shallowReactive, shallowRef, toRef,
 import { callMain } from '#renderer/core/bridge.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { DEFAULT_SEND_CHECK_MODEL } from '#shared/send-check/constants.ts'
-import type { SendCheckInput } from '#shared/send-check/draft.ts'
+import { type SendCheckInput, shortenSendCheckLists } from '#shared/send-check/draft.ts'
 import {
   SendCheckError,
   type SendCheckFailureReason,
@@ -93,7 +93,8 @@ export const useSendCheck = (
       const id = crypto.randomUUID()
       requestId = id
       sendCheckTelemetry('started', { model: DEFAULT_SEND_CHECK_MODEL })
-      const answer = await callMain(main => main.sendCheck?.review(id, input, DEFAULT_SEND_CHECK_MODEL))
+      const reviewed = shortenSendCheckLists(input)
+      const answer = await callMain(main => main.sendCheck?.review(id, reviewed, DEFAULT_SEND_CHECK_MODEL))
       if (ownEpoch !== epoch) return
       requestId = null
       if (!stillCurrent()) becomeStale()

@@ -1,6 +1,11 @@
 // The message on which a rule is tried: the open one, as far as the user has not changed it here, or one of their own.
 
-import type { SendCheckAttachment, SendCheckDraft, SendCheckInput } from '#shared/send-check/draft.ts'
+import {
+  type SendCheckAttachment,
+  type SendCheckDraft,
+  type SendCheckInput,
+  shortenSendCheckLists,
+} from '#shared/send-check/draft.ts'
 
 /** All but subject, body and sender hold one entry a line. */
 export type PreviewTexts = Readonly<
@@ -33,7 +38,7 @@ export const buildPreviewDraft = (
   surroundings: Pick<SendCheckDraft, 'locale' | 'now' | 'timeZone'>,
 ): SendCheckDraft => {
   const hasOwnFiles = open !== null && textsOf(open).attachments === texts.attachments
-  return {
+  return shortenSendCheckLists({
     locale: surroundings.locale,
     now: open?.now ?? surroundings.now,
     timeZone: open?.timeZone ?? surroundings.timeZone,
@@ -52,7 +57,7 @@ export const buildPreviewDraft = (
     // Counted in the body and the files that the message had.
     ...(hasOwnFiles && open.body === texts.body && { bodyFacts: open.bodyFacts }),
     ...(open?.threadUpdate && { threadUpdate: open.threadUpdate }),
-  }
+  })
 }
 
 const linesOf = (text: string): readonly string[] =>
