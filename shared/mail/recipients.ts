@@ -28,7 +28,9 @@ export const formatRecipient = (
   const shownName = withoutTurningMarks(textOf(name)).trim()
   const bareAddress = textOf(address).trim()
   if (!shownName || !bareAddress) return shownName || bareAddress
-  if (stripDisplayQuotes(shownName).toLowerCase() === bareAddress.toLowerCase()) return bareAddress
+  // Outlook names somebody whom it does not know 'ann@example.com'.
+  const plainName = stripDisplayQuotes(shownName).replace(/^'(.*)'$/s, '$1')
+  if (plainName.toLowerCase() === bareAddress.toLowerCase()) return bareAddress
   const needsQuotes = NEEDS_QUOTES.test(shownName) && !isQuoted(shownName)
   return `${needsQuotes ? quoteDisplayName(shownName) : shownName} <${bareAddress}>`
 }

@@ -131,8 +131,10 @@ export const addressCases: Cases = {
     ['"27\\" Ann" <ann@x.example>', 'bo@x.example'],
   ],
   'a name that is the address': [
-    [formatRecipient('ANN@x.example', 'ann@x.example'), formatRecipient('"ann@x.example"', 'ann@x.example')],
-    ['ann@x.example', 'ann@x.example'],
+    ['ANN@x.example', '"ann@x.example"', "'ann@x.example'"].map(name =>
+      formatRecipient(name, 'ann@x.example'),
+    ),
+    ['ann@x.example', 'ann@x.example', 'ann@x.example'],
   ],
   'half a recipient': [
     [formatRecipient('Ann', ''), formatRecipient(null, 'a@x.example')],
