@@ -44,7 +44,7 @@ test('only a reply from the own address is posted to a group; otherwise the grou
   expect(resolveGroupReplyCcTopUp({ ...rows, bcc: ['TEAM@x.test'] })).toBeNull()
 })
 
-test('a reply to all leaves out the user, however their Gmail address is spelled, and meeting rooms', () => {
+test('a reply to all leaves out the user, however their Gmail address is spelled, and meeting rooms, but not from a note to themselves', () => {
   const room = 'Room 4 <c_188@resource.calendar.google.com>'
   const origin = {
     from: 'Ben <ben@x.test>',
@@ -54,6 +54,11 @@ test('a reply to all leaves out the user, however their Gmail address is spelled
   expect(
     buildReplyRecipients({ origin, selfAddrs: ['ida.ode@gmail.com', 'jo@x.test'], mode: 'replyAll' }),
   ).toEqual({ to: ['Ben <ben@x.test>', 'j.o@x.test'], cc: [], bcc: [] })
+
+  const note = { from: 'Jo <jo@x.test>', to: ['jo@x.test'] }
+  expect(buildReplyRecipients({ origin: note, selfAddrs: ['jo@x.test'], mode: 'replyAll' }).to).toEqual([
+    'Jo <jo@x.test>',
+  ])
 })
 
 test('participants stand once, where they first appear, under the first name given', () => {

@@ -26,12 +26,12 @@ export const buildReplyRecipients = ({ origin, selfAddrs, mode }: ReplyRequest):
   const senders = resolveSenderEntries(origin)
   if (mode === 'reply') return { to: dedupeEntries(senders, []), cc: [], bcc: [] }
   const isWritten = (entry: string) => !isFromSelf(entry, selfAddrs) && !isCalendarAddress(entry)
-  const to = dedupeEntries(listOf(origin.to).filter(isWritten), [])
-  return {
-    to: [...dedupeEntries(senders.filter(isWritten), to), ...to],
-    cc: dedupeEntries(listOf(origin.cc).filter(isWritten), []),
-    bcc: [],
-  }
+  const originTo = dedupeEntries(listOf(origin.to).filter(isWritten), [])
+  const to = [...dedupeEntries(senders.filter(isWritten), originTo), ...originTo]
+  const cc = dedupeEntries(listOf(origin.cc).filter(isWritten), [])
+  // A note to oneself.
+  if (to.length + cc.length === 0) return { to: dedupeEntries(senders, []), cc, bcc: [] }
+  return { to, cc, bcc: [] }
 }
 
 const resolveSenderEntries = ({ replyTo, from }: Origin): readonly string[] => {
