@@ -32,10 +32,13 @@ test('an event opens with its times in the zone, and whole days as they are ever
     expect(seed).toMatchObject({ ...days, allDay: true })
 })
 
-test('an event without a title opens without one, and so does its copy', () => {
-  const untitled = exampleEvent({ title: UNTITLED })
-  for (const seed of [calendarEventToQorcal(untitled, 'modify', TOKYO), seedForDuplicate(untitled, TOKYO)])
-    expect(seed.summary).toBe('')
+test.each([
+  [UNTITLED, ''],
+  ['Review\nof March', 'Review of March'],
+])('the title %j is %j in the field for it, also that of a copy', (title, shown) => {
+  const event = exampleEvent({ title })
+  for (const seed of [calendarEventToQorcal(event, 'modify', TOKYO), seedForDuplicate(event, TOKYO)])
+    expect(seed.summary).toBe(shown)
 })
 
 test('an event opens with what the user may do and what the guests have said', () => {

@@ -164,7 +164,8 @@ const copiedFields = (event: CalendarEvent, zone: string) => {
   const { attendees = [], allDay } = event
   const optional = attendees.filter(person => person.optional).map(({ email }) => email)
   return {
-    summary: writtenTitle(event.title),
+    // The field for it would join the words around a line break.
+    summary: writtenTitle(event.title).replace(/[\r\n]+/g, ' '),
     startTime: clockTimeOf(event.startTime, allDay, zone),
     endTime: clockTimeOf(event.endTime, allDay, zone),
     timeZone: zone,

@@ -23,6 +23,7 @@ test.each([
   [`Garden, ${LINK}`, 'Garden'],
   [`${LINK}; Garden`, 'Garden'],
   [`House, ${LINK}, Garden`, 'House, Garden'],
+  [`House\nGarden Street 1\n10115 Berlin\n${LINK}`, 'House, Garden Street 1, 10115 Berlin'],
   [LINK, ''],
 ])(
   'the link in "%s" is shown apart, and the place stays as it came until it is changed',

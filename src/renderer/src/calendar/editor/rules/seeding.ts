@@ -19,7 +19,7 @@ import { emptyQorcalEventForCreate } from '../seeds.ts'
 import { qorcalWallClockInput } from '../time-input.ts'
 import { addMinutes, endAfterStart, laterOf, minutesBetween } from '../time-range.ts'
 import { type Card, isCreate } from './card-mode.ts'
-import { splitLocation } from './location-field.ts'
+import { inOneLine, splitLocation } from './location-field.ts'
 
 const ANSWERS = ['accepted', 'tentative', 'declined'] as const satisfies readonly InvitationAnswer[]
 
@@ -114,7 +114,7 @@ const seededFields = (card: Card, action: QorcalAction, timeZone: string): Parti
   return {
     ...textsOf(action),
     ...timesOf(card, action, timeZone),
-    ...(hasMeeting ? { location: wholeLocation, meetingLink: '' } : splitLocation(wholeLocation)),
+    ...(hasMeeting ? { location: inOneLine(wholeLocation), meetingLink: '' } : splitLocation(wholeLocation)),
     description:
       descriptionFormat === 'text'
         ? (description ?? '')
