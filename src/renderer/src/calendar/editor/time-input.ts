@@ -7,11 +7,12 @@ import { zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 export const WALL_CLOCK_LENGTH = 'YYYY-MM-DDTHH:MM'.length
 
 /** A time without an offset is a clock time already, whatever the zone. Empty for what is no time. */
-export const qorcalWallClockInput = (value: string, zone: string): string => {
+export const qorcalWallClockInput = (written: string, zone: string): string => {
+  // Some assistants write "9:00" or "3:00 PM".
+  const value = written.replace(/(?<=^[\d-]{10}[T ])(?=\d:)/, '0')
   const [, date, clock] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d)/.exec(value) ?? []
   if (!date || !clock) return ''
   const wallClock = `${date}T${clock}`
-  // Some assistants add "PM".
   if (!/(?:Z|[+-]\d\d:?\d\d)$/i.test(value))
     return parseTimeInput(value.slice(date.length), wallClock, 24) ?? wallClock
   const timeMs = calendarTimeMs(value, zone)
