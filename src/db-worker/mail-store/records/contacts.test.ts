@@ -47,6 +47,24 @@ test('finds people by any part of name or address, in every script, the most fre
   ])
 })
 
+test('finds people by their first name and the beginning of their last one, however both are written', () => {
+  meet('al@post.example', 'Lovelace, Ada')
+  meet('ada.lovelace@home.example')
+  meet('lov@post.example', 'Nevada Lovibond')
+  meet('countess@post.example', 'Ada Lovelace')
+  const found = (text: string) => opened.mail.searchContacts(text).map(({ email }) => email)
+  expect(found('Ada Lov').toSorted()).toEqual([
+    'ada.lovelace@home.example',
+    'al@post.example',
+    'countess@post.example',
+    'lov@post.example',
+  ])
+  expect(found('Ada Lovelace')[0]).toBe('countess@post.example')
+  expect(found('lovelace ada')).toHaveLength(3)
+  expect(found('vada lov')).toEqual(['lov@post.example'])
+  expect(found('ada post')).toEqual([])
+})
+
 test('shows the photo of the latest mail from an address, not that of a similar one', () => {
   const mails = [
     ['bob@post.example', '2026-01-01', 'old'],

@@ -59,11 +59,10 @@ export const contacts = (store: StoreContext) => ({
   ): readonly ContactHit[] {
     const typed = text.trim().toLowerCase()
     if (!typed) return []
-    const pattern = `%${escapeLikePattern(typed)}%`
-    const rows = store.all<ContactRow>(SEARCH_CONTACTS_SQL, {
-      pattern,
-      limit: clamp(limit, 0, CONTACTS_EVICT_HIGH),
-    })
+    const most = clamp(limit, 0, CONTACTS_EVICT_HIGH)
+    const containing = findContaining(store, typed, most)
+    const found = [...containing, ...findByWords(store, typed)].map(row => [row.email_lower, row] as const)
+    const rows = [...new Map(found).values()].slice(0, most)
     return rows.map(row =>
       hitOf(row, options.withPhotos ? _senderPhotoForContact(store, row.email_lower) : null),
     )
@@ -75,6 +74,22 @@ export const contacts = (store: StoreContext) => ({
     return rows.map(row => hitOf(row, null))
   },
 })
+
+const findContaining = (store: StoreContext, typed: string, limit: number): readonly ContactRow[] =>
+  store.all<ContactRow>(SEARCH_CONTACTS_SQL, { pattern: `%${escapeLikePattern(typed)}%`, limit })
+
+/** "ada lov" means "Lovelace, Ada" too, and ada.lovelace@example.com. */
+const findByWords = (store: StoreContext, typed: string): readonly ContactRow[] => {
+  const [first = '', ...others] = typed.split(/\s+/)
+  if (others.length === 0) return []
+  const wordStarts = [first, ...others].map(
+    word => new RegExp(`(?<![\\p{L}\\p{M}\\p{N}])${RegExp.escape(word)}`, 'u'),
+  )
+  return findContaining(store, first, CONTACTS_EVICT_HIGH).filter(({ display_name, email_lower }) => {
+    const names = `${display_name?.toLowerCase()} ${email_lower}`.replace(/@\S*/g, '')
+    return wordStarts.every(start => start.test(names))
+  })
+}
 
 const hitOf = (row: ContactRow, photoUrl: string | null): ContactHit => ({
   email: row.email_lower,
