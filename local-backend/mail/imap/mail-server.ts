@@ -4,7 +4,7 @@ import type { ImapFlow } from 'imapflow'
 import { identityInFolder } from '#main/mail-api/direct/message-ref.ts'
 import { Refusal } from '../../answers.ts'
 import type { UserStore } from '../../store/user-store.ts'
-import { type ImapAccount, imapAccounts } from './imap-accounts.ts'
+import { credentialsOf, type ImapAccount, imapAccounts } from './imap-accounts.ts'
 
 export type InboxHead = Readonly<{ uidvalidity: number; lastUid: number }>
 
@@ -40,6 +40,13 @@ export const appendToInbox = (store: UserStore, account: ImapAccount, raw: Buffe
     const newest = exists > 0 ? await client.fetchAll(range, { envelope: true }) : []
     if (newest.some(({ envelope }) => envelope?.messageId === messageId)) return
     if (!(await client.append('INBOX', raw))) throw new Error('The mail server has refused the message')
+  })
+
+export const holdsMessage = (store: UserStore, account: ImapAccount, folder: string, messageId: string) =>
+  onMailServer(store, account, async client => {
+    const { findByMessageId } = await import('#main/mail-api/direct/imap/find-by-message-id.ts')
+    await client.mailboxOpen(folder, { readOnly: true })
+    return (await findByMessageId(client, credentialsOf(account, ''), messageId)).length > 0
   })
 
 /** Ends the route with a 503 when the server cannot be asked. */

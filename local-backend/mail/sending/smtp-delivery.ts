@@ -19,6 +19,7 @@ import type { UserStore } from '../../store/user-store.ts'
 import { senderSettings } from '../accounts.ts'
 import { readFileBytes } from '../files.ts'
 import { credentialsOf, type ImapAccount } from '../imap/imap-accounts.ts'
+import { holdsMessage } from '../imap/mail-server.ts'
 import type { Outgoing } from './outgoing.ts'
 
 export type AccountLogin = ImapAccount & Readonly<{ password: string }>
@@ -98,6 +99,16 @@ const readFailure = (error: unknown, login: AccountLogin): Delivery => {
 export const fileSentCopy = async (login: AccountLogin, raw: Buffer, messageId: string): Promise<void> => {
   if (imapProviderQuirks(login).smtpSavesSent) return
   await withMailbox(login, imap => imap.appendSent(raw, messageId))
+}
+
+/** Whether the message lies in Sent. Throws when the server cannot be asked. */
+export const hasSentCopy = async (
+  store: UserStore,
+  login: AccountLogin,
+  messageId: string,
+): Promise<boolean> => {
+  const folder = await withMailbox(login, imap => imap.destination('sent'))
+  return holdsMessage(store, login, folder, messageId)
 }
 
 /** Reads a file of another message, which may be gone when it is needed. */

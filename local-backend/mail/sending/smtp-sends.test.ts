@@ -1,3 +1,4 @@
+import { cpSync, rmSync } from 'node:fs'
 import MailComposer from 'nodemailer/lib/mail-composer'
 import { expect, test, vi } from 'vitest'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
@@ -75,6 +76,7 @@ const openScheduled = async () => {
   return {
     ...first,
     start,
+    dataFolder,
     smtp,
     id,
     account,
@@ -102,6 +104,29 @@ test('scheduled mail leaves at its time, once, and lies in Sent', async () => {
   expect(copies).toEqual([expect.stringContaining('Subject: Tea')])
   expect(copies.join()).not.toContain('eve@')
   expect([sends.find(id)?.status, await read('INBOX')]).toEqual(['SUCCESS', []])
+})
+
+test('after a backup of the data was brought back, only what has not left yet leaves', async () => {
+  const { users, sends, id, start, dataFolder, smtp, pass, read } = await openScheduled()
+  const { id: _, ...plan } = sends.find(id) ?? expect.fail()
+  const backup = temporaryFolder()
+  cpSync(dataFolder, backup, { recursive: true })
+  pass(HOUR_MS)
+  await sends.look()
+  users.close()
+
+  rmSync(dataFolder, { recursive: true })
+  cpSync(backup, dataFolder, { recursive: true })
+  const restored = start()
+  await restored.sends.look()
+  const { id: later } = restored.sends.add({ ...plan, messageId: '<later@mail.test>' })
+  await restored.sends.look()
+  expect(smtp.mails.map(({ content }) => /^Message-ID: .*/m.exec(content)?.[0])).toEqual([
+    `Message-ID: ${plan.messageId}`,
+    'Message-ID: <later@mail.test>',
+  ])
+  expect([id, later].map(sent => restored.sends.find(sent)?.status)).toEqual(['SUCCESS', 'SUCCESS'])
+  expect((await read('Sent')).length).toBe(2)
 })
 
 test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0], SmtpFault, string, number]>([

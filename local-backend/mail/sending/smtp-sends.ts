@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
-import { messageOf } from '#shared/outside-values.ts'
+import { messageOf, recordOf } from '#shared/outside-values.ts'
 import type { SampleAttachment } from '../../sample/records.ts'
 import { type KeptRecords, keptRecords } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
@@ -63,6 +63,7 @@ class SmtpSends {
   readonly #runs = new Map<string, Promise<void>>()
   /** By the id of an account for its sends; by that of a send which was put off, or for what follows it. */
   readonly #pauses = new Map<string, Readonly<{ until: number; lengthMs: number }>>()
+  readonly #startedAt = Date.now()
   #timer: NodeJS.Timeout | undefined
   #isEnding = false
   #isClosed = false
@@ -178,7 +179,7 @@ class SmtpSends {
     if (failure?.kind === 'refused') this.#askForLogin(login)
     if (failure) return false
 
-    const { composeScheduled, deliverBySmtp } = await import('./smtp-delivery.ts')
+    const { composeScheduled, deliverBySmtp, hasSentCopy } = await import('./smtp-delivery.ts')
     const findWaiting = () => {
       // From the disk: a second backend on the same data may have sent it.
       const send = this.#isEnding ? undefined : this.#kept.get(id)
@@ -187,6 +188,17 @@ class SmtpSends {
     }
     const waiting = findWaiting()
     if (!waiting) return true
+    if (waiting.dueAt < this.#startedAt) {
+      // It has left already when these data come from a backup.
+      const hasLeft = await hasSentCopy(this.#store, login, waiting.messageId).catch(error => {
+        if (recordOf(error).code === 'needs_reauth') this.#askForLogin(login)
+      })
+      if (hasLeft && findWaiting()) {
+        this.#change(id, { status: 'SUCCESS' })
+        await deleteStoredFiles(this.#store, waiting.copiedFileIds)
+      }
+      if (hasLeft !== false) return hasLeft === true
+    }
     const compose = (attachments: readonly SampleAttachment[]) =>
       composeScheduled(this.#store, login, { ...waiting, attachments })
     let problem: SendProblem | undefined
