@@ -26,7 +26,7 @@ const listenForTrackers = async () => {
   return { address: `http://127.0.0.1:${port}`, countConnections: () => connections }
 }
 
-test('a long mail is printed as its preview shows it, and saved where there is no printer', async () => {
+test('a long and wide mail is printed as its preview shows it, and saved where there is no printer', async () => {
   const programs = temporaryFolder()
   writeFileSync(join(programs, 'lpstat'), '#!/bin/sh\n', { mode: 0o755 })
   vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
@@ -35,7 +35,8 @@ test('a long mail is printed as its preview shows it, and saved where there is n
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app, gmail } = screen
   const trackers = `<img src="${address}/a.png"><div style="background: url(${address}/b.png)">Dear Mara,</div>`
-  const html = `${STYLES}<div class="Section1">${trackers}<img src="cid:${CHART.contentId}">${PAGES.join('')}</div>`
+  const chart = `<div style="width: 1500px; text-align: right"><img src="cid:${CHART.contentId}" width="20"></div>`
+  const html = `${STYLES}<div class="Section1">${trackers}${chart}${PAGES.join('')}</div>`
   gmail.deliver({ subject: 'The report', written: { html, text: '' }, attachments: [CHART] })
   await screen.signIn()
   await screen.line('The report').click()

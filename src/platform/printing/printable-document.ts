@@ -18,6 +18,16 @@ export type LoadPrintable = (page: ProtocolSession, document: PrintableDocument)
 const LOAD_LIMIT_MS = 20_000
 /** Pictures are decoded, and fonts put in their place, a moment after all of them have arrived. */
 const SETTLE_MS = 500
+/**
+ * The browser itself makes a document smaller that is wider than its sheet, but only to two thirds, and cuts off the rest.
+ * So this makes it as wide as a sheet without margins. What lies much farther outside was not meant to be seen, and is not
+ * worth letters that nobody can read.
+ */
+const FIT_ONTO_SHEET = `{
+  const root = document.documentElement
+  const zoom = 794 / root.scrollWidth
+  if (root.scrollWidth > root.clientWidth && zoom > 0.3) root.style.setProperty('zoom', zoom)
+}`
 
 /** The document may name pictures of these own schemes. */
 export const createPrintableLoader =
@@ -33,6 +43,7 @@ export const createPrintableLoader =
     const html = openingOf(document, schemes) + document.html
     await page.send('Page.setDocumentContent', { frameId: frameTree.frame.id, html })
     await ready
+    await page.send('Runtime.evaluate', { expression: FIT_ONTO_SHEET })
   }
 
 /** A window that has just opened may still be loading its first page, which would take the document's place. */

@@ -94,6 +94,12 @@ test('the paper is the one that was asked for, unless the document names its own
   expect(own).toMatch(/\/MediaBox \[0 0 (419|420)\S* (594|595)\S*\]/)
 })
 
+test('a table that is much wider than the sheet has its last column too', async () => {
+  const cell = '<td style="min-width: 100px"><img src="vedovud-attachment://inline/picture"></td>'
+  const pdf = await render(`<table><tr>${'<td style="min-width: 100px">'.repeat(19)}${cell}</table>`)
+  expect(pdf.match(PICTURE_WIDTH)).toEqual(['/Width 31'])
+})
+
 test('at the end nothing is left of a PDF that is still being made', async () => {
   const rendering = render('A')
   await expect.poll(() => listProfiles()).toHaveLength(1)

@@ -101,13 +101,14 @@ img[width][height]:not([data-vdv-zoomable]) { aspect-ratio: attr(width type(<num
 table { table-layout: auto; }
 
 @layer ${FRAME_LAYER}.print {
-  html, body { max-width: 100% !important; overflow-x: hidden !important; }
+  /* What is wider than the sheet makes the browser print all of it smaller. Hidden, it would be missing. */
+  html, body { max-width: 100% !important; overflow: visible !important; }
   :is(img, video, table) { max-width: 100% !important; }
   /* A word processor gives its text pages of their own, and the header would stay alone on the first one. */
   body, body * { page: auto !important; }
   ${buildColorRules(toSafeColor(surfaceColor))}
   @media print {
-    html, body { height: auto !important; min-height: 0 !important; overflow-y: visible !important; }
+    html, body { height: auto !important; min-height: 0 !important; }
     html[data-theme="dark"] { print-color-adjust: exact !important; }
   }
 }`
