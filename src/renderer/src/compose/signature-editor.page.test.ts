@@ -244,6 +244,15 @@ test.each([
   expect(host.html).toBe(expected)
 })
 
+test('below a pasted table the text goes on', async () => {
+  const host = await showEditor('')
+  await editor.click()
+  const table = '<table><tbody><tr><td>One</td></tr></tbody></table>'
+  paste({ 'text/html': table })
+  await userEvent.keyboard('Two')
+  expect(host.html).toBe(`${table}<div>Two</div>`)
+})
+
 test.each([
   '<p>Ada',
   '<p style="font-family: Georgia; font-size: 20px; color: red;">Ada',

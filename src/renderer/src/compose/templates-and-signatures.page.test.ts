@@ -138,6 +138,14 @@ test('a template goes to the empty line in which the caret stands, and replaces 
   expect(editor.element().innerHTML).toMatch(/^old<br>new<br>two/)
 })
 
+test('what is written after a template that ends with a table stands below it', async () => {
+  const api = await openComposer()
+  const table = '<table><tbody><tr><td>Price</td></tr></tbody></table>'
+  api.insertTemplate({ subject: '', bodyHtml: `<p>Our offer</p>${table}` })
+  await userEvent.keyboard('Regards')
+  expect(api.snapshot().body).toContain(`${table}<div>Regards</div>`)
+})
+
 test('a message becomes a template without its signature', async () => {
   const api = await openComposer({ prefillSubject: 'Offer', prefillBody: '<p>Dear client</p>' })
   expect(api.templateSnapshot()).toEqual({

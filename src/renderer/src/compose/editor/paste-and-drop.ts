@@ -5,7 +5,7 @@ import { shallowRef } from 'vue'
 import { whenDragEnds } from '#renderer/components/drag-end.ts'
 import { carriesFiles } from '#renderer/core/carries-files.ts'
 import { removeClipboardComments } from '#renderer/core/html/clipboard-comments.ts'
-import { getInlineStyle, listTextNodes, matchesSelector, selectAll } from '#renderer/core/html/dom-access.ts'
+import { getInlineStyle, listTextNodes, selectAll } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml, parseCanonicalHtml } from '#renderer/core/html/editor-html.ts'
 import { convertForeignNewlines } from '#renderer/core/html/html-newlines.ts'
 import { linkifyContainer, linkifyForPaste, singlePasteUrl } from '#renderer/core/html/link-detection.ts'
@@ -23,6 +23,7 @@ import { findSignature, unmarkSignatures } from '../signatures/signature-placeme
 import { removeIdleSpans } from './idle-spans.ts'
 import { nameFontIn } from './inserted-font.ts'
 import { removeLightInk } from './light-ink.ts'
+import { addLineAfterBox } from './line-after-box.ts'
 import { rangeAtPoint } from './link-placement.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit, restoreSelection } from './links.ts'
 import { writeOutEmoji } from './pasted-emoji.ts'
@@ -57,9 +58,10 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
   const insertContent = (content: HTMLElement): void => {
     const body = editor.value
     if (!body) return
+    const caret = captureRangeIn(body)
+    addLineAfterBox(content, caret !== null && isOnEmptyLine(caret, body))
     const fallback = content.innerHTML
-    const place = captureRangeIn(body)?.startContainer
-    if (place) nameFontIn(content, place, body)
+    if (caret) nameFontIn(content, caret.startContainer, body)
     removeIdleSpans(content)
     keepFirstNewlines(content)
     if (!document.execCommand('insertHTML', false, content.innerHTML)) insertHtmlAtCaret(body, fallback)
@@ -81,7 +83,6 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     removeLightInk(content)
     convertForeignNewlines(content, html, text)
     linkifyContainer(content)
-    addLineAfterBox(content, Boolean(editor.value && caret && isOnEmptyLine(caret, editor.value)))
     return content
   }
 
@@ -189,24 +190,6 @@ const holdsAll = (selection: Range, element: Element): boolean => {
     (!last || selection.comparePoint(last, last.data.trimEnd().length) === 0)
   )
 }
-
-/** Whoever types on would write into its last cell, quote or program, and find no line below it. */
-const addLineAfterBox = (content: HTMLElement, isOnOwnLine: boolean): void => {
-  let last = content.lastChild
-  while (last instanceof HTMLDivElement && !isBox(last)) last = last.lastChild
-  if (!(last instanceof HTMLElement && isBox(last))) return
-  // A single line becomes a part of the sentence around it.
-  const isBlock = matchesSelector(last, 'table') || last.querySelectorAll('br, div, p').length > 1
-  if (!isOnOwnLine && !isBlock) return
-  const line = document.createElement('div')
-  line.append(document.createElement('br'))
-  content.append(line)
-}
-
-/** A background that is still there has been painted. */
-const isBox = (element: HTMLElement): boolean =>
-  matchesSelector(element, 'blockquote, pre, table') ||
-  (matchesSelector(element, 'div, p') && getInlineStyle(element).backgroundColor !== '')
 
 /** Code and columns of plain text rest on their blanks, of which HTML shows one. */
 const keepIndentation = (content: HTMLElement): void => {

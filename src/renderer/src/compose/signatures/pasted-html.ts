@@ -10,6 +10,7 @@ import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import { convertForeignNewlines } from '#renderer/core/html/html-newlines.ts'
 import { scrubHtml } from '#renderer/core/html/scrub-html.ts'
 import { removeIdleSpans } from '../editor/idle-spans.ts'
+import { addLineAfterBox } from '../editor/line-after-box.ts'
 import { writeOutEmoji } from '../editor/pasted-emoji.ts'
 import { leavePageLayout } from '../editor/pasted-layout.ts'
 import { unmarkSignatures } from './signature-placement.ts'
@@ -33,5 +34,6 @@ export const cleanPastedHtml = (html: string, text: string, allowImages: boolean
   }
   removeIdleSpans(body)
   convertForeignNewlines(body, html, text)
+  addLineAfterBox(body, false)
   return normalizeEditorHtml(body.innerHTML)
 }
