@@ -134,6 +134,15 @@ test('the Enter that ends a composition makes no chip', async () => {
   expect(rows.to).toEqual([])
 })
 
+test('a row that is clicked during a composition leaves nothing of its text', async () => {
+  const { rows } = await showRows()
+  await cdp().send('Input.imeSetComposition', { text: 'mira', selectionStart: 4, selectionEnd: 4 })
+  await page.getByRole('option', { name: /Mira/ }).click()
+  await expect.element(input).toHaveFocus()
+  await userEvent.keyboard(`${A},`)
+  expect(rows.to).toEqual(['Mira Okafor <mira@x.test>', A])
+})
+
 test('suggestions are text, are picked by keys, leave out the chips, and keep their Escape to themselves', async () => {
   const { rows } = await showRows()
   const options = page.getByRole('option')
@@ -142,9 +151,11 @@ test('suggestions are text, are picked by keys, leave out the chips, and keep th
   expect(document.querySelector('img')).toBeNull()
   await userEvent.keyboard('{ArrowDown}{ArrowDown}')
   await expect.element(options.last()).toHaveAttribute('aria-selected', 'true')
-  await userEvent.keyboard('{ArrowUp}{Tab}')
+  await userEvent.keyboard('{ArrowUp}')
+  input.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', cancelable: true }))
   expect(rows.to).toEqual(['Mira Okafor <mira@x.test>'])
-  await expect.element(input).toHaveFocus()
+  // The next letter may come at once.
+  expect(document.activeElement).toBe(input.element())
 
   await userEvent.keyboard('mi+')
   await expect.poll(() => document.querySelector('.ac-mark')?.textContent).toBe('mi+')

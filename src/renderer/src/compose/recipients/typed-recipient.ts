@@ -90,10 +90,16 @@ export const useTypedRecipient = (row: TypingRow) => {
     0,
     { immediate: false },
   )
+  let isComposing = false
+  const onComposition = ({ type }: CompositionEvent) => {
+    isComposing = type !== 'compositionend'
+  }
   const pick = (suggestion: ContactSuggestion) => {
     blurCommit.stop()
     row.append([row.keepsNames() ? recipientFromSuggestion(suggestion) : suggestion.email])
     clear()
+    // What is typed next must find the focus here.
+    if (!isComposing) return focusInput()
     // Only losing the focus ends an input method's composition, which then writes its text once more.
     row.input()?.blur()
     refocus.start()
@@ -116,6 +122,7 @@ export const useTypedRecipient = (row: TypingRow) => {
     prefill,
     focusInput,
     onInput,
+    onComposition,
     onPaste,
     onFocus,
     onBlur,
