@@ -74,7 +74,7 @@ test.each<[string, VoiceMessage[], string[]]>([
     [HALF, WHOLE, insertion('Yes', '', '!'), FINISH],
     ['Yes', '!'],
   ],
-  ['nothing after a failure', [WHOLE, HALF, { type: 'error', message: 'broken' }], []],
+  ['what was understood before a failure', [HALF, { type: 'error', message: 'broken' }], ['I can']],
   ['nothing when nobody has spoken', [FINISH], []],
 ])('%s is inserted', async (_, messages, texts) => {
   await begin()

@@ -92,7 +92,8 @@ export const useVoiceInput = ({
         break
       case 'error':
         log.warn(`${logTag} voice error reason:${event.message}`)
-        cleanup()
+        // Nobody wants to say all of it again.
+        commit()
         showToast({ tone: 'error', text: t('aiWrite.voiceError'), logKey: 'aiWrite.voiceError' })
         break
     }
