@@ -157,6 +157,20 @@ test('a message becomes a template without its signature', async () => {
   expect(api.templateSnapshot().hasUnsavedImages).toBe(true)
 })
 
+test('an answer becomes a template without the mail that it answers', async () => {
+  const htmlBody = '<p>Question</p><img src="cid:logo">'
+  const api = await openComposer({
+    mode: 'reply',
+    originMail: exampleEmail('origin', 0, { accountId: GMAIL.id, htmlBody }),
+  })
+  expect(api.templateSnapshot().bodyHtml).toContain('Question')
+  await typeAtTop('Our hours are')
+  expect(api.templateSnapshot()).toMatchObject({
+    bodyHtml: '<div>Our hours are</div>',
+    hasUnsavedImages: false,
+  })
+})
+
 test("a template's pictures are shown again, and travel with the message", async () => {
   const api = await openComposer()
   const picture = (name: string) =>

@@ -1,14 +1,18 @@
 // Puts a saved template into the message, and makes one of the message.
 
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
+import { removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import { scrubHtml } from '#renderer/core/html/scrub-html.ts'
 import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
+import { OWN_CONTAINER_SELECTOR } from '#shared/mail/quote-markers.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { trimTrailingEmptyLines } from '../empty-lines.ts'
 import { PLAIN_TEXT_MARK } from '../format/clear-formatting.ts'
 import { CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, RELOAD_ATTRIBUTE } from '../pictures/image-marks.ts'
 import { mimeTypeFromFilename } from '../pictures/inline-images.ts'
+import { isNestedInQuoteRoot } from '../quote-boundary.ts'
 import { stripPromoSignature, stripSignature } from '../signatures/signature-placement.ts'
 import { templateBodyForInsert, templateBodyFromComposerHtml } from '../template-html.ts'
 import { parseForEditor } from './body-sync.ts'
@@ -65,14 +69,24 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
       outdateUndo = () => {}
     },
 
-    /** Without signature and promotional line. */
+    /** Without signature, promotional line and the mail that is answered. */
     templateSnapshot() {
       actions.syncBody()
       const text = stripSignature(stripPromoSignature(state.body.replaceAll(PLAIN_TEXT_MARK, '')))
-      const { html, hasUnsavedImages } = templateBodyFromComposerHtml(trimTrailingEmptyLines(text))
+      const { html, hasUnsavedImages } = templateBodyFromComposerHtml(
+        trimTrailingEmptyLines(withoutAnsweredMail(text)),
+      )
       return { subject: state.subject, bodyHtml: html, hasUnsavedImages }
     },
   }
+}
+
+/** Others would get it with the template. Alone, as in a mail that is passed on, it is what the user wants to keep. */
+const withoutAnsweredMail = (body: string): string => {
+  const root = parseCanonicalInert(body)
+  for (const quote of selectAll(root, OWN_CONTAINER_SELECTOR))
+    if (!isNestedInQuoteRoot(quote, root)) removeElement(quote)
+  return root.textContent.trim() || root.querySelector('img') ? root.innerHTML : body
 }
 
 const rangeAtStart = (body: HTMLElement): Range => {
