@@ -1,5 +1,6 @@
 import { findIana } from 'windows-iana'
 import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
+import { isValidTimeZone } from '#shared/calendar/zoned-time.ts'
 
 /** A name takes as long to look up as an event to read. */
 const places = new Map<string, string>()
@@ -19,10 +20,35 @@ const placeOfOffset = (name: string): string | undefined => {
   return PLACES_OF_OFFSETS.get(`${sign}${hours}:${minutes}`)
 }
 
+/** As Outlook's list of zones has it: "(UTC+01:00) Amsterdam, Berlin" or "(UTC-05:00) Eastern Time (US & Canada)". */
+const placeOfTitle = (name: string): string | undefined => {
+  const [, offset = '', title] = /^\((?:UTC|GMT)([+-]\d\d:\d\d)?\) *(.+)$/.exec(name) ?? []
+  if (!title) return undefined
+  const cities = title.split(/[,/]/).map(city => `/${city.trim().replaceAll(' ', '_')}`)
+  return (
+    Intl.supportedValuesOf('timeZone').find(zone => cities.some(city => zone.endsWith(city))) ??
+    findIana(title.replace(/ Time .*/, ' Standard Time'))[0] ??
+    placeOfOffset(`UTC${offset}`) ??
+    normalizeTimeZoneId(`UTC${offset}`)
+  )
+}
+
+/** Behind a path of the program that has written it, such as "/calendar.example/2021/Europe/Berlin". */
+const placeAtEnd = (name: string): string | undefined => {
+  const parts = name.split('/')
+  return [3, 2, 1].map(count => parts.slice(-count).join('/')).find(isValidTimeZone)
+}
+
 /** The zone by a name that `Intl` knows. Others write "W. Europe Standard Time", as Outlook does, or "GMT+8". */
 export const commonZoneName = (name: string): string => {
-  if (name.includes('/') || name === 'UTC') return name
-  const place = places.get(name) ?? findIana(name)[0] ?? placeOfOffset(name) ?? normalizeTimeZoneId(name)
+  if (/^\w+\/[\w+/-]+$/.test(name) || name === 'UTC') return name
+  const place =
+    places.get(name) ??
+    findIana(name)[0] ??
+    placeOfOffset(name) ??
+    placeOfTitle(name) ??
+    placeAtEnd(name) ??
+    normalizeTimeZoneId(name)
   if (place) places.set(name, place)
   return place || name
 }

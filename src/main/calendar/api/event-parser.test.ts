@@ -62,6 +62,18 @@ test.each([
     { startTime: '2024-05-03T03:30:00.000Z', timeZone: 'Asia/Kolkata' },
   ],
   [
+    'a clock time in a zone by its title in Outlook',
+    {
+      start_time: { dateTime: '2024-05-03T09:00:00', timeZone: '(UTC+01:00) Amsterdam, Berlin, Bern, Rom' },
+    },
+    { startTime: '2024-05-03T07:00:00.000Z', timeZone: 'Europe/Amsterdam' },
+  ],
+  [
+    'a clock time in a zone behind the path of a program',
+    { start_time: { dateTime: '2024-05-03T09:00:00', timeZone: '/calendar.example/2021/Europe/Berlin' } },
+    { startTime: '2024-05-03T07:00:00.000Z', timeZone: 'Europe/Berlin' },
+  ],
+  [
     'an instant beside a zone',
     { start_time: { datetime: '2024-05-03T08:00:00z', timezone: 'Europe/Berlin' } },
     { startTime: '2024-05-03T08:00:00.000Z', timeZone: 'Europe/Berlin' },
