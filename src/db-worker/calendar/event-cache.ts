@@ -78,13 +78,17 @@ const DELETE_UNLISTED = `
   WITH listed AS (
       SELECT value ->> 'accountId' AS account, lower(value ->> 'calendarId') AS calendar FROM json_each(:calendars)),
     events AS (
-      SELECT rowid AS event, lower(calendar_id) AS calendar,
-        CASE WHEN json_valid(payload) THEN payload ->> 'accountId' END AS account
-      FROM calendar_events)
+      SELECT rowid AS event, calendar_id, CASE WHEN json_valid(payload) THEN payload ELSE '{}' END AS payload
+      FROM calendar_events),
+    copies AS (
+      SELECT event, lower(calendar_id) AS calendar, payload ->> 'accountId' AS account FROM events
+      UNION ALL
+      SELECT event, lower(value ->> 'calendarId'), value ->> 'accountId'
+      FROM events, json_each(events.payload, '$.otherCopies'))
   DELETE FROM calendar_events WHERE rowid IN (
-    SELECT event FROM events
-    WHERE account IN (SELECT account FROM listed) AND calendar NOT IN ('primary', 'outlook_primary')
-      AND (account, calendar) NOT IN (SELECT account, calendar FROM listed))`
+    SELECT event FROM copies GROUP BY event HAVING min(coalesce(
+      account IN (SELECT account FROM listed) AND calendar NOT IN ('primary', 'outlook_primary')
+        AND (account, calendar) NOT IN (SELECT account, calendar FROM listed), 0)))`
 const WRITTEN_SINCE =
   'SELECT count(*) AS count FROM calendar_events WHERE platform = ? AND id = ? AND updated_at >= ?'
 

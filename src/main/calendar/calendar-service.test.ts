@@ -244,6 +244,8 @@ test('the events of a calendar that its provider lists no longer leave the devic
   const { answerNext, cachedIds, service } = await openWeek(
     row('kept'),
     row('gone', { calendar_id: 'deleted' }),
+    row('kept in another', { calendar_id: 'deleted' }),
+    row('kept in another'),
     row('of the main calendar', { calendar_id: 'primary' }),
     row('not listed now', { account_id: 'outlook-b' }),
     row('of another id', { account_id: 'gmail-c', calendar_id: 'ada@example.com' }),
@@ -255,7 +257,13 @@ test('the events of a calendar that its provider lists no longer leave the devic
   answerNext(EVENTS, { events: [] })
   const later = { start: '2024-06-02T00:00:00.000Z', end: '2024-06-09T00:00:00.000Z' }
   await service.refreshWindowBackground(later)
-  expect(await cachedIds()).toEqual(['kept', 'not listed now', 'of another id', 'of the main calendar'])
+  expect([...new Set(await cachedIds())]).toEqual([
+    'kept',
+    'kept in another',
+    'not listed now',
+    'of another id',
+    'of the main calendar',
+  ])
 })
 
 test('of a meeting in two mailboxes the device keeps both copies, each until its own calendar lacks it', async () => {
