@@ -54,6 +54,16 @@ test('marking twenty messages of two accounts read costs one request and one IMA
   expect(rows.map(({ unread }) => unread)).toEqual(Array(12).fill(false))
 })
 
+test('a selection moves without a new look at all folders for each message', async () => {
+  const { api, deliver, subjectsIn } = await openMailbox()
+  const items = [await deliver('one'), await deliver('two'), await deliver('three', { folder: 'Sent' })]
+  const lists = vi.spyOn(ImapFlow.prototype, 'list')
+  afterUse(() => lists.mockRestore())
+  await api.archiveBatch(items)
+  expect(await subjectsIn('Archive')).toEqual(['one', 'three', 'two'])
+  expect(lists.mock.calls.filter(([options]) => options?.statusQuery)).toHaveLength(1)
+})
+
 test('a message that has vanished does not fail its neighbours', async () => {
   const { api, other, deliver, list } = await openMailbox()
   const items = [await deliver('a'), await deliver('b'), await deliver('c')]

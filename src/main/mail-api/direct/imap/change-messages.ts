@@ -48,7 +48,7 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
   const interrupted = new InterruptedMoves()
 
   const runChange = <Result>(op: string, folder: string, change: (client: ImapFlow) => Promise<Result>) =>
-    context._run(op, folder, 'foreground', change).finally(context._invalidateFolders)
+    context._afterMailChange(context._run(op, folder, 'foreground', change))
 
   return {
     async mutate(refs, action, folderHint, destination, copyNotes) {

@@ -1,11 +1,20 @@
 // The folders of a mailbox, kept for a minute, and everything that is looked up in them.
 
 import type { ImapFlow, ListResponse } from 'imapflow'
-import { identityInFolder, messageIdentity } from '../message-ref.ts'
+import { identityInFolder, messageIdentity, messageRefPrefixOf } from '../message-ref.ts'
 import type { ImapFolder, MailPriority } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { folderRoleOwners, INBOX } from './folder-roles.ts'
 import type { FolderList, RunOperation } from './session-context.ts'
+
+type KnownFolders = Readonly<{
+  folders: readonly ImapFolder[]
+  takenAtMs: number
+  /** False once mail has changed here. The folders themselves are still the same then. */
+  hasPresentCounts: boolean
+  /** By what the ids of their messages have in common. To test an id against each folder takes long where there are hundreds. */
+  pathByRefPrefix: Map<string, string>
+}>
 
 const CACHE_TTL_MS = 60_000
 
@@ -18,7 +27,7 @@ const DEFAULT_NAME_BY_ROLE: ReadonlyMap<string, string> = new Map([
 ])
 
 export const createFolderList = (accountId: string, _run: RunOperation): FolderList => {
-  let cache: Readonly<{ folders: readonly ImapFolder[]; takenAtMs: number }> | undefined
+  let cache: KnownFolders | undefined
   let generation = 0
   const listInServerOrder = createOrderedListing()
 
@@ -27,13 +36,50 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     cache = undefined
   }
 
-  const folders = async (priority: MailPriority = 'foreground'): Promise<readonly ImapFolder[]> => {
-    if (cache && performance.now() - cache.takenAtMs < CACHE_TTL_MS) return cache.folders
+  /** For changes of a folder's mail. After one that has failed, the folder itself may be gone. */
+  const _afterMailChange = async <Result>(change: Promise<Result>): Promise<Result> => {
+    try {
+      const result = await change
+      generation++
+      cache &&= { ...cache, hasPresentCounts: false }
+      return result
+    } catch (error) {
+      _invalidateFolders()
+      throw error
+    }
+  }
+
+  const recallFolders = (): KnownFolders | undefined =>
+    cache && performance.now() - cache.takenAtMs < CACHE_TTL_MS ? cache : undefined
+
+  const listAnew = async (priority: MailPriority): Promise<KnownFolders> => {
     const generationAtStart = generation
     const entries = await _run('folders', undefined, priority, listInServerOrder)
-    const listed = entries.map(parseFolder)
-    if (generation === generationAtStart) cache = { folders: listed, takenAtMs: performance.now() }
+    const listed = {
+      folders: entries.map(parseFolder),
+      takenAtMs: performance.now(),
+      hasPresentCounts: true,
+      pathByRefPrefix: new Map(),
+    }
+    if (generation === generationAtStart) cache = listed
     return listed
+  }
+
+  const presentFolders = async (priority: MailPriority = 'foreground'): Promise<KnownFolders> => {
+    const known = recallFolders()
+    return known?.hasPresentCounts ? known : listAnew(priority)
+  }
+
+  const folders = async (priority?: MailPriority): Promise<readonly ImapFolder[]> =>
+    (await presentFolders(priority)).folders
+
+  /** Without new counts where it can: some servers have to be asked for them folder by folder. */
+  const findPath = async (
+    find: (known: KnownFolders) => string | undefined,
+    priority?: MailPriority,
+  ): Promise<string | undefined> => {
+    const known = recallFolders()
+    return (known && find(known)) ?? find(await presentFolders(priority))
   }
 
   const createFolder = async (name: string, parent?: string): Promise<string> => {
@@ -54,10 +100,16 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     folders,
     createFolder,
     _invalidateFolders,
+    _afterMailChange,
 
     async destination(role) {
       if (role === 'inbox') return INBOX
-      for (const [path, owned] of folderRoleOwners(await folders())) if (owned === role) return path
+      const ownerOf = ({ folders }: KnownFolders) =>
+        folderRoleOwners(folders)
+          .entries()
+          .find(([, owned]) => owned === role)?.[0]
+      const path = await findPath(ownerOf)
+      if (path !== undefined) return path
       const name = DEFAULT_NAME_BY_ROLE.get(role)
       if (!name) throw new NativeMailError('invalid_request', 'Unknown destination')
       return createFolder(name)
@@ -68,9 +120,17 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
         messageIdentity(accountId, folderHint, ref)
         return folderHint
       }
-      const folder = (await folders(priority)).find(({ path }) => identityInFolder(accountId, path, ref))
-      if (!folder) throw new NativeMailError('history_expired', 'Message folder is no longer available')
-      return folder.path
+      const prefix = messageRefPrefixOf(ref) ?? ref
+      const path = await findPath(
+        ({ folders, pathByRefPrefix }) =>
+          pathByRefPrefix.get(prefix) ??
+          folders.find(folder => identityInFolder(accountId, folder.path, ref))?.path,
+        priority,
+      )
+      if (path === undefined)
+        throw new NativeMailError('history_expired', 'Message folder is no longer available')
+      cache?.pathByRefPrefix.set(prefix, path)
+      return path
     },
   }
 }

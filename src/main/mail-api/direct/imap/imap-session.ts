@@ -33,8 +33,12 @@ export const createNativeImap = (
     connectImap({ credentials, poolStats: () => pool.stats(), onNeedsReauth }),
   )
   const _run = createTimedRun(pool, credentials.account_id)
-  const { _invalidateFolders, ...folderList } = createFolderList(credentials.account_id, _run)
-  const operations = createOperations({ credentials, _run, _invalidateFolders, ...folderList })
+  const { _invalidateFolders, _afterMailChange, ...folderList } = createFolderList(
+    credentials.account_id,
+    _run,
+  )
+  const context = { credentials, _run, _invalidateFolders, _afterMailChange, ...folderList }
+  const operations = createOperations(context)
   const dropFreeConnections = () => pool.dropFree()
   const smtp = createNativeSmtp({ credentials, dropFreeConnections, ...operations })
   return {

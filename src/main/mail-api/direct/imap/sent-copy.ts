@@ -17,14 +17,14 @@ export const sentCopies = (context: ImapContext): Pick<NativeImap, 'appendSent' 
   return {
     async appendSent(raw, messageId) {
       const folder = await context.destination('sent')
-      return context
-        ._run('append_sent', folder, 'foreground', async client => {
+      return context._afterMailChange(
+        context._run('append_sent', folder, 'foreground', async client => {
           await client.mailboxOpen(folder)
           if ((await findByMessageId(client, credentials, messageId)).length > 0) return 'existing'
           if (!(await client.append(folder, raw, ['\\Seen']))) throw refusalOf(client, 'Sent copy failed')
           return 'appended'
-        })
-        .finally(context._invalidateFolders)
+        }),
+      )
     },
 
     async findProviderSentCopy(probe) {

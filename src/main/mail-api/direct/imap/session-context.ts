@@ -16,8 +16,10 @@ export type RunOperation = <Result>(
 
 export type FolderList = Pick<NativeImap, 'folders' | 'createFolder' | 'destination' | 'resolveFolder'> &
   Readonly<{
-    /** After everything that may have changed the folders or their counts, also when it failed. */
+    /** After everything that may have changed the folders, also when it failed. */
     _invalidateFolders(): void
+    /** Takes every change of mail on the server, after which the folders have other counts. */
+    _afterMailChange<Result>(change: Promise<Result>): Promise<Result>
   }>
 
 /** What a session gives to each file of its operations. */
