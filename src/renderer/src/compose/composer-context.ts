@@ -147,6 +147,8 @@ export type AcceptedAiDraft = Readonly<{ aiHtml: string }>
 export type RecipientRow = Readonly<{
   flush(): void
   peekEmails(): string[]
+  /** What is typed there, if it holds no address. */
+  openName: string
   focusInput(): void
   /** Lets the suggestions search for a name. */
   prefill(text: string): void

@@ -240,6 +240,18 @@ test.each([
   },
 )
 
+test('a message waits for the person whose name is still being typed', async () => {
+  const { api, sends } = await showComposer({ prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] })
+  await typed.fill('Ada')
+  await api().send()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No contacts match “Ada”')
+  await expect.element(typed).toHaveFocus()
+  expect(sends).toEqual([])
+  await typed.fill('ada@mail.test')
+  await api().send()
+  expect(sends).toMatchObject([[{ to: ['cy@mail.test', 'ada@mail.test'] }]])
+})
+
 test('a reply to a group leaves without the pictures of the quoted post: a post can hold no files', async () => {
   const { api, sends } = await showComposer({
     mode: 'reply',

@@ -67,6 +67,17 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     }
   }
 
+  /** A name for which nobody was picked. The message would leave without that person, and the user believe otherwise. */
+  const stopAtOpenName = (): boolean => {
+    const row = RECIPIENT_FIELDS.map(field => composer.recipientRows[field].value).find(
+      candidate => candidate?.openName,
+    )
+    if (!row) return false
+    state.error = i18n.global.t('compose.recipientNoResults', { query: row.openName })
+    row.focusInput()
+    return true
+  }
+
   const consumeAiDraftBaseline = (): AcceptedAiDraft | null => {
     const accepted = state.aiDraftBaseline
     state.aiDraftBaseline = null
@@ -166,6 +177,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     untilSendEnds: (): Promise<Departure | null> => departure,
 
     async send(): Promise<void> {
+      if (stopAtOpenName()) return
       if (actions.sendCheckEnabled.value) await sendReviewed('send')
       else await sendNow(false)
     },
@@ -174,7 +186,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     checkMessage: (): Promise<void> => sendReviewed('check'),
 
     async scheduleSend(targetIso: string): Promise<void> {
-      if (actions.sendCheckBusy.value) return
+      if (actions.sendCheckBusy.value || stopAtOpenName()) return
       actions.sendCheck.cancel()
       actions.commitForSend()
       if (!canLeave()) return
