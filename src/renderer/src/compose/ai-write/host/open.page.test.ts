@@ -97,6 +97,25 @@ test('a paragraph selected by a triple click keeps the next one out of it', asyn
   expect(first?.nextSibling).toBe(composer.aiSession.anchorEl)
 })
 
+const SIGNED = '<div><br></div><div id="vedovud-signature">Ada</div>'
+const QUOTE = '<div class="gmail_quote">Question</div>'
+
+test.for([
+  ['an answer', 'reply', `<p>Yes</p>${SIGNED}${QUOTE}`, 'Yes'],
+  ['an answer without a signature', 'draft', `<p>Yes</p>${QUOTE}`, 'Yes'],
+  ['an answer that is not written yet', 'reply', SIGNED + QUOTE, ''],
+  ['a new message with a pasted mail', 'new', `<p>See:</p>${QUOTE}${SIGNED}`, 'See:Question'],
+] as const)(
+  'whoever selects all of %s has only their text rewritten, not signature and quote',
+  async ([, mode, html, selected]) => {
+    const { composer, editor, select } = await openComposer(html, { mode })
+    select([editor, 0], [editor, editor.childNodes.length])
+    composer.openAiWrite()
+    expect(composer.aiSession.savedRange?.toString()).toBe(selected)
+    expect(composer.aiSession.hasTextSelection).toBe(selected !== '')
+  },
+)
+
 test.for([
   ['reply', {}, true, 'auto_reply reply'],
   ['replyAll', {}, true, 'auto_reply reply_all'],

@@ -10,7 +10,10 @@ import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import { captureRangeIn, restoreSelection } from '../../editor/links.ts'
+import { findQuoteBoundary } from '../../quote-boundary.ts'
+import { ANY_SIGNATURE } from '../../signatures/signature-placement.ts'
 import { isInsideAiWriteAnchor } from '../marks.ts'
+import { showsSomething } from '../session/join-halves.ts'
 import type { AiWriteCommitIntent, AiWriteTrigger } from '../session/session-state.ts'
 import { resolveAiWriteMode } from './context.ts'
 
@@ -84,7 +87,10 @@ export const createAiWriteOpening = (
       if (!body || aiSession.isOpen || state.isSending) return
       if (trigger === 'toolbar') focusText({ preventScroll: true })
       const range = captureRangeIn(body)
-      if (range) leaveNextLine(range)
+      if (range) {
+        leaveNextLine(range)
+        leaveSignatureAndQuote(range, body, inputs.mode)
+      }
       state.aiDraftBaseline = null
       const selectionLength = range?.toString().length ?? 0
       const { placement } = open(trigger, range)
@@ -183,4 +189,32 @@ export const createAiWriteOpening = (
 const leaveNextLine = (range: Range): void => {
   while (!range.collapsed && range.endOffset === 0 && !range.endContainer.contains(range.startContainer))
     range.setEndBefore(range.endContainer)
+}
+
+/** Whoever selects the whole message means what they have written. The rest would go with it when the answer is accepted. */
+const leaveSignatureAndQuote = (range: Range, body: HTMLElement, mode: ComposerMode): void => {
+  const quote = findQuoteBoundary(body)
+  // A new message quotes only what the user has put there.
+  const isKept = quote && !(mode === 'new' && quote.kind === 'foreign_container')
+  for (const kept of [...(isKept ? [quote.element] : []), ...body.querySelectorAll(ANY_SIGNATURE)]) {
+    const place = new Range()
+    place.setStartBefore(kept)
+    const isBetween =
+      range.compareBoundaryPoints(Range.START_TO_START, place) < 0 &&
+      range.compareBoundaryPoints(Range.START_TO_END, place) > 0
+    if (!isBetween) continue
+    range.setEndBefore(kept)
+    leaveEmptyLines(range)
+  }
+}
+
+const leaveEmptyLines = (range: Range): void => {
+  while (!range.collapsed && range.endOffset > 0) {
+    const { endContainer, endOffset } = range
+    const last = new Range()
+    last.setStart(endContainer, endOffset - 1)
+    last.setEnd(endContainer, endOffset)
+    if (showsSomething(last.cloneContents())) return
+    range.setEnd(endContainer, endOffset - 1)
+  }
 }
