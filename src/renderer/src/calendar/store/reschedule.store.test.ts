@@ -132,9 +132,11 @@ test('what cannot be moved is not sent', async () => {
 test.each([
   ['google', 'Europe/Berlin', 'Europe/Berlin'],
   ['outlook', 'Europe/Berlin', 'UTC'],
-])('an event of %s keeps the zone in which it repeats', async (platform, timezone, sent) => {
-  const { main, row, moveTo } = await openMoves({ platform, timezone })
-  expect(await moveTo(12, { ...row(), timeZone: timezone })).toBe('ok')
+  // Servers refuse a zone that only the program knows with which the event was made.
+  ['google', 'Customized Time Zone', 'UTC'],
+])('an event of %s in %s is moved in %s', async (platform, timeZone, sent) => {
+  const { main, row, moveTo } = await openMoves({ platform })
+  expect(await moveTo(12, { ...row(), timeZone })).toBe('ok')
   expect(main.calendar.callsOf('updateEvent')).toEqual([expect.objectContaining({ timezone: sent })])
 })
 

@@ -3,6 +3,7 @@
 import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import type { CalendarEvent, RecurringScope } from '#shared/types/calendar-event.ts'
 import { resolveEventPermissions } from '../event/event-permissions.ts'
 import type { CalendarContext } from './context.ts'
@@ -65,7 +66,9 @@ export const reschedule = (
       const times: PendingTimes = { startTime, endTime, isAccepted: false }
       setPendingTimes(keys, () => times)
       // A series must keep the zone in which it repeats, or a change of the clocks moves its later dates.
-      const timezone = (source !== 'outlook' && event.timeZone) || 'UTC'
+      const isOneDate = (editScope ?? 'single') === 'single'
+      const zone = isOneDate ? normalizeTimeZoneId(event.timeZone) : event.timeZone
+      const timezone = (source !== 'outlook' && zone) || 'UTC'
       const answer = await actions.writeEvent(event, { startTime, endTime, timezone, etag, editScope })
       if (!answer.success) log.warn(`[useCalendar] reschedule_failed id:${id} platform:${source}`)
       const outcome = answer.success ? 'ok' : 'failed'
