@@ -102,6 +102,13 @@ test('typed text becomes chips at a separator, Enter, a flush and the loss of fo
   await expect.poll(() => rows.to.slice(3)).toEqual(['d@x.test', 'e@x.test'])
   await expect.element(input).toHaveValue('')
 
+  await input.fill('mir')
+  await expect.element(page.getByRole('option')).toBeVisible()
+  input.element().blur()
+  await expect.element(page.getByRole('option')).not.toBeInTheDocument()
+  await expect.element(input).toHaveValue('mir')
+  await input.fill('')
+
   // A key that is held to clear the text takes no recipient along.
   await input.click()
   await userEvent.keyboard('ab{Backspace>4/}')

@@ -468,6 +468,17 @@ test("guests join somebody else's meeting, also one whose address is only half a
   expect(server.confirmed).toMatchObject([{ attendees: ['zoe@example.com'] }])
 })
 
+test('an event waits for the guest whose name is still being typed', async () => {
+  const { server } = await openCard({ event: CREATE })
+  const guests = page.getByRole('combobox', { name: 'Add guests' })
+  await guests.fill('Zoe')
+  await create.click()
+  await expect.element(failure).toHaveTextContent('No contacts match “Zoe”')
+  await guests.fill('zoe@example.com')
+  await create.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ attendees: ['zoe@example.com'] }])
+})
+
 test('a forward of the assistant has no field but that of the guests, and leads to its event once it is done', async () => {
   const values = { action: 'forward', provider: 'google', 'event-id': 'event', attendees: 'zoe@example.com' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)

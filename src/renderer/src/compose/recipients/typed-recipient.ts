@@ -52,7 +52,12 @@ export const useTypedRecipient = (row: TypingRow) => {
     row.append(pendingEntries.value)
     clear()
   }
-  const blurCommit = useTimeoutFn(flush, BLUR_COMMIT_MS, { immediate: false })
+  /** A name for which nobody was picked yet stays: it is no recipient, and the user may think that it is. */
+  const leave = () => {
+    if (pendingEntries.value.length > 0 || !hasPendingInput.value) flush()
+    else showsSuggestions.value = false
+  }
+  const blurCommit = useTimeoutFn(leave, BLUR_COMMIT_MS, { immediate: false })
 
   const onInput = () => {
     const typed = row.input()?.value ?? ''
