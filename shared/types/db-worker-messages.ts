@@ -36,4 +36,6 @@ export type DbWorkerEvent = Readonly<{ kind: 'event' }> &
     | Readonly<{ event: 'ready' }>
     | Readonly<{ event: 'log'; level: keyof Log; args: readonly [line: string, error?: unknown] }>
     | Readonly<{ event: 'emails-written' }>
+    /** The next opening begins a fresh file, with what only the damaged one had. */
+    | Readonly<{ event: 'damaged' }>
   )

@@ -8,6 +8,8 @@ export type FileStore = Readonly<{
   open(userId: string): void | Promise<void>
   close(): void | Promise<void>
   deleteDatabase(): void | Promise<void>
+  /** Hears of each operation that has failed. True once, when the file has to be opened anew. */
+  noticeDamage?(error: unknown): boolean
 }>
 
 export type StoreSurroundings = Readonly<{

@@ -12,7 +12,7 @@ import { createQueries } from './core/queries.ts'
 import { OFFLINE_STORAGE_CONFIG } from './core/storage-config.ts'
 import type { FolderResolver, StoreContext, StoreTime } from './core/store-context.ts'
 import { emptyJournal } from './file/checkpoint.ts'
-import { damagedCopyOf, removeDatabase } from './file/damaged-file.ts'
+import { damagedCopyOf, hasDamagedPages, isDamage, putAside, removeDatabase } from './file/damaged-file.ts'
 import { openDatabase } from './file/open-database.ts'
 import { OpenFile } from './file/open-file.ts'
 import { forgetSnoozeAnswer } from './folders/sync-state.ts'
@@ -30,6 +30,8 @@ export class SQLiteStorage implements FileStore {
   #userId: string | undefined
   #path: string | undefined
   #folderResolver: FolderResolver | undefined
+  /** Nothing until an operation has failed on it. */
+  #isDamaged: boolean | undefined
 
   constructor(surroundings: StoreSurroundings, time: StoreTime = SYSTEM_TIME) {
     this.#surroundings = surroundings
@@ -74,6 +76,18 @@ export class SQLiteStorage implements FileStore {
       this.#warn('close-time wal_checkpoint failed', error)
     }
     file?.close()
+    try {
+      if (file && this.#isDamaged) putAside(file.path)
+    } catch (error) {
+      this.#warn('Damaged database stays in its place', error)
+    }
+    this.#isDamaged = undefined
+  }
+
+  noticeDamage(error: unknown): boolean {
+    if (!this.#file || this.#isDamaged !== undefined || !isDamage(error)) return false
+    this.#isDamaged = hasDamagedPages(this.#file.connection)
+    return this.#isDamaged
   }
 
   deleteDatabase(): void {

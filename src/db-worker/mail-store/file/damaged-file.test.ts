@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { type DatabaseThread, startDatabaseThread } from '#tests/support/database-thread.ts'
 import { dieWhileOpening } from '../../fixtures/die-while-opening.ts'
 import { insertRow, writeEarlierDatabase } from '../../fixtures/earlier-database.ts'
@@ -84,12 +84,17 @@ const rescued = () => ({
 
 const PAGE_BYTES = 4_096
 
-/** Zeros where the disk has lost a page in the midst of the messages, and the end is missing. */
-const cutOff = (): void => {
+/** Zeros where the disk has lost a page in the midst of the messages. */
+const losePage = (): void => {
   const bytes = readFileSync(path)
   const lostPage = Math.floor(bytes.indexOf('wordm500') / PAGE_BYTES)
-  bytes.fill(0, lostPage * PAGE_BYTES, (lostPage + 1) * PAGE_BYTES)
-  writeFileSync(path, bytes.subarray(0, Math.floor(bytes.length * 0.97)))
+  writeFileSync(path, bytes.fill(0, lostPage * PAGE_BYTES, (lostPage + 1) * PAGE_BYTES))
+}
+
+/** The end is missing too. */
+const cutOff = (): void => {
+  losePage()
+  truncateSync(path, Math.floor(statSync(path).size * 0.97))
 }
 
 const changeDefinition = (text: string, damaged: string) => (): void =>
@@ -152,6 +157,22 @@ test.each([
 
   await thread.store.deleteDatabase()
   expect(readdirSync(dirname(path))).toEqual([])
+})
+
+test('damage that shows only when mail is read is told once, and mended by the next opening', async () => {
+  losePage()
+  const onLost = vi.fn()
+  thread.client.onLost(onLost)
+  await thread.store.open('ada')
+  for (const id of ['m500', 'm501', 'm500'])
+    await expect(thread.store.getEmail(id)).rejects.toThrow('malformed')
+  await thread.store.countEmails({ accountId: 'gmail-a', folderId: 'F' })
+  expect([onLost.mock.calls.length, existsSync(copy)]).toEqual([1, false])
+
+  await thread.store.close()
+  await thread.store.open('ada')
+  expect(rescued()).toEqual(ALL)
+  expect(thread.valuesOf('ada', 'PRAGMA integrity_check')).toEqual(['ok'])
 })
 
 test('a process that is killed while it puts the file aside leaves the rest to the next one', async () => {

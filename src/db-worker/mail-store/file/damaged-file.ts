@@ -1,6 +1,7 @@
 // A database that SQLite cannot read is put aside under one fixed name, and the user goes on with a fresh one.
 
 import { existsSync, renameSync, rmSync } from 'node:fs'
+import type { DatabaseSync } from 'node:sqlite'
 import { sqliteErrorCode } from '../../sqlite-error-code.ts'
 
 const SQLITE_CORRUPT = 11
@@ -14,6 +15,21 @@ export const isDamage = (error: unknown): boolean => {
   if (error instanceof DamagedDefinitionsError) return true
   const code = sqliteErrorCode(error) ?? 0
   return code === SQLITE_NOTADB || (code & 0xff) === SQLITE_CORRUPT
+}
+
+/**
+ * Looks at every page of the tables and their indexes. Leaves out whether the text index fits its mail, which would take
+ * minutes.
+ */
+export const hasDamagedPages = (connection: DatabaseSync): boolean => {
+  try {
+    const findDamage = `SELECT 1 FROM sqlite_schema, pragma_quick_check(name)
+      WHERE type = 'table' AND rootpage > 0 AND quick_check <> 'ok'`
+    return connection.prepare(findDamage).get() !== undefined
+  } catch (error) {
+    if (isDamage(error)) return true
+    throw error
+  }
 }
 
 export const damagedCopyOf = (path: string): string => path.replace(/\.db$/, '.damaged.db')

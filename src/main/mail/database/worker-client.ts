@@ -124,7 +124,7 @@ export class DbWorkerClient {
     this.#reopened = listener
   }
 
-  /** Called when the thread has died too often: from then on every call fails, and only a new client helps. */
+  /** Called when the thread has died too often, or the file is damaged: calls fail, and only a new client helps. */
   onLost(listener: () => void): void {
     this.#lost = listener
   }
@@ -182,6 +182,10 @@ export class DbWorkerClient {
         return
       case 'log':
         this.#log[event.level](...event.args)
+        return
+      case 'damaged':
+        this.#log.error('[DbClient] the database is damaged')
+        this.#lost?.()
         return
       case 'emails-written':
         for (const listener of this.#emailsWrittenListeners) this.#notify(listener)

@@ -136,7 +136,10 @@ const openDatabase = async (mailbox: MailboxContext, userId: string) => {
     void passSnoozeGateOn(mailbox, stores.storage)
     return mailbox.opsService?.recoverAfterRestart()
   })
-  dbWorker.onLost(() => mailbox.onDatabaseLost?.(userId))
+  const { signal } = mailbox.closing
+  dbWorker.onLost(() => {
+    if (!signal.aborted) mailbox.onDatabaseLost?.(userId)
+  })
   await stores.storage.open(userId)
   void passSnoozeGateOn(mailbox, stores.storage)
   return stores
