@@ -15,6 +15,10 @@ test.each([
   ['Join now<https://teams.example/l/1>', 'Join now<https://teams.example/l/1>'],
   ['<o:p>one</o:p><!-- x --> two<?xml x?>', 'one two'],
   [
+    '<html><head><STYLE type="text/css"><!-- P {margin:0} --></STYLE><title>Invitation</title></head><p>one</p><style>two',
+    'one\ntwo',
+  ],
+  [
     '&#65;&amp;&lt;b&gt; it&#x27;s &AMP;lt; &unknown; &constructor;',
     "A&<b> it's &lt; &unknown; &constructor;",
   ],
@@ -29,6 +33,7 @@ test.each([
 test('a long description of tags that nothing closes holds nobody up', () => {
   const hostile = '<br <p '.repeat(100_000)
   expect(stripHtmlDescription(hostile)).toBe(hostile.trim())
+  expect(stripHtmlDescription('<style>'.repeat(100_000))).toBeUndefined()
 })
 
 test('a formatted description counts only when it shows more than the markup of the plain one', () => {

@@ -14,6 +14,9 @@ const BLOCK_TAG =
   /<\/?(?:address|article|blockquote|center|dd|div|dl|dt|footer|form|h[1-6]|header|hr|li|main|ol|p|pre|section|table|tbody|td|tfoot|th|thead|tr|ul)(?=[\s/>])[^<>]*>/gi
 /** "<anna@nordkai.example>", "<https://…>" and "< 5" are none: plain descriptions are full of them. */
 const TAG_START = /<(?:[!?]|\/?[a-z][\w-]*(?::[a-z][\w-]*)?[\s/>])/gi
+/** Their text is no part of the description: Outlook begins each with a style sheet. */
+const HIDDEN_START = /<(?:style|script|title)[\s>]/iy
+const HIDDEN_END = /<\/(?:style|script|title)>/gi
 /** Break characters with all blanks behind them. The no-break space is text: some editors write empty lines with it. */
 const BREAK_RUN = new RegExp(`([${BREAK}${BLOCK}\\n](?:[${BREAK}${BLOCK}]|[^\\S\\u00A0])*)`)
 
@@ -28,12 +31,18 @@ export const stripHtmlDescription = (source: string | undefined): string | undef
 const stripTags = (text: string): string => {
   const kept: string[] = []
   let position = 0
+  let mayHide = true
   for (const { index } of text.matchAll(TAG_START)) {
     if (index < position) continue
     const close = text.indexOf('>', index)
     if (close < 0) break
     kept.push(text.slice(position, index))
     position = close + 1
+    HIDDEN_START.lastIndex = index
+    if (!mayHide || !HIDDEN_START.test(text)) continue
+    HIDDEN_END.lastIndex = position
+    mayHide = HIDDEN_END.test(text)
+    if (mayHide) position = HIDDEN_END.lastIndex
   }
   return kept.join('') + text.slice(position)
 }
