@@ -27,8 +27,7 @@ export const hasDamagedPages = (connection: DatabaseSync): boolean => {
       WHERE type = 'table' AND rootpage > 0 AND quick_check <> 'ok'`
     return connection.prepare(findDamage).get() !== undefined
   } catch (error) {
-    if (isDamage(error)) return true
-    throw error
+    return isDamage(error)
   }
 }
 
