@@ -91,8 +91,8 @@ test('names the members for a fetch, an undo and a change on the server', () => 
     new Map([['imap:v2:2', ['INBOX', 'Work']]]),
   )
 
-  for (let day = 10; day < 130; day++) put(`imap:v2:${day}`, day)
-  expect(mail.listThreadActionMemberIds('a', 't', 'INBOX')).toHaveLength(122)
+  for (let day = 10; day < 410; day++) put(`imap:v2:${day}`, day)
+  expect(mail.listThreadActionMemberIds('a', 't', 'INBOX')).toHaveLength(402)
   expect(mail.listThreadMemberIds('a', 't')).toHaveLength(100)
 })
 

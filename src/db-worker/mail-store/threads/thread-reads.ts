@@ -30,8 +30,6 @@ import {
 } from '../lists/list-statements.ts'
 
 const THREAD_MEMBER_LIMIT = 100
-/** One command to an IMAP server names them all, and servers cut off longer ones. */
-const CHANGED_MEMBER_LIMIT = 350
 
 export type ThreadView = Readonly<{
   includeTrash?: boolean
@@ -152,7 +150,7 @@ export const threadReads = (store: StoreContext) => {
       accountId: string,
       threadId: string,
       folderId: string,
-      limit = CHANGED_MEMBER_LIMIT,
+      limit = Number.MAX_SAFE_INTEGER,
       seenUpTo = Infinity,
     ): readonly string[] =>
       memberIds(

@@ -79,6 +79,18 @@ test('without MOVE a message is copied, and only its own UID is expunged', async
   expect(sent(/COPY|EXPUNGE/)).toEqual(['UID COPY 5 Old', 'UID EXPUNGE 5'])
 })
 
+test('a long conversation moves as a whole, in commands that no server cuts off', async () => {
+  const { imap, server, sent, ref } = await openScriptedImap({}, ['MOVE'])
+  const uids = Array.from({ length: 400 }, (_, n) => 2 * n + 1)
+  scriptInbox(server, uids)
+  server.answer(/^UID MOVE/, ['OK Done'])
+  const ids = uids.map(uid => ref(uid))
+  expect(await imap.mutate(ids, 'move', 'INBOX', 'Old')).toHaveLength(400)
+  const sets = sent(/^UID MOVE/).map(command => command.split(' ')[2]?.split(','))
+  expect(sets.map(set => set?.length)).toEqual([350, 50])
+  expect(sets.flat().map(Number)).toEqual(uids)
+})
+
 test.each([
   ["the destination's", 77, 'OK Done', 77],
   ["the source's", 1, 'OK Done', 77],

@@ -15,7 +15,7 @@ import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
 import { searchUids, searchUidsByRange } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
 import { deleteForGood, type FlagChange, offers, storeFlag } from './uid-commands.ts'
-import { formatUidSet, splitUidSets } from './uid-sets.ts'
+import { splitUidSets } from './uid-sets.ts'
 
 /** The messages of one folder. */
 type Group = Readonly<{
@@ -177,9 +177,13 @@ const moveGroup = async (client: ImapFlow, group: Group, target: string): Promis
   const { accountId, validity, messages } = group
   if (!offers(client, 'MOVE') && !offers(client, 'UIDPLUS'))
     throw new NativeMailError('unsupported', 'Safe message move requires MOVE or UIDPLUS')
-  const answer = await client.messageMove(formatUidSet(uidsOf(group)), target, { uid: true })
-  if (!answer) throw refusalOf(client, 'IMAP move failed')
-  const newIds = await findDestinationIds(client, { accountId, target, sourceValidity: validity }, answer)
+  const newIds = new Map<number, string>()
+  for (const set of splitUidSets(uidsOf(group))) {
+    const answer = await client.messageMove(set, target, { uid: true })
+    if (!answer) throw refusalOf(client, 'IMAP move failed')
+    const moved = await findDestinationIds(client, { accountId, target, sourceValidity: validity }, answer)
+    for (const [uid, id] of moved) newIds.set(uid, id)
+  }
   return messages.map(({ ref, uid }) => {
     const destinationId = newIds.get(uid)
     return {

@@ -3,8 +3,6 @@
 /** Servers cut off long command lines, some at 8 KB. So many UIDs of ten digits stay below that. */
 const MAX_RUNS_PER_COMMAND = 350
 
-export const formatUidSet = (uids: readonly number[]): string => formatRuns(uids).join(',')
-
 /** For lists of any length: one set for each command. */
 export const splitUidSets = (uids: readonly number[]): readonly string[] =>
   chunksOf(formatRuns(uids), MAX_RUNS_PER_COMMAND).map(runs => runs.join(','))
