@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseCsv } from './parse-csv.ts'
+import { findDelimiter, parseCsv } from './parse-csv.ts'
 
 test.each([
   ['a,"b, c",d\n1,2', ['a', 'b, c', 'd'], [['1', '2']]],
@@ -14,4 +14,14 @@ test.each([
     header: header.map(cell => cell.replaceAll(',', '\t')),
     rows: rows.map(row => row.map(cell => cell.replaceAll(',', '\t'))),
   })
+})
+
+test.each([
+  ['Name;Betrag\r\nMüller;12,50', ';'],
+  ['"Name, Ort";Betrag\n', ';'],
+  ['Name,"Ort; Land"\n', ','],
+  ['Notes; more,Sum\n', ','],
+  ['Name', ','],
+])('the cells of %j are divided by "%s"', (text, delimiter) => {
+  expect(findDelimiter(text)).toBe(delimiter)
 })

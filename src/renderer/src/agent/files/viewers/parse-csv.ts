@@ -4,6 +4,12 @@ export type CsvTable = Readonly<{
   rows: readonly (readonly string[])[]
 }>
 
+/** Where the comma stands in numbers, spreadsheets write semicolons between the cells. */
+export const findDelimiter = (text: string): ',' | ';' => {
+  const firstLine = /^.*/.exec(text)?.[0].replace(/"[^"]*"/g, '') ?? ''
+  return firstLine.includes(';') && !firstLine.includes(',') ? ';' : ','
+}
+
 export const parseCsv = (text: string, delimiter: string): CsvTable => {
   const rows: string[][] = []
   let row: string[] = []
