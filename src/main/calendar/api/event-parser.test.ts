@@ -83,6 +83,17 @@ test.each([
     { start: { date: '2024-05-03' }, start_time: null, end_time: { date: '2024-05-04' } },
     { startTime: '2024-05-03T00:00:00', endTime: '2024-05-04T00:00:00', allDay: true },
   ],
+  ['no end', { end_time: null }, { endTime: '2024-05-03T09:00:00.000Z' }],
+  [
+    'whole days that end before they begin',
+    { start_time: { date: '2024-05-31' }, end_time: { date: '2024-05-30' } },
+    { startTime: '2024-05-31T00:00:00', endTime: '2024-06-01T00:00:00', allDay: true },
+  ],
+  [
+    'a whole day and no end',
+    { start_time: { date: '2024-05-31' }, end_time: undefined },
+    { startTime: '2024-05-31T00:00:00', endTime: '2024-06-01T00:00:00', allDay: true },
+  ],
   ['an unknown zone', { start_time: { dateTime: '2024-05-03T09:00:00', timeZone: 'Mars/Olympus' } }, null],
   ['a time that is none', { end_time: 'later' }, null],
   ['a date that is none', { end_time: { date: 'tomorrow' } }, null],

@@ -52,8 +52,11 @@ export const parseCalendarEvent = (raw: unknown): CalendarEvent | null => {
   if (!isRecord(raw)) return null
   const id = textAt(raw, 'id', 'event_id')
   const start = isoFromBlock(raw.start_time) ?? isoFromBlock(raw.start)
-  const end = isoFromBlock(raw.end_time) ?? isoFromBlock(raw.end)
-  if (!id || !start || !end) return null
+  if (!id || !start) return null
+  const hasEnd = (raw.end_time ?? raw.end ?? null) !== null
+  const given = hasEnd ? (isoFromBlock(raw.end_time) ?? isoFromBlock(raw.end)) : start
+  if (!given) return null
+  const end = start.allDay && given.time <= start.time ? dayAfter(start) : given
 
   const source = parseSource(raw.platform) ?? parseSource(raw.calendar_provider) ?? 'google'
   const plainSource = textAt(raw, 'description_plain', 'description')
@@ -142,6 +145,12 @@ const isoFromBlock = (value: unknown): TimeValue | null => {
   } catch {
     return null
   }
+}
+
+/** Some feeds let a whole day end with itself, or name no end. */
+const dayAfter = ({ time }: TimeValue): TimeValue => {
+  const next = Temporal.PlainDate.from(time.slice(0, 'YYYY-MM-DD'.length)).add({ days: 1 })
+  return { time: `${next}T00:00:00`, allDay: true }
 }
 
 /** Without a zone the text is a wall-clock time of whoever looks at it, and stays one. */
