@@ -72,6 +72,14 @@ test.each([
   expect(getComputedStyle(page.querySelector('p') as Element).direction).toBe(expected)
 })
 
+test('a long table of numbers is looked through once for the direction of its quote', () => {
+  const numbers = `<table>${'<tr><td>12.50</td></tr>'.repeat(2000)}</table>`
+  const directionOf = (word: string) =>
+    parseCanonicalInert(buildReplyHtml({ htmlBody: numbers + word })).querySelector('[dir]:has(table)')
+  expect(directionOf('Total')).toHaveProperty('dir', 'ltr')
+  expect(directionOf('סך הכל')).toHaveProperty('dir', 'rtl')
+})
+
 test('the header names what the message has, as text', () => {
   const [markup, longWord] = ['<img src=x onerror=alert(1)>', 'w'.repeat(10_000)]
   const html = buildReplyHtml({

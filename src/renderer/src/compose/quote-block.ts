@@ -6,6 +6,7 @@ import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
 import { sanitizeQuotedContent } from '#renderer/core/html/quoted-html.ts'
 import { REFERENCE_MESSAGE_CLASS } from '#renderer/core/html/scoped-styles.ts'
+import { findTextDirection } from '#renderer/core/html/text-direction.ts'
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
 import { escapeHtml, isPlainTextContent, plainBodyToHtml } from '#shared/mail/plain-html.ts'
@@ -100,7 +101,7 @@ const buildContainer = (header: string, body: string): string =>
     buildPart('direction:ltr', ''),
     `<div style="${SEPARATOR_STYLE}">${buildPart(HEADER_STYLE, header)}</div>`,
     // As in the reader, the text decides on its direction, and not the answer above it.
-    `<div class="${REFERENCE_MESSAGE_CLASS}" style="${BODY_STYLE}" dir="auto">${body}</div>`,
+    `<div class="${REFERENCE_MESSAGE_CLASS}" style="${BODY_STYLE}" dir="${findTextDirection(body)}">${body}</div>`,
     '</div>',
   ].join('')
 

@@ -17,3 +17,12 @@ test('a newsletter of the usual width fits beside the list, also while its pictu
   expect(root()?.scrollHeight).toBeGreaterThan(80)
   expect(root()?.scrollWidth).toBe(root()?.clientWidth)
 })
+
+test.each([
+  ['Total', 'ltr'],
+  ['סך הכל', 'rtl'],
+])('a long table of numbers above “%s” is looked through once for its direction', async (word, direction) => {
+  const htmlBody = `<table>${'<tr><td>12.50</td></tr>'.repeat(2000)}</table><p>${word}</p>`
+  showComponent(EmailBodyFrame, { htmlBody })
+  await expect.poll(() => document.querySelector('iframe')?.contentDocument?.body?.dir).toBe(direction)
+})

@@ -4,6 +4,7 @@ import { applyDarkModeRewrite } from '#renderer/core/html/dark-mode.ts'
 import { disarmMarkup } from '#renderer/core/html/disarm-markup.ts'
 import type { EmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { OWN_MENTION_ATTRIBUTE } from '#renderer/core/html/mentions.ts'
+import { findTextDirection } from '#renderer/core/html/text-direction.ts'
 import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
 
 /** The id of the `body`. A mail could close any other element early, and its own ids all come later. */
@@ -26,6 +27,7 @@ export type FrameDocument = Readonly<{ html: string; blocked: boolean }>
 export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): FrameDocument => {
   const { bodyContent, blocked } = buildEmailBodyContent(options)
   const themed = look.theme === 'dark' ? applyDarkModeRewrite(bodyContent, look.colors) : bodyContent
+  const content = disarmMarkup(themed)
   const html = [
     // With an id of its own the root takes none from an `html` tag of the mail.
     `<!doctype html><html id="vdv-frame-root" data-theme="${look.theme}"><head>`,
@@ -35,7 +37,7 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
     '<meta name="referrer" content="no-referrer">',
     `<style>@layer ${FRAME_LAYER} {${buildBaseStyles(look)}}</style>`,
     // No closing tags follow: they would complete a tag that the mail left open.
-    `</head><body id="${BODY_ROOT_ID}" dir="auto">${disarmMarkup(themed)}`,
+    `</head><body id="${BODY_ROOT_ID}" dir="${findTextDirection(content)}">${content}`,
   ].join('')
   return { html, blocked }
 }

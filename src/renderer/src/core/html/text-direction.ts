@@ -1,0 +1,15 @@
+import { matchesSelector } from './dom-access.ts'
+
+const SHORT_TEXT_LENGTH = 30_000
+
+/**
+ * A value for `dir`. With "auto" the browser looks for the first letter anew after each element that it parses: when
+ * thousands come before it, as in a table of numbers, the window would stand still for seconds.
+ */
+export const findTextDirection = (html: string): 'auto' | 'ltr' | 'rtl' => {
+  if (html.length < SHORT_TEXT_LENGTH) return 'auto'
+  const element = document.implementation.createHTMLDocument('').createElement('div')
+  element.innerHTML = html
+  element.dir = 'auto'
+  return matchesSelector(element, ':dir(rtl)') ? 'rtl' : 'ltr'
+}
