@@ -139,6 +139,21 @@ test('a conversation moves with the members that are named, or else with those o
   expect(await subjectsIn('Junk')).toEqual(['own'])
 })
 
+test('a conversation moves without the member that another device has just deleted', async () => {
+  const { api, accountId, deliver, subjectsIn } = await openMailbox()
+  const [root, gone, last] = [
+    await deliver('root'),
+    await deliver('gone', { answers: 'root' }),
+    await deliver('last', { answers: 'root' }),
+  ]
+  await api.deleteEmail({ ...gone, folderWellKnownName: 'trash' })
+  const memberIds = [root, gone, last].map(({ emailId }) => emailId)
+  const thread = { accountId, threadId: (await api.readEmail(root)).threadId ?? '' }
+  const moves = await api.threadArchive({ ...thread, sourceFolderId: 'INBOX', memberIds })
+  expect(await subjectsIn('Archive')).toEqual(['last', 'root'])
+  expect(moves.map(({ sourceId }) => sourceId).sort()).toEqual(memberIds.toSorted())
+})
+
 test('marking a folder read leaves mail unread that came after the click', async () => {
   const { api, accountId, deliver, list } = await openMailbox()
   const clickedAt = Date.now() - 3_600_000

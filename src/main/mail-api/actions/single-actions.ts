@@ -72,9 +72,12 @@ export const singleActions = (api: MailApi) => {
       member_ids: memberIds.length > 0 ? memberIds : undefined,
       source_folder_id: source,
     }
-    return _simpleAction(api, THREAD_ACTION_PATH, body, action, async imap =>
-      imap.mutate(await findMembers(imap, params, source), mutation, source, folderId, params.copyNotes),
-    )
+    return _simpleAction(api, THREAD_ACTION_PATH, body, action, async imap => {
+      const members = await findMembers(imap, params, source)
+      return movePresent(imap, members, source, ids =>
+        imap.mutate(ids, mutation, source, folderId, params.copyNotes),
+      )
+    })
   }
 
   return {
@@ -182,4 +185,24 @@ const findMembers = async (
   const members = await imap.thread(threadId, sourceFolder)
   if (members.length === 0) throw new NativeMailError('not_found', 'The mail conversation is unavailable')
   return members.map(({ id }) => id)
+}
+
+/** One that another device has just deleted or moved does not keep the others of its conversation. */
+const movePresent = async (
+  imap: NativeImap,
+  members: readonly string[],
+  folder: string | undefined,
+  move: (ids: readonly string[]) => Promise<readonly MoveMapping[]>,
+): Promise<readonly MoveMapping[]> => {
+  try {
+    return await move(members)
+  } catch (error) {
+    if (!folder || !(error instanceof NativeMailError) || error.code !== 'not_found') throw error
+    const absent = await imap.absentFrom(folder, members, 'foreground')
+    const present = members.filter(id => !absent.includes(id))
+    if (absent.length === 0 || present.length === 0) throw error
+    const moves = await move(present)
+    const destinationFolder = moves[0]?.destinationFolder ?? folder
+    return [...moves, ...absent.map(sourceId => ({ sourceId, destinationFolder, didMove: true }))]
+  }
 }
