@@ -5,6 +5,7 @@ import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { ok, refusal } from '#local-backend/answers.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
+import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
 import { SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openImapOpsMail } from '#tests/support/queue/open-ops-mail.ts'
@@ -176,21 +177,24 @@ test('a newer answer holds back nothing else of its conversation: gmail', async 
   expect(newer).toEqual([[inbox], [inbox], [inbox]])
 })
 
-test('an answer that is here before its conversation leaves, after a while without a network, stays: imap', async () => {
+test.each([
+  ['an hour without a network', 3_600_000],
+  ['the seconds in which that can be undone', IMAP_REMOVAL_UNDO_HOLD_MS],
+])('an answer that is here before its conversation leaves, after %s, stays: imap', async (_, waitMs) => {
   const mail = await openImapOpsMail()
   const { ops, accountId, query } = mail
   const client = await mail.connectOtherClient()
-  const deliver = (subject: string, minutesAgo: number, headers: string) => {
-    const date = new Date(Date.now() - minutesAgo * 60_000)
+  const deliver = (subject: string, agoMs: number, headers: string) => {
+    const date = new Date(Date.now() - agoMs)
     return client.append('INBOX', `${headers}\r\nDate: ${date.toUTCString()}\r\n${plainMessage(subject)}`)
   }
-  await deliver('Plan', 120, 'Message-ID: <plan@mail.test>')
+  await deliver('Plan', 2 * waitMs, 'Message-ID: <plan@mail.test>')
   await mail.pull(accountId, 'INBOX')
   const [threadId] = query('SELECT thread_id FROM emails WHERE account_id = ?', accountId).map(String)
   await ops.removeFiber(accountId)
   await ops.threadTrash({ accountId, threadId: threadId ?? '', sourceFolder: 'INBOX' })
-  query('UPDATE op_queue SET created_at = created_at - 3600000')
-  await deliver('Re: Plan', 30, 'Message-ID: <re@mail.test>\r\nReferences: <plan@mail.test>')
+  query('UPDATE op_queue SET created_at = created_at - ?', waitMs)
+  await deliver('Re: Plan', waitMs / 2, 'Message-ID: <re@mail.test>\r\nReferences: <plan@mail.test>')
   await mail.pull(accountId, 'INBOX')
 
   mail.wakeAll()

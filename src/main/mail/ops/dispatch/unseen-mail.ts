@@ -1,5 +1,6 @@
-// A change that has waited, as for a network, meets mail that the user had not seen when they made it. The backend changes
-// whole conversations and folders, and would take that along: an answer would be archived, or read, without anybody.
+// A change that has waited, as for a network or because it can still be undone, meets mail that the user had not seen when
+// they made it. The backend changes whole conversations and folders, and would take that along: an answer would be
+// archived, or read, without anybody.
 
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
@@ -12,7 +13,8 @@ import { dispatchBatch } from './dispatch-batch.ts'
 import type { Dispatch } from './dispatch-context.ts'
 import { type DispatchResult, resultOfRow } from './dispatch-result.ts'
 
-const UNSEEN_AFTER_MS = 60_000
+/** Less than the time for which a removal from an IMAP mailbox can be undone. Looking costs the others a request. */
+const UNSEEN_AFTER_MS = 5000
 const PAGE_SIZE = 50
 
 type SeenMembers = Readonly<{ memberIds?: readonly string[] | undefined; sparedIds?: readonly string[] }>
