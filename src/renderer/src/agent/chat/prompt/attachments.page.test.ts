@@ -7,14 +7,18 @@ type Upload = Readonly<{ filename: string; mimeType: string; fileBytes: ArrayBuf
 
 const ADDRESS = 'https://files.example/api/files/s/1'
 
-/** A backend that answers each upload with `fileWrapperUrl`. */
-const openUploads = (fileWrapperUrl = ADDRESS) => {
+/** A backend that answers each upload with `fileWrapperUrl`. `jpeg` is what it makes of a phone's photo. */
+const openUploads = (fileWrapperUrl = ADDRESS, jpeg?: File) => {
   const uploads: [operation: string, Upload][] = []
   const keep = (operation: string) => (upload: Upload) => {
     uploads.push([operation, upload])
     return { success: true, data: { fileWrapperUrl } } as const
   }
-  openPageBridge({ mail: { uploadInlineImage: keep('picture'), uploadAgentFile: keep('file') } })
+  const convertImageToJpeg = async () =>
+    ({ success: true, data: { jpegBytes: (await jpeg?.bytes()) ?? null } }) as const
+  openPageBridge({
+    mail: { uploadInlineImage: keep('picture'), uploadAgentFile: keep('file'), convertImageToJpeg },
+  })
   return uploads
 }
 
@@ -64,6 +68,14 @@ test.for([
     expect(toAskAttachments([chip])).toEqual({ images: [ADDRESS], files: [] })
   },
 )
+
+test('the agent can look at a photo in the format of a phone', async () => {
+  const uploads = openUploads(ADDRESS, await drawPicture('image/jpeg', IMAGE_MAX_EDGE * 2, 100))
+  await attach(new File(['ftypheic'], 'IMG_1.HEIC', { type: 'image/heic' }))
+  const [[, upload]] = uploads as [[string, Upload]]
+  expect(upload).toMatchObject({ filename: 'IMG_1.HEIC', mimeType: 'image/jpeg' })
+  expect((await readPicture(upload)).size).toEqual([IMAGE_MAX_EDGE, 50])
+})
 
 test('any other file arrives as it is, also one that only claims to be a picture', async () => {
   const uploads = openUploads()

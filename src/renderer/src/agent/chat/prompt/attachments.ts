@@ -48,9 +48,20 @@ export const toAskAttachments = (chips: readonly AttachmentChip[]): AskAttachmen
 }
 
 const uploadImage = async (file: File): Promise<string | undefined> => {
-  const upload = { filename: file.name, mimeType: imageTypeFor(file), fileBytes: await resizeImage(file) }
+  const fileBytes = await resizeImage(await convertPhoto(file))
+  const upload = { filename: file.name, mimeType: imageTypeFor(file), fileBytes }
   const answer = await callMain(main => main.mail?.uploadInlineImage(upload))
   return answer.success ? answer.data.fileWrapperUrl : undefined
+}
+
+/** Neither the browser nor the agent can look at the photos that many phones take. */
+const convertPhoto = async (file: File): Promise<File> => {
+  const { name: filename, type: mimeType } = file
+  if (!/^image\/hei[cf]/i.test(mimeType)) return file
+  const photo = { filename, mimeType, fileBytes: new Uint8Array(await file.arrayBuffer()) }
+  const answer = await callMain(main => main.mail?.convertImageToJpeg(photo))
+  const jpeg = answer.success && answer.data.jpegBytes
+  return jpeg ? new File([new Uint8Array(jpeg)], filename, { type: 'image/jpeg' }) : file
 }
 
 const uploadFile = async (file: File): Promise<string | undefined> => {
