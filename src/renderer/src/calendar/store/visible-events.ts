@@ -93,5 +93,5 @@ export const selectVisibleEvents = (
   )
   // That of a colleague's calendar has neither the user's answer nor their rights.
   const chosen = new Set(dedupeEventsBySourceId([...shown.filter(isInMainCalendar), ...shown]))
-  return shown.filter(event => chosen.has(event))
+  return [...new Set(shown)].filter(event => chosen.has(event))
 }
