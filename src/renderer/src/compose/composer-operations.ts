@@ -143,8 +143,8 @@ export type ComposerOperations = Readonly<{
   restoreAiWriteState(): Promise<void>
   /** It decides where the caret is, and makes the message a changed one. */
   noteAcceptedAiText(): void
-  /** Takes the last accepted proposal back, or over again. False when the draft has changed since. */
-  stepThroughProposal(step: 'undo' | 'redo'): boolean
+  /** Takes the last accepted answer of the assistant back, or over again. False when the draft has changed since. */
+  stepThroughAnswers(step: 'undo' | 'redo'): boolean
   /** Does nothing while it is closed. */
   closeAiWrite(intent: AiWriteCommitIntent): void
 

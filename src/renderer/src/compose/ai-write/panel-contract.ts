@@ -56,6 +56,8 @@ export type AiWriteAcceptPayload = Readonly<{
   metadata: AiWriteMetadata | null
   /** Null when only recipients or subject change. */
   aiHtml: string | null
+  /** For a text: the body without it. */
+  bodyBefore?: string
   /** For a proposal. */
   v2?: Readonly<{
     interactionId: string

@@ -20,7 +20,7 @@ type Needed =
   | 'offerKeyToTables'
   | 'onBodyInput'
   | 'openAiWrite'
-  | 'stepThroughProposal'
+  | 'stepThroughAnswers'
 type HistoryStep = 'undo' | 'redo'
 
 const HISTORY_INPUTS: Readonly<Record<string, HistoryStep>> = { historyUndo: 'undo', historyRedo: 'redo' }
@@ -37,7 +37,7 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
       if (body.contains(node)) getSelection()?.collapse(node, offset)
       actions.onBodyInput()
     })
-    return isDone || actions.stepThroughProposal(step)
+    return isDone || actions.stepThroughAnswers(step)
   }
 
   /** Only the line that is drawn beside the caret, if there is one. */

@@ -11,6 +11,7 @@ import { RECIPIENT_FIELDS, type RecipientField } from '../../recipients/chip-mov
 import { splitAddressMetadata } from '../../reply-recipients.ts'
 import type { AiWriteAcceptPayload } from '../panel-contract.ts'
 import type { AiWriteMetadata } from '../panel-state.ts'
+import { createAcceptedTexts } from './accepted-texts.ts'
 import { createProposalApplier, movedSince } from './apply-proposal.ts'
 import { resolveAiWriteMode } from './context.ts'
 import { resolveAiRecipientName } from './recipient-lookup.ts'
@@ -115,17 +116,20 @@ export const createAiWriteAccept = (
   }
 
   const { applyProposal, stepThroughProposal } = createProposalApplier(composer, showRow)
+  const { noteAcceptedText, stepThroughTexts } = createAcceptedTexts(composer)
 
   return {
-    stepThroughProposal,
+    stepThroughAnswers: (step: 'undo' | 'redo'): boolean =>
+      stepThroughTexts(step) || stepThroughProposal(step),
 
-    handleCursorAiWriteAccept({ metadata, aiHtml, v2 }: AiWriteAcceptPayload): void {
+    handleCursorAiWriteAccept({ metadata, aiHtml, bodyBefore, v2 }: AiWriteAcceptPayload): void {
       actions.noteAcceptedAiText()
       const hasText = Boolean(aiHtml?.trim())
       if (v2) {
         applyProposal(v2)
         if (!hasText && v2.changed.body) state.aiDraftBaseline = null
       } else {
+        if (bodyBefore !== undefined) noteAcceptedText(bodyBefore)
         if (metadata) applyAiGeneratedMetadata(metadata)
         const changesEnvelope =
           metadata?.recipients_updated === 'true' || metadata?.subject_updated === 'true'

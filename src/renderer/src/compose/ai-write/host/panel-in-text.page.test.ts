@@ -158,6 +158,31 @@ test('what was copied beside the panel is pasted without it, and stays when the 
   expect(api().snapshot().body).not.toMatch(/data-ai|ai-generated/)
 })
 
+test('undo brings back the texts that accepted answers have replaced, also after more was written', async () => {
+  const { api, answer } = await openMessage('<p>Hello</p><p>World</p>')
+  const before = api().snapshot().body
+  const text = () => editor.element().textContent
+  for (const day of ['Friday', 'Monday']) {
+    getSelection()?.selectAllChildren(editor.element().children[1] as Element)
+    api().openAiWrite('shortcut')
+    await expect.element(prompt).toHaveFocus()
+    await answer(day, `<p>${day}</p>`)
+    await panel.getByRole('button', { name: 'Accept' }).click()
+    await expect.element(panel).not.toBeInTheDocument()
+  }
+  editor.element().focus()
+  getSelection()?.selectAllChildren(editor.element())
+  getSelection()?.collapseToEnd()
+  await userEvent.keyboard('s{Control>}z{/Control}')
+  expect(text()).toBe('HelloMonday')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(text()).toBe('HelloFriday')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(api().snapshot().body).toBe(before)
+  await userEvent.keyboard('{Control>}{Shift>}zz{/Shift}{/Control}')
+  expect(text()).toBe('HelloMonday')
+})
+
 test.for(['Discard', 'Accept'])('an undo beside a proposal and a redo after "%s" mix no texts', async end => {
   applyConfirmed({ aiWriteV2Effective: true })
   onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))

@@ -51,7 +51,7 @@ test('a wish becomes text in the message, which is kept only when the user accep
     cc: 'Ben',
     before: { subject: 'Lunch', to: ['ida@x.example'], cc: [], bcc: [] },
   }
-  expect(accepted).toEqual([{ content: null, metadata, aiHtml: '<p>I am so sorry</p>' }])
+  expect(accepted).toEqual([{ content: null, metadata, aiHtml: '<p>I am so sorry</p>', bodyBefore: BODY }])
   expect(editor.innerHTML).toBe(`<p>I am so sorry</p>${BODY}`)
   await expect.element(prompt).not.toBeInTheDocument()
 })

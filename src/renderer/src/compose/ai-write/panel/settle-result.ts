@@ -77,11 +77,12 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
       return
     }
     if (fields.isGenerating) handleStop()
+    const bodyBefore = session.serializeBody()
     const shown = session.acceptPreview()
     const aiHtml = shown?.trim() ? shown : (findLastDraftTurn(fields.chatHistory)?.content ?? null)
     const { generatedMetadata: metadata } = fields
     resetState()
-    emit('accept', { content: null, metadata, aiHtml })
+    emit('accept', { content: null, metadata, aiHtml, bodyBefore })
     emit('close')
   }
 

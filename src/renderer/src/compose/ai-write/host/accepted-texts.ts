@@ -1,0 +1,54 @@
+// The browser's undo knows nothing of an accepted text of the assistant. The keys of undo bring back what was there before.
+
+import type { ComposerContext } from '../../composer-context.ts'
+import { renewImages, withoutImageMarks } from '../../pictures/renew-images.ts'
+
+type Change = Readonly<{
+  before: string
+  after: string
+  /** With which the sent text is compared. */
+  baseline: ComposerContext['state']['aiDraftBaseline']
+}>
+
+export const createAcceptedTexts = ({
+  state,
+  editor,
+  aiSession,
+  actions,
+}: ComposerContext<'showChangedBody'>) => {
+  const undoable: Change[] = []
+  const undone: Change[] = []
+
+  const isShown = (html: string): boolean =>
+    withoutImageMarks(html) === withoutImageMarks(aiSession.serializeBody())
+
+  const show = (html: string, body: Element): string => {
+    state.body = renewImages(html, body)
+    actions.showChangedBody()
+    return aiSession.serializeBody()
+  }
+
+  return {
+    noteAcceptedText(before: string): void {
+      undone.length = 0
+      if (!isShown(before)) undoable.push({ before, after: aiSession.serializeBody(), baseline: null })
+    },
+
+    /** False when the body has changed since. */
+    stepThroughTexts(step: 'undo' | 'redo'): boolean {
+      const change = (step === 'undo' ? undoable : undone).at(-1)
+      const body = editor.value
+      if (!change || !body || !isShown(step === 'undo' ? change.after : change.before)) return false
+      if (step === 'undo') {
+        undoable.pop()
+        undone.push({ ...change, before: show(change.before, body), baseline: state.aiDraftBaseline })
+        state.aiDraftBaseline = null
+      } else {
+        undone.pop()
+        undoable.push({ ...change, after: show(change.after, body) })
+        state.aiDraftBaseline = change.baseline
+      }
+      return true
+    },
+  }
+}
