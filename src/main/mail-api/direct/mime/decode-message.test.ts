@@ -146,6 +146,12 @@ test.each([
   expect((await decode({ source: part('text/plain', 'Alone') })).htmlBody).toBeNull()
 })
 
+test('a digest of a mailing list shows its messages', async () => {
+  const messages = ['Tea', 'Cake'].map(word => part('message/rfc822', part('text/plain', `${word} is ready`)))
+  const source = multipart('mixed', part('text/plain', 'Topics'), multipart('digest', ...messages))
+  expect((await decode({ source })).textBody).toMatch(/Topics\s+Tea is ready\s+Cake is ready/)
+})
+
 test('an HTML part without content does not hide the text beside it', async () => {
   const source = multipart('alternative', part('text/plain', 'Hello'), part('text/html', '\r\n\r\n'))
   const email = await decode({ source })

@@ -13,6 +13,8 @@ export type HeaderField = Readonly<{
 
 export type LeafPart = Readonly<{
   mediaType: string
+  /** Undefined for a message that has no parts. */
+  parentType: string | undefined
   declaredCharset: string | undefined
   transferEncoding: string
   contentType: HeaderField | undefined
@@ -73,7 +75,7 @@ export const fieldValue = (raw: Buffer, field: HeaderField | undefined): string 
 export const collectParts = (raw: Buffer): readonly LeafPart[] => {
   const leaves: LeafPart[] = []
   let entityCount = 0
-  const walk = (entity: Span, depth: number): void => {
+  const walk = (entity: Span, depth: number, parentType?: string): void => {
     const { fields, body } = readHeader(raw, entity)
     const contentType = fields.find(field => field.name === 'content-type')
     const typeValue = fieldValue(raw, contentType)
@@ -83,6 +85,7 @@ export const collectParts = (raw: Buffer): readonly LeafPart[] => {
       const encodingField = fields.find(field => field.name === 'content-transfer-encoding')
       leaves.push({
         mediaType,
+        parentType,
         declaredCharset: parseParameter(typeValue, 'charset'),
         transferEncoding: /[\w-]+/.exec(fieldValue(raw, encodingField))?.[0].toLowerCase() ?? '7bit',
         contentType,
@@ -94,7 +97,7 @@ export const collectParts = (raw: Buffer): readonly LeafPart[] => {
     if (depth >= MAX_PART_DEPTH) return
     for (const child of splitMultipart(raw, body, boundary)) {
       if (++entityCount > MAX_PARTS) return
-      walk(child, depth + 1)
+      walk(child, depth + 1, mediaType)
     }
   }
   walk({ start: 0, end: raw.length }, 0)

@@ -1,5 +1,5 @@
 // Makes a raw message say how its bytes are encoded, so that a standard parser reads it rightly: 8-bit header lines
-// become encoded words, and text parts without a usable charset get one.
+// become encoded words, and text parts without a usable charset get one. The messages of a digest are marked as its text.
 
 import { type CodecHints, chooseCodec, codecHints, decodeBytes } from './choose-codec.ts'
 import { resolveCodec } from './codecs.ts'
@@ -35,8 +35,20 @@ export const prepareMessageSource = (raw: Buffer, presetLabels: readonly string[
     .take(MAX_REPAIRED_HEADER_LINES)
     .map(line => ({ span: line, text: rewriteHeaderLine(latin1Of(raw, line), hints) }))
   const charsetEdits = parts.flatMap(part => declareCharset(raw, part, hints) ?? [])
-  const edits = [...headerEdits, ...charsetEdits].filter(({ span, text }) => text !== latin1Of(raw, span))
+  const digestEdits = parts.flatMap(part => showInDigest(part) ?? [])
+  const edits = [...digestEdits, ...headerEdits, ...charsetEdits].filter(
+    ({ span, text }) => text !== latin1Of(raw, span),
+  )
   return edits.length > 0 ? applyEdits(raw, edits) : raw
+}
+
+/** To the parser each message in another one is a file, and a digest consists of nothing else. */
+const showInDigest = ({ mediaType, parentType, contentType, otherFields }: LeafPart): Edit | null => {
+  const isOfDigest = mediaType === 'message/rfc822' && (!parentType || parentType === 'multipart/digest')
+  if (!isOfDigest || !contentType || otherFields.some(({ name }) => name === 'content-disposition'))
+    return null
+  const { start } = contentType.span
+  return { span: { start, end: start }, text: 'Content-Disposition: inline\r\n' }
 }
 
 /** The type of a file can hold its name. */
