@@ -29,7 +29,7 @@ const CONTACTS: readonly FoundContact[] = [
   { email: 'zoe@x.test', displayName: 'Zoe Baker', photoUrl: null },
 ]
 const [A, B, C] = ['a@x.test', 'b@x.test', 'c@x.test']
-const NEVER_ANSWERED = '@slow.test'
+const NEVER_ANSWERED = 'slow.test'
 
 const input = page.getByRole('combobox', { name: 'To', exact: true })
 const chip = (entry: string) => page.getByText(entry, { exact: true })
@@ -175,13 +175,18 @@ test('suggestions are text, are picked by keys, leave out the chips, and keep th
   expect(hearKey).not.toHaveBeenCalled()
 })
 
-test('Enter before the address book has answered takes the typed address, not a row of an earlier text', async () => {
+test('Enter before the address book has answered takes a typed address, no row of an earlier text, and leaves a name', async () => {
   const { rows } = await showRows()
   await userEvent.keyboard('mi')
   await expect.element(page.getByRole('option').first()).toBeVisible()
-  await input.fill(`mike${NEVER_ANSWERED}`)
+  await input.fill(`mike@${NEVER_ANSWERED}`)
   await userEvent.keyboard('{Enter}')
-  expect(rows.to).toEqual([`mike${NEVER_ANSWERED}`])
+  expect(rows.to).toEqual([`mike@${NEVER_ANSWERED}`])
+
+  await input.fill(NEVER_ANSWERED)
+  await userEvent.keyboard('{Enter}{Tab}')
+  await expect.element(input).not.toHaveFocus()
+  await expect.element(input).toHaveValue(NEVER_ANSWERED)
 })
 
 test('a whole address is nobody else whose address ends like it, or begins with it', async () => {
