@@ -114,6 +114,13 @@ test.for([
   },
 )
 
+test('in a narrow cell of a table the panel has room for the wish', async () => {
+  const { api } = await openMessage('<table><tbody><tr><td>Hello</td><td>1</td></tr></tbody></table>')
+  getSelection()?.collapse(editor.element().querySelector('td')?.firstChild ?? null, 5)
+  api().openAiWrite('shortcut')
+  await expect.poll(() => prompt.element().clientWidth).toBeGreaterThan(300)
+})
+
 test('the text around the panel can be formatted until an answer stands in it', async () => {
   const { api, answer } = await openMessage('<p>Hello</p><p>World</p>')
   const bold = page.getByRole('button', { name: /^Bold/ })
