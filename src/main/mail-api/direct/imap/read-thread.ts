@@ -10,7 +10,7 @@ import {
 } from '#shared/mail/imap-thread-ids.ts'
 import { IMAP_THREAD_MEMBER_LIMIT } from '#shared/mail/limits.ts'
 import { recordOf } from '#shared/outside-values.ts'
-import { identityInFolder, MESSAGE_REF_PREFIX } from '../message-ref.ts'
+import { MESSAGE_REF_PREFIX, messageIdentity } from '../message-ref.ts'
 import { decodeMessages, decodeOrUseEnvelope } from '../mime/decode-message.ts'
 import type { DecodedEmail } from '../mime/decoded-email.ts'
 import type { MailPriority, NativeImap } from '../native-imap.ts'
@@ -30,9 +30,6 @@ const THREADING_HEADERS = ['Message-ID', 'References', 'In-Reply-To']
 export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => {
   const { credentials } = context
   const { read: readMember } = readMessage(context, decodeOrUseEnvelope)
-
-  const listPaths = async (priority: MailPriority): Promise<readonly string[]> =>
-    (await context.folders(priority)).filter(isSelectable).map(({ path }) => path)
 
   const readFolders = async (folders: readonly string[], priority: MailPriority, findUids: FindUids) => {
     const members: DecodedEmail[] = []
@@ -58,18 +55,29 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
   }
 
   const searchFolders = async (root: string, sourceFolder: string | undefined, priority: MailPriority) => {
-    const folders = sourceFolder ? [sourceFolder] : await listPaths(priority)
+    const folders = sourceFolder
+      ? [sourceFolder]
+      : (await context.folders(priority)).filter(isSelectable).map(({ path }) => path)
     const namesRoot = { or: THREADING_HEADERS.map(name => ({ header: { [name]: root } })) }
     return readFolders(folders, priority, client => searchUids(client, namesRoot))
   }
 
+  const locate = async (ref: string, priority: MailPriority) => {
+    try {
+      const folder = await context.resolveFolder(ref, undefined, priority)
+      return [{ folder, ...messageIdentity(credentials.account_id, folder, ref) }]
+    } catch (error) {
+      if (!hasVanished(error)) throw error
+      return []
+    }
+  }
+
   /** Only the folders where they lie are opened. */
-  const readKnownMessages = async (refs: readonly string[], priority: MailPriority) => {
-    const identify = (folder: string) =>
-      refs.flatMap(ref => identityInFolder(credentials.account_id, folder, ref) ?? [])
-    const folders = (await listPaths(priority)).filter(folder => identify(folder).length > 0)
-    return readFolders(folders, priority, (_, { path, validity }) =>
-      identify(path).flatMap(known => (known.validity === validity ? known.uid : [])),
+  const readKnownMessages = async (refs: Iterable<string>, priority: MailPriority) => {
+    const places = (await Array.fromAsync(refs, ref => locate(ref, priority))).flat()
+    const byFolder = Map.groupBy(places, ({ folder }) => folder)
+    return readFolders([...byFolder.keys()], priority, (_, { path, validity }) =>
+      (byFolder.get(path) ?? []).flatMap(place => (place.validity === validity ? place.uid : [])),
     )
   }
 
@@ -95,7 +103,7 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
         throw new NativeMailError('invalid_request', 'Thread members are not indexed yet')
       // It fills in the texts of known mail. A search of all folders for each conversation would take days in a large mailbox.
       if (priority === 'prefetch' && indexed.size > 0)
-        return (await readKnownMessages([...indexed], priority)).sort(byDate)
+        return (await readKnownMessages(indexed, priority)).sort(byDate)
 
       const found = canSearch
         ? selectThreadMembers(await searchFolders(root, sourceFolder, priority), root)
