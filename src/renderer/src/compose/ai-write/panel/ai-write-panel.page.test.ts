@@ -320,6 +320,14 @@ test('what was spoken follows what was typed, and goes along with a wish that is
   expect(panel.exportState().prompt).toBe('and be brief')
 })
 
+test('a selected text goes out without the bytes of its pictures', async () => {
+  const { ask, requests } = await openPanel({
+    body: '<p>|Our <img src="data:image/gif;base64,R0lG"> plan|</p>',
+  })
+  await ask('Shorter')
+  expect(requests[0]?.body.user_selection_text).toBe('Our <img src=""> plan')
+})
+
 test('a panel that was left comes back with its text and its conversation', async () => {
   const first = await openPanel()
   await first.ask('Write')

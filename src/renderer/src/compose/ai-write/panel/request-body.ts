@@ -37,7 +37,7 @@ export const buildRequestData = (
       : readOr('', session.serializeBody, 'Failed to get editor content for draft context')
   return {
     user_prompt: prompt,
-    user_selection_text: selected,
+    user_selection_text: leaveOutEmbeddedPictures(selected),
     mode,
     language: panel.contentLanguage(),
     chat_history: conversation.map(({ type, content }) => ({ role: type, content })),
