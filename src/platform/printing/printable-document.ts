@@ -18,13 +18,25 @@ export type LoadPrintable = (page: ProtocolSession, document: PrintableDocument)
 const LOAD_LIMIT_MS = 20_000
 /** Pictures are decoded, and fonts put in their place, a moment after all of them have arrived. */
 const SETTLE_MS = 500
+
 /**
- * The browser itself makes a document smaller that is wider than its sheet, but only to two thirds, and cuts off the rest.
- * So this makes it as wide as a sheet without margins. What lies much farther outside was not meant to be seen, and is not
- * worth letters that nobody can read.
+ * On paper nobody can scroll: a box that would scroll between the margins of a sheet grows to its whole content. Then the
+ * browser makes a document smaller that is too wide, but only to two thirds, and cuts off the rest. So this makes it as
+ * wide as a sheet without margins. What lies much farther outside was not meant to be seen, and is not worth letters that
+ * nobody can read.
  */
 const FIT_ONTO_SHEET = `{
   const root = document.documentElement
+  root.style.width = '680px'
+  const scrolls = box =>
+    (box.scrollWidth > box.clientWidth + 1 || box.scrollHeight > box.clientHeight + 1) &&
+    /auto|scroll/.test(getComputedStyle(box).overflow)
+  // Where an inner box has grown, the outer one may scroll now.
+  for (let depth = 0; depth < 3; depth++)
+    for (const box of [...document.querySelectorAll('body *')].filter(scrolls))
+      for (const [name, value] of Object.entries({ overflow: 'visible', height: 'auto', 'max-height': 'none' }))
+        box.style.setProperty(name, value, 'important')
+  root.style.width = ''
   const zoom = 794 / root.scrollWidth
   if (root.scrollWidth > root.clientWidth && zoom > 0.3) root.style.setProperty('zoom', zoom)
 }`

@@ -94,10 +94,13 @@ test('the paper is the one that was asked for, unless the document names its own
   expect(own).toMatch(/\/MediaBox \[0 0 (419|420)\S* (594|595)\S*\]/)
 })
 
-test('a table that is much wider than the sheet has its last column too', async () => {
-  const cell = '<td style="min-width: 100px"><img src="vedovud-attachment://inline/picture"></td>'
-  const pdf = await render(`<table><tr>${'<td style="min-width: 100px">'.repeat(19)}${cell}</table>`)
-  expect(pdf.match(PICTURE_WIDTH)).toEqual(['/Width 31'])
+test('a table that is much wider than the sheet is there up to its last cell, also where it scrolls in the mail', async () => {
+  const cell = '<td style="min-width: 100px">'
+  const rows = `<tr height="200">${cell.repeat(20)}<tr>${cell.repeat(20)}<img src="vedovud-attachment://inline/picture">`
+  for (const style of ['', 'height: 100px; overflow: auto']) {
+    const pdf = await render(`<div style="${style}"><table>${rows}</table></div>`)
+    expect(pdf.match(PICTURE_WIDTH)).toEqual(['/Width 31'])
+  }
 })
 
 test('at the end nothing is left of a PDF that is still being made', async () => {
