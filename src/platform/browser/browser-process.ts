@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -27,6 +27,7 @@ export const startBrowserProcess = (
   hear: (line: string) => void = () => undefined,
 ): BrowserProcess => {
   const child = spawn(program, ['--remote-debugging-pipe', ...args], {
+    env: environmentFor(args),
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // In a group of its own it does not hear Ctrl+C in a terminal: windows end when the application says so.
     detached: !isWindows,
@@ -67,3 +68,17 @@ export const startBrowserProcess = (
     },
   }
 }
+
+/**
+ * Where the language of the system is not installed, or has ASCII letters alone, the browser's storage crashes again and
+ * again on a profile in a folder such as "Zoë", and the windows that wait for it stay empty.
+ */
+const environmentFor = (args: readonly string[]): NodeJS.ProcessEnv => {
+  const isPlain = args.every(arg => /^[ -~]*$/.test(arg))
+  if (process.platform !== 'linux' || isPlain || !hasAsciiAlone()) return process.env
+  const { LANGUAGE, LC_ALL, LANG } = process.env
+  return { ...process.env, LC_ALL: 'C.UTF-8', LANGUAGE: LANGUAGE || LC_ALL || LANG }
+}
+
+const hasAsciiAlone = (): boolean =>
+  spawnSync('locale', ['charmap'], { encoding: 'utf8' }).stdout?.trim() === 'ANSI_X3.4-1968'

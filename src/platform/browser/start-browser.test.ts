@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
+import { pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -77,6 +78,29 @@ test.runIf(process.platform === 'linux')(
       pages.map(({ targetId }) => session.send('Browser.getWindowForTarget', { targetId })),
     )
     expect(new Set(windows.map(({ windowId }) => windowId)).size).toBe(2)
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'keeps what pages store also below a folder with an accent where the language of the system is not installed',
+  async () => {
+    vi.stubEnv('LC_ALL', 'xx_XX.UTF-8')
+    afterUse(() => vi.unstubAllEnvs())
+    const folder = join(temporaryFolder(), 'Zoë')
+    mkdirSync(folder)
+    const page = join(temporaryFolder(), 'page.html')
+    writeFileSync(
+      page,
+      '<script>document.title = localStorage.visits = 1 + Number(localStorage.visits ?? 0)</script>',
+    )
+    for (const visit of ['1', '2']) {
+      const { session, openWindow, close } = await start(folder)
+      await openWindow(pathToFileURL(page).href)
+      await waitFor(`visit ${visit}`, async () =>
+        (await session.send('Target.getTargets')).targetInfos.some(({ title }) => title === visit),
+      )
+      await close()
+    }
   },
 )
 
