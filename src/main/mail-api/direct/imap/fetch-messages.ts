@@ -20,6 +20,8 @@ type FetchOptions = Readonly<{
   includeBody: boolean
   /** Large files are left out. Where the text alone exceeds this, there is no source. */
   bodyLimit?: number
+  /** After it the rows come without their bodies. */
+  bodyTimeMs?: number
 }>
 
 export const MIB = 1024 * 1024
@@ -84,13 +86,15 @@ export const _fetch = async (
   client: ImapFlow,
   credentials: MailCredentials,
   uids: readonly number[],
-  { includeBody, bodyLimit = BODY_LIMIT }: FetchOptions,
+  { includeBody, bodyLimit = BODY_LIMIT, bodyTimeMs = Infinity }: FetchOptions,
 ): Promise<readonly FetchMessageObject[]> => {
   const rows = (await fetchHeaders(client, credentials, uids)).filter(row => !isMarkedDeleted(row))
   if (!includeBody) return rows
   let budget = Math.max(bodyLimit, PAGE_BUDGET)
   const whole = new Map<number, Buffer | undefined>()
+  const bodiesEndAtMs = performance.now() + bodyTimeMs
   for (const [index, row] of rows.entries()) {
+    if (!whole.has(row.uid) && performance.now() > bodiesEndAtMs) break
     const limit = Math.min(bodyLimit, budget)
     const { size = Infinity } = row
     const smallLimit = Math.min(limit, BYTES_PER_COMMAND)

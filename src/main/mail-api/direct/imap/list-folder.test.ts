@@ -291,3 +291,27 @@ test('mail that the server mentions after the search is left for the next sync',
   inbox.uids = [1, 2]
   expect(subjectsOf(await imap.list({ syncToken, includeBody: false }))).toBe('2')
 })
+
+test('over a slow line the first list of a folder does not wait for all its bodies', async () => {
+  const { imap, server, ref } = await openScriptedImap()
+  const text = 'x'.repeat(200_000)
+  let waitedMs = 0
+  const now = performance.now.bind(performance)
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + waitedMs)
+  afterUse(() => clock.mockRestore())
+  const header = 'Subject: News\r\n\r\n'
+  scriptInbox(server, [1, 2, 3])
+  server.answer(/^UID FETCH/, ({ text: command }) => {
+    const uids = command.includes('[HEADER]') ? [1, 2, 3] : [Number(command.split(' ')[2])]
+    if (uids.length === 1) waitedMs += 2000
+    const items = uids.length === 1 ? `BODY[] {${header.length + text.length}}\r\n${header}${text}` : ''
+    const known = `RFC822.SIZE ${text.length} BODY[HEADER] {${header.length}}\r\n${header}`
+    return [...uids.map(uid => `* ${uid} FETCH (UID ${uid} FLAGS () ${items || known})`), 'OK Done']
+  })
+  const { emails } = await imap.list({})
+  expect(emails.map(({ id, textBody }) => [id, textBody?.length])).toEqual([
+    [ref(3), text.length],
+    [ref(2), text.length],
+    [ref(1), undefined],
+  ])
+})

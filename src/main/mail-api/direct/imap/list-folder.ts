@@ -56,6 +56,11 @@ type Selection = Readonly<{
 
 const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
+/**
+ * A folder that opens for the first time comes with its bodies. Over a slow line they would hold back the list for
+ * minutes, and a line that breaks in between would begin anew each time. Those left out are read ahead, or when opened.
+ */
+const BODY_TIME_MS = 3000
 
 const log = getLogger('main')
 
@@ -192,10 +197,11 @@ const searchCandidates = async (listing: Listing, query: ListQuery): Promise<Can
 }
 
 const readCandidates = async (listing: Listing, candidates: Candidates): Promise<Selection> => {
-  const { client, credentials, folder, includeBody } = listing
+  const { client, credentials, folder, includeBody, sync } = listing
   const { query, uids, hasMore } = candidates
   if (query.matchedBy === 'local_bodies') return searchBodies(listing, candidates)
-  const rows = await _fetch(client, credentials, uids, { includeBody })
+  const bodyTimeMs = sync ? Infinity : BODY_TIME_MS
+  const rows = await _fetch(client, credentials, uids, { includeBody, bodyTimeMs })
   const emails = await decodeMessages(rows, folder.path, folder.validity, credentials)
   return { rows, emails: filterLocally(emails, query), hasMore, lastCoveredUid: uids.at(-1) }
 }
@@ -207,7 +213,7 @@ const fillGaps = async (listing: Listing, selection: Selection): Promise<Selecti
   const oldestMs = Math.min(...emails.map(({ date }) => Date.parse(date)))
   const page = { ...planSearch(params), lowestUid, oldestMs, limit }
   const { uids, floorMs } = await findPassedOver(client, credentials, page)
-  const addedRows = await _fetch(client, credentials, uids, { includeBody })
+  const addedRows = await _fetch(client, credentials, uids, { includeBody, bodyTimeMs: BODY_TIME_MS })
   const added = await decodeMessages(addedRows, folder.path, folder.validity, credentials)
   return { ...selection, rows: [...rows, ...addedRows], emails: [...emails, ...added], floorMs }
 }
