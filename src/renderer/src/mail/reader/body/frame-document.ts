@@ -73,6 +73,8 @@ const buildBaseStyles = ({ theme, colors, font, layout }: FrameLook): string => 
     padding: 1px 3px; border-radius: 4px; background: color-mix(in srgb, ${colors.link} 14%, transparent);
     font-weight: 600; text-decoration: none;
   }
+  /* Its wide tables reach out to the left, where a document that is read from the left does not scroll. */
+  body:dir(ltr) div[dir="rtl" i] { overflow-x: auto; }
   img { max-width: 100%; object-fit: contain; }
   img[data-vdv-zoomable] { height: auto; cursor: zoom-in; }
   :any-link img[data-vdv-zoomable] { cursor: pointer; }
