@@ -31,11 +31,13 @@ const FIT_ONTO_SHEET = `{
   const scrolls = box =>
     (box.scrollWidth > box.clientWidth + 1 || box.scrollHeight > box.clientHeight + 1) &&
     /auto|scroll/.test(getComputedStyle(box).overflow)
+  const grown = {
+    overflow: 'visible', height: 'auto', 'max-height': 'none', 'min-width': 'min-content', 'max-width': 'none',
+  }
   // Where an inner box has grown, the outer one may scroll now.
   for (let depth = 0; depth < 3; depth++)
     for (const box of [...document.querySelectorAll('body *')].filter(scrolls))
-      for (const [name, value] of Object.entries({ overflow: 'visible', height: 'auto', 'max-height': 'none' }))
-        box.style.setProperty(name, value, 'important')
+      for (const [name, value] of Object.entries(grown)) box.style.setProperty(name, value, 'important')
   root.style.width = ''
   const zoom = 794 / root.scrollWidth
   if (root.scrollWidth > root.clientWidth && zoom > 0.3) root.style.setProperty('zoom', zoom)
