@@ -43,12 +43,12 @@ const openScheduled = async () => {
     return { users, own: users.own, sends: users.own.of(smtpSends) }
   }
   const first = start()
-  const logIn = (store = first.own, password = account.password) =>
+  const logIn = (store = first.own, password = account.password, imap = endpointOf(account, 'implicit')) =>
     store.of(imapAccounts).put({
       address: account.address,
       username: account.address,
       password,
-      imap: endpointOf(account, 'implicit'),
+      imap,
       smtp: endpointOf(smtp, 'implicit'),
     })
   const mailbox = logIn()
@@ -127,6 +127,23 @@ test('after a backup of the data was brought back, only what has not left yet le
   ])
   expect([id, later].map(sent => restored.sends.find(sent)?.status)).toEqual(['SUCCESS', 'SUCCESS'])
   expect((await read('Sent')).length).toBe(2)
+})
+
+test('a Sent folder that cannot be read keeps an overdue message for an hour, and no other', async () => {
+  const { users, sends, id, start, smtp, pass, logIn, account } = await openScheduled()
+  const { id: _, ...plan } = sends.find(id) ?? expect.fail()
+  logIn(users.own, account.password, { ...endpointOf(account, 'implicit'), port: 1 })
+  users.close()
+  pass(2 * HOUR_MS)
+  const { sends: restarted } = start()
+  await restarted.look()
+  restarted.add({ ...plan, asked: { ...plan.asked, subject: 'Cake' }, dueAt: Date.now() })
+  const subjects = () => smtp.mails.map(({ content }) => /^Subject: .*/m.exec(content)?.[0])
+  await restarted.look()
+  expect(subjects()).toEqual(['Subject: Cake'])
+  pass(HOUR_MS)
+  await restarted.look()
+  expect(subjects()).toEqual(['Subject: Cake', 'Subject: Tea'])
 })
 
 test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0], SmtpFault, string, number]>([

@@ -41,6 +41,7 @@ export type SmtpSend = SmtpPlan &
 const LOOK_EVERY_MS = 30_000
 const RETRY_MS = 60_000
 const LONGEST_RETRY_MS = 3_600_000
+const LONGEST_SENT_LOOK_MS = 3_600_000
 const KEEP_MS = 30 * 86_400_000
 /** Whoever ends the backend kills it after 5 s. */
 const END_LIMIT_MS = 4000
@@ -197,7 +198,13 @@ class SmtpSends {
         this.#change(id, { status: 'SUCCESS' })
         await deleteStoredFiles(this.#store, waiting.copiedFileIds)
       }
-      if (hasLeft !== false) return hasLeft === true
+      if (hasLeft) return true
+      // Not for ever: some servers never let their Sent be searched.
+      const mayWait = needsSignIn(this.#store, login) || Date.now() < this.#startedAt + LONGEST_SENT_LOOK_MS
+      if (hasLeft === undefined && mayWait) {
+        this.#pause(id, RETRY_MS)
+        return true
+      }
     }
     const compose = (attachments: readonly SampleAttachment[]) =>
       composeScheduled(this.#store, login, { ...waiting, attachments })
