@@ -68,12 +68,16 @@ test('a large message reads like a small one, with the names that the server tel
   const withPhoto = (lines: number) => {
     const photo = rawMail('Content-Type: image/png', '', 'x\r\n'.repeat(lines))
     const files = names.map(name => fileNamed(name))
-    return multipart('mixed', letter, photo, text('plain', 'Sent from my phone'), ...files)
+    const digest = multipart(
+      'digest',
+      rawMail('Content-Type: message/rfc822', '', text('plain', 'Tea is ready')),
+    )
+    return multipart('mixed', letter, photo, text('plain', 'Sent from my phone'), digest, ...files)
   }
   const large = await read(withPhoto(2 ** 17))
   expect(large).toEqual(await read(withPhoto(1)))
   expect(large).toEqual([
-    expect.stringMatching(/^Hello\s+Sent from my phone/),
+    expect.stringMatching(/^Hello\s+Sent from my phone\s+Tea is ready/),
     expect.stringContaining('<p>Hello</p>'),
     ['attachment-2.png', ...names],
   ])

@@ -4,9 +4,9 @@ import type { MessageStructureObject } from 'imapflow'
 import { latin1Of, readHeader } from './part-walk.ts'
 
 /** What the message shows, and its invitation. */
-export const textParts = (node: MessageStructureObject): MessageStructureObject[] => {
-  if (isMultipart(node)) return node.childNodes?.flatMap(textParts) ?? []
-  return isText(node) ? [node] : []
+export const textParts = (node: MessageStructureObject, parentType?: string): MessageStructureObject[] => {
+  if (isMultipart(node)) return node.childNodes?.flatMap(child => textParts(child, node.type)) ?? []
+  return isText(node, parentType) ? [node] : []
 }
 
 /** The sections are headers ("2.mime") and contents ("2") of parts. What is not among them stays empty. */
@@ -17,14 +17,14 @@ export const joinParts = (
 ): Buffer => {
   if (!isMultipart(structure)) return headers
   const read = (section: string) => sections.get(section)?.toString('latin1')
-  const write = (node: MessageStructureObject): string => {
+  const write = (node: MessageStructureObject, parentType?: string): string => {
     const { part = 'all', type, childNodes = [] } = node
     if (isMultipart(node)) {
       const boundary = `parts-of-${part}`
-      const parts = childNodes.map(child => `--${boundary}\r\n${write(child)}`)
+      const parts = childNodes.map(child => `--${boundary}\r\n${write(child, type)}`)
       return `Content-Type: ${type}; boundary="${boundary}"\r\n\r\n${parts.join('')}--${boundary}--\r\n`
     }
-    const isShown = isText(node)
+    const isShown = isText(node, parentType)
     const header = endHeader(
       read(`${part}.mime`) ?? `Content-Type: ${isShown ? type : 'application/octet-stream'}`,
     )
@@ -45,10 +45,13 @@ const endHeader = (header: string): string => {
 
 const isMultipart = ({ type }: MessageStructureObject): boolean => type.startsWith('multipart/')
 
-const isText = ({ type, disposition, parameters, dispositionParameters }: MessageStructureObject): boolean =>
-  // A forwarded message is a file to the parser, unless it is marked as text.
+const isText = (
+  { type, disposition, parameters, dispositionParameters }: MessageStructureObject,
+  parentType: string | undefined,
+): boolean =>
+  // A forwarded message is a file to the parser, unless it is marked as text. Those of a digest are its text.
   (type === 'message/rfc822'
-    ? disposition === 'inline'
+    ? disposition === 'inline' || (!disposition && parentType === 'multipart/digest')
     : /^(text|message)\//.test(type) && disposition !== 'attachment') ||
   type === 'text/calendar' ||
   /\.ics$/i.test(dispositionParameters?.filename ?? parameters?.name ?? '')
