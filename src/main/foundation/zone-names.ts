@@ -1,5 +1,5 @@
 import { findIana } from 'windows-iana'
-import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
+import { normalizeTimeZoneId, timeZoneOffsetLabel } from '#shared/calendar/time-zone-ids.ts'
 import { isValidTimeZone } from '#shared/calendar/zoned-time.ts'
 
 /** A name takes as long to look up as an event to read. */
@@ -25,9 +25,12 @@ const placeOfTitle = (name: string): string | undefined => {
   const [, offset = '', title] = /^\((?:UTC|GMT)([+-]\d\d:\d\d)?\) *(.+)$/.exec(name) ?? []
   if (!title) return undefined
   const cities = title.split(/[,/]/).map(city => `/${city.trim().replaceAll(' ', '_')}`)
+  const zones = Intl.supportedValuesOf('timeZone').filter(zone => cities.some(city => zone.endsWith(city)))
   return (
-    Intl.supportedValuesOf('timeZone').find(zone => cities.some(city => zone.endsWith(city))) ??
-    findIana(title.replace(/ Time .*/, ' Standard Time'))[0] ??
+    // There is a La Paz in Mexico and one in Bolivia. In summer a city's zone can have another offset than its title.
+    zones.find(zone => timeZoneOffsetLabel(zone) === `UTC${offset}`) ??
+    zones[0] ??
+    findIana(title.replace(/^Alaska$/, 'Alaskan').replace(/( Time .*)?$/, ' Standard Time'))[0] ??
     placeOfOffset(`UTC${offset}`) ??
     normalizeTimeZoneId(`UTC${offset}`)
   )

@@ -69,6 +69,16 @@ test.each([
     { startTime: '2024-05-03T07:00:00.000Z', timeZone: 'Europe/Amsterdam' },
   ],
   [
+    'a clock time in a zone whose title names a city that also lies elsewhere',
+    { start_time: { dateTime: '2024-05-03T09:00:00', timeZone: '(UTC-07:00) La Paz, Mazatlan' } },
+    { startTime: '2024-05-03T16:00:00.000Z', timeZone: 'America/Mazatlan' },
+  ],
+  [
+    'a clock time of summer in a zone whose title names no city',
+    { start_time: { dateTime: '2024-05-03T09:00:00', timeZone: '(UTC-09:00) Alaska' } },
+    { startTime: '2024-05-03T17:00:00.000Z', timeZone: 'America/Anchorage' },
+  ],
+  [
     'a clock time in a zone behind the path of a program',
     { start_time: { dateTime: '2024-05-03T09:00:00', timeZone: '/calendar.example/2021/Europe/Berlin' } },
     { startTime: '2024-05-03T07:00:00.000Z', timeZone: 'Europe/Berlin' },
