@@ -56,8 +56,9 @@ test('what was confirmed of one date gives way to a later change of its series',
 
 test('a deleted event stays away from lists that still have it, for a minute', async () => {
   const { calendar } = await openWeek({ startTime: '2027-03-08T10:00:00Z', endTime: '2027-03-08T11:00:00Z' })
-  const [{ source, id } = expect.fail()] = calendar.events
-  calendar.removeEvent(source, id)
+  const [event = expect.fail()] = calendar.events
+  calendar.events = [event, { ...event, calendarId: 'a colleague' }]
+  calendar.removeEvent(event.source, event.id)
   const now = vi.spyOn(Date, 'now')
   const deletedAt = Date.now()
   const lists: number[] = []

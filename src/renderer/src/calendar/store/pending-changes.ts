@@ -116,14 +116,17 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
     /** From the window only. */
     removeEvent(source: CalendarSource, eventId: string): void {
       const isMeant = (event: CalendarEvent): boolean => event.id === eventId && event.source === source
-      const [removed, ...copies] = state.events.filter(isMeant)
-      if (!removed) {
+      const removed = state.events.filter(isMeant)
+      if (removed.length === 0) {
         log.info(`[useCalendar] remove_event_noop source:${source} id:${eventId}`)
         return
       }
       // Another mailbox of the user may keep its copy, and only the next list tells.
-      if (copies.length === 0)
-        pending.deletions = new Map(pending.deletions).set(calendarEventKey(removed), Date.now())
+      if (new Set(removed.map(({ accountId }) => accountId)).size === 1) {
+        const now = Date.now()
+        const deletions = removed.map(event => [calendarEventKey(event), now] as const)
+        pending.deletions = new Map([...pending.deletions, ...deletions])
+      }
       state.events = state.events.filter(event => !isMeant(event))
     },
   }
