@@ -112,8 +112,6 @@ test('the keys move through the list and its folders, and file what is open', as
   await foldersOf('Beech').toBe(gmail.folderId('trash'))
   await foldersOf('Cedar').toBe(gmail.folderId('spam'))
 
-  // Gmail has no archive of its own.
-  await screen.folder('Inbox').click()
   const folders = { s: 'Sent', a: 'Archive', t: 'Trash', p: 'Spam', i: 'Inbox' }
   for (const [key, name] of Object.entries(folders)) {
     await pressSequence('g', key)

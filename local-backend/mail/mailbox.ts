@@ -13,7 +13,7 @@ export type MailChange =
   | Readonly<{ type: 'snooze'; event: Readonly<Record<string, unknown>> }>
 
 /** No label of its own: mail that lies nowhere else. */
-const GMAIL_ARCHIVE: SampleFolder = {
+export const GMAIL_ARCHIVE: SampleFolder = {
   id: GMAIL_SYNTHETIC_ARCHIVE_ID,
   name: 'Archive',
   wellKnownName: 'archive',
