@@ -320,12 +320,19 @@ test('what was spoken follows what was typed, and goes along with a wish that is
   expect(panel.exportState().prompt).toBe('and be brief')
 })
 
-test('a selected text goes out without the bytes of its pictures', async () => {
-  const { ask, requests } = await openPanel({
-    body: '<p>|Our <img src="data:image/gif;base64,R0lG"> plan|</p>',
+test('a selected text goes out without the bytes of its pictures, and its new version shows them', async () => {
+  const picture = (name: string, bytes: string) => `<img src="${bytes}" alt="${name}">`
+  const [cat, dog] = ['data:image/gif;base64,R0lG', 'data:image/gif;base64,R0lH']
+  const { ask, answer, requests, editor } = await openPanel({
+    body: `<p>|Our ${picture('cat', cat)} and ${picture('dog', dog)} here|</p>`,
   })
   await ask('Shorter')
-  expect(requests[0]?.body.user_selection_text).toBe('Our <img src=""> plan')
+  expect(requests[0]?.body.user_selection_text).toBe(
+    `Our ${picture('cat', '')} and ${picture('dog', '')} here`,
+  )
+  answer({ type: 'chunk', data: `${picture('dog', '')}, ${picture('cat', '')}` }, { type: 'done' })
+  await button('Accept').click()
+  expect(editor.innerHTML).toBe(`${picture('dog', dog)}, ${picture('cat', cat)}`)
 })
 
 test('a panel that was left comes back with its text and its conversation', async () => {

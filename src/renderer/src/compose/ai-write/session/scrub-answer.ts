@@ -5,6 +5,7 @@ import DOMPurify, { type Config } from 'dompurify'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { getAttribute, getInlineStyle, selectAll } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
+import { AI_WRITE_REPLACED_SELECTOR } from '../marks.ts'
 
 const RULES: Config = {
   USE_PROFILES: { html: true },
@@ -43,8 +44,15 @@ const keepOwnPictures = (answer: HTMLElement, editor: HTMLElement): void => {
   const images = answer.querySelectorAll('img')
   if (images.length === 0) return
   const own = new Map(selectAll(editor, 'img[src]').map(image => [getAttribute(image, 'src'), image]))
+  // The assistant was told of these without their source.
+  const embedded = selectAll(editor, `${AI_WRITE_REPLACED_SELECTOR} img[src^="data:" i]`)
+  const takeEmbedded = (description: string): Element | undefined => {
+    const index = embedded.findIndex(image => (getAttribute(image, 'alt') ?? '') === description)
+    return embedded.splice(Math.max(0, index), 1)[0]
+  }
   for (const image of images) {
-    const known = own.get(image.getAttribute('src'))
+    const source = image.getAttribute('src')
+    const known = source ? own.get(source) : takeEmbedded(image.alt)
     image.replaceWith(known ? answer.ownerDocument.importNode(known) : image.alt)
   }
 }
