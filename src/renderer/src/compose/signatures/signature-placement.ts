@@ -42,6 +42,10 @@ export const findSignature = (editor: Element): Element | undefined => {
   return signatures.find(({ id }) => id === SIGNATURE_ID) ?? signatures[0]
 }
 
+/** All that the user has not written themselves, in the editor itself. */
+export const listSignatureBlocks = (editor: Element): readonly Element[] =>
+  [SIGNATURE, PROMO_LINE].flatMap(marker => listActive(editor, marker))
+
 /** An earlier mail is pasted with its signature. As a second one of the message it would go with what is written in it. */
 export const unmarkSignatures = (pasted: Element): void => {
   for (const element of selectAll(pasted, SIGNATURE.selector)) {

@@ -105,6 +105,12 @@ test.for([
   ['an answer without a signature', 'draft', `<p>Yes</p>${QUOTE}`, 'Yes'],
   ['an answer that is not written yet', 'reply', SIGNED + QUOTE, ''],
   ['a new message with a pasted mail', 'new', `<p>See:</p>${QUOTE}${SIGNED}`, 'See:Question'],
+  [
+    'a text in place of the promotional line',
+    'new',
+    '<div><br></div><div data-vdv-sig="1">One</div><div data-vdv-sig="1">Two</div>',
+    'OneTwo',
+  ],
 ] as const)(
   'whoever selects all of %s has only their text rewritten, not signature and quote',
   async ([, mode, html, selected]) => {

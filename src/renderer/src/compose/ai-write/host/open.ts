@@ -11,7 +11,7 @@ import type { ComposerMode } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import { captureRangeIn, restoreSelection } from '../../editor/links.ts'
 import { findQuoteBoundary } from '../../quote-boundary.ts'
-import { ANY_SIGNATURE } from '../../signatures/signature-placement.ts'
+import { listSignatureBlocks } from '../../signatures/signature-placement.ts'
 import { isInsideAiWriteAnchor } from '../marks.ts'
 import { showsSomething } from '../session/join-halves.ts'
 import type { AiWriteCommitIntent, AiWriteTrigger } from '../session/session-state.ts'
@@ -196,7 +196,7 @@ const leaveSignatureAndQuote = (range: Range, body: HTMLElement, mode: ComposerM
   const quote = findQuoteBoundary(body)
   // A new message quotes only what the user has put there.
   const isKept = quote && !(mode === 'new' && quote.kind === 'foreign_container')
-  for (const kept of [...(isKept ? [quote.element] : []), ...body.querySelectorAll(ANY_SIGNATURE)]) {
+  for (const kept of [...(isKept ? [quote.element] : []), ...listSignatureBlocks(body)]) {
     const place = new Range()
     place.setStartBefore(kept)
     const isBetween =
