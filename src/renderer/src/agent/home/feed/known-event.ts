@@ -7,13 +7,18 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
 export type FoundEvent = Extract<CalendarEventResolution, { found: true }>
 
-/** Two mailboxes of the user can each hold a copy of one meeting, under the same id. */
+/**
+ * Two mailboxes of the user can each hold a copy of one meeting, under the same id, and so can the calendar of a colleague:
+ * there it has neither the user's answer nor their rights.
+ */
 export const findEventCopy = (
   events: readonly CalendarEvent[],
   eventId: string | undefined,
   accountEmail: string | undefined,
 ): CalendarEvent | null => {
-  const copies = events.filter(({ id }) => id === eventId)
+  const copies = events
+    .filter(({ id }) => id === eventId)
+    .sort((one, other) => Number(one.readOnly) - Number(other.readOnly))
   return copies.find(copy => sameEmail(copy.accountEmail, accountEmail)) ?? copies[0] ?? null
 }
 
