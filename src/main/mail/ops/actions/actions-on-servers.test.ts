@@ -93,6 +93,9 @@ test.for(['gmail', 'outlook'] as const)(
     const subjects = ['Plan', 'Menu', 'Other']
     for (const subject of subjects) await mail.deliver(subject, inbox)
     await mail.deliver('Filed', other)
+    const box = mail.mail.of(provider)
+    const plan = box.messages.find(({ subject }) => subject === 'Plan')
+    box.deliver({ previous: plan, subject: 'From the future', date: Date.now() + 10 * 3_600_000 })
     await mail.pull(accountId, inbox, other)
     await ops.removeFiber(accountId)
     await ops.threadTrash({ ...(await mail.find('Filed')), sourceFolder: other })
@@ -100,7 +103,6 @@ test.for(['gmail', 'outlook'] as const)(
       await ops.threadTrash({ ...(await mail.find(subject)), sourceFolder: inbox })
     const clickedAt = Date.now()
     await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
-    const box = mail.mail.of(provider)
     for (const answered of ['Plan', 'Filed']) {
       const previous = box.messages.find(({ subject }) => subject === answered)
       box.deliver({ previous, subject: `Re: ${answered}`, date: clickedAt + 1000 })
@@ -132,14 +134,15 @@ test.for(['gmail', 'outlook'] as const)(
       null,
       { unread: true },
     ])
-    const states = await Promise.all([...subjects, 'Re: Plan', 'Filed', 'Re: Filed'].map(mail.onServer))
-    expect(states).toMatchObject([
+    const told = [...subjects, 'Re: Plan', 'Filed', 'Re: Filed', 'From the future']
+    expect(await Promise.all(told.map(mail.onServer))).toMatchObject([
       { folders: [trash] },
       { folders: [trash] },
       { folders: [inbox], unread: false },
       { folders: [inbox], unread: true },
       { folders: [trash] },
       { folders: [inbox], unread: true },
+      { folders: [trash] },
     ])
   },
 )

@@ -5,6 +5,7 @@
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { OpPayload, OpType, QueuedOp } from '#shared/types/op-queue.ts'
 import { stampedWithFolders } from '../../sync/cache/email-folders.ts'
 import { _resolvePhysicalTargetFolder, resolveFolderLeft } from '../commit/commit-targets.ts'
@@ -31,7 +32,7 @@ export const changeSeenMembers = async (
   threadId: string,
 ): Promise<DispatchResult | null> => {
   const { api, cache, op, payload, target } = dispatch
-  const { accountId, createdAt } = op
+  const { accountId } = op
   const opType = MESSAGE_OP_TYPES[op.opType]
   if (!opType || !cache || !payload.sourceFolder || !isServedByBackend(op) || !hasWaited(dispatch))
     return null
@@ -51,7 +52,7 @@ export const changeSeenMembers = async (
         (folders.includes('INBOX') || (folders.length === 0 && source === GMAIL_SYNTHETIC_ARCHIVE_ID))),
   )
   const unseenIds = members
-    .filter(({ email }) => email.unread && Date.parse(email.date) > createdAt)
+    .filter(({ email }) => email.unread && hasComeSince(dispatch, op.createdAt, email))
     .map(({ email }) => email.id)
   if (unseenIds.length === 0) return null
   const changes = members
@@ -100,7 +101,7 @@ export const keepUnseenUnread = async (
       let pageToken: string | null | undefined
       do {
         const page = await api.listEmails({ ...query, pageToken: pageToken ?? undefined })
-        const newer = page.emails.filter(({ date }) => Date.parse(filledText(date) ?? '') > clickedAt)
+        const newer = page.emails.filter(email => hasComeSince(dispatch, clickedAt, email))
         for (const { id } of newer) unseen.add(id)
         pageToken = newer.length > 0 ? page.pageToken : null
       } while (pageToken)
@@ -141,6 +142,12 @@ const showWhatIsNewer = (dispatch: Dispatch): Promise<unknown> =>
 const isServedByBackend = ({ accountId }: QueuedOp): boolean => !isImapAccountId(accountId)
 
 const hasWaited = ({ clock, op }: Dispatch): boolean => clock.now() - op.createdAt >= UNSEEN_AFTER_MS
+
+/** Junk that dates itself into the future has not. */
+const hasComeSince = ({ clock }: Dispatch, sinceMs: number, { date }: Pick<EmailRow, 'date'>): boolean => {
+  const dateMs = Date.parse(filledText(date) ?? '')
+  return dateMs > sinceMs && dateMs <= clock.now()
+}
 
 /** The change itself must not fail with it. */
 const tryToSpare = <Result>(
