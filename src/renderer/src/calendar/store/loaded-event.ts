@@ -13,7 +13,10 @@ export const findLoadedEvent = (
   { id, source, accountEmail, calendarId = null }: EventRef,
 ): CalendarEvent | undefined => {
   const copies = events.filter(event => event.id === id && event.source === source)
-  const ofAccount = copies.filter(event => event.accountEmail === accountEmail)
+  // That of a colleague's calendar comes last: the user can change nothing there.
+  const ofAccount = copies
+    .filter(event => event.accountEmail === accountEmail)
+    .sort((one, other) => Number(one.readOnly) - Number(other.readOnly))
   // The event itself may name its calendar otherwise than the list does, such as "primary".
   return ofAccount.find(event => (event.calendarId ?? null) === calendarId) ?? ofAccount[0] ?? copies[0]
 }

@@ -75,17 +75,21 @@ test('a meeting in two mailboxes moves in both, and a reminder is that of one', 
   const { calendar } = await openCalendar()
   const copyOf = (accountEmail: string) => exampleEvent({ accountEmail, accountId: `gmail-${accountEmail}` })
   const [guest, host] = [copyOf('guest@x.test'), copyOf('host@x.test')]
-  calendar.events = [guest, host]
-  calendar.patchEventReminder(host, { mode: 'none' })
+  const colleague = { ...host, calendarId: 'colleague', readOnly: true }
+  calendar.events = [guest, colleague, host]
+  calendar.patchEventReminder({ ...host, calendarId: 'primary' }, { mode: 'none' })
   const [startTime, endTime] = ['2024-05-06T12:00:00Z', '2024-05-06T13:00:00Z']
   const moving = calendar.rescheduleEvent({ event: host, startTime, endTime })
   const moved = { startTime, endTime }
   expect(calendar.events).toEqual([
     { ...guest, ...moved },
+    { ...colleague, ...moved },
     { ...host, ...moved, reminder: { mode: 'none' } },
   ])
   await moving
-  expect(calendar.events.map(event => event.startTime)).toEqual([guest.startTime, host.startTime])
+  expect(calendar.events.map(event => event.startTime)).toEqual(
+    [guest, colleague, host].map(event => event.startTime),
+  )
 })
 
 test('events take the colour that the provider has given their calendar', async () => {
