@@ -96,6 +96,20 @@ test('names the members for a fetch, an undo and a change on the server', () => 
   expect(mail.listThreadMemberIds('a', 't')).toHaveLength(100)
 })
 
+test('a change on an IMAP server leaves out what has come since, and not what a fast clock has dated', () => {
+  const start = opened.clock.now
+  const receive = (id: string, atMs: number, datedMs: number) => {
+    opened.clock.now = start + atMs
+    put(id, 1, { unread: true, date: new Date(start + datedMs).toISOString() })
+  }
+  receive('imap:v2:1', 0, 4000)
+  const clickedAt = start + 2000
+  receive('imap:v2:2', 3000, 3000)
+  opened.clock.now = start + 9000
+  const members = opened.mail.listThreadActionMemberIds('a', 't', 'INBOX', undefined, clickedAt)
+  expect(members).toEqual(['imap:v2:1'])
+})
+
 test('a refresh starts at the newest mail that the server has told of', () => {
   const anchor = (account = 'a') => opened.mail.getNewestSyncAnchorDate(account, 'INBOX')
   expect(anchor()).toBeNull()

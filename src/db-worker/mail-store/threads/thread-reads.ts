@@ -286,8 +286,8 @@ export const threadReads = (store: StoreContext) => {
 const IN_FOLDER = `EXISTS (
   SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder)`
 
-/** Junk that dates itself into the future has not come later. */
-const WAS_SEEN = `(e.unread = 0 OR NOT EXISTS (
+/** Junk that dates itself into the future has not come later, nor has what was already here. */
+const WAS_SEEN = `(e.unread = 0 OR unixepoch(e.cached_at, 'subsec') * 1000 <= :seenUpTo OR NOT EXISTS (
   SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id
     AND ef.date_ts > :seenUpTo AND ef.date_ts <= :now))`
 
