@@ -296,8 +296,7 @@ test('over a slow line the first list of a folder does not wait for all its bodi
   const { imap, server, ref } = await openScriptedImap()
   const text = 'x'.repeat(200_000)
   let waitedMs = 0
-  const now = performance.now.bind(performance)
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + waitedMs)
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => waitedMs)
   afterUse(() => clock.mockRestore())
   const header = 'Subject: News\r\n\r\n'
   scriptInbox(server, [1, 2, 3])
