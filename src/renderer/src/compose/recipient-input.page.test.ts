@@ -189,6 +189,18 @@ test('Enter before the address book has answered takes a typed address, no row o
   await expect.element(input).toHaveValue(NEVER_ANSWERED)
 })
 
+test('a name that nobody has stays through Enter, Tab and a save of the message', async () => {
+  const { rows, toField } = await showRows()
+  await input.fill('nobody')
+  await expect.element(page.getByText('No contacts match “nobody”')).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  toField.value?.flush()
+  await userEvent.keyboard('{Tab}')
+  await expect.element(input).not.toHaveFocus()
+  await expect.element(input).toHaveValue('nobody')
+  expect(rows.to).toEqual([])
+})
+
 test('a whole address is nobody else whose address ends like it, or begins with it', async () => {
   const { rows } = await showRows()
   await userEvent.keyboard(A)

@@ -48,16 +48,13 @@ export const useTypedRecipient = (row: TypingRow) => {
   }
   const pendingEntries = computed(() => toEntries(text.value))
 
+  /** A name for which nobody was picked yet stays: it is no recipient, and the user may think that it is. */
   const flush = () => {
     row.append(pendingEntries.value)
-    clear()
-  }
-  /** A name for which nobody was picked yet stays: it is no recipient, and the user may think that it is. */
-  const leave = () => {
-    if (pendingEntries.value.length > 0 || !hasPendingInput.value) flush()
+    if (pendingEntries.value.length > 0 || !hasPendingInput.value) clear()
     else showsSuggestions.value = false
   }
-  const blurCommit = useTimeoutFn(leave, BLUR_COMMIT_MS, { immediate: false })
+  const blurCommit = useTimeoutFn(flush, BLUR_COMMIT_MS, { immediate: false })
 
   const onInput = () => {
     const typed = row.input()?.value ?? ''
