@@ -243,8 +243,13 @@ test.each([
 test('a message waits for the person whose name is still being typed', async () => {
   const { api, sends } = await showComposer({ prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] })
   await typed.fill('Ada')
+  // A saved draft or a review must not forget the person either.
+  api().flushPendingForClose()
+  await api().checkMessage()
   await api().send()
-  await expect.element(page.getByRole('alert')).toHaveTextContent('No contacts match “Ada”')
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent('No single address was found for Ada. Complete it by hand.')
   await expect.element(typed).toHaveFocus()
   expect(sends).toEqual([])
   await typed.fill('ada@mail.test')

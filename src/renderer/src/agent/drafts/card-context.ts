@@ -43,6 +43,8 @@ export type DraftComposer = Readonly<{
   snapshot(): ComposeDraftSnapshot
   /** Accepts what the assistant shows, as a send needs it. */
   commitForSend(): void
+  /** True while a name that stands for nobody is among the recipients. The composer tells the user. */
+  stopAtOpenName(): boolean
   flushPendingForClose(): void
   /** Answers the files that have come in since. Null when there is nothing to wait for. */
   untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null

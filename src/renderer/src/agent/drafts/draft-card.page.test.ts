@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
+import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
@@ -10,7 +11,6 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import DraftCard from './draft-card.vue'
 
 const GMAIL = exampleAccount('gmail', [])
-const PATH = 'out/Samples.vedovud'
 const FILE = `<vedovud-to>bo@mail.test</vedovud-to>
 <vedovud-account>${GMAIL.email}</vedovud-account>
 <vedovud-subject>Samples</vedovud-subject>
@@ -19,8 +19,9 @@ const FILE = `<vedovud-to>bo@mail.test</vedovud-to>
 
 const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
 
-test('who writes to the agent goes on there when the card takes over what another device has written', async () => {
+const showCard = (path: string) => {
   const stored: { htmlBody?: string } = {}
+  const sent: VedovudDraftParams[] = []
   const readDraft = (id: string): EmailRow =>
     exampleEmail(id, '2026-03-12T10:24:00Z', { accountId: GMAIL.id, draftId: 'd1', isDraft: true, ...stored })
   const { push } = openPageBridge({
@@ -31,14 +32,37 @@ test('who writes to the agent goes on there when the card takes over what anothe
       readEmail: ({ emailId }) => ok(readDraft(emailId)),
     },
     nativeAgent: {
+      vedovudSend(message) {
+        sent.push(message)
+        return ok({ messageId: 'm2' })
+      },
       vedovudDraftUpsert: () => ok({ draftId: 'd1', messageId: 'm1' }),
       projectFileSave: () => ok({}),
-      homeProjectFiles: () => ok([{ name: PATH, path: PATH, kind: 'txt', downloadUrl: 'file' }]),
+      homeProjectFiles: () => ok([{ name: path, path, kind: 'txt', downloadUrl: 'file' }]),
       homeFetchFileText: () => ok(FILE),
     },
   })
-  const card = h(DraftCard, { content: FILE, projectId: 'p1', path: PATH })
+  const card = h(DraftCard, { content: FILE, projectId: 'p1', path })
   showComponent({ render: () => [h('input', { 'aria-label': 'Prompt' }), card] })
+  return { push, stored, sent }
+}
+
+test('a draft of the agent waits for the person whose name is still being typed', async () => {
+  const { sent } = showCard('out/Open name.vedovud')
+  const to = page.getByRole('combobox', { name: 'To', exact: true })
+  const send = page.getByRole('button', { name: 'Send', exact: true })
+  await to.fill('Ada')
+  await send.click()
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent('No single address was found for Ada. Complete it by hand.')
+  await to.fill('ada@mail.test')
+  await send.click()
+  await expect.poll(() => sent).toMatchObject([{ to: ['bo@mail.test', 'ada@mail.test'] }])
+})
+
+test('who writes to the agent goes on there when the card takes over what another device has written', async () => {
+  const { push, stored } = showCard('out/Samples.vedovud')
   const text = page.getByRole('textbox', { name: 'Message', exact: true })
   await page.getByRole('button', { name: 'Save draft' }).click()
   await expect.element(page.getByText('Draft saved')).toBeVisible()

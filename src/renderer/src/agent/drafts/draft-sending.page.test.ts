@@ -153,6 +153,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
   card.composer = {
     snapshot: () => ({ ...written }),
     commitForSend() {},
+    stopAtOpenName: () => false,
     flushPendingForClose() {},
     untilUploadsEnd: () => null,
     applyReconciledAttachments() {},

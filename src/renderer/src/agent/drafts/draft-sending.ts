@@ -66,7 +66,8 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     state.discarding ||
     state.senderSwitching ||
     state.sendState === 'sending' ||
-    openDrafts.isBeingSent(scope)
+    openDrafts.isBeingSent(scope) ||
+    composer.value?.stopAtOpenName() === true
 
   const showError = (logKey: ErrorKey): void =>
     void openDrafts.showToast({ tone: 'error', text: t(logKey), duration: REFUSAL_MS, logKey })

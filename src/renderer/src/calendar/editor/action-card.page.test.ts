@@ -473,7 +473,7 @@ test('an event waits for the guest whose name is still being typed', async () =>
   const guests = page.getByRole('combobox', { name: 'Add guests' })
   await guests.fill('Zoe')
   await create.click()
-  await expect.element(failure).toHaveTextContent('No contacts match “Zoe”')
+  await expect.element(failure).toHaveTextContent('No single address was found for Zoe. Complete it by hand.')
   await guests.fill('zoe@example.com')
   await create.click()
   await expect.poll(() => server.confirmed).toMatchObject([{ attendees: ['zoe@example.com'] }])

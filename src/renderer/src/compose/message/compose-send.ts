@@ -72,10 +72,9 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     const row = RECIPIENT_FIELDS.map(field => composer.recipientRows[field].value).find(
       candidate => candidate?.openName,
     )
-    if (!row) return false
-    state.error = i18n.global.t('compose.recipientNoResults', { query: row.openName })
-    row.focusInput()
-    return true
+    state.error = row ? i18n.global.t('compose.aiRecipientUnresolved', { name: row.openName }) : null
+    row?.focusInput()
+    return row !== undefined
   }
 
   const consumeAiDraftBaseline = (): AcceptedAiDraft | null => {
@@ -115,6 +114,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
 
   const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
     actions.sendCheck.cancel()
+    if (stopAtOpenName()) return
     actions.commitForSend()
     if (requireCurrentCheck && !actions.sendCheck.stillCurrent()) {
       showToast({ text: i18n.global.t('sendCheck.stale'), tone: 'warn', logKey: 'sendCheck.stale' })
@@ -144,7 +144,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 
   const sendReviewed = async (intent: SendCheckIntent): Promise<void> => {
-    if (await actions.reviewBeforeSend(intent)) await sendNow(true)
+    if (!stopAtOpenName() && (await actions.reviewBeforeSend(intent))) await sendNow(true)
   }
 
   return {
@@ -176,8 +176,10 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     /** A composer that is closed while it sends raises no event any more. Answers null when the send has failed. */
     untilSendEnds: (): Promise<Departure | null> => departure,
 
+    /** Says why when it answers true. */
+    stopAtOpenName,
+
     async send(): Promise<void> {
-      if (stopAtOpenName()) return
       if (actions.sendCheckEnabled.value) await sendReviewed('send')
       else await sendNow(false)
     },
