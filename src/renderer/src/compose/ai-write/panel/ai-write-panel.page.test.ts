@@ -331,6 +331,10 @@ test('a selected text goes out without the bytes of its pictures, and its new ve
     `Our ${picture('cat', '')} and ${picture('dog', '')} here`,
   )
   answer({ type: 'chunk', data: `${picture('dog', '')}, ${picture('cat', '')}` }, { type: 'done' })
+  await expect.element(button('Accept')).toBeVisible()
+  await ask('Again')
+  expect(JSON.stringify(requests[1])).not.toContain('base64')
+  answer({ type: 'chunk', data: `${picture('dog', '')}, ${picture('cat', '')}` }, { type: 'done' })
   await button('Accept').click()
   expect(editor.innerHTML).toBe(`${picture('dog', dog)}, ${picture('cat', cat)}`)
 })

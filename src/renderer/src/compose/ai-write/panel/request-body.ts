@@ -40,7 +40,10 @@ export const buildRequestData = (
     user_selection_text: leaveOutEmbeddedPictures(selected),
     mode,
     language: panel.contentLanguage(),
-    chat_history: conversation.map(({ type, content }) => ({ role: type, content })),
+    chat_history: conversation.map(({ type, content }) => ({
+      role: type,
+      content: leaveOutEmbeddedPictures(content),
+    })),
     supports_tool_status: true,
     ...(appPreferences.aiWriteAgenticEnabled && { ai_write_agentic: true }),
     ...cursor,
