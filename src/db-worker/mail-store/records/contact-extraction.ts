@@ -1,6 +1,6 @@
 // Finds the people whom a message names.
 
-import { angleAddressesIn, foldAddress } from '#shared/mail/addresses.ts'
+import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { displayNameOf } from '#shared/mail/recipients.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { storedRecord } from '../core/stored-json.ts'
@@ -53,7 +53,7 @@ export const pushHeaderArray = (out: ContactMention[], raw: unknown, dateMs: num
     const address = person?.email.toLowerCase() ?? ''
     if (!person || named.has(address)) continue
     named.add(address)
-    const displayName = nameOfOwner(person.name, person.email) || person.email
+    const displayName = nameOfOwner(person.name) || person.email
     out.push({ email: person.email, displayName, dateMs, sourceMask: mask })
   }
 }
@@ -63,13 +63,11 @@ const SINGLE_QUOTED = /^'(.*)'$/s
 
 /**
  * Empty where the name is only an address. "Ada via Dev Team" is written by Ada, but whoever answers that address writes
- * to the whole team. The same holds for "Ada (Tracker)" at tracker@example.com.
+ * to the whole team.
  */
-const nameOfOwner = (givenName: string, address: string): string => {
+const nameOfOwner = (givenName: string): string => {
   const name = givenName.replace(SINGLE_QUOTED, '$1').trim()
   if (/^\S+@\S+$/.test(name)) return ''
-  const service = /\((.*)\)$/s.exec(name)?.[1] ?? ''
-  if (service && foldAddress(address).startsWith(`${foldAddress(service)}@`)) return service
   const [writer, ...others] = name.split(/ \(?via /)
   return writer?.trim() && others.length > 0 ? (others.at(-1) ?? '').replace(/\)$/, '').trim() : name
 }

@@ -62,7 +62,12 @@ test('a person stands before a service that writes in their name', () => {
   const services = ['ada.no-reply@social.test', 'notification+x1@code.test', 'ada@noreply.code.test']
   const people = ['ada@x.test', 'team@x.test']
   const found = [...services, ...people].map(email => ({ email, displayName: 'Ada', photoUrl: null }))
-  expect(appendLocalContacts([], found).map(({ email }) => email)).toEqual([...people, ...services])
+  const tracker = { email: 'tracker@x.test', displayName: 'Ada (Tracker)', photoUrl: null }
+  expect(appendLocalContacts([], [tracker, ...found]).map(({ email }) => email)).toEqual([
+    ...people,
+    tracker.email,
+    ...services,
+  ])
 })
 
 const keepNamed = (entries: readonly string[], paused = () => false) => {

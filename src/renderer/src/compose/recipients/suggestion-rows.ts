@@ -67,9 +67,13 @@ export const appendLocalContacts = (pinned: Rows, contacts: readonly FoundContac
   const listed = new Set(pinned.map(keyOf))
   const others = contacts
     .filter(contact => !listed.has(keyOf(contact)))
-    .toSorted((one, other) => Number(isNoReplyAddress(one.email)) - Number(isNoReplyAddress(other.email)))
+    .toSorted((one, other) => Number(writesForOthers(one)) - Number(writesForOthers(other)))
   return [...pinned, ...others.map(contact => toSuggestion(contact, 'local'))]
 }
+
+/** Such as "Ada (Tracker)" at tracker@example.com. Some companies name people so too, with their user names. */
+const writesForOthers = ({ email, displayName }: FoundContact): boolean =>
+  isNoReplyAddress(email) || displayName.toLowerCase().endsWith(`(${email.split('@', 1)[0]?.toLowerCase()})`)
 
 /** One row an address. The directory adds people at the end, and fills in what a local row lacks. */
 export const mergeSuggestions = (local: Rows, remote: Rows, excludedEntries: readonly string[]): Rows => {
