@@ -78,16 +78,21 @@ export const contacts = (store: StoreContext) => ({
 const findContaining = (store: StoreContext, typed: string, limit: number): readonly ContactRow[] =>
   store.all<ContactRow>(SEARCH_CONTACTS_SQL, { pattern: `%${escapeLikePattern(typed)}%`, limit })
 
+const LETTER = '[\\p{L}\\p{M}\\p{N}]'
+
 /** "ada lov" means "Lovelace, Ada" too, and ada.lovelace@example.com. */
 const findByWords = (store: StoreContext, typed: string): readonly ContactRow[] => {
-  const [first = '', ...others] = typed.split(/\s+/)
+  const words = typed.split(/\s+/)
+  const [first = '', ...others] = words
   if (others.length === 0) return []
-  const wordStarts = [first, ...others].map(
-    word => new RegExp(`(?<![\\p{L}\\p{M}\\p{N}])${RegExp.escape(word)}`, 'u'),
-  )
+  // Only the last word may still grow: "ann lee" is not Annabel Leeds, to whom the assistant would address the mail.
+  const patterns = words.map((word, index) => {
+    const end = index < others.length ? `(?!${LETTER})` : ''
+    return new RegExp(`(?<!${LETTER})${RegExp.escape(word)}${end}`, 'u')
+  })
   return findContaining(store, first, CONTACTS_EVICT_HIGH).filter(({ display_name, email_lower }) => {
     const names = `${display_name?.toLowerCase()} ${email_lower}`.replace(/@\S*/g, '')
-    return wordStarts.every(start => start.test(names))
+    return patterns.every(pattern => pattern.test(names))
   })
 }
 
