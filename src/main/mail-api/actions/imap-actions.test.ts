@@ -154,6 +154,19 @@ test('a conversation moves without the member that another device has just delet
   expect(moves.map(({ sourceId }) => sourceId).sort()).toEqual(memberIds.toSorted())
 })
 
+test('a list tells the files of a message only with its text, for servers tell some names wrongly', async () => {
+  const { other, list } = await openMailbox()
+  const deliverNote = (lines: number) =>
+    other.append(
+      'INBOX',
+      `Content-Type: text/plain; name=note.txt\r\n\r\n${'Tea is ready\r\n'.repeat(lines)}`,
+    )
+  await deliverNote(1)
+  await deliverNote(2 ** 18)
+  const files = (await list('INBOX')).map(({ attachments }) => attachments?.map(({ filename }) => filename))
+  expect(files).toEqual([undefined, ['note.txt']])
+})
+
 test('marking a folder read leaves mail unread that came after the click', async () => {
   const { api, accountId, deliver, list } = await openMailbox()
   const clickedAt = Date.now() - 3_600_000

@@ -98,6 +98,12 @@ const withoutBodies = (page: EmailListPage): EmailListPage => ({
   emails: page.emails.map(stripHeaderOnlyImapFields),
 })
 
+/** Also a list that was asked for with bodies lacks those of large messages, and over a slow line most. */
+const withoutGuesses = (page: EmailListPage): EmailListPage => ({
+  ...page,
+  emails: page.emails.map(email => (email.textBody === undefined ? stripHeaderOnlyImapFields(email) : email)),
+})
+
 export const folderPages = ({ transport, gates, direct }: MailApi) => {
   let resolveFolderId: FolderIdResolver | undefined
 
@@ -124,7 +130,7 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
       const { accountId, includeBody, timeoutMs, maxRetries, retryDelay, signal } = params
       const isHeaderOnly = isImapAccountId(accountId) && includeBody === false
       const served = await direct._direct(accountId, action, imap => imap.list(params))
-      if (served) return isHeaderOnly ? withoutBodies(served.value) : served.value
+      if (served) return withoutGuesses(served.value)
 
       gates._assertNotAuthBlocked(accountId, action)
       const folderId = sentFolderId(accountId, params.folderId)
