@@ -28,6 +28,9 @@ const SETTLE_MS = 500
 const FIT_ONTO_SHEET = `{
   const root = document.documentElement
   root.style.width = '680px'
+  // A cell is as wide as its longest word, and all text in it with that.
+  for (const link of document.links)
+    if (/\\S{80}/.test(link.textContent)) link.style.overflowWrap = 'anywhere'
   const scrolls = box =>
     (box.scrollWidth > box.clientWidth + 1 || box.scrollHeight > box.clientHeight + 1) &&
     /auto|scroll/.test(getComputedStyle(box).overflow)

@@ -103,6 +103,14 @@ test('a table that is much wider than the sheet is there up to its last cell, al
   }
 })
 
+test('a long link in a table does not make the letters small', async () => {
+  const link = `https://post.example/${'a1'.repeat(100)}`
+  const pdf = await render(
+    `<table><tr><td>${'<p>Dear Anna'.repeat(60)}<p><a href="${link}">${link}</a></table>`,
+  )
+  expect(pdf.match(PAGE_OBJECT)).not.toHaveLength(1)
+})
+
 test('at the end nothing is left of a PDF that is still being made', async () => {
   const rendering = render('A')
   await expect.poll(() => listProfiles()).toHaveLength(1)
