@@ -30,6 +30,11 @@ export const _sweepSendTimeouts = async (mailbox: MailboxContext): Promise<void>
   const isSameSession = captureSessionLease(mailbox)
   const marked = (await storage?.listSendingEmails(null)) ?? []
   if (!storage || marked.length === 0) return
+  const nowMs = mailbox.now()
+  // The system's clock was set back since, and would have to catch up first.
+  for (const { id, sendingSince } of marked)
+    if (Date.parse(sendingSince ?? '') > nowMs)
+      await storage.renewEmailSending(id, new Date(nowMs).toISOString())
   const waitingSends = ((await opsService?.listOutbox()) ?? []).filter(
     ({ opType, status }) => opType === 'send' && (status === 'queued' || status === 'running'),
   )

@@ -160,6 +160,16 @@ test('after ten silent minutes the message is a draft again, counted from when t
   await waitFor('the draft', async () => `${await world.shown('drafts')}` === 'Report')
 })
 
+test('a message that was sent while the clock was an hour fast is a draft again as soon', async () => {
+  const world = await openSilentSend()
+  world.clock.advance(-60 * MINUTE_MS)
+  await _sweepSendTimeouts(world.mailbox)
+  expect(listSending(world)).toEqual(['Report'])
+  world.clock.advance(10 * MINUTE_MS)
+  await _sweepSendTimeouts(world.mailbox)
+  expect(await world.shown('drafts')).toEqual(['Report'])
+})
+
 test('minutes without a network do not count: the copy may be there by now', async () => {
   const world = await openSilentSend()
   const { box, draft } = world
