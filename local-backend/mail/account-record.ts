@@ -17,7 +17,7 @@ import { imapAccounts } from './imap/imap-accounts.ts'
 import { imapLogins } from './imap/imap-logins.ts'
 import { inboxSettings } from './inbox-settings.ts'
 import type { MailAccount } from './mail-account.ts'
-import { GMAIL_ARCHIVE, liesIn, type Mailbox } from './mailbox.ts'
+import { liesIn, type Mailbox } from './mailbox.ts'
 import { mailboxes } from './mailboxes.ts'
 
 export type Wanted = Readonly<{ folders?: boolean; groups?: boolean; stats?: boolean }>
@@ -141,9 +141,8 @@ const imapFolderList = (mailbox: Mailbox) =>
   }))
 
 const folderTree = (mailbox: Mailbox) => {
-  const folders = mailbox.provider === 'gmail' ? [...mailbox.folders, GMAIL_ARCHIVE] : mailbox.folders
   const below = (parentId: string | null) =>
-    folders.filter(folder => folder.parentId === parentId && !isGroupFolderId(folder.id))
+    mailbox.listedFolders.filter(folder => folder.parentId === parentId && !isGroupFolderId(folder.id))
   const branchOf = (folder: SampleFolder): object => ({
     ...folderRecord(mailbox, folder),
     children: below(folder.id).map(branchOf),

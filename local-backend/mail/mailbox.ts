@@ -13,7 +13,7 @@ export type MailChange =
   | Readonly<{ type: 'snooze'; event: Readonly<Record<string, unknown>> }>
 
 /** No label of its own: mail that lies nowhere else. */
-export const GMAIL_ARCHIVE: SampleFolder = {
+const GMAIL_ARCHIVE: SampleFolder = {
   id: GMAIL_SYNTHETIC_ARCHIVE_ID,
   name: 'Archive',
   wellKnownName: 'archive',
@@ -62,6 +62,11 @@ export class Mailbox {
 
   get folders(): readonly SampleFolder[] {
     return this.#folders
+  }
+
+  /** With Gmail's archive, which is listed and counted like its labels. */
+  get listedFolders(): readonly SampleFolder[] {
+    return this.provider === 'gmail' ? [...this.#folders, GMAIL_ARCHIVE] : this.#folders
   }
 
   /** Newest first. */

@@ -43,7 +43,7 @@ const changeSender = (store: UserStore, { accountId }: MailAccount, change: Send
 }
 
 const unreadCountsOf = (mailbox: Mailbox) =>
-  Object.fromEntries(mailbox.folders.map(folder => [folder.id, countsOf(mailbox, folder).unread_count]))
+  Object.fromEntries(mailbox.listedFolders.map(folder => [folder.id, countsOf(mailbox, folder).unread_count]))
 
 export default [
   /** With `client_imap` the device reads the folders of IMAP mailboxes itself. */

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { ok } from '#local-backend/answers.ts'
 import { computedAtOf } from '#main/mail-api/accounts/unread-counts.ts'
 import type { ProviderKind } from '#shared/mail/account-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { COUNTS_ROUTE, openBadges, openImapBadges } from '#tests/support/mailbox/open-badges.ts'
@@ -11,8 +12,8 @@ import { waitFor } from '#tests/support/wait-for.ts'
 const STEPS = Number(process.env.VEDOVUD_BADGE_STEPS ?? 60)
 const SUBJECTS = Array.from({ length: 8 }, (_, n) => `Letter ${n}`)
 
-/** Where a message is, as the user has left it. Null is Gmail's archive, which is no folder. */
-type Place = { folderId: string | null; unread: boolean }
+/** Where a message is, as the user has left it. */
+type Place = { folderId: string; unread: boolean }
 
 const countUnread = (places: Iterable<Place>, folderId: string): number =>
   [...places].filter(place => place.unread && place.folderId === folderId).length
@@ -21,7 +22,7 @@ const openOnBackend = async (provider: 'gmail' | 'outlook') => {
   const opened = await openBadges()
   const server = opened.mail.of(provider)
   const folderIds = [server.folderId('inbox'), server.folderId('spam'), server.folderId('trash')]
-  const archiveId = provider === 'gmail' ? null : server.folderId('archive')
+  const archiveId = provider === 'gmail' ? GMAIL_SYNTHETIC_ARCHIVE_ID : server.folderId('archive')
   for (const subject of SUBJECTS) server.deliver({ subject })
   return { ...opened, accountId: server.accountId, folderIds, archiveId }
 }
@@ -43,7 +44,7 @@ test.each<ProviderKind>(['gmail', 'outlook', 'imap'])(
     const { accountId, folderIds, archiveId, api, service } = opened
     const { opsService: ops } = opened.stores()
     const [inboxId = ''] = folderIds
-    const watched = archiveId ? [...folderIds, archiveId] : folderIds
+    const watched = [...folderIds, archiveId]
     await opened.pull(accountId, ...watched)
 
     const places = new Map<string, Place>(SUBJECTS.map(each => [each, { folderId: inboxId, unread: true }]))
@@ -102,11 +103,11 @@ test.each<ProviderKind>(['gmail', 'outlook', 'imap'])(
         place.unread = !place.unread
         return place.unread ? 'unread' : 'read'
       }
-      const targetFolderId = sourceFolder ? random.pick(folderIds.filter(id => id !== sourceFolder)) : inboxId
-      await ops.move({ ...message, sourceFolder: sourceFolder ?? '__vedovud_archive', targetFolderId })
+      const targetFolderId = random.pick(folderIds.filter(id => id !== sourceFolder))
+      await ops.move({ ...message, sourceFolder, targetFolderId })
       place.folderId = targetFolderId
       onTheirWay.add(place)
-      return `move from ${sourceFolder?.slice(-8)} to ${targetFolderId.slice(-8)}`
+      return `move from ${sourceFolder.slice(-8)} to ${targetFolderId.slice(-8)}`
     }
 
     for (let step = 0; step < STEPS; step++) {
