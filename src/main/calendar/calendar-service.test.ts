@@ -1,7 +1,8 @@
 import type { DatabaseSync } from 'node:sqlite'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createCalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
 import type { CalendarEventListParams, CalendarReadIssue } from '#shared/types/calendar-event.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { trackDatabaseThreads } from '#tests/support/mailbox/open-sync.ts'
 import { openCalendarService } from '#tests/support/open-calendar-service.ts'
@@ -220,6 +221,8 @@ test('a fetch that hangs when the user signs out holds up nothing of the next on
 })
 
 test('the background asks for each account’s first calendars, the main one among them, and remembers which', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  afterUse(() => vi.useRealTimers())
   const { answerNext, backend, service } = await openWeek()
   const entries = Array.from({ length: 17 }, (_, index) => ({
     id: `team ${index}`,
@@ -238,6 +241,13 @@ test('the background asks for each account’s first calendars, the main one amo
   const asked = ['team 16', ...entries.slice(0, 14).map(({ id }) => id)]
   expect(queries).toEqual([asked, asked])
   expect(backend.requests.to(CALENDARS)).toHaveLength(1)
+
+  // The system's clock is set back.
+  vi.setSystemTime(Date.now() - 3_600_000)
+  answerNext(CALENDARS, { calendars: [] })
+  answerNext(EVENTS, { events: [] })
+  await service.refreshWindowBackground(WEEK)
+  expect(backend.requests.to(CALENDARS)).toHaveLength(2)
 })
 
 test('the events of a calendar that its provider lists no longer leave the device', async () => {

@@ -180,6 +180,11 @@ test('calendars are listed once a minute, and again at once after a failure', as
   expect(world.requests).toHaveLength(3)
   expect(world.recoveries).toBe(0)
 
+  // The system's clock is set back.
+  world.now -= 3_600_000
+  await reader.accounts()
+  expect(world.requests).toHaveLength(4)
+
   // Now nothing is known that could show in the meantime.
   reader.reset()
   isBroken = true

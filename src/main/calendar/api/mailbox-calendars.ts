@@ -1,6 +1,7 @@
 // The calendars that IMAP providers keep beside the mail. The backend reads them with the mailbox's own login. They show
 // like those of Gmail and Outlook, but cannot be changed.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { calendarTimeMs, inFetchWindow } from '#shared/calendar/event-time.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -38,7 +39,7 @@ export type ImapCalendarReaderOptions = Readonly<{
   now?: () => number
 }>
 
-type Roster = Readonly<{ key: string; expiresAt: number; accounts: Promise<readonly CalendarAccount[]> }>
+type Roster = Readonly<{ key: string; askedAt: number; accounts: Promise<readonly CalendarAccount[]> }>
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const ROSTER_LIFETIME_MS = 60_000
@@ -99,10 +100,12 @@ export class ImapCalendarReader implements ImapCalendars {
     const mailboxes = this.#mailboxes()
     if (mailboxes.length === 0) return []
     const key = rosterKey(mailboxes)
-    if (this.#roster?.key === key && this.#now() < this.#roster.expiresAt) return this.#roster.accounts
+    const askedAt = this.#now()
+    if (this.#roster?.key === key && isRecent(this.#roster.askedAt, askedAt, ROSTER_LIFETIME_MS))
+      return this.#roster.accounts
 
     const accounts = this.#readRoster(mailboxes, key)
-    const roster = { key, expiresAt: this.#now() + ROSTER_LIFETIME_MS, accounts }
+    const roster = { key, askedAt, accounts }
     this.#roster = roster
     try {
       const found = await accounts

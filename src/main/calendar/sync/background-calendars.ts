@@ -1,6 +1,7 @@
 // The calendars that are fetched in the background: also those that the window does not show, so that switching one on
 // shows its events at once.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
@@ -41,7 +42,8 @@ export class BackgroundRoster {
   async read(): Promise<BackgroundCalendars> {
     const { listCalendars, onListed, log, now } = this.#collaborators
     const takenAt = now()
-    if (this.#latest && takenAt - this.#latest.takenAt < _BG_ROSTER_TTL_MS) return this.#latest.calendars
+    if (this.#latest && isRecent(this.#latest.takenAt, takenAt, _BG_ROSTER_TTL_MS))
+      return this.#latest.calendars
     const generation = this.#generation
     let calendars: BackgroundCalendars = {}
     try {
