@@ -27,11 +27,15 @@ test.each([
   await expect.poll(() => document.querySelector('iframe')?.contentDocument?.body?.dir).toBe(direction)
 })
 
-test('the last columns of a wide Hebrew table can be reached, as Gmail sends it', async () => {
-  const htmlBody = '<div dir="rtl">שלום<table><tr><td style="min-width: 5000px">12.50</td></tr></table></div>'
+test('the last columns of a wide Hebrew table can be reached, as Gmail sends it, and close lines do not scroll', async () => {
+  const line = '<div dir="rtl" style="line-height: 1">שלום</div>'
+  const htmlBody = `<div dir="rtl">${line}<table><tr><td style="min-width: 5000px">12.50</td></tr></table></div>`
   showComponent(EmailBodyFrame, { htmlBody })
   const table = () => document.querySelector('iframe')?.contentDocument?.querySelector('td')
   await expect.poll(() => table()?.clientWidth).toBeGreaterThan(4999)
   table()?.scrollIntoView({ inline: 'end' })
   expect(table()?.getBoundingClientRect().left).toBeGreaterThanOrEqual(0)
+  const text = table()?.ownerDocument.querySelector('div div')
+  text?.scrollTo(0, 100)
+  expect(text?.scrollTop).toBe(0)
 })

@@ -74,7 +74,7 @@ const buildBaseStyles = ({ theme, colors, font, layout }: FrameLook): string => 
     font-weight: 600; text-decoration: none;
   }
   /* Its wide tables reach out to the left, where a document that is read from the left does not scroll. */
-  body:dir(ltr) div[dir="rtl" i] { overflow-x: auto; }
+  body:dir(ltr) div[dir="rtl" i]:has(table) { height: auto !important; overflow: auto hidden; }
   img { max-width: 100%; object-fit: contain; }
   img[data-vdv-zoomable] { height: auto; cursor: zoom-in; }
   :any-link img[data-vdv-zoomable] { cursor: pointer; }
