@@ -7,6 +7,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 
 const WEEKS = ['2027-03-07', '2027-03-14', '2027-03-21', '2027-03-28', '2027-04-04'] as const
 const FAILURE = { success: false, error: { message: 'HTTP 500', status: 500 } }
+const HOUR_MS = 3_600_000
 
 /** One event in each of the weeks, named by its first day. */
 const openWeeks = async () => {
@@ -202,5 +203,25 @@ test('a slow server gets a pause as long as its last answer took', async () => {
     now.mockReturnValue(startedAt + 8000 + afterMs)
     await calendar.refreshQuietly()
     expect(requests() - before).toBe(asked)
+  }
+})
+
+test('polls go on after a night that the computer slept during an answer, and when its clock is set back', async () => {
+  const { calendar, main, start } = await openWeeks()
+  await start()
+  const now = vi.spyOn(Date, 'now')
+  const startedAt = Date.now()
+  const stop = main.calendar.intercept('listEvents', answer => {
+    now.mockReturnValue(startedAt + 8 * HOUR_MS)
+    return answer()
+  })
+  now.mockReturnValue(startedAt)
+  await calendar.refresh()
+  stop()
+  for (const time of [8 * HOUR_MS + 120_000, 7 * HOUR_MS]) {
+    const before = main.calendar.callsOf('listEvents').length
+    now.mockReturnValue(startedAt + time)
+    await calendar.refreshQuietly()
+    expect(main.calendar.callsOf('listEvents')).toHaveLength(before + 1)
   }
 })

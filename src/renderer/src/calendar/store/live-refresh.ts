@@ -10,6 +10,8 @@ import type { CalendarContext } from './context.ts'
 const ROSTER_LASTS_MS = 15 * 60_000
 /** What is missing in it is asked for sooner, and each time after twice as long. */
 const FIRST_ROSTER_RETRY_MS = 60_000
+/** No answer takes longer, unless the computer has slept meanwhile. */
+const LONGEST_PAUSE_MS = 2 * 60_000
 
 export const liveRefresh = (
   store: CalendarContext<
@@ -41,6 +43,15 @@ export const liveRefresh = (
     if (Date.now() - rosterReadAt < (isComplete ? ROSTER_LASTS_MS : rosterRetryMs)) return
     if (!isComplete) rosterRetryMs = Math.min(2 * rosterRetryMs, ROSTER_LASTS_MS)
     await refreshRoster()
+  }
+
+  /** What was noted before the system's clock was set back lies ahead, and would hold every poll up until then. */
+  const forgetTimesAhead = (): void => {
+    if (Math.max(rosterReadAt, internal.lastFetchEndedAt, internal.sourceRosterPolledAt) <= Date.now()) return
+    rosterReadAt = 0
+    internal.lastFetchEndedAt = 0
+    internal.sourceRosterPolledAt = 0
+    internal.sourcePolledAt = new Map()
   }
 
   const takeConnection = async (status: CalendarConnectionStatus): Promise<void> => {
@@ -113,11 +124,13 @@ export const liveRefresh = (
     /** For a timer of the visible calendar. A slow server gets a pause as long as its last answer took. */
     async refreshQuietly(): Promise<void> {
       const isSameUser = user.fence()
+      forgetTimesAhead()
       await refreshOldRoster()
       if (!isSameUser()) return
       await actions.pollCalendarSources()
       if (!isSameUser()) return
-      if (Date.now() - internal.lastFetchEndedAt < internal.lastFetchDurationMs) return
+      const pauseMs = Math.min(internal.lastFetchDurationMs, LONGEST_PAUSE_MS)
+      if (Date.now() - internal.lastFetchEndedAt < pauseMs) return
       await actions.fetchEvents({ quiet: true, poll: true })
     },
   }
