@@ -112,11 +112,16 @@ test('a server is read anew once a minute while the calendar is in view, a feed 
     await wait(58)
     expect([polls(), lists()]).toEqual([[sourceId], listed + 1])
 
+    // Now this clock is behind that of the server.
+    await wait(-3600)
+    expect(polls()).toHaveLength(2)
+    await wait(58)
+
     const held = main.calendar.holdNext('refreshSource')
     const slow = wait(3)
     await held.answered
     await wait(61)
-    expect(polls()).toHaveLength(2)
+    expect(polls()).toHaveLength(3)
     main.signOut()
     const requests = [lists(), main.calendar.callsOf('listEvents').length]
     held.release()

@@ -151,7 +151,12 @@ export const sources = ({
     async pollCalendarSources(): Promise<void> {
       const now = Date.now()
       const isDue = ({ sourceId, kind, status, calendars, lastSuccessAt }: CalendarSubscription): boolean => {
-        const readAt = Math.max(internal.sourcePolledAt.get(sourceId) ?? 0, (lastSuccessAt ?? 0) * 1000)
+        const succeededAt = (lastSuccessAt ?? 0) * 1000
+        // By the server's clock, behind which this one may be.
+        const readAt = Math.max(
+          internal.sourcePolledAt.get(sourceId) ?? 0,
+          succeededAt > now ? 0 : succeededAt,
+        )
         return (
           kind === 'caldav' &&
           status === 'active' &&
