@@ -10,14 +10,14 @@ const FOLDERS = [
   exampleFolder('Projects', { children: [exampleFolder('Alpha'), exampleFolder('Beta')] }),
 ]
 
-const showPicker = () => {
+const showPicker = (folders = FOLDERS) => {
   const events: string[] = []
   const host = shallowReactive({ createPending: false, createError: null as string | null })
   showComponent({
     setup: () => () =>
       h(MoveFolderPicker, {
         ...host,
-        folders: FOLDERS,
+        folders,
         currentFolderId: 'INBOX',
         allowCreate: true,
         onSelect: id => events.push(`select ${id}`),
@@ -52,6 +52,15 @@ test('a search finds folders by name, label and path, and the keys choose among 
   await search.fill('pro')
   await userEvent.keyboard('{ArrowDown}{Enter}')
   expect(events).toEqual(['select Alpha', 'close'])
+})
+
+test('a search shows also the end of a long path, which tells two folders apart', async () => {
+  const children = [exampleFolder('Contracts 2025'), exampleFolder('Contracts 2026')]
+  const { search } = showPicker([exampleFolder('Correspondence with the building authority', { children })])
+  await search.fill('contracts')
+  const path = page.getByText('Correspondence with the building authority/Contracts 2026')
+  await expect.element(path).toBeVisible()
+  expect(path.element().scrollWidth).toBeLessThanOrEqual(path.element().clientWidth)
 })
 
 test('a search without a match becomes the name of a new folder, and Escape closes one thing at a time', async () => {
