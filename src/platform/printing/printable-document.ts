@@ -41,9 +41,14 @@ const FIT_ONTO_SHEET = `{
   for (let depth = 0; depth < 3; depth++)
     for (const box of [...document.querySelectorAll('body *')].filter(scrolls))
       for (const [name, value] of Object.entries(grown)) box.style.setProperty(name, value, 'important')
+  // What reaches out to the left, the browser never makes smaller.
+  const body = root.querySelector('body')
+  const isReadFromRight = getComputedStyle(body).direction === 'rtl'
+  const widthFromRight = body.scrollWidth
   root.style.width = ''
-  const zoom = 794 / root.scrollWidth
-  if (root.scrollWidth > root.clientWidth && zoom > 0.3) root.style.setProperty('zoom', zoom)
+  const zoom = isReadFromRight ? 680 / widthFromRight : 794 / root.scrollWidth
+  const isTooWide = isReadFromRight ? zoom < 1 : root.scrollWidth > root.clientWidth
+  if (isTooWide && zoom > 0.3) root.style.setProperty('zoom', zoom)
 }`
 
 /** The document may name pictures of these own schemes. */

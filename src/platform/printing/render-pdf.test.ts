@@ -97,8 +97,9 @@ test('the paper is the one that was asked for, unless the document names its own
 test('a table that is much wider than the sheet is there up to its last cell, also where it scrolls in the mail', async () => {
   const cell = '<td style="min-width: 100px">'
   const rows = `<tr height="200">${cell.repeat(20)}<tr>${cell.repeat(20)}<img src="vedovud-attachment://inline/picture">`
-  for (const style of ['', 'height: 100px; overflow: auto', 'direction: rtl; overflow: auto']) {
-    const pdf = await render(`<div style="${style}"><table>${rows}</table></div>`)
+  const boxes = ['height: 100px; overflow: auto', 'direction: rtl; overflow: auto']
+  for (const opening of ['', '<body dir="rtl">', ...boxes.map(style => `<div style="${style}">`)]) {
+    const pdf = await render(`${opening}<table>${rows}</table>`)
     expect(pdf.match(PICTURE_WIDTH)).toEqual(['/Width 31'])
   }
 })
