@@ -29,11 +29,12 @@ test("an IMAP server's flat list becomes a tree that begins with the inbox", () 
   expect(outline(folders?.more)).toBe('Clients (1, 9 (Plans), 10), Taxes/2026')
 })
 
-test("mail is not moved into Gmail's marks, but into an IMAP folder of the same name", () => {
-  const primary = ['INBOX', 'STARRED', 'IMPORTANT', 'SENT', 'DRAFT', 'TRASH'].map(path => listed(path))
+test("mail is not moved into Gmail's marks and archive, but into an IMAP folder of the same name", () => {
+  const names = ['INBOX', 'STARRED', 'IMPORTANT', 'SENT', 'DRAFT', 'TRASH', '__vedovud_archive']
+  const primary = names.map(path => listed(path))
   const more = [listed('CATEGORY_SOCIAL'), listed('Label_1')]
   expect(outline(listMoveTargets(exampleAccount('gmail', primary, more)))).toBe('INBOX, TRASH, Label_1')
-  expect(listMoveTargets(exampleAccount('imap', primary, more))).toHaveLength(8)
+  expect(listMoveTargets(exampleAccount('imap', primary, more))).toHaveLength(9)
 })
 
 test("mail is not moved into Outlook's outbox, from which it would be sent", () => {

@@ -2,14 +2,15 @@
 // server's order is that of its disk: the inbox may come last.
 
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
-import { isGmailMarkLabel } from '#shared/mail/folder-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailMarkLabel } from '#shared/mail/folder-ids.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { FOLDER_KEYS, type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { Account, AccountFolders, Folder } from '#shared/types/account.ts'
 import { withNestedGmailLabels } from './folder-view.ts'
 
-const LABELS_SET_BY_GMAIL = ['SENT', 'DRAFT', 'CHAT']
+/** A move into the archive would take off the user's labels, which archiving keeps. */
+const NOT_MOVED_INTO = ['SENT', 'DRAFT', 'CHAT', GMAIL_SYNTHETIC_ARCHIVE_ID]
 
 const byName = new Intl.Collator(undefined, { numeric: true })
 
@@ -22,7 +23,7 @@ export const withShownFolders = (account: Account): Account =>
 export const takesMovedMail = (platform: string, folderId: string, key: FolderKey | null): boolean => {
   const provider = canonicalPlatform(platform)
   if (provider === 'outlook') return key !== 'outbox'
-  return provider !== 'gmail' || !(isGmailMarkLabel(folderId) || LABELS_SET_BY_GMAIL.includes(folderId))
+  return provider !== 'gmail' || !(isGmailMarkLabel(folderId) || NOT_MOVED_INTO.includes(folderId))
 }
 
 /** What a move picker offers of an account. */
