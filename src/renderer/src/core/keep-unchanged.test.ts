@@ -34,3 +34,20 @@ test('a record whose only field has another name is another record', () => {
   const before: Record<string, unknown> = { unread: undefined }
   expect(keepUnchanged(before, { starred: true })).toEqual({ starred: true })
 })
+
+test('what many parts share is compared once, and they still share it', () => {
+  let reads = 0
+  const createLines = (unreadId: number) => {
+    const messages = Array.from({ length: 50 }, (_, id) => ({
+      id,
+      get unread() {
+        reads += 1
+        return id === unreadId
+      },
+    }))
+    return messages.map(({ id }) => ({ id, conversation: { messages } }))
+  }
+  const after = keepUnchanged(createLines(48), createLines(49))
+  expect(new Set(after.map(({ conversation }) => conversation.messages)).size).toBe(1)
+  expect(reads).toBeLessThan(50 * 10)
+})
