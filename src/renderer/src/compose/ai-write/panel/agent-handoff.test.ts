@@ -29,3 +29,15 @@ test('the agent gets the last question, with the draft as it is and what was sai
     unaccepted_proposal: null,
   })
 })
+
+test('the agent gets no bytes of pictures, which would crowd out the text', () => {
+  const picture = (bytes: string) => `<img src="${bytes}" alt="Plan">`
+  const html = picture(`data:image/png;base64,${'iVBO'.repeat(20_000)}`)
+  const chatHistory = [...CHAT, { type: 'assistant', content: html }] as const
+  const draft = { ...DRAFT, bodyHtml: `${html}<p>Hi</p>` }
+  const handoff = buildAiWriteAgentHandoff(draft, { prompt: '', chatHistory, v2Preview: null }, key => key)
+  expect(JSON.parse(handoff?.context.split('\n')[1] ?? '')).toMatchObject({
+    current_draft: { bodyHtml: `${picture('')}<p>Hi</p>` },
+    conversation: [...CHAT, { content: picture('') }],
+  })
+})

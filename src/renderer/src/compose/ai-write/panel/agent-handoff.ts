@@ -1,6 +1,7 @@
 // Lets the user go on with a conversation of the writing panel in the agent, which then knows the draft.
 
 import { cutText } from '#shared/text/cut.ts'
+import { leaveOutEmbeddedPictures } from '../embedded-pictures.ts'
 import type { AiWritePanelState } from '../panel-state.ts'
 
 export type AiWriteAgentHandoff = Readonly<{
@@ -30,13 +31,13 @@ export const buildAiWriteAgentHandoff = (
 ): AiWriteAgentHandoff | null => {
   const question = prompt.trim() || chatHistory.findLast(({ type }) => type === 'user')?.content.trim()
   if (!question) return null
-  const { bodyHtml } = draft
+  const bodyHtml = leaveOutEmbeddedPictures(draft.bodyHtml)
   const context = {
     current_draft: {
       ...draft,
       bodyHtml: bodyHtml.length > MAX_BODY_LENGTH ? `${cutText(bodyHtml, MAX_BODY_LENGTH)} […]` : bodyHtml,
     },
-    conversation: chatHistory,
+    conversation: chatHistory.map(turn => ({ ...turn, content: leaveOutEmbeddedPictures(turn.content) })),
     unaccepted_proposal: v2Preview?.applied ?? null,
   }
   return {
