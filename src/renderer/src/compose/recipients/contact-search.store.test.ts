@@ -63,8 +63,10 @@ test('a person stands before a service that writes in their name', () => {
   const people = ['ada@x.test', 'team@x.test']
   const found = [...services, ...people].map(email => ({ email, displayName: 'Ada', photoUrl: null }))
   const tracker = { email: 'tracker@x.test', displayName: 'Ada (Tracker)', photoUrl: null }
-  expect(appendLocalContacts([], [tracker, ...found]).map(({ email }) => email)).toEqual([
+  const colleague = { email: 'aberg@x.test', displayName: 'Ada Berg (aberg)', photoUrl: null }
+  expect(appendLocalContacts([], [tracker, ...found, colleague]).map(({ email }) => email)).toEqual([
     ...people,
+    colleague.email,
     tracker.email,
     ...services,
   ])

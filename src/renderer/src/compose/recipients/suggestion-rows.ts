@@ -71,9 +71,16 @@ export const appendLocalContacts = (pinned: Rows, contacts: readonly FoundContac
   return [...pinned, ...others.map(contact => toSuggestion(contact, 'local'))]
 }
 
-/** Such as "Ada (Tracker)" at tracker@example.com. Some companies name people so too, with their user names. */
-const writesForOthers = ({ email, displayName }: FoundContact): boolean =>
-  isNoReplyAddress(email) || displayName.toLowerCase().endsWith(`(${email.split('@', 1)[0]?.toLowerCase()})`)
+/**
+ * Such as "Ada (Tracker)" at tracker@example.com. Some companies name people so too, as "Ada Berg (aberg)": their user
+ * names are made from their names.
+ */
+export const writesForOthers = ({ email, displayName }: FoundContact): boolean => {
+  if (isNoReplyAddress(email)) return true
+  const [mailbox = ''] = email.toLowerCase().split('@', 1)
+  const [writer, rest] = displayName.toLowerCase().split(`(${mailbox})`)
+  return rest === '' && !writer?.match(/[\p{L}\p{M}]{2,}/gu)?.some(word => mailbox.includes(word))
+}
 
 /** One row an address. The directory adds people at the end, and fills in what a local row lacks. */
 export const mergeSuggestions = (local: Rows, remote: Rows, excludedEntries: readonly string[]): Rows => {

@@ -20,6 +20,7 @@ const ADDRESS_BOOK = [
   contact('Cy', 'cy@mail.test'),
   contact('Ida', 'messages-noreply@social.test'),
   contact('Martina', 'martina@mail.test'),
+  contact('Noa (Tracker)', 'tracker@mail.test'),
 ]
 
 const openComposer = async (html = '<p>Hello</p>') => {
@@ -108,6 +109,7 @@ test('the subject and the people that the user has typed while the answer arrive
 test.for([
   ['can mean two people', 'Ben'],
   ['only ends that of somebody else', 'tina'],
+  ['only a tracker has written in', 'Noa'],
 ])('a name that %s waits in its row, and the user is told', async ([, name]) => {
   const { accept } = await openComposer()
   accept({ metadata: { cc: name } })

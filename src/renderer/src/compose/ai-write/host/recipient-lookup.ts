@@ -1,9 +1,9 @@
 // The assistant can know a recipient by name only. Here the name becomes an address, if it can only mean one person.
 
 import { callMain } from '#renderer/core/bridge.ts'
-import { isNoReplyAddress } from '#shared/mail/addresses.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { writesForOthers } from '../../recipients/suggestion-rows.ts'
 
 const MAX_FOUND = 8
 
@@ -24,7 +24,7 @@ export const resolveAiRecipientName = async (
   const isSomebodyElse = findsOnlyInsideWords(query)
   for (const contact of found.flat()) {
     const { email, displayName } = contact
-    if (isNoReplyAddress(email) || isSomebodyElse(contact)) continue
+    if (writesForOthers(contact) || isSomebodyElse(contact)) continue
     const address = email.toLowerCase()
     if (!names.has(address)) names.set(address, displayName)
   }
