@@ -109,6 +109,7 @@ test('the subject and the people that the user has typed while the answer arrive
 test.for([
   ['can mean two people', 'Ben'],
   ['only ends that of somebody else', 'tina'],
+  ['only begins that of somebody else', 'Ida Ber'],
   ['only a tracker has written in', 'Noa'],
 ])('a name that %s waits in its row, and the user is told', async ([, name]) => {
   const { accept } = await openComposer()

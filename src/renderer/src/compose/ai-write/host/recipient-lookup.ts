@@ -35,16 +35,22 @@ export const resolveAiRecipientName = async (
   return namesakes.length === 1 ? (namesakes[0]?.[0] ?? null) : null
 }
 
-/** "Martina" for "Tina". Names in scripts without blanks may well begin inside a word. */
+const LETTER = '[\\p{Script=Latin}\\p{Script=Cyrillic}\\p{Script=Greek}]'
+
+/**
+ * "Martina" for "Tina", or "Ann Leeds" for "Ann Lee". Names in scripts without blanks may well begin and end inside a
+ * word, and an initial stands for a last name.
+ */
 const findsOnlyInsideWords = (query: string) => {
   const name = query.toLowerCase()
-  const wordStart = new RegExp(
-    `(?<![\\p{Script=Latin}\\p{Script=Cyrillic}\\p{Script=Greek}])${RegExp.escape(name)}`,
-    'u',
-  )
+  const lastName = /\s(\S{2,})$/.exec(name)?.[1]
+  const wordStart = new RegExp(`(?<!${LETTER})${RegExp.escape(name)}`, 'u')
+  const wordEnd = new RegExp(`${RegExp.escape(lastName ?? '')}(?!${LETTER})`, 'u')
   return ({ email, displayName }: FoundContact): boolean => {
     const texts = [email, displayName].map(text => text.toLowerCase())
-    return texts.some(text => text.includes(name)) && !texts.some(text => wordStart.test(text))
+    const isCut = (part: string, whole: RegExp) =>
+      texts.some(text => text.includes(part)) && !texts.some(text => whole.test(text))
+    return isCut(name, wordStart) || (lastName !== undefined && isCut(lastName, wordEnd))
   }
 }
 
