@@ -2,6 +2,7 @@
 
 import type { CalendarEvent, CalendarSource } from '#shared/types/calendar-event.ts'
 import { firstOfEach } from '../first-of-each.ts'
+import { sameEmail } from '../mail/addresses.ts'
 
 type EventRef = Pick<CalendarEvent, 'id' | 'source' | 'accountId' | 'calendarId'>
 
@@ -27,6 +28,18 @@ export const dedupeEventsBySourceId = <Event extends Readonly<{ source: string; 
 /** Leaves one of each calendar: that of a colleague can be hidden, or say that they have declined. */
 export const dedupeEventCopies = (events: readonly CalendarEvent[]): CalendarEvent[] =>
   firstOfEach(events, calendarEventKey)
+
+/**
+ * Sorts the copies of a meeting: first that of the user's main calendar, which Google names by their address. In a
+ * colleague's calendar it has neither their answer nor their rights, and a change would be one of the colleague's.
+ */
+export const byOwnCopyFirst = (one: CalendarEvent, other: CalendarEvent): number =>
+  distanceOf(one) - distanceOf(other)
+
+const distanceOf = ({ calendarId, accountEmail, readOnly }: CalendarEvent): number => {
+  if (!calendarId || isPrimaryCalendarAlias(calendarId) || sameEmail(calendarId, accountEmail)) return 0
+  return readOnly ? 2 : 1
+}
 
 /** The key under which the user's choices for a calendar are kept. */
 export const calendarPrefKey = (accountId: string, calendarId: string): string =>

@@ -1,3 +1,4 @@
+import { byOwnCopyFirst } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
 type EventRef = Readonly<{
@@ -12,11 +13,8 @@ export const findLoadedEvent = (
   events: readonly CalendarEvent[],
   { id, source, accountEmail, calendarId = null }: EventRef,
 ): CalendarEvent | undefined => {
-  const copies = events.filter(event => event.id === id && event.source === source)
-  // That of a colleague's calendar comes last: the user can change nothing there.
-  const ofAccount = copies
-    .filter(event => event.accountEmail === accountEmail)
-    .sort((one, other) => Number(one.readOnly) - Number(other.readOnly))
+  const copies = events.filter(event => event.id === id && event.source === source).sort(byOwnCopyFirst)
+  const ofAccount = copies.filter(event => event.accountEmail === accountEmail)
   // The event itself may name its calendar otherwise than the list does, such as "primary".
   return ofAccount.find(event => (event.calendarId ?? null) === calendarId) ?? ofAccount[0] ?? copies[0]
 }

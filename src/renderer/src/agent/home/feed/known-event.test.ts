@@ -3,10 +3,11 @@ import { exampleEvent } from '#tests/support/example-event.ts'
 import { findEventCopy } from './known-event.ts'
 
 test("a meeting among the to-dos is the user's own, also when a colleague's calendar or another mailbox has it", () => {
-  const own = exampleEvent({ accountEmail: 'ada@example.com' })
+  const own = exampleEvent({ accountEmail: 'ada@example.com', calendarId: 'ada@example.com' })
   const ofColleague = { ...own, calendarId: 'boss', readOnly: true }
-  const ofOtherMailbox = { ...own, accountEmail: 'ada@work.example' }
-  const copies = [ofColleague, ofOtherMailbox, own]
+  const writable = { ...own, calendarId: 'ben@example.com' }
+  const ofOtherMailbox = { ...own, accountEmail: 'ada@work.example', calendarId: 'primary' }
+  const copies = [ofColleague, writable, ofOtherMailbox, own]
   const found = ['Ada@example.com', 'ada@work.example', undefined].map(address =>
     findEventCopy(copies, own.id, address),
   )

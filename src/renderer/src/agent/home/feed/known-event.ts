@@ -1,5 +1,6 @@
 // The event that a to-do is about, also one that no calendar on this device holds.
 
+import { byOwnCopyFirst } from '#shared/calendar/event-identity.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { CalendarEventResolution } from '#shared/types/agent-home.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
@@ -7,18 +8,13 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
 export type FoundEvent = Extract<CalendarEventResolution, { found: true }>
 
-/**
- * Two mailboxes of the user can each hold a copy of one meeting, under the same id, and so can the calendar of a colleague:
- * there it has neither the user's answer nor their rights.
- */
+/** Two mailboxes of the user can each hold a copy of one meeting, under the same id, and so can a colleague's calendar. */
 export const findEventCopy = (
   events: readonly CalendarEvent[],
   eventId: string | undefined,
   accountEmail: string | undefined,
 ): CalendarEvent | null => {
-  const copies = events
-    .filter(({ id }) => id === eventId)
-    .sort((one, other) => Number(one.readOnly) - Number(other.readOnly))
+  const copies = events.filter(({ id }) => id === eventId).sort(byOwnCopyFirst)
   return copies.find(copy => sameEmail(copy.accountEmail, accountEmail)) ?? copies[0] ?? null
 }
 
