@@ -29,8 +29,12 @@ const FIT_ONTO_SHEET = `{
   const root = document.documentElement
   root.style.width = '680px'
   // A cell is as wide as its longest word, and all text in it with that.
-  for (const link of document.links)
-    if (/\\S{80}/.test(link.textContent)) link.style.overflowWrap = 'anywhere'
+  for (const link of document.links) {
+    if (!/\\S{80}/.test(link.textContent)) continue
+    link.style.overflowWrap = 'anywhere'
+    // Beside a cell that takes all room, each letter would have a line of its own.
+    if (link.offsetWidth < 100) link.style.overflowWrap = 'normal'
+  }
   const scrolls = box =>
     (box.scrollWidth > box.clientWidth + 1 || box.scrollHeight > box.clientHeight + 1) &&
     /auto|scroll/.test(getComputedStyle(box).overflow)

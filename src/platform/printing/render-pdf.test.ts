@@ -104,12 +104,13 @@ test('a table that is much wider than the sheet is there up to its last cell, al
   }
 })
 
-test('a long link in a table does not make the letters small', async () => {
-  const link = `https://post.example/${'a1'.repeat(100)}`
-  const pdf = await render(
-    `<table><tr><td>${'<p>Dear Anna'.repeat(60)}<p><a href="${link}">${link}</a></table>`,
-  )
+test('a long link in a table does not make the letters small, nor stand on end', async () => {
+  const address = `https://post.example/${'a1'.repeat(100)}`
+  const link = `<a href="${address}">${address}</a>`
+  const pdf = await render(`<table><tr><td>${'<p>Dear Anna'.repeat(60)}<p>${link}</table>`)
   expect(pdf.match(PAGE_OBJECT)).not.toHaveLength(1)
+  const besideText = await render(`<table><tr><td>${link}<td width="100%">Dear Anna</table>`)
+  expect(besideText.match(PAGE_OBJECT)).toHaveLength(1)
 })
 
 test('at the end nothing is left of a PDF that is still being made', async () => {
