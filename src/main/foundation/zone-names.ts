@@ -15,6 +15,19 @@ const PLACES_OF_OFFSETS: ReadonlyMap<string, string> = new Map([
   ['+9:30', 'Australia/Darwin'],
 ])
 
+/** Titles in Outlook's list that are neither a city nor the name of a zone. */
+const PLACES_OF_TITLES: ReadonlyMap<string, string> = new Map([
+  ['Alaska', 'America/Anchorage'],
+  ['Aleutian Islands', 'America/Adak'],
+  ['Baja California', 'America/Tijuana'],
+  ['Indiana (East)', 'America/Indiana/Indianapolis'],
+  ['Lord Howe Island', 'Australia/Lord_Howe'],
+  ['Marquesas Islands', 'Pacific/Marquesas'],
+  ['Norfolk Island', 'Pacific/Norfolk'],
+  ['Saint Pierre and Miquelon', 'America/Miquelon'],
+  ['Turks and Caicos', 'America/Grand_Turk'],
+])
+
 const placeOfOffset = (name: string): string | undefined => {
   const [, sign, hours, minutes] = /^(?:UTC|GMT) *([+-]) *0?(\d):?(\d\d)$/i.exec(name) ?? []
   return PLACES_OF_OFFSETS.get(`${sign}${hours}:${minutes}`)
@@ -27,10 +40,11 @@ const placeOfTitle = (name: string): string | undefined => {
   const cities = title.split(/[,/]/).map(city => `/${city.trim().replaceAll(' ', '_')}`)
   const zones = Intl.supportedValuesOf('timeZone').filter(zone => cities.some(city => zone.endsWith(city)))
   return (
+    PLACES_OF_TITLES.get(title) ??
     // There is a La Paz in Mexico and one in Bolivia. In summer a city's zone can have another offset than its title.
     zones.find(zone => timeZoneOffsetLabel(zone) === `UTC${offset}`) ??
     zones[0] ??
-    findIana(title.replace(/^Alaska$/, 'Alaskan').replace(/( Time .*)?$/, ' Standard Time'))[0] ??
+    findIana(title.replace(/( Time .*)?$/, ' Standard Time'))[0] ??
     placeOfOffset(`UTC${offset}`) ??
     normalizeTimeZoneId(`UTC${offset}`)
   )

@@ -75,8 +75,8 @@ test.each([
   ],
   [
     'a clock time of summer in a zone whose title names no city',
-    { start_time: { dateTime: '2024-05-03T09:00:00', timeZone: '(UTC-09:00) Alaska' } },
-    { startTime: '2024-05-03T17:00:00.000Z', timeZone: 'America/Anchorage' },
+    { start_time: { dateTime: '2024-05-03T09:00:00', timeZone: '(UTC-05:00) Indiana (East)' } },
+    { startTime: '2024-05-03T13:00:00.000Z', timeZone: 'America/Indiana/Indianapolis' },
   ],
   [
     'a clock time in a zone behind the path of a program',
