@@ -3,7 +3,7 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { isAccountAuthBlocked, registerAuthFailure } from './auth-failure-gate.ts'
 import type { DirectRuntime } from './direct-route.ts'
-import type { NativeImap } from './native-imap.ts'
+import type { NativeImap, NativeListParams } from './native-imap.ts'
 import { MailPoolError, NativeMailError } from './native-mail-error.ts'
 import type { NativeMailStart } from './runtime/mail-runtime.ts'
 
@@ -59,7 +59,7 @@ test('a mailbox that the device serves never reaches the backend, and its pages 
   if (!served) throw new Error('The backend serves what the device does not')
   const email = { ...served, snippet: 'Seen in the body', attachments: [], hasAttachments: true }
   const page = {
-    emails: [email],
+    emails: [{ ...email, textBody: 'Seen in the body' }],
     total: 1,
     hasMore: true,
     syncToken: 'next',
@@ -67,7 +67,9 @@ test('a mailbox that the device serves never reaches the backend, and its pages 
     deleted: ['gone'],
     uidvalidity: 4,
   }
-  const list = vi.fn(async () => page)
+  const list = vi.fn(async ({ includeBody }: NativeListParams) =>
+    includeBody === false ? { ...page, emails: [email] } : page,
+  )
   device.imap = {
     credentials: { profile: 'icloud' },
     list,
