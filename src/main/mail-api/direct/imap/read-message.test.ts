@@ -81,6 +81,8 @@ test('a large message reads like a small one, with the names that the server tel
     expect.stringContaining('<p>Hello</p>'),
     ['attachment-2.png', ...names],
   ])
+  const [forwardedText] = await read(rawMail('Content-Type: message/rfc822', '', withPhoto(2 ** 17)))
+  expect(forwardedText).toMatch(/Hello\s+Sent from my phone/)
   expect(await read(fileNamed(names[0] ?? '', 'x\r\n'.repeat(2 ** 20)))).toEqual([null, null, [names[0]]])
 })
 

@@ -49,9 +49,9 @@ const isText = (
   { type, disposition, parameters, dispositionParameters }: MessageStructureObject,
   parentType: string | undefined,
 ): boolean =>
-  // A forwarded message is a file to the parser, unless it is marked as text. Those of a digest are its text.
+  // A forwarded message is a file to the parser, unless it is marked as text, or alone. Those of a digest are its text.
   (type === 'message/rfc822'
-    ? disposition === 'inline' || (!disposition && parentType === 'multipart/digest')
+    ? disposition === 'inline' || (!disposition && (!parentType || parentType === 'multipart/digest'))
     : /^(text|message)\//.test(type) && disposition !== 'attachment') ||
   type === 'text/calendar' ||
   /\.ics$/i.test(dispositionParameters?.filename ?? parameters?.name ?? '')
