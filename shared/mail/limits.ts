@@ -16,6 +16,9 @@ export const FOLDER_READ_WATERMARK_SLACK_MS = 60_000
 /** For so long after the user has woken a conversation, the change feed does not hide it again. */
 export const UNSNOOZE_GUARD_MS = 120_000
 
+/** So far ahead of this device's clock, new mail can be dated: its sender's clock is fast, or this one slow. */
+export const NEW_MAIL_LEAD_MS = 10 * 60_000
+
 /** Members of an IMAP conversation that one read names. */
 export const IMAP_THREAD_MEMBER_LIMIT = 200
 

@@ -105,9 +105,11 @@ test('a change on an IMAP server leaves out what has come since, and not what a 
   receive('imap:v2:1', 0, 4000)
   const clickedAt = start + 2000
   receive('imap:v2:2', 3000, 3000)
+  receive('imap:v2:3', 3000, 60_000)
+  receive('imap:v2:4', 3000, 86_400_000)
   opened.clock.now = start + 9000
   const members = opened.mail.listThreadActionMemberIds('a', 't', 'INBOX', undefined, clickedAt)
-  expect(members).toEqual(['imap:v2:1'])
+  expect(members).toEqual(['imap:v2:4', 'imap:v2:1'])
 })
 
 test('a refresh starts at the newest mail that the server has told of', () => {

@@ -2,6 +2,7 @@
 // each sees its own folders and waiting changes, whoever has written the messages last.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { NEW_MAIL_LEAD_MS } from '#shared/mail/limits.ts'
 import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -88,7 +89,7 @@ export const threadReads = (store: StoreContext) => {
     threadId: string,
     condition: string,
     limit: number,
-    values: Readonly<{ folder?: string; seenUpTo?: number; now?: number }> = {},
+    values: Readonly<{ folder?: string; seenUpTo?: number; latest?: number }> = {},
   ): readonly string[] =>
     store
       .all<{ id: string }>(
@@ -158,7 +159,7 @@ export const threadReads = (store: StoreContext) => {
         threadId,
         `${IN_FOLDER} AND e.id GLOB '${SERVER_SIDE_IMAP_ID}*' AND ${WAS_SEEN}`,
         limit,
-        { folder: folderId, seenUpTo, now: store.now() },
+        { folder: folderId, seenUpTo, latest: store.now() + NEW_MAIL_LEAD_MS },
       ),
 
     /** Newest first, with the bodies unless they are not wanted. */
@@ -286,10 +287,10 @@ export const threadReads = (store: StoreContext) => {
 const IN_FOLDER = `EXISTS (
   SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder)`
 
-/** Junk that dates itself into the future has not come later, nor has what was already here. */
+/** Junk that dates itself far into the future has not come later, nor has what was already here. */
 const WAS_SEEN = `(e.unread = 0 OR unixepoch(e.cached_at, 'subsec') * 1000 <= :seenUpTo OR NOT EXISTS (
   SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id
-    AND ef.date_ts > :seenUpTo AND ef.date_ts <= :now))`
+    AND ef.date_ts > :seenUpTo AND ef.date_ts <= :latest))`
 
 const IS_VISIBLE = bClassFolderOverlay('e.id', ':folder', ':account')
 

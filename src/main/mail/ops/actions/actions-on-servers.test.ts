@@ -105,7 +105,8 @@ test.for(['gmail', 'outlook'] as const)(
     await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
     for (const answered of ['Plan', 'Filed']) {
       const previous = box.messages.find(({ subject }) => subject === answered)
-      box.deliver({ previous, subject: `Re: ${answered}`, date: clickedAt + 1000 })
+      // A minute after the change reaches the server: its sender's clock is fast.
+      box.deliver({ previous, subject: `Re: ${answered}`, date: clickedAt + 3_660_000 })
     }
     for (let index = 1; index <= 60; index++)
       box.deliver({ subject: `News ${index}`, date: clickedAt + 1000 + index })

@@ -4,6 +4,7 @@
 
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
+import { NEW_MAIL_LEAD_MS } from '#shared/mail/limits.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { OpPayload, OpType, QueuedOp } from '#shared/types/op-queue.ts'
@@ -143,10 +144,10 @@ const isServedByBackend = ({ accountId }: QueuedOp): boolean => !isImapAccountId
 
 const hasWaited = ({ clock, op }: Dispatch): boolean => clock.now() - op.createdAt >= UNSEEN_AFTER_MS
 
-/** Junk that dates itself into the future has not. */
+/** Junk that dates itself far into the future has not. */
 const hasComeSince = ({ clock }: Dispatch, sinceMs: number, { date }: Pick<EmailRow, 'date'>): boolean => {
   const dateMs = Date.parse(filledText(date) ?? '')
-  return dateMs > sinceMs && dateMs <= clock.now()
+  return dateMs > sinceMs && dateMs <= clock.now() + NEW_MAIL_LEAD_MS
 }
 
 /** The change itself must not fail with it. */
