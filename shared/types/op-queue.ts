@@ -101,6 +101,8 @@ export type OpPayload<Type extends OpType = OpType> = Readonly<{
   maybeApplied?: true
   /** Of a move in an IMAP mailbox, from the moment before its copy. */
   copyAttempt?: CopyAttempt
+  /** Of a conversation: the date of its newest message that was on this device when the user made the change. */
+  newestKnown?: number
   /** Of a conversation that has left without the mail that came after this time. */
   seenUpTo?: number
   /** To be unread again once their folder is marked as read. */

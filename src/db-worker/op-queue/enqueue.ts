@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { isOutlookAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailMarkLabel, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
+import { NEW_MAIL_LEAD_MS } from '#shared/mail/limits.ts'
 import { filledText } from '#shared/read-fields.ts'
 import {
   type EnqueueInput,
@@ -140,7 +141,7 @@ const insertOp = (
     input.emailId,
     input.accountId,
     input.opType,
-    JSON.stringify(payloadOf(input, folded)),
+    JSON.stringify({ ...payloadOf(input, folded), newestKnown: findNewestKnown(store, input, now) }),
     Math.max(input.initialAttemptCount ?? 0, ...folded.map(row => row.attempt_count)),
     folded.findLast(row => row.last_error)?.last_error ?? null,
     now,
@@ -150,6 +151,21 @@ const insertOp = (
     input.emailId === null ? (input.threadId ?? null) : null,
   )
   return id
+}
+
+/** Without a network, answers may wait on the server that the user has not seen. */
+const findNewestKnown = (
+  store: StoreContext,
+  { emailId, threadId }: EnqueueInput,
+  now: number,
+): number | undefined => {
+  if (emailId !== null || !threadId) return undefined
+  const known = store.get<{ newest: number | null }>(
+    `SELECT max(unixepoch(date)) * 1000 AS newest FROM emails WHERE thread_id = ? AND unixepoch(date) * 1000 <= ?`,
+    threadId,
+    now + NEW_MAIL_LEAD_MS,
+  )
+  return known?.newest ?? undefined
 }
 
 /**

@@ -96,13 +96,16 @@ test.for(['gmail', 'outlook'] as const)(
     const box = mail.mail.of(provider)
     const plan = box.messages.find(({ subject }) => subject === 'Plan')
     box.deliver({ previous: plan, subject: 'From the future', date: Date.now() + 10 * 3_600_000 })
+    const old = box.deliver({ subject: 'Old', date: Date.now() - 2 * 3_600_000 })
     await mail.pull(accountId, inbox, other)
     await ops.removeFiber(accountId)
     await ops.threadTrash({ ...(await mail.find('Filed')), sourceFolder: other })
-    for (const subject of ['Plan', 'Menu'])
+    for (const subject of ['Plan', 'Menu', 'Old'])
       await ops.threadTrash({ ...(await mail.find(subject)), sourceFolder: inbox })
     const clickedAt = Date.now()
     await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
+    // It was on the server before the click, and nobody could see it here.
+    box.deliver({ previous: old, subject: 'Re: Old', date: clickedAt - 3_600_000 })
     for (const answered of ['Plan', 'Filed']) {
       const previous = box.messages.find(({ subject }) => subject === answered)
       // A minute after the change reaches the server: its sender's clock is fast.
@@ -135,7 +138,7 @@ test.for(['gmail', 'outlook'] as const)(
       null,
       { unread: true },
     ])
-    const told = [...subjects, 'Re: Plan', 'Filed', 'Re: Filed', 'From the future']
+    const told = [...subjects, 'Re: Plan', 'Filed', 'Re: Filed', 'From the future', 'Old', 'Re: Old']
     expect(await Promise.all(told.map(mail.onServer))).toMatchObject([
       { folders: [trash] },
       { folders: [trash] },
@@ -144,6 +147,8 @@ test.for(['gmail', 'outlook'] as const)(
       { folders: [trash] },
       { folders: [inbox], unread: true },
       { folders: [trash] },
+      { folders: [trash] },
+      { folders: [inbox] },
     ])
   },
 )
@@ -182,9 +187,10 @@ test('a newer answer holds back nothing else of its conversation: gmail', async 
 })
 
 test.each([
-  ['an hour without a network', 3_600_000],
-  ['the seconds in which that can be undone', IMAP_REMOVAL_UNDO_HOLD_MS],
-])('an answer that is here before its conversation leaves, after %s, stays: imap', async (_, waitMs) => {
+  ['an hour without a network', 3_600_000, 0.5],
+  ['an hour without a network, though it was written before the click', 3_600_000, 1.5],
+  ['the seconds in which that can be undone', IMAP_REMOVAL_UNDO_HOLD_MS, 0.5],
+])('an answer that is here before its conversation leaves, after %s, stays: imap', async (_, waitMs, age) => {
   const mail = await openImapOpsMail()
   const { ops, accountId, query } = mail
   const client = await mail.connectOtherClient()
@@ -198,7 +204,7 @@ test.each([
   await ops.removeFiber(accountId)
   await ops.threadTrash({ accountId, threadId: threadId ?? '', sourceFolder: 'INBOX' })
   query('UPDATE op_queue SET created_at = created_at - ?', waitMs)
-  await deliver('Re: Plan', waitMs / 2, 'Message-ID: <re@mail.test>\r\nReferences: <plan@mail.test>')
+  await deliver('Re: Plan', waitMs * age, 'Message-ID: <re@mail.test>\r\nReferences: <plan@mail.test>')
   await mail.pull(accountId, 'INBOX')
 
   mail.wakeAll()

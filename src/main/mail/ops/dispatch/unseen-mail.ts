@@ -18,6 +18,8 @@ import { type DispatchResult, resultOfRow } from './dispatch-result.ts'
 /** Less than the time for which a removal from an IMAP mailbox can be undone. Looking costs the others a request. */
 const UNSEEN_AFTER_MS = 5000
 const PAGE_SIZE = 50
+/** By so much, a server's two answers about one message may differ in its date. */
+const SAME_MESSAGE_MS = 60_000
 
 type SeenMembers = Readonly<{ memberIds?: readonly string[] | undefined; sparedIds?: readonly string[] }>
 
@@ -53,7 +55,7 @@ export const changeSeenMembers = async (
         (folders.includes('INBOX') || (folders.length === 0 && source === GMAIL_SYNTHETIC_ARCHIVE_ID))),
   )
   const unseenIds = members
-    .filter(({ email }) => email.unread && hasComeSince(dispatch, op.createdAt, email))
+    .filter(({ email }) => email.unread && hasComeSince(dispatch, seenUpToOf(dispatch), email))
     .map(({ email }) => email.id)
   if (unseenIds.length === 0) return null
   const changes = members
@@ -76,7 +78,12 @@ export const listSeenMembers = async (
   const { cache, op } = dispatch
   const present = await cache?.listThreadActionMemberIds(op.accountId, threadId, sourceFolder)
   if (!cache || !present?.length || !hasWaited(dispatch)) return { memberIds: present }
-  const memberIds = await cache.listThreadActionMemberIds(op.accountId, threadId, sourceFolder, op.createdAt)
+  const memberIds = await cache.listThreadActionMemberIds(
+    op.accountId,
+    threadId,
+    sourceFolder,
+    seenUpToOf(dispatch),
+  )
   const sparedIds = present.filter(id => !memberIds.includes(id))
   if (sparedIds.length === 0) return { memberIds }
   await showWhatIsNewer(dispatch)
@@ -137,12 +144,16 @@ const noteUnseenMail = (
 
 /** Else the change would go on hiding it in this device's lists. */
 const showWhatIsNewer = (dispatch: Dispatch): Promise<unknown> =>
-  noteUnseenMail(dispatch, { seenUpTo: dispatch.op.createdAt })
+  noteUnseenMail(dispatch, { seenUpTo: seenUpToOf(dispatch) })
 
 /** A mailbox that this device serves itself changes only what it names. */
 const isServedByBackend = ({ accountId }: QueuedOp): boolean => !isImapAccountId(accountId)
 
 const hasWaited = ({ clock, op }: Dispatch): boolean => clock.now() - op.createdAt >= UNSEEN_AFTER_MS
+
+/** What came while there was no network had not been seen either, although it is older than the change. */
+const seenUpToOf = ({ op, payload }: Dispatch): number =>
+  Math.min(op.createdAt, (finiteNumber(payload.newestKnown) ?? Infinity) + SAME_MESSAGE_MS)
 
 /** Junk that dates itself far into the future has not. */
 const hasComeSince = ({ clock }: Dispatch, sinceMs: number, { date }: Pick<EmailRow, 'date'>): boolean => {
