@@ -3,6 +3,7 @@ import { json, ok, refusal } from '#local-backend/answers.ts'
 import type { Fault } from '#local-backend/http/faults.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { Semaphore } from '#shared/semaphore.ts'
+import { sumOf } from '#shared/sum-of.ts'
 import { isMaybeApplied } from '#shared/types/op-queue.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { changeIn, sendFrom } from '#tests/support/mailbox/mailbox-changes.ts'
@@ -147,11 +148,10 @@ test('mail that is deleted for good is gone, also when only the second request h
   backend.faults.plan('POST /api/vu-zodar/emails/delete', { drop: 'after-effect' })
   const apply = { folderWellKnownName: 'deleteditems' }
   await run(...[emailId, elsewhere].map(id => changeIn(box, 'delete-permanent', apply, { emailId: id })))
-  await waitFor('the report', () => heard.successes[0] ?? heard.failures[0])
-  expect(heard).toMatchObject({
-    failures: [],
-    successes: [{ groups: [{ opType: 'delete-permanent', count: 2 }] }],
-  })
+  // In one report or two: the second attempt may come after the end of the first run.
+  const deletedCount = () => sumOf(heard.successes.flatMap(({ groups }) => groups.map(({ count }) => count)))
+  await waitFor('both to be reported', () => deletedCount() === 2 || heard.failures.length > 0)
+  expect(heard.failures).toEqual([])
   expect(box.find(emailId)).toBeUndefined()
 })
 
