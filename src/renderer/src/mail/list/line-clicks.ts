@@ -9,6 +9,8 @@ import type { OpenThreads } from './open-threads.ts'
 export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, selection: ListSelection) => {
   const { props, emit, state } = list
   let openBeforeClick = state.openThreads
+  /** The line of the latest first click. The list may have moved when the second one comes. */
+  let clickedEntry: ListEntry | null = null
 
   // A message that was opened by other means ends the selection of the last click, which would else be opened again.
   watch(
@@ -44,18 +46,24 @@ export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, se
   return {
     applyEntryClick,
 
+    /** Comes before each click, also of what is no line: a double click that begins there opens nothing. */
+    onPress({ detail }: MouseEvent): void {
+      if (detail === 1) clickedEntry = null
+    },
+
     onEntryClick(entry: ListEntry, event: MouseEvent): void {
       if (!hasSelectionKey(event)) {
         if (event.detail > 1) return
         openBeforeClick = state.openThreads
+        clickedEntry = entry
       }
       applyEntryClick(entry, event)
     },
 
-    onEntryDoubleClick(entry: ListEntry, event: MouseEvent): void {
-      if (hasSelectionKey(event)) return
+    onDoubleClick(event: MouseEvent): void {
+      if (hasSelectionKey(event) || !clickedEntry) return
       state.openThreads = openBeforeClick
-      emit('open-window', entry.email, 'dblclick')
+      emit('open-window', clickedEntry.email, 'dblclick')
     },
   }
 }

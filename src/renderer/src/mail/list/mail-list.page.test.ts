@@ -75,6 +75,13 @@ test('a conversation stays under the pointer while the one above it closes, and 
   expect(events).toEqual(['expand-thread a', 'select b3', 'select a3', 'open-window a3'])
 })
 
+test('a double click opens the message that was clicked, also when its first click has moved the list', async () => {
+  const { events, line } = await showConversations()
+  await userEvent.click(line('row:a').querySelector('button') as HTMLElement)
+  await userEvent.dblClick(line('row:b'))
+  expect(events).toEqual(['expand-thread a', 'select b3', 'open-window b3'])
+})
+
 test('closing a conversation does not go back to the message of an earlier click', async () => {
   const { api, events, line, members, store } = await showConversations()
   await userEvent.click(line('row:thread-old0'))
