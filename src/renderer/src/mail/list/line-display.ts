@@ -1,5 +1,7 @@
 import { formatMailRowTime } from '#renderer/core/formats/mail-time.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { isFromSelf } from '#shared/mail/addresses.ts'
+import { selfIdentityAddresses } from '#shared/mail/identities.ts'
 import { senderLabel } from '#shared/mail/recipients.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { isOutboundView } from './grouping-rules.ts'
@@ -24,7 +26,7 @@ export const describeLine = (list: ListModel, entry: ListEntry) => {
   const cached = cachedMembers(row, conversations)
   const summary = isThreadMember ? null : row.summary
   return {
-    contact: summary?.sendersLabel || rowContact(list, email),
+    contact: summary?.sendersLabel || lineContact(list, entry),
     subject: (summary ?? email).subject.trim() || i18n.global.t('common.untitled'),
     snippet: email.snippet.trim(),
     time: rowDateDisplay(list, entry),
@@ -41,9 +43,17 @@ export const describeLine = (list: ListModel, entry: ListEntry) => {
 }
 
 export const rowContact = ({ props }: ListModel, email: EmailRow): string =>
-  isOutboundView(props)
-    ? recipientsLabel(email) || i18n.global.t('mail.list.noRecipient')
-    : senderLabel(email.from) || i18n.global.t('mail.list.noSender')
+  isOutboundView(props) ? recipientsLabel(email) || i18n.global.t('mail.list.noRecipient') : senderName(email)
+
+const senderName = ({ from }: EmailRow): string => senderLabel(from) || i18n.global.t('mail.list.noSender')
+
+/** An open conversation also shows the answers to the user's mail, which lie in other folders than it. */
+const lineContact = (list: ListModel, { email, row, isThreadMember }: ListEntry): string => {
+  const liesElsewhere = isThreadMember && !row.members.some(({ id }) => id === email.id)
+  const isOwn = () =>
+    email.isDraft || isFromSelf(email.from, list.store.accounts.flatMap(selfIdentityAddresses))
+  return liesElsewhere && !isOwn() ? senderName(email) : rowContact(list, email)
+}
 
 const rowDateDisplay = ({ props, dateLocale, today }: ListModel, entry: ListEntry): string => {
   const { email, row, isThreadMember } = entry

@@ -82,6 +82,22 @@ test('a double click opens the message that was clicked, also when its first cli
   expect(events).toEqual(['expand-thread a', 'select b3', 'open-window b3'])
 })
 
+test('an open conversation among sent mail names who has answered', async () => {
+  const ada = 'Ada <ada@mail.test>'
+  const sent = ['question', 'reminder'].map((id, day) =>
+    exampleEmail(id, day, { threadId: 't', from: ada, to: ['Ben <ben@mail.test>'] }),
+  )
+  const answer = exampleEmail('answer', 2, { threadId: 't', from: 'Cleo <cleo@mail.test>', to: [ada] })
+  const { api, lines, store } = await showExampleList(sent.toReversed())
+  store.activeFolderKey = 'sent'
+  store.threadMessagesCache = new Map([['t', [...sent, answer]]])
+  await frames()
+  api.openThread('t')
+  await frames()
+  const names = lines().map(line => line.querySelector('.mail-who')?.textContent)
+  expect(names).toEqual(['Ben', 'Cleo', 'Ben', 'Ben'])
+})
+
 test('closing a conversation does not go back to the message of an earlier click', async () => {
   const { api, events, line, members, store } = await showConversations()
   await userEvent.click(line('row:thread-old0'))
