@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { type ComputedRef, computed, h, ref } from 'vue'
 import { useSettingsNavigation } from '#renderer/core/shell-requests.ts'
@@ -79,6 +79,21 @@ test('a template is found by its text and inserted, by keyboard alone', async ()
   await expect.element(button('Templates')).toHaveFocus()
   expect(reports).toEqual([['Invoice', { searched: true }]])
   expect(events).toEqual([['compose_template_opened', { count: 0 }]])
+})
+
+test('who picks a file or a template with the mouse goes on typing where they were', async () => {
+  openBridge()
+  showToolbar(computed(() => ({})))
+  const text = document.body.appendChild(document.createElement('textarea'))
+  onTestFinished(() => text.remove())
+  text.focus()
+  await button('Attach').click()
+  await page.getByRole('menuitem', { name: 'Orvisto' }).click()
+  await userEvent.keyboard('one')
+  await button('Templates').click()
+  await option('Thanks').click()
+  await userEvent.keyboard('two')
+  expect(text.value).toBe('onetwo')
 })
 
 test('what cannot be used is not offered', async () => {
