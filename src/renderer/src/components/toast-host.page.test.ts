@@ -31,6 +31,19 @@ test('an action runs once and closes its toast, also when it fails', async () =>
   expect(page.getByRole('button', { name: 'Dismiss' }).elements()).toEqual([])
 })
 
+test('two actions with long names leave their text its room', async () => {
+  showComponent(ToastHost)
+  showToast({
+    text: 'Nachricht nach „Projekte“ verschoben',
+    duration: 0,
+    action: { label: 'Rückgängig', onClick() {} },
+    secondaryAction: { label: 'Ordner anzeigen', onClick() {} },
+  })
+  const text = page.getByText('Nachricht nach „Projekte“ verschoben')
+  await expect.element(text).toBeVisible()
+  expect(text.element().clientWidth).toBeGreaterThan(200)
+})
+
 test('the focus returns to where it was once a toast goes', async () => {
   showComponent({ render: () => [h('button', 'Archive'), h('iframe'), h(ToastHost)] })
   const archive = page.getByRole('button', { name: 'Archive' })
