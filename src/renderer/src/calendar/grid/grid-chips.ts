@@ -59,16 +59,22 @@ export const provideGridChips = (
   const focusChip = (key: string): void =>
     grid.value?.querySelector<HTMLElement>(`[data-chip-key="${CSS.escape(key)}"]`)?.focus()
 
-  // An event that has been moved has another chip, and a deleted one has none. The keyboard stays in its place.
+  // An event that has been moved has another chip, which the keyboard follows. Of a deleted one it keeps the place.
   watch(keys, async (after, before) => {
     const place = before.indexOf(focusedChip.value ?? '')
     const isGone = place >= 0 && !after.includes(before[place] ?? '')
     const next = after[Math.min(place, after.length - 1)]
     if (!isGone || next === undefined || new Set(after).isDisjointFrom(new Set(before))) return
     focusedChip.value = next
-    if (!grid.value?.contains(document.activeElement)) return
+    const focused = document.activeElement
+    if (!(focused instanceof HTMLElement) || !grid.value?.contains(focused)) return
+    const { eventId = '' } = focused.dataset
     await nextTick()
-    if (document.activeElement === document.body) focusChip(next)
+    if (document.activeElement !== document.body) return
+    const moved = grid.value.querySelector<HTMLElement>(`[data-event-id="${CSS.escape(eventId)}"]`)
+    // The user has just put it there: the hours must not move below it.
+    if (moved) moved.focus({ preventScroll: true })
+    else focusChip(next)
   })
 
   provide(GRID_CHIPS, {

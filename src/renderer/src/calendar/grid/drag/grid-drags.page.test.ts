@@ -142,6 +142,17 @@ test('an event stays where it is dropped, and can be dragged on before the serve
   expect(document.querySelector('[role="dialog"]')).toBeNull()
 })
 
+test('the keyboard goes with the dragged event, and the hours stand still', async () => {
+  const [startTime, endTime] = ['2024-05-08T22:00:00.000Z', '2024-05-08T23:00:00.000Z']
+  await openWeek(TEA, { ...TEA, id: 'late', title: 'Late', startTime, endTime })
+  await expect.poll(place).toBe('3 9:00')
+  const { top } = boxOf(columns()[0])
+  await drag({ days: 1 })
+  await expect.poll(place).toBe('4 9:00')
+  await expect.poll(() => document.activeElement).toBe(chip())
+  expect(boxOf(columns()[0]).top).toBe(top)
+})
+
 test.each<[what: string, way: Way, written: string]>([
   ['by its first edge', { from: 'top', hours: -1 }, '08T08:00 to 08T10:00'],
   ['by its last edge', { from: 'bottom', hours: 0.75, days: 1 }, '08T09:00 to 08T10:45'],
