@@ -142,6 +142,8 @@ test('a click and a suggestion move the event to the day on view', async () => {
   await expect.element(page.getByText('The times of 1 person cannot be seen.')).toBeVisible()
   await page.getByRole('button', { name: 'Next day' }).click()
   await expect.element(page.getByTestId('availability-band')).not.toBeInTheDocument()
+  await expect.element(page.getByText('Everybody is free:')).toBeVisible()
+  await expect.element(page.getByText('The times of 1 person cannot be seen.')).toBeVisible()
   await axis.click({ position: placeOf(9) })
   expect(times()).toEqual([at('08:30', '2031-03-05'), at('09:30', '2031-03-05')])
   const suggestion = page.getByRole('button', { name: '16:00–17:00' })
