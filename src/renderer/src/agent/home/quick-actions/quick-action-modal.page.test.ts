@@ -238,3 +238,11 @@ test.for([
   openModal({ action: 'rsvp' }, { invitation })
   await expect.element(page.getByText(shown, { exact: true })).toBeVisible()
 })
+
+test('whoever has answered an invitation is told so: its to-do stays', async () => {
+  const { raised } = openModal({ action: 'rsvp' }, { invitation: done(FOUND) })
+  await page.getByRole('radio', { name: 'Accept' }).click()
+  await button('Send answer').click()
+  await expect.poll(() => raised.at(-1)).toBe('close')
+  expect(toasts()).toEqual(['Your answer was sent.'])
+})
