@@ -13,6 +13,12 @@ export const keepFocus = async (
   if (document.activeElement === document.body) fallback()?.focus(options)
 }
 
+/** Comes into view only for whoever uses the keyboard. What others look at stands still. */
+export const focusInPlace = (element: HTMLElement): void => {
+  element.focus({ preventScroll: true })
+  if (element.matches(':focus-visible')) element.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+}
+
 /** For a change that may come from elsewhere. The keyboard goes on from `next`, which can take the focus. */
 export const useKeptFocus = (place: Place, change: WatchSource, next = place): void => {
   watch(change, async () => {

@@ -11,6 +11,7 @@ import {
   ref,
   watch,
 } from 'vue'
+import { focusInPlace } from '#renderer/composables/kept-focus.ts'
 import type { EventContextMenu } from '../event/popover/context-menu.ts'
 import type { EventActions } from '../event/popover/use-event-actions.ts'
 import type { DeclinedClicks } from '../out-of-office/declined-clicks.ts'
@@ -56,8 +57,8 @@ export const provideGridChips = (
   chipActions: ChipActions,
 ): void => {
   const focusedChip = ref<string>()
-  const focusChip = (key: string): void =>
-    grid.value?.querySelector<HTMLElement>(`[data-chip-key="${CSS.escape(key)}"]`)?.focus()
+  const findChip = (key: string) =>
+    grid.value?.querySelector<HTMLElement>(`[data-chip-key="${CSS.escape(key)}"]`)
 
   // An event that has been moved has another chip, which the keyboard follows. Of a deleted one it keeps the place.
   watch(keys, async (after, before) => {
@@ -72,9 +73,8 @@ export const provideGridChips = (
     await nextTick()
     if (document.activeElement !== document.body) return
     const moved = grid.value.querySelector<HTMLElement>(`[data-event-id="${CSS.escape(eventId)}"]`)
-    // The user has just put it there: the hours must not move below it.
-    if (moved) moved.focus({ preventScroll: true })
-    else focusChip(next)
+    const chip = moved ?? findChip(next)
+    if (chip) focusInPlace(chip)
   })
 
   provide(GRID_CHIPS, {
@@ -88,7 +88,7 @@ export const provideGridChips = (
       if (next === undefined) return
       focusedChip.value = next
       await nextTick()
-      focusChip(next)
+      findChip(next)?.focus()
     },
   })
 }

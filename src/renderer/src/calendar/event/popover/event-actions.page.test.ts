@@ -182,6 +182,24 @@ test('the keyboard stays in the details when the last proposed time is accepted 
   await expect.poll(() => document.activeElement?.closest('[role="dialog"]')).not.toBeNull()
 })
 
+test.each([
+  ['the mouse leaves the hours where they are', () => page.getByRole('button', { name: 'Close' }).click(), 0],
+  ['the keyboard brings the next event into view', () => userEvent.keyboard('{Escape}'), 1],
+] as const)('once an event has gone, %s', async (_what, close, moves) => {
+  const [startTime, endTime] = ['2024-05-06T21:00:00Z', '2024-05-06T22:00:00Z']
+  const { calendar } = await openWeek({ ...OWN, title: 'Evening', startTime, endTime }, INVITATION)
+  const hours = document.querySelector('.week-scroll') ?? expect.unreachable()
+  hours.scrollTop = hours.scrollHeight
+  await clickOn('Evening')
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await expect.poll(eventLayer).toBe('editor')
+  calendar.removeEvent(OWN.source, OWN.id)
+  const { scrollTop } = hours
+  await close()
+  await expect.element(chip('Invitation')).toHaveFocus()
+  expect(Math.sign(scrollTop - hours.scrollTop)).toBe(moves)
+})
+
 test('by keyboard, an event opens and grows, and each Escape takes one step back to it', async () => {
   const { calendar } = await openWeek(INVITATION)
   const opener = chip('Invitation').element() as HTMLElement
