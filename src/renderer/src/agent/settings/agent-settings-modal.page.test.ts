@@ -100,4 +100,11 @@ test('whoever closes the categories while they are saved is asked about them onl
   await name.fill('Receipts')
   await button('Close').click()
   await expect.poll(() => closed.calls).toHaveLength(2)
+
+  // No save has stored what is only described so far.
+  await button('Add a category').click()
+  await page.getByRole('textbox', { name: 'What belongs in the new category?' }).fill('Bills for the boat')
+  await button('Close').click()
+  await question.click()
+  expect(closed.calls).toHaveLength(2)
 })
