@@ -43,7 +43,7 @@ const Server = z.object({
 const Discover = z.object({ email: Address })
 const Connect = z.object({
   profile: z.enum(IMAP_PROFILES),
-  email: Address,
+  email: z.string(),
   username: oneLine(320),
   password: oneLine(1024),
   custom: z.object({ imap: Server, smtp: Server }).optional(),
@@ -153,7 +153,10 @@ export default [
   }),
 
   userRoute(`POST ${IMAP_SMTP}/accounts`, async (request, store) => {
-    const { profile, email: address, username, password, custom } = request.readBody(Connect)
+    const { profile, email, username, password, custom } = request.readBody(Connect)
+    // Typed by the user. The general refusal of a body would read as a trouble of the server, which passes.
+    const { data: address } = Address.safeParse(email)
+    if (!address) return setupFailure(422, 'invalid_request', 'This is no address')
     const servers = profile === 'custom' ? custom : findServers(store, address, profile)
     if (!servers) return setupFailure(422, 'invalid_request', 'No servers are known for this profile')
     const login = { profile, address, username, password, imap: servers.imap, smtp: servers.smtp }

@@ -266,3 +266,12 @@ test('a provider that takes no password here is only as good as its servers', as
     await lookUp('ann@me.test', { kind: 'preset', profile: 'icloud' }),
   ]).toEqual(['custom', 'none', 'preset'])
 })
+
+test('a mistyped address is named as the fault, and not a trouble that passes', async () => {
+  const world = await openHost()
+  world.host.openImapSmtpForm()
+  world.fillIn()
+  world.host.updateFields({ email: 'ann(at)firm.test' })
+  await world.host.connect()
+  expect(world.host.view.value.snapshot.uiErrorKind).toBe('invalid_request')
+})
