@@ -74,6 +74,7 @@ test.for([
 test.for<[name: string, refusal: string, text: string, end: PanelAnswer, told: RegExp]>([
   ['refused', 'No session', '', { type: 'done' }, /could not answer/],
   ['401', '', '', { type: 'error', message: 'HTTP 401 Unauthorized' }, /could not answer/],
+  ['403', '', '', { type: 'error', message: 'HTTP 403 Forbidden' }, /not available to your account/],
   ['cut off', '', '<p>Half', { type: 'error', message: 'terminated' }, /could not answer/],
   ['empty', '', '<p> </p>', { type: 'done' }, /nothing to write/],
 ])(

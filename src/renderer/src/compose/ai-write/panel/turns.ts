@@ -15,6 +15,9 @@ import { type AiWriteFeature, type AiWriteOutcome, aiWriteV1Outcome } from './tu
 
 export const QUICK_ACTIONS = ['shorter', 'moreFormal'] as const
 
+/** The server offers the assistant only to some accounts. Sending the wish again is then no use. */
+const isRefused = (error: unknown): boolean => /^HTTP 403\b/.test(messageOf(error))
+
 export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
   const { inputs, emit, fields, funnel, track, dictation } = panel
   const { t } = i18n.global
@@ -44,7 +47,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
       answer.remove()
       fields.failure = localizedFailure(
         messageOf(error),
-        t('aiWrite.failed'),
+        t(isRefused(error) ? 'aiWrite.refused' : 'aiWrite.failed'),
         '[AiWrite] turn',
         'stream_error',
       )
