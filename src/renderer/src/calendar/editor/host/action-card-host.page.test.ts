@@ -214,3 +214,15 @@ test('Escape closes the menu that is open, and only then the dialog', async () =
   await userEvent.keyboard('{Escape}')
   expect(host.isOpen).toBe(false)
 })
+
+test('a new event that has a title is dropped only when the user agrees', async () => {
+  const { host } = openHost()
+  host.openSeed(createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', null))
+  await title.fill('Half a plan')
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Keep editing' }).click()
+  await expect.element(title).toHaveValue('Half a plan')
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await expect.poll(() => host.isOpen).toBe(false)
+})

@@ -37,6 +37,13 @@ export const hasUnsavedChanges = (card: Card, hasHalfTypedGuest: boolean): boole
   )
 }
 
+/** What takes long to write, also for an event that does not exist yet. */
+export const hasWritten = (state: CardState): boolean => {
+  const { edited: untouched } = untouchedState(state)
+  const fields = ['summary', 'attendees', 'description'] as const
+  return state.phase !== 'done' && fields.some(field => state.edited[field] !== untouched[field])
+}
+
 /** Whether the user has changed anything in a proposal of the assistant. */
 export const isProposalEdited = (state: CardState): boolean =>
   JSON.stringify(state.edited) !== JSON.stringify(untouchedState(state).edited) ||
