@@ -97,10 +97,12 @@ test.for(['gmail', 'outlook'] as const)(
     const plan = box.messages.find(({ subject }) => subject === 'Plan')
     box.deliver({ previous: plan, subject: 'From the future', date: Date.now() + 10 * 3_600_000 })
     const old = box.deliver({ subject: 'Old', date: Date.now() - 2 * 3_600_000 })
+    // Its sender's clock is.
+    box.deliver({ subject: 'Fast', date: Date.now() + 5 * 60_000 })
     await mail.pull(accountId, inbox, other)
     await ops.removeFiber(accountId)
     await ops.threadTrash({ ...(await mail.find('Filed')), sourceFolder: other })
-    for (const subject of ['Plan', 'Menu', 'Old'])
+    for (const subject of ['Plan', 'Menu', 'Old', 'Fast'])
       await ops.threadTrash({ ...(await mail.find(subject)), sourceFolder: inbox })
     const clickedAt = Date.now()
     await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
@@ -138,7 +140,7 @@ test.for(['gmail', 'outlook'] as const)(
       null,
       { unread: true },
     ])
-    const told = [...subjects, 'Re: Plan', 'Filed', 'Re: Filed', 'From the future', 'Old', 'Re: Old']
+    const told = [...subjects, 'Re: Plan', 'Filed', 'Re: Filed', 'From the future', 'Old', 'Re: Old', 'Fast']
     expect(await Promise.all(told.map(mail.onServer))).toMatchObject([
       { folders: [trash] },
       { folders: [trash] },
@@ -149,6 +151,7 @@ test.for(['gmail', 'outlook'] as const)(
       { folders: [trash] },
       { folders: [trash] },
       { folders: [inbox] },
+      { folders: [trash] },
     ])
   },
 )

@@ -20,6 +20,8 @@ const UNSEEN_AFTER_MS = 5000
 const PAGE_SIZE = 50
 /** By so much, a server's two answers about one message may differ in its date. */
 const SAME_MESSAGE_MS = 60_000
+/** The date of the newest message is noted in whole seconds. */
+const STORED_TO_MS = 1000
 
 type SeenMembers = Readonly<{ memberIds?: readonly string[] | undefined; sparedIds?: readonly string[] }>
 
@@ -151,9 +153,15 @@ const isServedByBackend = ({ accountId }: QueuedOp): boolean => !isImapAccountId
 
 const hasWaited = ({ clock, op }: Dispatch): boolean => clock.now() - op.createdAt >= UNSEEN_AFTER_MS
 
-/** What came while there was no network had not been seen either, although it is older than the change. */
-const seenUpToOf = ({ op, payload }: Dispatch): number =>
-  Math.min(op.createdAt, (finiteNumber(payload.newestKnown) ?? Infinity) + SAME_MESSAGE_MS)
+/**
+ * What came while there was no network had not been seen either, although it is older than the change. What was here had
+ * been, also when its sender's clock is fast.
+ */
+const seenUpToOf = ({ op, payload }: Dispatch): number => {
+  const newestKnown = finiteNumber(payload.newestKnown)
+  if (newestKnown === undefined) return op.createdAt
+  return Math.max(newestKnown + STORED_TO_MS, Math.min(op.createdAt, newestKnown + SAME_MESSAGE_MS))
+}
 
 /** Junk that dates itself far into the future has not. */
 const hasComeSince = ({ clock }: Dispatch, sinceMs: number, { date }: Pick<EmailRow, 'date'>): boolean => {
