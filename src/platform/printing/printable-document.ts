@@ -31,9 +31,10 @@ const FIT_ONTO_SHEET = `{
   // A cell is as wide as its longest word, and all text in it with that.
   for (const link of document.links) {
     if (!/\\S{80}/.test(link.textContent)) continue
+    const { overflowWrap } = link.style
     link.style.overflowWrap = 'anywhere'
     // Beside a cell that takes all room, each letter would have a line of its own.
-    if (link.offsetWidth < 100) link.style.overflowWrap = 'normal'
+    if (link.offsetWidth < 100) link.style.overflowWrap = overflowWrap
   }
   const scrolls = box =>
     (box.scrollWidth > box.clientWidth + 1 || box.scrollHeight > box.clientHeight + 1) &&
