@@ -181,6 +181,20 @@ const showSaveDialog = (given: object = {}) => {
 }
 const dialog = page.getByRole('dialog', { name: 'Save as template' })
 
+test('whoever saves the message as a template goes on with its name', async () => {
+  openBridge()
+  const isNaming = ref(false)
+  showComponent(() => [
+    h(MailComposeToolbar, { onSaveTemplate: () => void (isNaming.value = true) }),
+    isNaming.value && h(SaveTemplateDialog, { subject: '', bodyHtml: '<p>a</p>', hasUnsavedImages: false }),
+  ])
+  await expect.element(button('Templates')).toBeVisible()
+  button('Templates').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await button('Save message as template').click()
+  await expect.element(dialog.getByRole('textbox')).toHaveFocus()
+})
+
 test('at the limit a template can still be replaced, and a failed save keeps what was typed', async () => {
   const { events, server } = openBridge(TEMPLATES, 3)
   const reports = showSaveDialog()
