@@ -1,5 +1,6 @@
 // What a click, a double click, Enter and Space on a line do.
 
+import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { createSelectionState, type ListModel } from './list-model.ts'
 import type { ListSelection } from './list-selection.ts'
@@ -11,6 +12,16 @@ export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, se
   let openBeforeClick = state.openThreads
   /** The line of the latest first click. The list may have moved when the second one comes. */
   let clickedEntry: ListEntry | null = null
+
+  // A double click that begins on what is no line opens nothing, also when it begins beside an open menu over the list.
+  useEventListener(
+    window,
+    'mousedown',
+    ({ detail }) => {
+      if (detail === 1) clickedEntry = null
+    },
+    { capture: true },
+  )
 
   // A message that was opened by other means ends the selection of the last click, which would else be opened again.
   watch(
@@ -45,11 +56,6 @@ export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, se
 
   return {
     applyEntryClick,
-
-    /** Comes before each click, also of what is no line: a double click that begins there opens nothing. */
-    onPress({ detail }: MouseEvent): void {
-      if (detail === 1) clickedEntry = null
-    },
 
     onEntryClick(entry: ListEntry, event: MouseEvent): void {
       if (!hasSelectionKey(event)) {
