@@ -184,8 +184,11 @@ const dialog = page.getByRole('dialog', { name: 'Save as template' })
 test('whoever saves the message as a template goes on with its name', async () => {
   openBridge()
   const isNaming = ref(false)
+  const onSaveTemplate = () => {
+    isNaming.value = true
+  }
   showComponent(() => [
-    h(MailComposeToolbar, { onSaveTemplate: () => void (isNaming.value = true) }),
+    h(MailComposeToolbar, { onSaveTemplate }),
     isNaming.value && h(SaveTemplateDialog, { subject: '', bodyHtml: '<p>a</p>', hasUnsavedImages: false }),
   ])
   await expect.element(button('Templates')).toBeVisible()
