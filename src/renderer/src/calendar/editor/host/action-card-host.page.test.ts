@@ -212,7 +212,8 @@ test('Escape closes the menu that is open, and only then the dialog', async () =
   await nextTick()
   expect(host.isOpen).toBe(true)
   await userEvent.keyboard('{Escape}')
-  expect(host.isOpen).toBe(false)
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await expect.poll(() => host.isOpen).toBe(false)
 })
 
 test('a new event that has a title is dropped only when the user agrees', async () => {

@@ -15,7 +15,7 @@ import { effectiveLocation, splitLocation } from './location-field.ts'
 import { selectEventType } from './out-of-office.ts'
 import { asksScope, offeredScopes, setScope } from './scopes.ts'
 import { seedCard } from './seeding.ts'
-import { isProposalEdited } from './unsaved-changes.ts'
+import { hasWritten, isProposalEdited } from './unsaved-changes.ts'
 
 const LINK = 'https://zoom.us/j/123456789'
 
@@ -104,6 +104,22 @@ test('the colour of an event stays behind when its time away is kept in another 
   card.state.edited.eventColorId = '3'
   selectEventType(card, 'out_of_office')
   expect([card.state.account?.id, card.state.edited.eventColorId]).toEqual([OUTLOOK.id, null])
+})
+
+test('closing a form loses what was written there, and no title that came with the type of the event', () => {
+  const created = openNewEvent()
+  selectEventType(created, 'out_of_office')
+  expect([hasWritten(created, false), hasWritten(created, true)]).toEqual([false, true])
+  created.state.edited.location = 'Pier 4'
+  expect(hasWritten(created, false)).toBe(true)
+
+  const opened = openNewEvent()
+  const event = calendarEventToQorcal(exampleEvent(), 'modify', 'UTC')
+  opened.state = createCardState(event, { isForm: true })
+  seedCard(opened)
+  expect(hasWritten(opened, false)).toBe(false)
+  opened.state.edited.startLocal = '2024-05-07T09:00'
+  expect(hasWritten(opened, false)).toBe(true)
 })
 
 const ALL = ['single', 'following', 'all'] as const

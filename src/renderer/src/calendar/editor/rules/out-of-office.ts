@@ -49,6 +49,10 @@ export const isOutOfOffice = (card: Card): boolean => {
 
 export const canDecline = (card: Card): boolean => capabilityOfTarget(card) === 'full'
 
+/** The title came with the choice of the type. */
+export const hasTitleOfItsType = ({ eventType, summary }: EditedEvent): boolean =>
+  eventType === 'out_of_office' && summary === defaultTitle()
+
 export const selectEventType = (card: Card, eventType: 'default' | 'out_of_office'): void => {
   const { state } = card
   const { edited } = state

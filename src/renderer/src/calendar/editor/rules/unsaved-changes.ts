@@ -3,6 +3,7 @@ import { isReminderChanged } from '../confirm/reminder-save.ts'
 import { areTimesChanged, isEditForm, isRecurrenceChanged } from '../confirm-request.ts'
 import type { Card } from './card-mode.ts'
 import { effectiveLocation } from './location-field.ts'
+import { hasTitleOfItsType } from './out-of-office.ts'
 import { untouchedState } from './seeding.ts'
 
 /** Only an event that is being edited can lose something when a newer version takes its place. */
@@ -37,11 +38,18 @@ export const hasUnsavedChanges = (card: Card, hasHalfTypedGuest: boolean): boole
   )
 }
 
-/** What takes long to write, also for an event that does not exist yet. */
-export const hasWritten = (state: CardState): boolean => {
+/** What closing the form would lose. The time of an event that does not exist yet is soon chosen again. */
+export const hasWritten = (card: Card, hasHalfTypedGuest: boolean): boolean => {
+  const { state } = card
+  if (isEditForm(state)) return hasUnsavedChanges(card, hasHalfTypedGuest)
   const { edited: untouched } = untouchedState(state)
-  const fields = ['summary', 'attendees', 'description'] as const
-  return state.phase !== 'done' && fields.some(field => state.edited[field] !== untouched[field])
+  const fields = ['attendees', 'description', 'location', 'meetingLink'] as const
+  return (
+    state.phase !== 'done' &&
+    (hasHalfTypedGuest ||
+      fields.some(field => state.edited[field] !== untouched[field]) ||
+      (state.edited.summary !== untouched.summary && !hasTitleOfItsType(state.edited)))
+  )
 }
 
 /** Whether the user has changed anything in a proposal of the assistant. */
