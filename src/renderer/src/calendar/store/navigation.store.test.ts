@@ -195,6 +195,14 @@ test.each<[string, (calendar: Calendar) => void, string]>([
   expect(inView(calendar)).toBe(expected)
 })
 
+test('a flight to the west leaves the month in view', () => {
+  const { calendar } = openCalendarAt('2027-09-01T12:00Z', { computer: 'Europe/Berlin' })
+  calendar.setViewMode('month')
+  expect(inView(calendar)).toBe('9/2027')
+  vi.stubEnv('TZ', 'America/New_York')
+  expect(inView(calendar)).toBe('9/2027')
+})
+
 test('each move loads once what is then in view, and nothing for a view that does not show', async () => {
   const { calendar, main } = await openCalendar()
   calendar.setReferenceTz('UTC')

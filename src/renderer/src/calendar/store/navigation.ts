@@ -64,10 +64,13 @@ export const navigation = ({
     actions.moveRangeTo(addDays(state.rangeFirstDay, direction * settings.daysShown))
 
   return {
-    /** A date of the computer's own zone, for its year and month only. */
+    /**
+     * A date of the computer's own zone, for its year and month only. It lies in the middle of the month, so that it
+     * stays in there when the computer travels.
+     */
     viewDate: computed(() => {
       const { year, month } = Temporal.PlainDate.from(state.monthFirstDay)
-      return new Date(year, month - 1)
+      return new Date(year, month - 1, 15)
     }),
 
     setViewMode(mode: CalendarViewMode): void {
