@@ -147,6 +147,13 @@ test.for<[QuotedMessage, string, string?]>([
     },
     '<style>.vedovud-reference-message html, .vedovud-reference-message body { color: white; }</style><div style="background-color: rgb(17, 17, 17); color: white;"><p>One</p></div>',
   ],
+  [
+    {
+      htmlBody:
+        '<html><head><style>body { background: #111 } p { color: white }</style></head><body><p>One</p></body></html>',
+    },
+    '<style>.vedovud-reference-message body { background: rgb(17, 17, 17); }\n.vedovud-reference-message p { color: white; }</style><div style="background-color: rgb(17, 17, 17);"><p>One</p></div>',
+  ],
   // The sheet gets lost on the way to some, and with it the one thing that keeps these lines together.
   [
     {

@@ -52,15 +52,11 @@ const readStyleRules = (css: string): readonly CSSStyleRule[] => {
 const bodyAsBlock = (parsed: Document, rules: readonly CSSStyleRule[]): string => {
   const [page, body] = [getDocumentPart(parsed, 'documentElement'), getDocumentPart(parsed, 'body')]
   const block = document.implementation.createHTMLDocument().createElement('div')
-  const paper = readColor(body, 'background-color', 'bgcolor').replace(/^black$/i, '#000000')
+  const paper = readColor(body, rules, 'background-color', 'bgcolor').replace(/^black$/i, '#000000')
   const color = parseColor(paper)
   if (color && getLuminance(color) <= DARKEST_READABLE_PAPER) {
     block.style.backgroundColor = paper
-    // In the quote a rule for the body reaches nothing, and its letters would be black on black.
-    const sheetColor = rules.findLast(
-      ({ selectorText, style }) => /(?:^|, )body(?:,|$)/i.test(selectorText) && style.color,
-    )?.style.color
-    block.style.color = getInlineStyle(body).color || sheetColor || readColor(body, 'color', 'text')
+    block.style.color = readColor(body, rules, 'color', 'text')
   }
   const direction = getAttribute(body, 'dir') ?? getAttribute(page, 'dir')
   if (direction?.toLowerCase() === 'rtl') block.dir = 'rtl'
@@ -69,8 +65,21 @@ const bodyAsBlock = (parsed: Document, rules: readonly CSSStyleRule[]): string =
     : body.innerHTML
 }
 
-const readColor = (body: HTMLElement, property: string, attribute: string): string => {
-  const written = getInlineStyle(body).getPropertyValue(property) || (getAttribute(body, attribute) ?? '')
+/** Also that of a rule for the body, which reaches nothing in the quote. */
+const readColor = (
+  body: HTMLElement,
+  rules: readonly CSSStyleRule[],
+  property: string,
+  attribute: string,
+): string => {
+  const inSheet = rules.findLast(
+    ({ selectorText, style }) =>
+      /(?:^|, )body(?:,|$)/i.test(selectorText) && style.getPropertyValue(property),
+  )
+  const written =
+    getInlineStyle(body).getPropertyValue(property) ||
+    inSheet?.style.getPropertyValue(property) ||
+    (getAttribute(body, attribute) ?? '')
   // In attributes browsers also take hex digits without their "#".
   return written.trim().replace(/^[\da-f]{6}$/i, '#$&')
 }
