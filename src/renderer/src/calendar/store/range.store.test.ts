@@ -1,5 +1,6 @@
 import { createPinia, disposePinia } from 'pinia'
 import { expect, test, vi } from 'vitest'
+import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import { openCalendarAt } from '#tests/support/store/calendar-at.ts'
 import { useCalendar } from './use-calendar.ts'
 import { useHideWeekends, useWeekStart } from './week-preferences.ts'
@@ -41,6 +42,18 @@ test('a calendar that opens on a hidden day chooses one that shows', () => {
   vi.stubGlobal('localStorage', { getItem, setItem: () => undefined })
   const pinia = createPinia()
   expect(useCalendar(pinia).plannerDateOffset).toBe(1)
+  disposePinia(pinia)
+})
+
+test.each([
+  ['de-DE', 1],
+  ['en-US', 0],
+  ['ar-EG', 0],
+])('a calendar that is new to the user begins the week as usual in the region %s', (region, first) => {
+  openCalendarAt('2027-09-05T12:00Z')
+  vi.stubGlobal(BRIDGE_GLOBAL, { locale: { getSystemRegion: () => region } })
+  const pinia = createPinia()
+  expect(useCalendar(pinia).weekStart).toBe(first)
   disposePinia(pinia)
 })
 

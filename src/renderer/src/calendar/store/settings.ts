@@ -1,6 +1,8 @@
 // How the user wants the calendar shown. The device keeps it, also across a sign-out: whoever sets a field has stored it.
 
 import { shallowReactive, watch } from 'vue'
+import { resolveDateLocale, systemRegions } from '#renderer/core/i18n/date-locale.ts'
+import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { CHOSEN_ZONE, isZone, systemZone } from '../calendar-zone.ts'
 import { DEFAULT_HOURS_VISIBLE, MAX_HOURS_VISIBLE, MIN_HOURS_VISIBLE } from '../grid/geometry.ts'
@@ -60,6 +62,16 @@ const pinnedZones: Stored<readonly string[]> = {
 export const isWorkDay = ({ start, end }: WorkHours): boolean =>
   Number.isInteger(start) && Number.isInteger(end) && 0 <= start && start < end && end <= 24
 
+const weekStart: Stored<WeekStart> = {
+  name: 'weekStart',
+  /** As usual in the region of the system. Where weeks begin on a Saturday, Sunday comes nearest. */
+  get first() {
+    const { firstDay } = new Intl.Locale(resolveDateLocale('auto', uiLocale(), systemRegions())).getWeekInfo()
+    return firstDay === 1 ? 1 : 0
+  },
+  read: stored => ([0, 1] as const).find(value => value === stored),
+}
+
 const workHours: Stored<WorkHours> = {
   name: 'workHours',
   first: { start: 8, end: 19 },
@@ -78,7 +90,7 @@ export const HOURS_VISIBLE_CHOICES: readonly number[] = Array.from(
 const STORED: Readonly<{ [Name in keyof CalendarSettings]: Stored<CalendarSettings[Name]> }> = {
   viewMode: choice<CalendarViewMode>('viewMode', 'week', ['month', 'agenda']),
   daysShown: choice<DaysShown>('daysShown', 7, [1, 3]),
-  weekStart: choice<WeekStart>('weekStart', 0, [1]),
+  weekStart,
   hideWeekends: switchedOff('hideWeekends'),
   referenceTz: zone(CHOSEN_ZONE),
   acknowledgedSystemTz: zone('acknowledgedTimezone'),
