@@ -201,6 +201,19 @@ test('a name that nobody has stays through Enter, Tab and a save of the message'
   expect(rows.to).toEqual([])
 })
 
+test('a comma behind a name keeps it, searches it, and joins it to what follows only if that is its other half', async () => {
+  const { rows, toField } = await showRows()
+  await userEvent.keyboard('mira,')
+  await expect.element(page.getByRole('option', { name: /Mira/ })).toBeVisible()
+  await userEvent.keyboard(` ${A}, ${B}{Enter}`)
+  expect([rows.to, toField.value?.openName]).toEqual([[A, B], 'mira'])
+  await expect.element(input).toHaveValue('mira')
+
+  await input.fill('')
+  await userEvent.keyboard(`Ode, Cy <${C}>,`)
+  expect([rows.to.at(-1), toField.value?.openName]).toEqual([`"Ode, Cy" <${C}>`, ''])
+})
+
 test('a whole address is nobody else whose address ends like it, or begins with it', async () => {
   const { rows } = await showRows()
   await userEvent.keyboard(A)

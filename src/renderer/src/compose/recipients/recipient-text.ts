@@ -53,30 +53,48 @@ export const splitTypedAddresses = (text: string): TypedRecipients | null => {
 }
 
 export const pastedRecipients = (text: string): readonly string[] =>
-  text.split(/[\r\n\t]+/).flatMap(readPastedLine)
+  readLines(text).flatMap(line => line.entries)
 
-const readPastedLine = (line: string): readonly string[] => {
+/** Whom a text names without an address: Ada in "Ada, ben@x.test", and nobody in "Ode, Ben <ben@x.test>". */
+export const namesWithoutAddress = (text: string): readonly string[] =>
+  readLines(text).flatMap(line => line.openNames)
+
+type ReadLine = Readonly<{ entries: readonly string[]; openNames: readonly string[] }>
+
+const readLines = (text: string): readonly ReadLine[] => text.split(/[\r\n\t]+/).map(readLine)
+
+const readLine = (line: string): ReadLine => {
   const split = splitTypedRecipients(line)
   const entries: string[] = []
+  const openNames: string[] = []
   // "Lovelace, Ada <ada@example.org>" has been cut at its comma.
   let nameParts: string[] = []
+  const leaveNames = () => {
+    openNames.push(...nameParts.filter(Boolean))
+    nameParts = []
+  }
   let end = -1
   for (const segment of split ? [...split.parts, split.tail] : [line]) {
     end += segment.length + 1
     if (!segment.includes('@')) {
+      nameParts.push(segment.trim())
       // A semicolon parts people: whoever has no address is not the first half of the next one's name.
-      nameParts = line[end] === ';' ? [] : [...nameParts, segment.trim()]
+      if (line[end] === ';') leaveNames()
       continue
     }
     const [, name = '', address] = NAME_ANGLE_RE.exec(segment.trim()) ?? []
-    if (address)
+    if (address) {
       entries.push(
         toNamedEntry([...nameParts, name.trim()].filter(Boolean).join(', '), plainAddress(address)),
       )
-    else entries.push(...bareAddresses(segment))
-    nameParts = []
+      nameParts = []
+    } else {
+      entries.push(...bareAddresses(segment))
+      leaveNames()
+    }
   }
-  return entries
+  leaveNames()
+  return { entries, openNames }
 }
 
 /** Whether typing would cut the text inside the name of its one recipient, and lose the first half. */

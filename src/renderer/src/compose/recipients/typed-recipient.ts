@@ -5,6 +5,7 @@ import { computed, ref } from 'vue'
 import { bareAddresses, extractEmail, textLeftByPaste } from '../typed-addresses.ts'
 import {
   hasUnquotedCommaInName,
+  namesWithoutAddress,
   pastedRecipients,
   recipientFromSuggestion,
   recipientFromTyped,
@@ -38,29 +39,41 @@ export const useTypedRecipient = (row: TypingRow) => {
 
   const listedIn = (list: string) => (row.keepsNames() ? pastedRecipients(list) : bareAddresses(list))
 
+  const splitOf = (typed: string) =>
+    row.keepsNames() ? splitTypedRecipients(typed) : splitTypedAddresses(typed)
+
   /** None for a text without an address, and several for "ann@x.test bob@x.test". */
   const toEntries = (typed: string): readonly string[] => {
     const listed = listedIn(typed)
-    if (listed.length > 1) return listed
+    if (listed.length > 1 || splitOf(typed)) return listed
     const address = extractEmail(typed)
     if (!address) return []
     return [row.keepsNames() ? recipientFromTyped(typed, address) : address]
   }
   const pendingEntries = computed(() => toEntries(text.value))
+  /** Names for which nobody was picked yet. They stay: they are no recipients, and the user may think that they are. */
+  const openNames = computed(() =>
+    pendingEntries.value.length > 0 ? namesWithoutAddress(text.value) : [text.value.trim()].filter(Boolean),
+  )
 
-  /** A name for which nobody was picked yet stays: it is no recipient, and the user may think that it is. */
   const flush = () => {
+    const names = openNames.value
     row.append(pendingEntries.value)
-    if (pendingEntries.value.length > 0 || !hasPendingInput.value) clear()
-    else showsSuggestions.value = false
+    if (pendingEntries.value.length > 0 || !hasPendingInput.value) setText(names.join(', '))
+    showsSuggestions.value = false
   }
   const blurCommit = useTimeoutFn(flush, BLUR_COMMIT_MS, { immediate: false })
 
   const onInput = () => {
     const typed = row.input()?.value ?? ''
-    const split = row.keepsNames() ? splitTypedRecipients(typed) : splitTypedAddresses(typed)
-    row.append(split?.parts.flatMap(toEntries) ?? [])
-    setText(split?.tail ?? typed)
+    const split = splitOf(typed)
+    if (!split) return setText(typed)
+    const finished = typed.slice(0, typed.length - split.tail.length - 1)
+    const entries = toEntries(finished)
+    const names = namesWithoutAddress(finished)
+    row.append(entries)
+    if (names.length === 0) setText(split.tail)
+    else setText(entries.length === 0 ? typed : [...names, split.tail.trimStart()].join(', '))
   }
 
   /** A single recipient stays text, which the user can still correct. */
@@ -116,6 +129,9 @@ export const useTypedRecipient = (row: TypingRow) => {
 
   return {
     text,
+    /** Whom to suggest: the comma behind a name is no part of it. */
+    query: computed(() => text.value.replace(/\s*[,;][\s,;]*$/, '')),
+    openNames,
     hasPendingInput,
     showsSuggestions,
     pendingEntries,
