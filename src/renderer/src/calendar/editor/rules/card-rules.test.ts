@@ -113,9 +113,8 @@ test('closing a form loses what was written there, and no title that came with t
   created.state.edited.location = 'Pier 4'
   expect(hasWritten(created, false)).toBe(true)
 
-  const opened = openNewEvent()
   const event = calendarEventToQorcal(exampleEvent(), 'modify', 'UTC')
-  opened.state = createCardState(event, { isForm: true })
+  const opened = { ...openNewEvent(), state: createCardState(event, { isForm: true }) }
   seedCard(opened)
   expect(hasWritten(opened, false)).toBe(false)
   opened.state.edited.startLocal = '2024-05-07T09:00'
