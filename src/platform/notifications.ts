@@ -1,6 +1,7 @@
 // The notices that the desktop shows outside the application's windows. Only a Linux desktop offers a way to show
 // them; everywhere else they count as unsupported.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import { Variant } from '@jellybrick/dbus-next'
 import type { Log } from '#shared/types/log.ts'
 import type { MessageBus } from './system/message-bus.ts'
@@ -21,7 +22,7 @@ export type Notifications = Readonly<{
   isSupported(): boolean
   /** Answers how to withdraw the notice, at any moment. */
   show(notice: Notice): () => void
-  /** Settles when the desktop has got whatever was shown or withdrawn until now. */
+  /** Settles when the desktop has got whatever was shown or withdrawn until now, or takes too long. */
   settle(): Promise<void>
   close(): void
 }>
@@ -40,9 +41,11 @@ const SERVICE = {
   destination: 'org.freedesktop.Notifications',
   path: '/org/freedesktop/Notifications',
   interface: 'org.freedesktop.Notifications',
-  // A quit may wait for the answer.
-  timeoutMs: 2000,
+  // While the user logs in, or when it starts only now, it is slow. What it shows in the end can still be clicked.
+  timeoutMs: 60_000,
 }
+/** A quit waits for it. */
+const SETTLE_LIMIT_MS = 2000
 const THE_BUS = {
   destination: 'org.freedesktop.DBus',
   path: '/org/freedesktop/DBus',
@@ -99,6 +102,11 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
     underWay.add(ended)
   }
 
+  const allAnswered = async (): Promise<void> => {
+    // A notice that is withdrawn before its id is known is closed only after the first answer.
+    while (underWay.size > 0) await Promise.all(underWay)
+  }
+
   const send = async ({ title, body }: Notice): Promise<number> => {
     const hints = {
       'desktop-entry': new Variant('s', desktopEntry),
@@ -153,10 +161,7 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
         if (knownId !== undefined) withdraw(knownId)
       }
     },
-    async settle() {
-      // A notice that is withdrawn before its id is known is closed only after the first answer.
-      while (underWay.size > 0) await Promise.all(underWay)
-    },
+    settle: () => Promise.race([allAnswered(), pause(SETTLE_LIMIT_MS, undefined, { ref: false })]),
     close: () => closed.abort(),
   }
 }

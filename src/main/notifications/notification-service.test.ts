@@ -170,6 +170,18 @@ test('without a bus or a service nothing is counted as shown, and a service may 
   await desktop.waitForNotice('Boats')
 })
 
+test('a desktop that is busy shows notices late, and they can be clicked', async () => {
+  const { address } = await startPrivateBus()
+  const { service, takeEvents } = openOn(address)
+  const desktop = await startNoticeService(address, ['body'], 2200)
+  await waitFor('the answer of the desktop', () => service.isSupported())
+  service.notifyNewMail(mail)
+  const { id } = await desktop.waitForNotice('Boats')
+  desktop.click(id)
+  await waitFor('the notice to go', () => desktop.withdrawn.includes(id))
+  expect(takeEvents()).toContainEqual(target)
+})
+
 test('on Windows a click opens a link, also when the application no longer runs', () => {
   const shown: Notice[] = []
   const notifications = {

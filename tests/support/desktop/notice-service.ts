@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Variant } from '@jellybrick/dbus-next'
 import { waitFor } from '../wait-for.ts'
 import { offerService } from './private-bus.ts'
@@ -12,14 +13,21 @@ export type ShownNotice = Readonly<{
 const NAME = 'org.freedesktop.Notifications'
 const PATH = '/org/freedesktop/Notifications'
 
-/** The part of a desktop that shows notices. The test plays its user. */
-export const startNoticeService = async (busAddress: string, capabilities = ['body', 'actions']) => {
+/** The part of a desktop that shows notices. The test plays its user. A busy one answers after `delayMs`. */
+export const startNoticeService = async (
+  busAddress: string,
+  capabilities = ['body', 'actions'],
+  delayMs = 0,
+) => {
   /** Whatever was ever shown, and the ids of those that the application has withdrawn. */
   const notices: ShownNotice[] = []
   const withdrawn: number[] = []
   const service = await offerService(busAddress, NAME, {
-    GetCapabilities: () => ['as', capabilities],
-    Notify(
+    async GetCapabilities() {
+      await pause(delayMs)
+      return ['as', capabilities]
+    },
+    async Notify(
       ...[, , , title, body, , hints]: [
         string,
         number,
@@ -30,6 +38,7 @@ export const startNoticeService = async (busAddress: string, capabilities = ['bo
         ShownNotice['hints'],
       ]
     ) {
+      await pause(delayMs)
       const id = notices.length + 1
       notices.push({ id, title, body, hints })
       return ['u', id]

@@ -8,7 +8,7 @@ import { afterUse } from '../after-use.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 
 type Answer = readonly [signature: string, ...values: unknown[]]
-type Methods = Readonly<Record<string, (...values: never[]) => Answer>>
+type Methods = Readonly<Record<string, (...values: never[]) => Answer | Promise<Answer>>>
 
 /** Without folders of services: the bus starts nothing that the test has not started. */
 const buildConfiguration = (): string => `<busconfig>
@@ -49,8 +49,10 @@ export const offerService = async (busAddress: string, name: string, methods: Me
   bus.addMethodHandler(call => {
     const method = methods[call.member]
     if (!method) return false
-    const [signature, ...values] = method(...([...call.body, call.sender] as never[]))
-    bus.send(Message.newMethodReturn(call, signature, values))
+    const answer = method(...([...call.body, call.sender] as never[]))
+    void Promise.resolve(answer).then(([signature, ...values]) =>
+      bus.send(Message.newMethodReturn(call, signature, values)),
+    )
     return true
   })
   await bus.requestName(name)
