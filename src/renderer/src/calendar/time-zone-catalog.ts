@@ -2,6 +2,9 @@
 
 import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { canonicalTimeZoneId, timeZoneOffsetLabel } from '#shared/calendar/time-zone-ids.ts'
+import { shortZoneAbbr } from '#shared/calendar/zoned-time.ts'
+
+const HALF_DAY_MS = 12 * 60 * 60_000
 
 type CatalogZone = Readonly<{
   id: string
@@ -110,6 +113,10 @@ export const flagFor = (id: string): string => {
 }
 
 export const abbrFor = (id: string): string => catalogEntry(id)?.abbreviation ?? ''
+
+/** At noon: the clocks change in the night, and the rest of the day has the new offset. */
+export const abbrOnDay = (id: string, dayStart: Date): string =>
+  abbrFor(id) || shortZoneAbbr(new Date(dayStart.getTime() + HALF_DAY_MS), id)
 
 const countryNames = new Map<string, Intl.DisplayNames>()
 

@@ -172,6 +172,15 @@ test('a click on an event shows its hours in the planner, and no second box over
   expect(textsOf('.planned')).toEqual([])
 })
 
+test('a week that begins with a change of the clocks names the offset that holds after it', async () => {
+  const { calendar } = await openWeek()
+  calendar.addTimezone('Europe/Berlin')
+  calendar.setReferenceTz('Europe/Berlin')
+  calendar.goToDay(2024, 3, 31)
+  await expect.poll(() => textsOf('.zone-heads .one-line')).toEqual(['GMT+2'])
+  expect(textsOf('.planner .abbreviation').at(-1)).toBe('GMT+2')
+})
+
 test('the lens tells the time at the pointer, and goes where an event or nothing is below it', async () => {
   const { calendar } = await openWeek()
   await point(inGrid(1, 13.3))
