@@ -89,7 +89,7 @@ test.each<[summary: string, rule: RecurrenceRule | null]>([
   ['Weekly on Monday', { frequency: 'weekly', interval: 1, weekdays: ['MO'] }],
   ['Monthly on day 10', { frequency: 'monthly', interval: 1 }],
   [
-    'Every 2 weeks · Monday, Wednesday · 5 times',
+    'Every 2 weeks · Monday and Wednesday · 5 times',
     { frequency: 'weekly', interval: 2, weekdays: ['MO', 'WE'], count: 5 },
   ],
   [

@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowRef } from 'vue'
+import { setLocale } from '#renderer/core/i18n/i18n.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import SnoozeMenu from './snooze-menu.vue'
 import type { SnoozePick } from './snooze-times.ts'
@@ -88,6 +90,14 @@ test.each([
   await expect.poll(readRows).toEqual([...rows, 'Pick date and time'])
   await userEvent.keyboard('{Enter}')
   expect(events).toEqual([pick])
+})
+
+test('the examples of times stand apart also in Chinese', async () => {
+  openPageBridge({ config: { setLocale: () => true } })
+  onTestFinished(async () => void (await setLocale('en-US')))
+  await openMenu()
+  await setLocale('zh-CN')
+  await expect.element(page.getByRole('textbox')).toHaveAttribute('placeholder', '周六, 周一 9点, 3天后')
 })
 
 test('without a match the wheels remain, and give the focus back to the button', async () => {

@@ -19,8 +19,5 @@ export const relativeHint = (
   return format.format(Math.min(days, SNOOZE_MAX_DAYS), 'day')
 }
 
-export const joinExamples = (
-  examples: readonly string[],
-  locale: string,
-  type: 'unit' | 'disjunction',
-): string => new Intl.ListFormat(locale, { type, style: 'short' }).format(examples)
+export const joinAsChoice = (examples: readonly string[], locale: string): string =>
+  new Intl.ListFormat(locale, { type: 'disjunction', style: 'short' }).format(examples)

@@ -55,9 +55,7 @@ const describeRule = (rule: RecurrenceRule): readonly string[] => {
   ]
   const [weekday] = weekdays
   if (frequency === 'weekly' && weekday)
-    parts.push(
-      new Intl.ListFormat(uiLocale(), { type: 'unit' }).format(weekdays.map(code => weekdayName(code))),
-    )
+    parts.push(new Intl.ListFormat(uiLocale()).format(weekdays.map(code => weekdayName(code))))
   if (index && weekday && weekdays.length === 1)
     parts.push(
       t('agent.qorcal.recurSummaryOnNth', { index: t(INDEX_KEYS[index]), weekday: weekdayName(weekday) }),
