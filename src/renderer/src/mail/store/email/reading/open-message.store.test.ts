@@ -29,6 +29,33 @@ test('of ten conversations opened in a burst only the last is shown, after two r
   expect([store.detailLoading, store.thread?.length]).toEqual([false, 2])
 })
 
+test('a message opens while the read of an earlier one hangs on a dead line', async () => {
+  const { store, main, deliverThread, select } = await openReadingStore()
+  const [[unread], [next]] = [await deliverThread(1), await deliverThread(1)]
+  const hanging = main.holdNext('openEmail')
+  const opening = select(unread)
+  await hanging.answered
+  await select(next)
+  expect([store.detail?.id, store.detailLoading]).toEqual([next?.id, false])
+  hanging.release()
+  await opening
+  expect(store.detail?.id).toBe(next?.id)
+})
+
+test('a message that cannot be read says so soon after the network is known to be lost', async () => {
+  const { store, main, deliverThread, select } = await openReadingStore()
+  const [row] = await deliverThread(1)
+  onTestFinished(main.intercept('openEmail', () => FAILURE))
+  const hanging = main.holdNext('readEmail')
+  const opening = select(row)
+  await hanging.answered
+  expect(store.detailLoading).toBe(true)
+  main.push('onOpsNetworkStateChanged', { state: 'offline' })
+  await opening
+  expect([store.detailLoading, store.detailError]).toEqual([false, expect.any(String)])
+  hanging.release()
+})
+
 test('a member of the open conversation shows its headers at once, and needs no call once its body is held', async () => {
   const { store, main, deliverThread, select } = await openReadingStore()
   const [reply, first] = await deliverThread(2)

@@ -12,6 +12,9 @@ import { type Opening, type Prefetched, runSlowOpen, type SlowOpenContext } from
 /** Who walks through a conversation by key should not fetch the files of every message on the way. */
 const INLINE_ATTACHMENT_TOP_UP_SETTLE_MS = 250
 
+/** On a dead line a read takes minutes, and the next message may be stored on this device. */
+const LONGEST_WAIT_FOR_EARLIER_READ_MS = 500
+
 export const openMessage = (
   store: SlowOpenContext & EmailContext<'loadLocalThreadMembers' | 'showScheduledPictures'>,
 ) => {
@@ -152,13 +155,22 @@ export const openMessage = (
     state.detail = email
   }
 
+  const settledOrSlow = (earlier: Promise<void>): Promise<void> =>
+    new Promise(resolve => {
+      const stopWaiting = user.setTimeout(resolve, LONGEST_WAIT_FOR_EARLIER_READ_MS)
+      void earlier.then(() => {
+        stopWaiting()
+        resolve()
+      })
+    })
+
   const queueSlowOpen = async (opening: Opening): Promise<void> => {
     const run = async () =>
       opening.isCurrent()
         ? runSlowOpen(store, opening)
         : log.debug(`[EmailStore] openReadingEmail skipped stale queued email_id:${opening.row.id}`)
     // The first one asks at once, and not after the window has drawn the selection.
-    const open = work.lastSlowOpen ? work.lastSlowOpen.then(run) : run()
+    const open = work.lastSlowOpen ? settledOrSlow(work.lastSlowOpen).then(run) : run()
     work.lastSlowOpen = open
     await open
     if (work.lastSlowOpen === open) work.lastSlowOpen = null

@@ -1,6 +1,9 @@
 // Opens a message that the window does not hold: with `openEmail`, and where that fails with `readEmail`.
 
+import { watch } from 'vue'
+import { useNetworkStatus } from '#renderer/composables/network-status.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import { isEmailGoneError } from '../../../mail-error.ts'
@@ -20,6 +23,9 @@ export type Opening = Readonly<{
 
 /** What `openEmail` has answered, or will answer. */
 export type Prefetched = EmailOpenResponse | Promise<EmailOpenResponse>
+
+/** For what is stored on this device. */
+const OFFLINE_READ_LIMIT_MS = 2000
 
 /** Never rejects: later opens wait behind it. */
 export const runSlowOpen = async (
@@ -71,9 +77,9 @@ const showOpened = async (
 
 const readInstead = async (store: SlowOpenContext, opening: Opening): Promise<void> => {
   const { state, log, actions } = store
-  const { row, reader, isCurrent } = opening
+  const { row, isCurrent } = opening
   try {
-    const email = await reader.read()
+    const email = await readWhileOnline(opening)
     if (!isCurrent()) return
     const threadId = email.threadId || row.threadId
     state.detail = email
@@ -90,6 +96,22 @@ const readInstead = async (store: SlowOpenContext, opening: Opening): Promise<vo
     actions.reportActionError(error)
     state.detailLoading = false
   }
+}
+
+/** By itself the request goes on for minutes. The state says nothing of an IMAP server, which has shorter limits. */
+const readWhileOnline = ({ row, reader }: Opening): Promise<EmailRow> => {
+  if (isImapAccountId(row.accountId)) return reader.read()
+  const offline = Promise.withResolvers<never>()
+  const stopWatching = watch(
+    useNetworkStatus().state,
+    (network, _, onCleanup) => {
+      if (network !== 'offline') return
+      const timer = setTimeout(() => offline.reject(new Error('No network')), OFFLINE_READ_LIMIT_MS)
+      onCleanup(() => clearTimeout(timer))
+    },
+    { immediate: true },
+  )
+  return Promise.race([reader.read(), offline.promise]).finally(stopWatching)
 }
 
 /** After a failure the message stays without its conversation. */
