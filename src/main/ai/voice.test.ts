@@ -22,12 +22,13 @@ let received: DictationMessage[]
 let user: string | null
 let voice: VoiceRealtimeService
 
-const openVoice = (httpDomain = backend.origins.default): VoiceRealtimeService => {
-  const service = new VoiceRealtimeService(event => events.push(event), {
+const openVoice = (httpDomain = backend.origins.default, connectLimitMs?: number): VoiceRealtimeService => {
+  const access = {
     auth: { getSessionId: () => user },
-    environment: { httpDomain, appVersion: '1.2.3', getURL: path => httpDomain + path },
+    environment: { httpDomain, appVersion: '1.2.3', getURL: (path: string) => httpDomain + path },
     readClientId: () => 'client',
-  })
+  }
+  const service = new VoiceRealtimeService(event => events.push(event), access, connectLimitMs)
   afterUse(() => service.cancelAll())
   return service
 }
@@ -159,6 +160,16 @@ test('whoever the server refuses hears of a failure and then of the end', async 
     await hear('closed', sessionId)
     expect(typesOf(sessionId)).toEqual(['error', 'closed'])
   }
+})
+
+test('whoever speaks to a server that does not answer hears of it', async () => {
+  const silent = createServer(() => undefined).on('upgrade', () => undefined)
+  await once(silent.listen(0, '127.0.0.1'), 'listening')
+  afterUse(() => silent.close())
+  const { port } = silent.address() as AddressInfo
+  openVoice(`http://127.0.0.1:${port}`, 50).start('one')
+  await hear('closed')
+  expect(typesOf()).toEqual(['error', 'closed'])
 })
 
 test('an open dictation says every 15 s that it lives', async () => {

@@ -36,6 +36,8 @@ type Session = {
 const PING_INTERVAL_MS = 15_000
 /** Some ten seconds of speech. */
 const MAX_HELD_CHUNKS = 120
+/** Without a socket by then, the user hears of it before the beginning of what they say is lost. */
+const CONNECT_LIMIT_MS = 10_000
 const TAG = '[Voice]'
 const BROWSER_PLATFORMS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: 'Macintosh; Intel Mac OS X 10_15_7',
@@ -47,13 +49,19 @@ const log = getLogger('main')
 export class VoiceRealtimeService {
   readonly #push: (event: VoiceEvent) => void
   readonly #access: VoiceAccess
+  readonly #connectLimitMs: number
   readonly #admissions = new Map<string, Admission>()
   readonly #sessions = new Map<string, Session>()
   #proxy: Agent | undefined
 
-  constructor(push: (event: VoiceEvent) => void, access: VoiceAccess) {
+  constructor(
+    push: (event: VoiceEvent) => void,
+    access: VoiceAccess,
+    connectLimitMs: number = CONNECT_LIMIT_MS,
+  ) {
     this.#push = push
     this.#access = access
+    this.#connectLimitMs = connectLimitMs
     void this.#findProxy()
   }
 
@@ -145,7 +153,12 @@ export class VoiceRealtimeService {
     if (this.#admissions.get(sessionId) !== admission) return
     this.#admissions.delete(sessionId)
     if (!admitted) return
-    this.#open(sessionId, url => new WebSocket(url, { headers: admitted.headers, agent: this.#proxy }))
+    const options = {
+      headers: admitted.headers,
+      agent: this.#proxy,
+      handshakeTimeout: this.#connectLimitMs,
+    }
+    this.#open(sessionId, url => new WebSocket(url, options))
     for (const audio of admission.audio) this.#sendAudio(sessionId, audio)
   }
 

@@ -11,9 +11,15 @@ const ONE_CLEAR_VOICE = {
   autoGainControl: true,
 } satisfies MediaTrackConstraints
 
+type Listener = Readonly<{
+  onBlock: (block: SampleBlock) => void
+  /** It was unplugged, or the system has taken it away. */
+  onLost: () => void
+}>
+
 /** Listens until `ended` fires, also when that happens before the user has allowed it. Rejects without a microphone. */
 export const listenToMicrophone = async (
-  onBlock: (block: SampleBlock) => void,
+  { onBlock, onLost }: Listener,
   ended: AbortSignal,
 ): Promise<void> => {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: ONE_CLEAR_VOICE })
@@ -22,6 +28,7 @@ export const listenToMicrophone = async (
   }
   if (ended.aborted) return release()
   ended.addEventListener('abort', release)
+  for (const track of stream.getTracks()) track.addEventListener('ended', onLost, { signal: ended })
   const context = new AudioContext()
   ended.addEventListener('abort', () => void context.close())
   await context.audioWorklet.addModule(sampleBlocksUrl)

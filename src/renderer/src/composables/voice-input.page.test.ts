@@ -54,6 +54,7 @@ const begin = async () => {
   expect(voice.recordingStatus.value).toBe('speech')
 }
 const names = () => calls.map(([name]) => name)
+const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
 
 const HALF = { type: 'transcription_delta', text: ' I can ' } as const
 const WHOLE = { type: 'transcription_complete', text: ' I can come ' } as const
@@ -126,9 +127,31 @@ test('a server that stays silent is waited for 15 s, then what it had understood
   expect([inserted, voice.statusText.value]).toEqual([[], 'Writing down what you said…'])
   vi.advanceTimersByTime(1)
   expect([inserted, voice.recordingStatus.value]).toEqual([['I can'], 'start'])
+  expect(toasts()).toEqual([])
+
+  vi.useRealTimers()
+  await begin()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  voice.handleMicClick()
+  vi.advanceTimersByTime(15_000)
+  expect([inserted, toasts()]).toEqual([['I can'], ['The dictation has stopped. Please try again.']])
 })
 
-test('a refused microphone ends the dictation quietly, but never a later one', async () => {
+test('a microphone that is unplugged ends the dictation with what was said until then', async () => {
+  const { stream } = new MediaStreamAudioDestinationNode(context)
+  grant = async () => stream
+  await begin()
+  await expect.poll(names).toContain('audio')
+  for (const track of stream.getTracks()) track.dispatchEvent(new Event('ended'))
+  expect([voice.recordingStatus.value, toasts()]).toEqual([
+    'processing',
+    ['The dictation has stopped. Please try again.'],
+  ])
+  say(WHOLE, FINISH)
+  expect(inserted).toEqual(['I can come'])
+})
+
+test('a refused microphone ends the dictation with a word about it, but never a later one', async () => {
   const answers = [Promise.withResolvers<MediaStream>(), Promise.withResolvers<MediaStream>()]
   const asked = [...answers]
   grant = () => asked.shift()?.promise ?? Promise.reject(new Error('Asked too often'))
@@ -142,7 +165,10 @@ test('a refused microphone ends the dictation quietly, but never a later one', a
   expect(voice.recordingStatus.value).toBe('connecting')
   answers[1]?.reject(refusal)
   await expect.poll(names).toEqual(['start', 'stop', 'start', 'stop'])
-  expect([voice.recordingStatus.value, useAppToast().toasts.value]).toEqual(['start', []])
+  expect([voice.recordingStatus.value, toasts()]).toEqual(['start', ['Vedovud may not use the microphone.']])
+  grant = () => Promise.reject(new DOMException('no', 'NotFoundError'))
+  voice.handleMicClick()
+  await expect.poll(toasts).toContain('No working microphone was found.')
 })
 
 test('a microphone that is allowed only after the end is released at once', async () => {

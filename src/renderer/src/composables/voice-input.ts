@@ -56,11 +56,21 @@ export const useVoiceInput = ({
   }
   tryOnScopeDispose(cleanup)
 
+  const showFailure = (logKey: 'aiWrite.voiceError' | 'aiWrite.micMissing' | 'aiWrite.micPermissionDenied') =>
+    showToast({ tone: 'error', text: t(logKey), logKey })
+
   /** Inserts what was understood, and ends. */
   const commit = (): void => {
     const text = hasInserted ? '' : transcript || interimText.value.trim()
     cleanup()
     if (text) insertText(text)
+  }
+
+  /** The server says "finish" also when nobody has spoken. Without that, and without a text, all was said in vain. */
+  const commitUnanswered = (): void => {
+    const isInVain = !hasInserted && !transcript && !interimText.value.trim()
+    commit()
+    if (isInVain) showFailure('aiWrite.voiceError')
   }
 
   const handleEvent = (event: VoiceEvent): void => {
@@ -94,7 +104,7 @@ export const useVoiceInput = ({
         log.warn(`${logTag} voice error reason:${event.message}`)
         // Nobody wants to say all of it again.
         commit()
-        showToast({ tone: 'error', text: t('aiWrite.voiceError'), logKey: 'aiWrite.voiceError' })
+        showFailure('aiWrite.voiceError')
         break
     }
   }
@@ -105,16 +115,32 @@ export const useVoiceInput = ({
     if (!sent.success) log.warn(`${logTag} audio frame send failed reason:${sent.error.message}`)
   }
 
-  const capture = async ({ sessionId, capture: { signal } }: Dictation): Promise<void> => {
+  const finishSpeaking = ({ sessionId, capture }: Dictation): void => {
+    capture.abort()
+    recordingStatus.value = 'processing'
+    void callMain(main => main.voice?.commit({ sessionId }))
+    finishTimer = setTimeout(commitUnanswered, FINISH_LIMIT_MS)
+  }
+
+  const capture = async (begun: Dictation): Promise<void> => {
+    const { signal } = begun.capture
+    const onBlock = (block: SampleBlock) => void sendBlock(begun.sessionId, block)
+    const onLost = () => {
+      log.warn(`${logTag} microphone lost`)
+      // What was said until then counts.
+      if (recordingStatus.value === 'speech') finishSpeaking(begun)
+      else cleanup()
+      showFailure('aiWrite.voiceError')
+    }
     try {
-      await listenToMicrophone(block => void sendBlock(sessionId, block), signal)
+      await listenToMicrophone({ onBlock, onLost }, signal)
     } catch (error) {
       // The user may dictate again by now, with a microphone that works.
       if (signal.aborted) return
       log.error(`${logTag} mic access denied`, error)
       cleanup()
-      if (error instanceof Error && REFUSALS.has(error.name))
-        log.warn(`${logTag} ${t('aiWrite.micPermissionDenied')}`)
+      const isRefused = error instanceof Error && REFUSALS.has(error.name)
+      showFailure(isRefused ? 'aiWrite.micPermissionDenied' : 'aiWrite.micMissing')
     }
   }
 
@@ -136,13 +162,6 @@ export const useVoiceInput = ({
     if (result.success || dictation !== begun) return
     log.error(`${logTag} start failed reason:${result.error.message || 'unknown'}`)
     cleanup()
-  }
-
-  const finishSpeaking = ({ sessionId, capture }: Dictation): void => {
-    capture.abort()
-    recordingStatus.value = 'processing'
-    void callMain(main => main.voice?.commit({ sessionId }))
-    finishTimer = setTimeout(commit, FINISH_LIMIT_MS)
   }
 
   return {
