@@ -249,12 +249,26 @@ test('Escape closes the menu alone, which comes back with a new text', async () 
   await expect.element(box).toHaveValue('/\n')
 })
 
-test('nobody else puts words into the box while the user dictates', async () => {
-  openPageBridge({ voice: { start: () => new Promise(() => {}) } })
+test('nobody else puts words into the box while the user dictates, and Enter sends what was said', async () => {
+  const begun = Promise.withResolvers<string>()
+  const { push } = openPageBridge({
+    voice: {
+      start({ sessionId }) {
+        begun.resolve(sessionId)
+        return new Promise(() => {})
+      },
+    },
+  })
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
   const { composer } = await open()
   await page.getByRole('button', { name: 'Dictate' }).click()
   expect(composer.getPrefillState()).toBe('blocked')
+  const sessionId = await begun.promise
+  push('voice', 'onEvent', { type: 'transcription_complete', text: 'Call Ada', sessionId })
+  push('voice', 'onEvent', { type: 'finish', sessionId })
+  await expect.element(box).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  expect(submitted).toMatchObject([{ text: 'Call Ada' }])
 })
 
 test('whoever has answered the question, or stopped the agent, goes on in the box', async () => {
@@ -274,6 +288,11 @@ test('whoever has answered the question, or stopped the agent, goes on in the bo
   await userEvent.fill(box, 'Wait')
   await page.getByRole('button', { name: 'Stop' }).click()
   given.running = false
+  await expect.element(box).toHaveFocus()
+
+  given.running = true
+  await userEvent.fill(box, '')
+  await page.getByRole('button', { name: 'Stop' }).click()
   await expect.element(box).toHaveFocus()
 })
 
