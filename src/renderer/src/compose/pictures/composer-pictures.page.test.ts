@@ -306,9 +306,11 @@ test('a picture that does not decode is sent all the same, and shows its name', 
 
 test('a picture inside pasted text is uploaded, survives its removal by undo, and is not uploaded again', async () => {
   const { uploads, snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
-  pasteHtml(`<p>Text <img alt="a.png" src="${await toDataUrl(await drawPicture(300, 200))}"></p>`)
+  pasteHtml(`<p>Text <img alt="www.example.com" src="${await toDataUrl(await drawPicture(300, 200))}"></p>`)
   await finishUpload()
-  await expect.poll(() => snapshot().attachments?.[0]?.status).toBe('uploaded')
+  // Mail servers would refuse a file of its description's name as a program.
+  const filename = 'www.example.com.png'
+  await expect.poll(() => snapshot().attachments).toMatchObject([{ status: 'uploaded', filename }])
   const cid = snapshot().attachments?.[0]?.contentId
   expect(snapshot().body).toContain(`src="cid:${cid}"`)
 
@@ -319,7 +321,7 @@ test('a picture inside pasted text is uploaded, survives its removal by undo, an
   await userEvent.keyboard('{Control>}z{/Control}')
   await expect
     .poll(() => snapshot().attachments)
-    .toMatchObject([{ contentId: cid, storageUrl: `${STORED}0` }])
+    .toMatchObject([{ contentId: cid, storageUrl: `${STORED}0`, filename }])
   expect(snapshot().body).toContain(`src="cid:${cid}"`)
   expect(uploads).toHaveLength(1)
 })

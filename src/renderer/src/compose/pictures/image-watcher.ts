@@ -28,6 +28,7 @@ import {
 } from './image-marks.ts'
 import {
   adoptionPlanForImg,
+  filenameFromDescription,
   findCitingImages,
   findPendingImages,
   mimeTypeFromFilename,
@@ -88,11 +89,10 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
   const adoptImgByFetch = async (image: HTMLImageElement, src: string): Promise<void> => {
     const pendingId = newPendingId()
     stampImgUploading(image, pendingId)
-    const filename = image.alt || 'image'
     const entry: ComposeAttachmentRef = {
       clientId: newClientId(),
-      filename,
-      mimeType: mimeTypeFromFilename(filename),
+      filename: filenameFromDescription(image.alt),
+      mimeType: mimeTypeFromFilename(image.alt),
       size: 0,
       isInline: true,
       pendingId,
@@ -105,14 +105,15 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
     let file: File
     try {
       const bytes = await readAdoptedBytes(src, entry)
-      file = new File([bytes], filename, { type: bytes.type || entry.mimeType })
+      const type = bytes.type || entry.mimeType
+      file = new File([bytes], filenameFromDescription(image.alt, type), { type })
     } catch (error) {
       log.warn(`inline adoption byte fetch failed source:${source} reason:${messageOf(error)}`)
       const current = findEntry()
       if (current) actions.neutralizeAdoptedImg(current, 'fetch_failed')
       return
     }
-    actions.changeAttachment(entry.clientId, { size: file.size, mimeType: file.type })
+    actions.changeAttachment(entry.clientId, { filename: file.name, size: file.size, mimeType: file.type })
     const current = findEntry()
     if (!current) return
     await actions.uploadOne(current, file, { onInlineFailure: 'neutralize' })
@@ -125,7 +126,7 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
       ...state.attachments,
       {
         clientId: newClientId(),
-        filename: image.alt || 'image',
+        filename: filenameFromDescription(image.alt),
         mimeType: mimeTypeFromFilename(image.alt),
         size: 0,
         isInline: true,

@@ -136,6 +136,17 @@ export const mimeTypeFromFilename = (filename: string | null | undefined): strin
   return IMAGE_TYPES.get(extension ?? '') ?? 'image/png'
 }
 
+/**
+ * A picture from elsewhere is called by its description, as in "Logo" or "www.example.com": no program would open the
+ * first once it is saved, and mail servers refuse the second as a program.
+ */
+export const filenameFromDescription = (description: string, mimeType = 'image/png'): string => {
+  const name = description.replace(/\s+/g, ' ').trim() || 'image'
+  if (/\.png$/i.test(name) || mimeTypeFromFilename(name) !== 'image/png') return name
+  const [extension = 'png'] = IMAGE_TYPES.entries().find(([, type]) => type === mimeType) ?? []
+  return `${name}.${extension}`
+}
+
 const buildSizeStyle = ({ width = 0, height = 0, maxWidth = 0 }: PlaceholderOptions): string => {
   const cap = maxWidth > 0 ? maxWidth : DEFAULT_IMG_MAX_WIDTH
   if (!(width > 0)) return height > 0 ? `height:${Math.min(height, cap)}px` : ''

@@ -10,6 +10,7 @@ import {
   adoptionPlanForImg,
   buildPlaceholderImgHtml,
   collectCidImagesInDom,
+  filenameFromDescription,
   insertHtmlAtCaret,
   mimeTypeFromFilename,
 } from './inline-images.ts'
@@ -139,6 +140,8 @@ test('sources and names tell what a picture is', () => {
     'image/tiff',
     ...Array(3).fill('image/png'),
   ])
+  const descriptions = ['A\nlogo', '', 'a.GIF'].map(text => filenameFromDescription(text, 'image/jpeg'))
+  expect(descriptions).toEqual(['A logo.jpg', 'image.jpg', 'a.GIF'])
 })
 
 test("HTML replaces the user's selection, and goes to the end when the caret is elsewhere", () => {
