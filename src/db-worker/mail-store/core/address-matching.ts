@@ -1,12 +1,17 @@
 // Finds an address in stored headers, which hold it bare or behind a name.
 
 import type { DatabaseSync } from 'node:sqlite'
+import { plainLetters } from '#shared/text/plain-letters.ts'
 
 /** SQLite folds only A to Z, by itself and in LIKE. Contacts have names in every script. */
-export const registerLowerCase = (connection: DatabaseSync): void =>
+export const registerLetterFunctions = (connection: DatabaseSync): void => {
   connection.function('lower_case', { deterministic: true }, text =>
     typeof text === 'string' ? text.toLowerCase() : text,
   )
+  connection.function('plain_letters', { deterministic: true }, text =>
+    typeof text === 'string' ? plainLetters(text) : text,
+  )
+}
 
 /** For patterns with "!" as the escape character. */
 export const escapeLikePattern = (raw: string): string => raw.replace(/[!%_]/g, '!$&')

@@ -1,5 +1,5 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
-import { registerLowerCase } from '../core/address-matching.ts'
+import { registerLetterFunctions } from '../core/address-matching.ts'
 import { StatementCache } from '../core/statement-cache.ts'
 
 /** A connection with all that hangs on it and ends with it. */
@@ -14,7 +14,7 @@ export class OpenFile {
     this.connection = connection
     this.path = path
     this.#statements = new StatementCache(connection)
-    registerLowerCase(connection)
+    registerLetterFunctions(connection)
   }
 
   statement(sql: string): StatementSync {

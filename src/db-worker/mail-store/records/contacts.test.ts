@@ -66,6 +66,20 @@ test('finds people by their first name and the beginning of their last one, howe
   expect(found('ada post')).toEqual([])
 })
 
+test('finds people whose names are typed without their accents, but none without an accent that is typed', () => {
+  for (const [index, name] of [
+    'Łukasz Müller',
+    'Семён Берг',
+    'José García',
+    'Lukas Muller',
+    '김민준',
+  ].entries())
+    meet(`${index}@post.example`, name)
+  const found = (text: string) => opened.mail.searchContacts(text).map(({ email }) => email[0])
+  const searches = ['lukasz', 'muller', 'müller', 'семен', 'garcia jose', '민']
+  expect(searches.map(text => found(text).toSorted().join(''))).toEqual(['0', '03', '0', '1', '2', '4'])
+})
+
 test('shows the photo of the latest mail from an address, not that of a similar one', () => {
   const mails = [
     ['bob@post.example', '2026-01-01', 'old'],

@@ -2,6 +2,7 @@
 
 import { segmentFtsText } from '#shared/mail/index-words.ts'
 import { cutText } from '#shared/text/cut.ts'
+import { plainLetters } from '#shared/text/plain-letters.ts'
 import { inTransaction } from '../../transaction.ts'
 import { escapeLikePattern, senderIs } from '../core/address-matching.ts'
 import { queriesOn } from '../core/queries.ts'
@@ -48,7 +49,9 @@ const TOP_CONTACTS_SQL = `SELECT * FROM contacts ${RANKED}`
 
 const SEARCH_CONTACTS_SQL = `
   SELECT * FROM contacts
-  WHERE lower_case(display_name) LIKE :pattern ESCAPE '!' OR email_lower LIKE :pattern ESCAPE '!' ${RANKED}`
+  WHERE lower_case(display_name) LIKE :pattern ESCAPE '!'
+    OR plain_letters(display_name) LIKE :pattern ESCAPE '!'
+    OR email_lower LIKE :pattern ESCAPE '!' ${RANKED}`
 
 export const contacts = (store: StoreContext) => ({
   /** Best first. A photo costs a look-up for each contact. */
@@ -91,7 +94,8 @@ const findByWords = (store: StoreContext, typed: string): readonly ContactRow[] 
     return new RegExp(`(?<!${LETTER})${RegExp.escape(word)}${end}`, 'u')
   })
   return findContaining(store, first, CONTACTS_EVICT_HIGH).filter(({ display_name, email_lower }) => {
-    const names = `${display_name?.toLowerCase()} ${email_lower}`.replace(/@\S*/g, '')
+    const name = display_name ?? ''
+    const names = `${name.toLowerCase()} ${plainLetters(name)} ${email_lower}`.replace(/@\S*/g, '')
     return patterns.every(pattern => pattern.test(names))
   })
 }

@@ -1,6 +1,7 @@
 // What a picker of time zones lists: without a search those of the catalogue, with one every zone there is.
 
 import { canonicalTimeZoneId, timeZoneOffsetLabel } from '#shared/calendar/time-zone-ids.ts'
+import { holdsTyped } from '#shared/text/plain-letters.ts'
 import {
   abbrFor,
   allZoneIds,
@@ -40,7 +41,7 @@ export const buildTimezonePickerRows = (
   const namesOffset = /[\d+-]/.test(wanted)
   const isWanted = (id: string): boolean =>
     [displayTimeZoneLabel(id, cityLabel, at), idHaystack(id), abbrFor(id)].some(text =>
-      text.toLowerCase().includes(wanted),
+      holdsTyped(text, wanted),
     ) ||
     (namesOffset && timeZoneOffsetLabel(id, at).toLowerCase().includes(wanted))
 

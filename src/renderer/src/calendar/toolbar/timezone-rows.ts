@@ -1,3 +1,4 @@
+import { holdsTyped } from '#shared/text/plain-letters.ts'
 import { TIMEZONE_CATALOG } from '../time-zone-catalog.ts'
 
 type CatalogZone = (typeof TIMEZONE_CATALOG)[number]
@@ -11,8 +12,6 @@ export const buildAddTimezoneRows = (
   const wanted = query.trim().toLowerCase()
   return TIMEZONE_CATALOG.filter(zone =>
     // An id has no blanks: the city of "America/Sao_Paulo" is also found without its accent.
-    [cityLabel(zone), zone.id, zone.id.replaceAll('_', ' ')].some(text =>
-      text.toLowerCase().includes(wanted),
-    ),
+    [cityLabel(zone), zone.id, zone.id.replaceAll('_', ' ')].some(text => holdsTyped(text, wanted)),
   ).map(zone => ({ ...zone, pinned: pinnedIds.includes(zone.id) }))
 }

@@ -3,6 +3,7 @@
 import { addressDisplayName } from '#renderer/core/html/mentions.ts'
 import { bareAddressOf, isNoReplyAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 import { textOf } from '#shared/outside-values.ts'
+import { holdsTyped } from '#shared/text/plain-letters.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 
@@ -60,7 +61,7 @@ export const filterRows = (rows: Rows, query: string): Rows =>
   rows.filter(({ email, displayName }) => containsQuery([email, displayName], query))
 
 const containsQuery = (texts: readonly string[], query: string): boolean =>
-  texts.some(text => textOf(text).toLowerCase().includes(query.toLowerCase()))
+  texts.some(text => holdsTyped(textOf(text), query))
 
 /** A person comes before the services that write in their name, however often those do: Enter takes the first row. */
 export const appendLocalContacts = (pinned: Rows, contacts: readonly FoundContact[]): Rows => {

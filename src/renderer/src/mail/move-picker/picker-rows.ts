@@ -1,3 +1,4 @@
+import { holdsTyped } from '#shared/text/plain-letters.ts'
 import type { Folder } from '#shared/types/account.ts'
 
 export type PickerRow = Readonly<{ folder: Folder; depth: number; label: string }>
@@ -10,7 +11,7 @@ export const listPickerRows = (
   searchText: string,
   labelOf: LabelOf,
 ): readonly PickerRow[] => {
-  const wanted = searchText.trim().toLowerCase()
+  const wanted = searchText.trim()
   const walk = (level: readonly Folder[], ancestors: readonly string[]): readonly PickerRow[] =>
     level.flatMap(folder => {
       const label = labelOf(folder)
@@ -21,6 +22,6 @@ export const listPickerRows = (
       return [row, ...walk(folder.children ?? [], path)]
     })
   return walk(folders, []).filter(({ folder, label }) =>
-    [folder.name, label].some(text => text.toLowerCase().includes(wanted)),
+    [folder.name, label].some(text => holdsTyped(text, wanted)),
   )
 }

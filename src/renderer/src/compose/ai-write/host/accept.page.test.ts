@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
+import { holdsTyped } from '#shared/text/plain-letters.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -19,7 +20,7 @@ const ADDRESS_BOOK = [
   contact('Ben Lundgren', 'lundgren@mail.test'),
   contact('Cy', 'cy@mail.test'),
   contact('Ida', 'messages-noreply@social.test'),
-  contact('Martina', 'martina@mail.test'),
+  contact('Martína', 'mb@mail.test'),
   contact('Noa (Tracker)', 'tracker@mail.test'),
 ]
 
@@ -31,7 +32,10 @@ const openComposer = async (html = '<p>Hello</p>') => {
     mail: {
       searchContacts: async ({ prefix }) => {
         await search.wait
-        return { success: true, data: ADDRESS_BOOK.filter(({ displayName }) => displayName.includes(prefix)) }
+        return {
+          success: true,
+          data: ADDRESS_BOOK.filter(({ displayName }) => holdsTyped(displayName, prefix)),
+        }
       },
       // The directory does not answer, and knows Ida under the same address.
       searchContactsRemote: ({ query }) =>

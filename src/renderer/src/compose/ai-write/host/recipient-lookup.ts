@@ -1,6 +1,7 @@
 // The assistant can know a recipient by name only. Here the name becomes an address, if it can only mean one person.
 
 import { callMain } from '#renderer/core/bridge.ts'
+import { plainLetters } from '#shared/text/plain-letters.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { writesForOthers } from '../../recipients/suggestion-rows.ts'
@@ -47,7 +48,7 @@ const findsOnlyInsideWords = (query: string) => {
   const wordStart = new RegExp(`(?<!${LETTER})${RegExp.escape(name)}`, 'u')
   const wordEnd = new RegExp(`${RegExp.escape(lastName ?? '')}(?!${LETTER})`, 'u')
   return ({ email, displayName }: FoundContact): boolean => {
-    const texts = [email, displayName].map(text => text.toLowerCase())
+    const texts = [email.toLowerCase(), displayName.toLowerCase(), plainLetters(displayName)]
     const isCut = (part: string, whole: RegExp) =>
       texts.some(text => text.includes(part)) && !texts.some(text => whole.test(text))
     return isCut(name, wordStart) || (lastName !== undefined && isCut(lastName, wordEnd))
