@@ -19,7 +19,9 @@ test('an action runs once and closes its toast, also when it fails', async () =>
   })
   showToast({ text: 'Archived', duration: 0, hideClose: true, action: { label: 'Undo', onClick: undo } })
   await expect.element(page.getByRole('button', { name: 'Dismiss' })).toBeVisible()
-  await page.getByRole('button', { name: 'Undo' }).click()
+  const button = page.getByRole('button', { name: 'Undo' }).element() as HTMLElement
+  // A double click.
+  for (let presses = 0; presses < 2; presses++) button.click()
   await expect.element(page.getByText('Archived')).not.toBeInTheDocument()
   await expect.poll(() => failures).toEqual([new Error('No way back')])
   expect(undo).toHaveBeenCalledOnce()
