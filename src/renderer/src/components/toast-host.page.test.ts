@@ -33,6 +33,25 @@ test('an action runs once and closes its toast, also when it fails', async () =>
   expect(page.getByRole('button', { name: 'Dismiss' }).elements()).toEqual([])
 })
 
+test('what lies under a toast takes what is dragged there', async () => {
+  showComponent({ render: () => [h('p', { draggable: true }, 'Letter'), h(ToastHost)] })
+  showToast({ text: 'Moved', duration: 0 })
+  const toast = page.getByText('Moved')
+  await expect.element(toast).toBeVisible()
+  const isOnTop = () => {
+    const { x, y } = toast.element().getBoundingClientRect()
+    return document.elementFromPoint(x + 1, y + 1) === toast.element()
+  }
+  const letter = page.getByText('Letter').element()
+  for (const end of ['dragend', 'drop', 'pointermove']) {
+    await expect.poll(isOnTop).toBe(true)
+    letter.dispatchEvent(new DragEvent('dragstart', { bubbles: true }))
+    await expect.poll(isOnTop).toBe(false)
+    letter.dispatchEvent(new Event(end, { bubbles: true }))
+  }
+  await expect.poll(isOnTop).toBe(true)
+})
+
 test('two actions with long names leave their text its room', async () => {
   showComponent(ToastHost)
   showToast({
