@@ -11,7 +11,7 @@ export type JpegConversion = Readonly<{ canvas: boolean }>
 
 /** Each as the subtype of a MIME type or as an extension. */
 const NATIVE_ONLY_FORMATS = /^(?:hei[cf](?:-sequence)?|tiff?)$/
-const CANVAS_FORMATS = /^(?:(?:x-(?:ms-)?)?bmp|avif)$/
+const CANVAS_FORMATS = /^(?:(?:x-(?:ms-)?)?bmp|avif|webp)$/
 
 const EXTENSION = /\.([a-z\d]+)$/i
 const JPEG_TYPE = 'image/jpeg'

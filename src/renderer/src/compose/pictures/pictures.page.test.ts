@@ -166,6 +166,7 @@ test('a picture becomes JPEG by the first converter that may and can, else it st
     new File(['empty'], 'b.tiff', { type: 'image/tiff' }),
     new File(['throws'], 'c', { type: 'image/bmp' }),
     new File(['native'], 'd.heic', { type: 'image/png' }),
+    new File(['empty'], 'e.webp', { type: 'image/webp' }),
   ]
   const native: JpegConverter = async file => {
     const outcome = await file.text()
@@ -175,7 +176,7 @@ test('a picture becomes JPEG by the first converter that may and can, else it st
   const converted = await convertImagesForInline(files, { native, canvas: async () => new Uint8Array(2) })
   expect(converted[0]).toMatchObject({ name: 'a.b.jpg', type: 'image/jpeg', size: 1, lastModified: 7 })
   expect(converted[2]).toMatchObject({ name: 'c.jpg', size: 2 })
-  expect(converted.map((file, index) => file === files[index])).toEqual([false, true, false, true])
+  expect(converted.map((file, index) => file === files[index])).toEqual([false, true, false, true, false])
 })
 
 test('the canvas turns transparency white, and a file that is no picture has no size', async () => {
