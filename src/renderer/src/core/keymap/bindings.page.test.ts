@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { computed, createApp, ref } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { i18n } from '../i18n/messages.ts'
 import { useAppToast } from '../toasts.ts'
 import { bindingsFor, getBindingsVersion, liveComboLabel, setDefaultBindings } from './bindings.ts'
 import { formatCombo, parseCombo, stringifyParsed } from './combo.ts'
@@ -35,6 +36,27 @@ test('a combination has one written form and shows the caps of the keyboard', ()
 test('every command has a key of its own to begin with', () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   for (const id of Object.values(CommandId)) expect(liveComboLabel(id), id).not.toBe('')
+})
+
+test('keys stay in their order among words that are written from the right', () => {
+  setDefaultBindings(DEFAULT_BINDINGS)
+  onTestFinished(() => {
+    i18n.global.locale.value = 'en-US'
+  })
+  i18n.global.locale.value = 'he-IL'
+  document.body.dir = 'rtl'
+  onTestFinished(() => document.body.removeAttribute('dir'))
+  const text = document.body.appendChild(document.createElement('span'))
+  onTestFinished(() => text.remove())
+  text.textContent = liveComboLabel(CommandId.ComposeFormatOutdent)
+  const leftOf = (sign: string) => {
+    const range = new Range()
+    const at = text.textContent?.indexOf(sign) ?? -1
+    range.setStart(text.firstChild as Node, at)
+    range.setEnd(text.firstChild as Node, at + 1)
+    return range.getBoundingClientRect().left
+  }
+  expect(leftOf('C')).toBeLessThan(leftOf('['))
 })
 
 test('the user’s keys replace all defaults of a command once the main process has stored them', async () => {

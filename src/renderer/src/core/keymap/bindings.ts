@@ -1,6 +1,8 @@
 // Which keys run which command: the user's choice for a command, else its defaults.
 
 import { ref, shallowRef } from 'vue'
+import { localeDir } from '#shared/locales/registry.ts'
+import { i18n } from '../i18n/messages.ts'
 import { formatCombo, type ParsedCombo, parseCombo, signatureOf } from './combo.ts'
 import type { CommandId } from './command-ids.ts'
 
@@ -76,7 +78,10 @@ export const pressesFor = (commandId: CommandId): readonly (readonly string[])[]
   [primaryBindingFor(commandId)?.combo ?? []].flat().filter(Boolean).map(formatCombo)
 
 /** For tooltips and buttons; empty for a command without keys. Follows the user's changes where it is drawn. */
-export const liveComboLabel = (commandId: CommandId): string =>
-  pressesFor(commandId)
+export const liveComboLabel = (commandId: CommandId): string => {
+  const label = pressesFor(commandId)
     .map(caps => caps.join(' '))
     .join(', ')
+  // Between words from the right, "Ctrl [" would show as "] Ctrl".
+  return label && localeDir(i18n.global.locale.value) === 'rtl' ? `\u2066${label}\u2069` : label
+}
