@@ -65,6 +65,15 @@ test('"Try again" repeats a request that has failed, though no row stands for it
   await expect.poll(() => store.detail?.id).toBe(emailId)
 })
 
+test('a notice of a message that was deleted meanwhile says so, and offers no second try', async () => {
+  const { store, main, workspace, gmail } = await openWorkspace()
+  const { id: emailId } = gmail.deliver()
+  gmail.remove(emailId)
+  await workspace.openEmailFromAction({ emailId, accountId: gmail.accountId, folderId: 'INBOX' })
+  expect(main.toastTexts()).toEqual(['This message was moved or deleted elsewhere.'])
+  expect([store.selectedEmailId, store.detailLoading, store.detailError]).toEqual([null, false, null])
+})
+
 test('of two requests only the second stays, also when the first answers last', async () => {
   const { store, main, intents, gmail, outlook, settle } = await openWorkspace()
   await settle()

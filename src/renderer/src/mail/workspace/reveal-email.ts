@@ -11,6 +11,7 @@ import { listOf, messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
+import { isEmailGoneError } from '../mail-error.ts'
 import type { RevealOptions, WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<'admitAccount' | 'navigateToView' | 'selectEmail' | 'waitForFirstView'>
@@ -116,6 +117,8 @@ const openUnlistedEmail = async (
       `[MailWorkspace] openEmailFromAction fallback openEmail failed email_id:${emailId} reason:${messageOf(error)}`,
     )
     if (isDeselected()) return
+    // Trying again would bring nothing.
+    if (isEmailGoneError(error)) return store.handleEmailGone(emailId, 'removed')
     store.detailLoading = false
     store.detailError = i18n.global.t('mail.detail.loadFailed')
   }

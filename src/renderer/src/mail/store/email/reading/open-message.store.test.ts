@@ -140,7 +140,7 @@ test('a failed open is read another way, then reported, and a message that is go
   server.remove(gone.id)
   await select(row && { ...row, id: gone.id, threadId: gone.threadId })
   expect(store.$state).toMatchObject({ selectedEmailId: null, detailLoading: false, detailError: null })
-  expect(main.toastTexts()).toEqual(['This message was deleted elsewhere.'])
+  expect(main.toastTexts()).toEqual(['This message was moved or deleted elsewhere.'])
   expect(main.callsOf('readEmail')).toHaveLength(2)
   expect(await world.stores().storage.getEmail(gone.id)).toBeFalsy()
 })
