@@ -20,8 +20,8 @@ export const qorcalWallClockInput = (written: string, zone: string): string => {
 }
 
 /** In every language of the application that writes them. */
-const MORNING = /上午|오전|ص|(?<![a-z])(?:am|pg)(?![a-z])/
-const AFTERNOON = /下午|오후|م|(?<![a-z])(?:pm|ptg)(?![a-z])/
+const MORNING = /上午|午前|오전|ص|לפנה|(?<![a-z])(?:am|pg)(?![a-z])/
+const AFTERNOON = /下午|午後|오후|م|אחה|(?<![a-z])(?:pm|ptg)(?![a-z])/
 const NOON = 12
 
 /**

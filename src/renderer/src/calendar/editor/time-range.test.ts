@@ -81,8 +81,7 @@ test.each([
   ['zh-TW', '下午2:05', '10'],
   ['ko-KR', '오후 2:05', '10'],
   ['ar-EG', '٢:٠٥ م', '١٠'],
-  // Its dots could not be read again: the minutes behind them would be lost.
-  ['id-ID', '14:05', '10'],
+  ['id-ID', '14.05', '10'],
 ])('in %s, a field shows five past two as %s', (locale, text, day) => {
   expect(formatClockTime(at('10T14:05'), locale).replace(/\s/, ' ')).toBe(text)
   expect(formatDay(at('10T14:05'), locale)).toContain(day)
@@ -99,4 +98,22 @@ test.each([
   ['3pm', '09:00', '15:00'],
 ])('in German, "%s" typed over %s is %s', (text, previous, expected) => {
   expect(readClockTime(text, at(`10T${previous}`), 'de-DE')).toBe(at(`10T${expected}`))
+})
+
+test.each([
+  ['en-US', '7.30 p.m.', '19:30'],
+  ['en-US', '9:15', '09:15'],
+  ['de-DE', '15.30 Uhr', '15:30'],
+  ['de-DE', '9 Uhr 15', '09:15'],
+  ['fr-FR', '15h30', '15:30'],
+  ['fr-FR', '15 h', '15:00'],
+  ['es-ES', '3 p. m.', '15:00'],
+  ['pl-PL', '1530', '15:30'],
+  ['ja-JP', '午後3時30分', '15:30'],
+  ['ja-JP', '９時半', '09:30'],
+  ['ko-KR', '오후 3시 반', '15:30'],
+  ['zh-CN', '15点30分', '15:30'],
+  ['he-IL', '3:30 אחה״צ', '15:30'],
+])('in %s, "%s" is %s', (locale, text, expected) => {
+  expect(readClockTime(text, at('10T09:00'), locale)).toBe(at(`10T${expected}`))
 })

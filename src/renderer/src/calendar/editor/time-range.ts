@@ -1,6 +1,7 @@
 // How the start and the end of an event move when one of them is changed in its form. Whole days hold midnight, and end
 // with the last day itself.
 
+import { withLatinDigits } from '#renderer/core/formats/digits.ts'
 import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
 import type { EditedEvent } from './card-state.ts'
 import { parseTimeInput } from './time-input.ts'
@@ -105,15 +106,22 @@ export const formatClockTime = (clockTime: string, locale: string): string => {
   const write = (time: string): string => format.format(new Date(`${time}Z`))
   // One time decides for all: a list would mix two ways of writing them.
   const [morning, afternoon] = ['2025-03-10T02:05', '2025-03-10T14:05'] as const
-  const isReadable = parseTimeInput(write(afternoon), morning) === afternoon
+  const isReadable = readClockTime(write(afternoon), morning, locale) === afternoon
   return isReadable ? write(clockTime) : clockOf(clockTime)
 }
 
 /** What was typed into a field that shows its times in this language. */
 export const readClockTime = (text: string, previous: string, locale: string): string | null => {
   const { hour12 } = getDateTimeFormat(locale, { hour: 'numeric' }).resolvedOptions()
-  return parseTimeInput(text, previous, hour12 ? 12 : 24)
+  return parseTimeInput(toColonForm(text), previous, hour12 ? 12 : 24)
 }
+
+/** "15.30", "15h30", "15時30分" and "1530" with a colon, and "3 p.m." as "3 pm": else the minutes or the half would be lost. */
+const toColonForm = (text: string): string =>
+  withLatinDigits(text.toLowerCase())
+    .replace(/([ap])\.\s?m(?![a-z])/, '$1m')
+    .replace(/(\d)\s?[時时点點시]\s?[半반]/, '$1:30')
+    .replace(/(?<!\d)(\d{1,2})\s?(?:[.h時时点點시]|uhr)?\s?(\d\d)(?!\d)/, '$1:$2')
 
 export const formatDay = (clockTime: string, locale: string): string =>
   getDateTimeFormat(locale, {
