@@ -65,7 +65,12 @@ test('unsent words outlive the column, and a conversation goes on there and on t
   const press = (name: string) => page().getByRole('button', { name, exact: true }).click()
 
   await press('Assistant')
-  await box().fill('tide')
+  await box().waitFor()
+  // Elsewhere each letter would do something to the open message.
+  await page().keyboard.type('ti')
+  await press('New conversation')
+  await page().keyboard.type('de')
+  expect(await box().inputValue()).toBe('tide')
   await press('Close the assistant')
   await box().waitFor({ state: 'detached' })
   await press('Assistant')
