@@ -1,4 +1,5 @@
 import { inDigits } from '#renderer/core/formats/digits.ts'
+import { getDateTimeFormat, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import type { GridDay } from '../grid/segments.ts'
 
 type Day = Pick<GridDay, 'year' | 'month' | 'dayNum'>
@@ -6,21 +7,30 @@ type Translate = (key: string, values?: Record<string, unknown>) => string
 
 /** `month` is 1 to 12. */
 export const monthTitle = ({ year, month }: Pick<Day, 'year' | 'month'>, t: Translate): string =>
-  t('calendar.monthTitle', { month: t(`calendar.monthLong.${month}`), year: inDigits(year) })
+  t('calendar.monthTitle', { month: t(`calendar.monthLong.${month}`), year: countedYear(year) })
+
+/** As every date has it: Thailand counts 2569 where others have 2026. */
+const countedYear = (year: number): string => {
+  const parts = getDateTimeFormat(uiLocale(), { year: 'numeric', timeZone: 'UTC' }).formatToParts(
+    Date.UTC(year, 6),
+  )
+  return parts.find(({ type }) => type === 'year')?.value ?? inDigits(year)
+}
 
 /** "March 9 – 15, 2026": only as much of both ends as it takes. Empty without days. */
 export const rangeTitle = (days: readonly Day[], t: Translate): string => {
   const [first, last] = [days.at(0), days.at(-1)]
   if (!first || !last) return ''
   const [startMonth, endMonth] = [first, last].map(({ month }) => t(`calendar.monthLong.${month}`))
-  const [start, end, year] = [first.dayNum, last.dayNum, last.year].map(inDigits)
+  const [start, end] = [first.dayNum, last.dayNum].map(inDigits)
+  const year = countedYear(last.year)
   if (first.year !== last.year)
     return t('calendar.rangeCrossYear', {
       startMonth,
       endMonth,
       start,
       end,
-      startYear: inDigits(first.year),
+      startYear: countedYear(first.year),
       endYear: year,
     })
   if (first.month !== last.month)

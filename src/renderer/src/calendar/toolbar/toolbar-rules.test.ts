@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { rangeTitle } from './range-title.ts'
+import { monthTitle, rangeTitle } from './range-title.ts'
 import { buildAddTimezoneRows } from './timezone-rows.ts'
 
 const { t } = i18n.global
@@ -17,6 +17,16 @@ test.each([
   ['2026-12-30', '2027-01-05', 'December 30, 2026 – January 5, 2027'],
 ])('the days from %s to %s are named once', (first, last, title) => {
   expect(rangeTitle([day(first), day(last)], t)).toBe(title)
+})
+
+test('the year above a month is the one that dates have in the language', () => {
+  onTestFinished(() => {
+    i18n.global.locale.value = 'en-US'
+  })
+  i18n.global.locale.value = 'th-TH'
+  // The names of the months are not loaded here.
+  expect(monthTitle({ year: 2026, month: 12 }, t)).toBe('December 2569')
+  expect(rangeTitle([day('2026-12-27'), day('2027-01-02')], t)).toMatch(/2569.*2570/)
 })
 
 test('a zone is found by its city or its id, and those beside the hours are marked', () => {
