@@ -9,7 +9,7 @@ import SideWindow from './app/side-window.vue'
 import { createCalendarEntryPort } from './calendar/entry-port.ts'
 import { installActivityPing } from './core/activity-ping.ts'
 import { endPressesInFrames } from './core/frame-presses.ts'
-import { i18n, initI18n, isRTL } from './core/i18n/i18n.ts'
+import { followComputerZone, i18n, initI18n, isRTL } from './core/i18n/i18n.ts'
 import { setDefaultBindings } from './core/keymap/bindings.ts'
 import { DEFAULT_BINDINGS, RIGHT_TO_LEFT_BINDINGS } from './core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from './core/keymap/dispatcher.ts'
@@ -95,6 +95,7 @@ installRendererErrorListeners()
 installRendererPerf()
 startRendererSpanFlush()
 reportNetworkStatus()
+followComputerZone()
 endPressesInFrames()
 returnFocusToEnabled()
 void initTheme()

@@ -1,9 +1,11 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { cdp } from 'vitest/browser'
+import { computed, effectScope } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { useAppToast } from '../toasts.ts'
 import {
+  followComputerZone,
   getDateTimeFormat,
   getNumberFormat,
   i18n,
@@ -80,15 +82,22 @@ test('a formatter is made once for equal arguments', () => {
   expect(getNumberFormat('de-DE', { useGrouping: false }).format(1234.5)).toBe('1234,5')
 })
 
-test('times are those of the zone in which the computer is by now', async () => {
+test('times are those of the zone in which the computer is by now, also on a screen that nobody touches', async () => {
   const travelTo = async (timezoneId: string): Promise<void> => {
     await cdp().send('Emulation.setTimezoneOverride', { timezoneId })
   }
   onTestFinished(() => travelTo(''))
-  const seen: string[] = []
-  for (const zone of ['Asia/Tokyo', 'Asia/Kathmandu']) {
+  const read = () => getDateTimeFormat('en-GB', { timeStyle: 'short' }).format(0)
+  const [window, shown] = [effectScope(), computed(read)]
+  onTestFinished(() => window.stop())
+  window.run(followComputerZone)
+  for (const [zone, time] of [
+    ['Asia/Tokyo', '09:00'],
+    ['Asia/Kathmandu', '05:30'],
+  ] as const) {
     await travelTo(zone)
-    seen.push(getDateTimeFormat('en-GB', { timeStyle: 'short' }).format(0))
+    expect(read()).toBe(time)
+    dispatchEvent(new Event('focus'))
+    expect(shown.value).toBe(time)
   }
-  expect(seen).toEqual(['09:00', '05:30'])
 })

@@ -12,7 +12,7 @@ import { writePreference } from '../preferences/write-preference.ts'
 import { resolveCjkPref } from './cjk-fonts.ts'
 import { ensureMessages, i18n } from './messages.ts'
 
-export { getDateTimeFormat, getNumberFormat } from './intl-formats.ts'
+export { followComputerZone, getDateTimeFormat, getNumberFormat } from './intl-formats.ts'
 export { i18n } from './messages.ts'
 
 let lastSwitch = 0

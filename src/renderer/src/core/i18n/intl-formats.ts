@@ -1,3 +1,8 @@
+import { useEventListener, useIntervalFn } from '@vueuse/core'
+import { customRef } from 'vue'
+
+const ZONE_CHECK_MS = 10_000
+
 const dateFormats = new Map<string, Intl.DateTimeFormat>()
 const numberFormats = new Map<string, Intl.NumberFormat>()
 
@@ -12,6 +17,28 @@ const getOrCreateFormat = <Format>(
   return format
 }
 
+/** Whatever shows a time in it is drawn anew after `followComputerZone` has noticed another one. */
+const computerZone = customRef<string>((track, trigger) => ({
+  get() {
+    track()
+    return Temporal.Now.timeZoneId()
+  },
+  set: trigger,
+}))
+
+/** As long as the window is there: no event tells that the computer has travelled. */
+export const followComputerZone = (): void => {
+  let shownZone = Temporal.Now.timeZoneId()
+  const check = () => {
+    const zone = Temporal.Now.timeZoneId()
+    if (zone === shownZone) return
+    shownZone = zone
+    computerZone.value = zone
+  }
+  useIntervalFn(check, ZONE_CHECK_MS)
+  useEventListener('focus', check)
+}
+
 /**
  * Made once for equal arguments: making one takes far longer than using it. It keeps its zone for ever, so a computer
  * that travels needs new ones.
@@ -20,7 +47,7 @@ export const getDateTimeFormat = (
   locale: string,
   options: Intl.DateTimeFormatOptions = {},
 ): Intl.DateTimeFormat => {
-  const zoned = { timeZone: Temporal.Now.timeZoneId(), ...options }
+  const zoned = { ...options, timeZone: options.timeZone ?? computerZone.value }
   return getOrCreateFormat(dateFormats, [locale, zoned], () => new Intl.DateTimeFormat(locale, zoned))
 }
 
