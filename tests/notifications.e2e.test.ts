@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { notificationState } from '#local-backend/mail/notification-state.ts'
 import { outlookSends } from '#local-backend/mail/sending/outlook-sends.ts'
@@ -35,7 +36,8 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   await hide()
   const readElapsedMs = startStopwatch()
   gmail.deliver({ subject: 'Regatta on Sunday' })
-  await desktop.waitForNotice('Regatta on Sunday')
+  const { icon } = await desktop.waitForNotice('Regatta on Sunday')
+  expect(existsSync(new URL(icon))).toBe(true)
   expect(readElapsedMs()).toBeLessThan(NOTICE_LIMIT_MS)
   await clickNotice('Regatta on Sunday')
   await readingPane().getByRole('heading', { name: 'Regatta on Sunday' }).waitFor()

@@ -2,8 +2,10 @@
 // them; everywhere else they count as unsupported.
 
 import { setTimeout as pause } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
 import { Variant } from '@jellybrick/dbus-next'
 import type { Log } from '#shared/types/log.ts'
+import { ICON_FILE } from './process/app-facts.ts'
 import type { MessageBus } from './system/message-bus.ts'
 
 export type Notice = Readonly<{
@@ -52,6 +54,8 @@ const THE_BUS = {
   interface: 'org.freedesktop.DBus',
 }
 const UNTIL_THE_DESKTOP_TAKES_IT_AWAY = -1
+/** No theme of icons knows the application by name. */
+const ICON = pathToFileURL(ICON_FILE).href
 
 export const openNotifications = (options: NotificationsOptions): Notifications => {
   const { sessionBus, applicationName, desktopEntry, readClickLabel, log } = options
@@ -124,7 +128,7 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
       body: [
         applicationName,
         0,
-        desktopEntry,
+        ICON,
         ...words,
         ['default', readClickLabel()],
         hints,

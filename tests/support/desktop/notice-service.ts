@@ -5,6 +5,7 @@ import { offerService } from './private-bus.ts'
 
 export type ShownNotice = Readonly<{
   id: number
+  icon: string
   title: string
   body: string
   hints: Readonly<Record<string, Variant>>
@@ -28,7 +29,7 @@ export const startNoticeService = async (
       return ['as', capabilities]
     },
     async Notify(
-      ...[, , , title, body, , hints]: [
+      ...[, , icon, title, body, , hints]: [
         string,
         number,
         string,
@@ -40,7 +41,7 @@ export const startNoticeService = async (
     ) {
       await pause(delayMs)
       const id = notices.length + 1
-      notices.push({ id, title, body, hints })
+      notices.push({ id, icon, title, body, hints })
       return ['u', id]
     },
     CloseNotification(id: number) {
