@@ -134,6 +134,14 @@ test('a paragraph that begins in a quote of the other direction follows the UI',
   expect(styles).toEqual(['', 'ltr', '', ''])
 })
 
+test('a Hebrew text is written from the right also where the UI is not', async () => {
+  const { body } = await openComposer('<div><br></div>')
+  getSelection()?.collapse(body.firstElementChild, 0)
+  await userEvent.keyboard('שלום{Enter}?')
+  const blocks = [...body.querySelectorAll('div')].slice(0, 2)
+  expect(blocks.map(block => getComputedStyle(block).direction)).toEqual(['rtl', 'rtl'])
+})
+
 test('a table from the bar takes Tab, and its links are in the right-click menu', async () => {
   const { body, snapshot } = await openComposer('<div>Text</div>')
   await page.getByRole('button', { name: 'Table', exact: true }).click()

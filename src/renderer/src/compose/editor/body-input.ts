@@ -32,14 +32,14 @@ export const createBodyInput = ({ state, editor, aiWrite, actions }: ComposerCon
   },
 })
 
-/** A paragraph that begins inside a quote of the other direction follows the UI. */
+/** A paragraph that begins inside a quote of the other direction follows the user's text. */
 const stampCaretBlockDirection = (editor: HTMLElement): void => {
   const selection = editor.ownerDocument.getSelection()
   const start = selection?.rangeCount ? selection.getRangeAt(0).startContainer : null
   let block = elementAt(start)
   while (block && block !== editor && !isBlock(block)) block = block.parentElement
   if (!(block instanceof HTMLElement) || block === editor || !editor.contains(block)) return
-  const wanted = document.dir === 'rtl' ? 'rtl' : 'ltr'
+  const wanted = getComputedStyle(editor).direction
   if (getComputedStyle(block).direction !== wanted) block.style.direction = wanted
 }
 

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { localeToCjkPref } from '#renderer/core/i18n/cjk-fonts.ts'
 import {
   CJK_GROUP_LOCALE,
@@ -65,11 +65,6 @@ test('Arabic and Hebrew arrive as they were written: from the right', () => {
     return / dir="(\w+)"/.exec(wrapped)?.[1]
   }
   const hebrew = '<p title="Hi">1.&nbsp;שלום, Ada.</p>'
-  expect(directionOf(hebrew)).toBeUndefined()
-  document.dir = 'rtl'
-  onTestFinished(() => {
-    document.dir = ''
-  })
   // A large picture stands before the text.
   const illustrated = `<img src="data:image/png;base64,${'A'.repeat(12_000_000)}">${hebrew}`
   expect([hebrew, illustrated, 'مرحبا', '<p>Hi, שלום</p>', '<p>1</p>'].map(directionOf)).toEqual([

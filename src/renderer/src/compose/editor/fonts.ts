@@ -137,13 +137,14 @@ export const wrapBodyFontFamily = (body: string): string => {
     : `<div style="font-family:${DEFAULT_FONT_STACK}"${isRightToLeft(body) ? ' dir="rtl"' : ''}>${body}</div>`
 }
 
+const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u
+
 /**
- * The editor lies in a page that is written from the right. Without a word about it, the recipient's mail program would
- * begin the lines at the left and put their full stops on the wrong side.
+ * The editor shows such a text from the right. Without a word about it, the recipient's mail program would begin the
+ * lines at the left and put their full stops on the wrong side.
  */
 const isRightToLeft = (body: string): boolean =>
-  document.dir === 'rtl' &&
-  /[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(/\p{L}/u.exec(htmlToPlain(body))?.[0] ?? '')
+  RIGHT_TO_LEFT.test(body) && RIGHT_TO_LEFT.test(/\p{L}/u.exec(htmlToPlain(body))?.[0] ?? '')
 
 /** For a saved body. In a block of their own, the user's text, signature and quote could not be told apart. */
 export const unwrapBodyFontFamily = (body: string): string => {
