@@ -17,7 +17,7 @@ export type PageMessages = Readonly<{
   /** With the number of the ping. */
   perfPong: [sequence: number]
   /** Everything that was being typed is stored, or has failed to be. */
-  appQuitDraftFlushDone: [requestId: string]
+  appQuitDraftFlushDone: [requestId: string, losesWords: boolean]
   /** Somebody listens from now on to an event that repeats its latest payload. */
   latestEventWanted: [channel: string]
   /** At the start of each page and at every change. */

@@ -25,7 +25,10 @@ export type VedovudBridge = BridgeNamespaces &
   Readonly<{ app: QuitDraftFlush }>
 
 type QuitDraftFlush = Readonly<{
-  /** Has the function run before the application ends, which then waits for it. Answers how to take it back. */
+  /**
+   * Has the function run before the application ends, which then waits for it. It answers false when words would be lost.
+   * The answer here tells how to take it back.
+   */
   registerQuitDraftFlush(flush: () => unknown): () => void
 }>
 

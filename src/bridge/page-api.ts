@@ -38,7 +38,7 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
     name: Name,
     listener: (payload: PageRequests[Name]) => unknown,
   ) => subscribe(name)(listener as Listener)
-  const quitDrafts = createQuitDrafts(requestId => sendMessage(host, 'appQuitDraftFlushDone', requestId))
+  const quitDrafts = createQuitDrafts((...answer) => sendMessage(host, 'appQuitDraftFlushDone', ...answer))
   answer('appQuitDraftFlushRequest', quitDrafts.flush)
   answer('perfPing', sequence => sendMessage(host, 'perfPong', sequence))
 

@@ -4,7 +4,7 @@ type Flush = () => unknown
 type FlushRequest = PageRequests['appQuitDraftFlushRequest']
 
 /** Stores what is being typed when the application is about to end, and says when all of it has been tried. */
-export const createQuitDrafts = (done: (requestId: string) => void) => {
+export const createQuitDrafts = (done: (requestId: string, losesWords: boolean) => void) => {
   const flushes = new Set<Flush>()
   return {
     register(flush: Flush) {
@@ -14,8 +14,11 @@ export const createQuitDrafts = (done: (requestId: string) => void) => {
     async flush(request: Partial<FlushRequest> | undefined): Promise<void> {
       const requestId: unknown = request?.requestId
       if (typeof requestId !== 'string') return
-      await Promise.allSettled([...flushes].map(async flush => flush()))
-      done(requestId)
+      const answers = await Promise.allSettled([...flushes].map(async flush => flush()))
+      done(
+        requestId,
+        answers.some(answer => answer.status === 'fulfilled' && answer.value === false),
+      )
     },
   }
 }

@@ -21,11 +21,13 @@ export type FlushResult = Readonly<{
   windows: number
   acked: number
   rendererTimedOut: boolean
+  /** A window could not store what is being typed there, as on a full disk. */
+  losesWords: boolean
   mainPending: number
   mainTimedOut: boolean
 }>
 
-type Question = Readonly<{ waitingFor: Set<number>; complete: () => void }>
+type Question = Readonly<{ waitingFor: Set<number>; losing: Set<number>; complete: () => void }>
 
 class QuitDraftFlushCoordinator {
   readonly #questions = new Map<string, Question>()
@@ -44,9 +46,11 @@ class QuitDraftFlushCoordinator {
   }
 
   /** A window has saved its drafts. Late and unknown answers change nothing. */
-  ack(windowId: number, requestId: unknown): void {
+  ack(windowId: number, requestId: unknown, losesWords = false): void {
     const question = typeof requestId === 'string' ? this.#questions.get(requestId) : undefined
-    if (question?.waitingFor.delete(windowId) && question.waitingFor.size === 0) question.complete()
+    if (!question?.waitingFor.delete(windowId)) return
+    if (losesWords) question.losing.add(windowId)
+    if (question.waitingFor.size === 0) question.complete()
   }
 
   async #run(collaborators: FlushCollaborators, reason: string, budgetMs: number): Promise<FlushResult> {
@@ -66,8 +70,9 @@ class QuitDraftFlushCoordinator {
   async #askWindows({ getTargets }: FlushCollaborators, timeoutMs: number) {
     const requestId = randomUUID()
     const waitingFor = new Set<number>()
+    const losing = new Set<number>()
     const { promise: answered, resolve: complete } = Promise.withResolvers<void>()
-    this.#questions.set(requestId, { waitingFor, complete })
+    this.#questions.set(requestId, { waitingFor, losing, complete })
     const targets = tryOnWindow(getTargets) ?? []
     for (const { id, send } of targets) {
       const wasSent = tryOnWindow(() => {
@@ -86,6 +91,7 @@ class QuitDraftFlushCoordinator {
       windows: targets.length,
       acked: targets.length - waitingFor.size,
       rendererTimedOut: waitingFor.size > 0,
+      losesWords: losing.size > 0,
     }
   }
 }

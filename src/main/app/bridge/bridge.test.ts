@@ -117,8 +117,11 @@ test('before the end every window stores what is being typed, and one failure ke
   for (const odd of ['text', { requestId: 7 }, undefined]) {
     pages[0]?.window.push('appQuitDraftFlushRequest', odd)
   }
-  expect(await flush(5_000)).toMatchObject({ windows: 2, acked: 2, rendererTimedOut: false })
+  const answered = { windows: 2, acked: 2, rendererTimedOut: false }
+  expect(await flush(5_000)).toMatchObject({ ...answered, losesWords: false })
   expect(stored).toEqual(['a letter'])
+  registerQuitDraftFlush(async () => false)
+  expect(await flush(5_000)).toMatchObject({ ...answered, losesWords: true })
 })
 
 test('a page answers each ping with its number', () => {

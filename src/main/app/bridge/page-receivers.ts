@@ -3,6 +3,7 @@ import { notePageVisibility } from '../windows/page-visibility.ts'
 import type { MessageReceivers } from './registrar.ts'
 
 export const pageReceivers: MessageReceivers = {
-  appQuitDraftFlushDone: (window, requestId) => quitDraftFlush.ack(window.id, requestId),
+  appQuitDraftFlushDone: (window, requestId, losesWords) =>
+    quitDraftFlush.ack(window.id, requestId, losesWords === true),
   perfPageVisibility: (window, isVisible) => notePageVisibility(window, isVisible === true),
 }

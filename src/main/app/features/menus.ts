@@ -17,7 +17,9 @@ export const createMenus = (
   { updateService }: UpdateServices,
 ) => {
   const { appWindows, environment, launch, lifecycle, sessionBus, shell } = core
-  const quit = () => void lifecycle.quit()
+  const quit = async () => {
+    if (await appWindows.mayEnd()) await lifecycle.quit()
+  }
   const applicationMenu = {
     applicationName: environment.appName,
     isPackaged: launch.facts.isPackaged,
@@ -50,7 +52,7 @@ export const createMenus = (
         getStatus: () => updateService.getStatus(),
         install: () => void updateService.installUpdate(),
       },
-      quit,
+      quit: () => void quit(),
     })
 
   return {

@@ -14,6 +14,7 @@ import type { Shell } from '#platform/system/shell.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import { WindowClosedError } from '#platform/windows/window-closed-error.ts'
+import { mayLoseDraft } from '../lifecycle/lost-draft-question.ts'
 import { flushDraftsForQuit } from '../lifecycle/quit.ts'
 import { fetchRemotePicture } from '../security/remote-pictures.ts'
 import { openMainWindow } from './main-window.ts'
@@ -56,6 +57,7 @@ export class AppWindows {
   #main: PlatformWindow | undefined
   #mainOpening: Promise<void> | undefined
   #mainBackground: Promise<string> | undefined
+  #endQuestion: Promise<boolean> | undefined
   #isEnding = false
   #isInstalling = () => false
 
@@ -132,6 +134,20 @@ export class AppWindows {
   ): Promise<FlushResult> {
     return flushDraftsForQuit(() => this.all(), await this.#draftDrain.promise, reason)
   }
+  /** When the user ends the application. Asks them first if words would be lost. */
+  mayEnd(): Promise<boolean> {
+    this.#endQuestion ??= this.#askBeforeLoss().finally(() => {
+      this.#endQuestion = undefined
+    })
+    return this.#endQuestion
+  }
+  async #askBeforeLoss(): Promise<boolean> {
+    const { losesWords } = await this.flushDrafts()
+    if (!losesWords || this.#isEnding) return true
+    // It can be hidden, and the question with it.
+    this.showMain()
+    return mayLoseDraft(this.showMessageBox, this.#main)
+  }
   /** From now on a window that is asked to close does so. */
   prepareEnd(): void {
     this.#isEnding = true
@@ -164,7 +180,7 @@ export class AppWindows {
       pageBegins: mainPageGone,
       onFirstShow: shown => this.events.emit('mainFirstShown', shown),
       isEnding: () => this.#isEnding || this.#isInstalling(),
-      flushDrafts: () => this.flushDrafts(),
+      mayEnd: () => this.mayEnd(),
     })
     window.on('reloading', mainPageGone)
     window.on('crashed', mainPageGone)

@@ -7,25 +7,30 @@ import { mainWindowCloseRule } from './main-window-closing.ts'
 
 const openWindow = (platform: NodeJS.Platform, isEnding = false) => {
   const { window, told, emit } = createTestWindow()
-  const drafts = Promise.withResolvers<void>()
-  const flushDrafts = () => {
+  const drafts = Promise.withResolvers<boolean>()
+  const mayEnd = () => {
     told.push('flush')
     return drafts.promise
   }
-  setCloseRule(window, mainWindowCloseRule(window, { isEnding: () => isEnding, flushDrafts, platform }))
+  setCloseRule(window, mainWindowCloseRule(window, { isEnding: () => isEnding, mayEnd, platform }))
   expect(told.splice(0)).toEqual(['hold close'])
   return { window, told, emit, drafts }
 }
 
-test('a window closes after its drafts are stored, however often it is asked', async () => {
+test('a window closes after its drafts are stored, however often it is asked, or stays when its user wants that', async () => {
   for (const { window, told, emit, drafts } of [openWindow('linux'), openWindow('win32', true)]) {
     emit('closeRequested')
     const asked = requestClose(window)
     expect(told).toEqual(['flush'])
-    drafts.resolve()
+    drafts.resolve(true)
     await asked
     expect(told).toEqual(['flush', 'close'])
   }
+  const { window, told, drafts } = openWindow('linux')
+  drafts.resolve(false)
+  await requestClose(window)
+  await requestClose(window)
+  expect(told).toEqual(['flush', 'flush'])
 })
 
 test('where the application lives on, its window only goes out of sight', async () => {

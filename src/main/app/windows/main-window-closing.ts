@@ -4,22 +4,21 @@ import type { PlatformWindow } from '#platform/window-types.ts'
 export type ClosingServices = Readonly<{
   /** The application quits, the system ends the session, or an update is being installed. */
   isEnding: () => boolean
-  /** Stores what is being typed. The window waits for it before it closes. */
-  flushDrafts: () => Promise<unknown>
+  /** Stores what is being typed. False when that has failed and the user would rather keep the window. */
+  mayEnd: () => Promise<boolean>
   platform?: NodeJS.Platform
 }>
 
 /** Where applications live on without a window it only goes out of sight; elsewhere it closes. */
 export const mainWindowCloseRule = (
   window: PlatformWindow,
-  { isEnding, flushDrafts, platform = process.platform }: ClosingServices,
+  { isEnding, mayEnd, platform = process.platform }: ClosingServices,
 ) => {
   const livesOn = platform === 'win32' || platform === 'darwin'
   let closing: Promise<void> | undefined
 
   const close = async () => {
-    await flushDrafts()
-    await window.close()
+    if (await mayEnd()) await window.close()
     closing = undefined
   }
   return async (): Promise<void> => {

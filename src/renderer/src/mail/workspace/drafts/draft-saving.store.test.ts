@@ -84,12 +84,13 @@ test('what is written during a save is saved once after it, and what is taken ba
   expect(main.callsOf('upsertDraft')).toHaveLength(3)
 })
 
-test('a save that fails is tried again at the next change, and a last one from its notice', async () => {
+test('a save that fails is tried again at the next change, and a last one from its notice; a quit hears of it', async () => {
   const { main, workspace, compose, write, onServer } = await openComposing()
   const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
   await compose('new')
   write('one')
   expect([await workspace.triggerSave(), workspace.state.composerSaveStatus]).toEqual([false, 'failed'])
+  expect(await main.wouldQuitLoseWords()).toBe(true)
   workspace.onComposerClose()
   const notice = () =>
     useAppToast().toasts.value.find(({ text }) => text === 'Your draft could not be saved.')
@@ -105,6 +106,7 @@ test('a save that fails is tried again at the next change, and a last one from i
   expect(await workspace.triggerSave()).toBe(true)
   await secondNotice.action?.onClick()
   await expect.poll(() => onServer('drafts').toSorted()).toEqual(['one', 'two'])
+  expect(await main.wouldQuitLoseWords()).toBe(false)
 })
 
 test('the status follows the queue, also when the server is faster than the answer to the save', async () => {

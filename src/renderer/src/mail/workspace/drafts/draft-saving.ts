@@ -202,12 +202,18 @@ export const createDraftSaving = (context: Context) => {
     return saves
   }
 
-  const saveBeforeQuit = async (): Promise<void> => {
+  /** False when words would be lost. */
+  const saveBeforeQuit = async (): Promise<boolean> => {
     const timeout = Promise.withResolvers<void>()
     const timer = setTimeout(timeout.resolve, MAX_QUIT_SAVE_MS)
     void startLastSaves()
-    await Promise.race([Promise.all(lastSaves), timeout.promise])
+    let hasFailed = false
+    const saves = [...lastSaves].map(async save => {
+      if (!(await save).isSaved) hasFailed = true
+    })
+    await Promise.race([Promise.all(saves), timeout.promise])
     clearTimeout(timer)
+    return !hasFailed
   }
   listenToMain(main => main.app?.registerQuitDraftFlush(saveBeforeQuit))
 
