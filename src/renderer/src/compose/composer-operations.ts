@@ -158,6 +158,8 @@ export type ComposerOperations = Readonly<{
   refreshActiveState(): void
   /** The last selection that lay in the body. */
   lastBodyRange(): Range | null
+  /** Notes the present selection at once. Its own event comes too late for whoever gives the focus back. */
+  rememberBodyRange(): void
   /** Tells the undo history of ruled lines that something else has changed the body. */
   noteBodyEdit(event?: Event): void
 }>

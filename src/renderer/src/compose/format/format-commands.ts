@@ -120,6 +120,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     clearFormatting,
     refreshActiveState,
     lastBodyRange,
+    rememberBodyRange,
 
     setFontFamily({ value, stack }: FontOption): void {
       if (formatBarDisabled.value) return

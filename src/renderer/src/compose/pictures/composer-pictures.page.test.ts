@@ -137,6 +137,24 @@ test('a pasted screenshot shows at once in the width of the text, and is cited o
   expect(uploads).toHaveLength(1)
 })
 
+test('pictures stand where the user has written last while they are in the subject, and the caret stays there', async () => {
+  await showComposer({ prefillBody: '<p>above</p><p>below</p>' })
+  getSelection()?.collapse(body.element().querySelector('p')?.firstChild ?? null, 5)
+  const subject = page.getByRole('textbox', { name: 'Subject' })
+  await subject.fill('Pla')
+  const picture = await drawPicture(30, 20)
+  pasteOverSelection(data => {
+    for (const name of ['1.png', '2.png']) data.items.add(new File([picture], name, { type: 'image/png' }))
+  })
+  await expect.poll(() => pictures().length).toBe(2)
+  expect(pictures().map(({ alt, parentElement }) => [alt, parentElement?.textContent])).toEqual([
+    ['1.png', 'above'],
+    ['2.png', 'above'],
+  ])
+  await userEvent.keyboard('n')
+  await expect.element(subject).toHaveValue('Plan')
+})
+
 test('a composer that leaves during an upload still puts the picture into its text, or tells that it is missing', async () => {
   const { getComposer, close, finishUpload } = await showComposer({
     prefillTo: ['ada@post.example'],

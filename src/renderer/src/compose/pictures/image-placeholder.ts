@@ -3,14 +3,14 @@
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import { captureRangeIn, restoreSelection } from '../editor/links.ts'
 import { readImageDimensions, readTextWidth } from './image-sizes.ts'
 import { buildPlaceholderImgHtml, insertHtmlAtCaret, newPendingId } from './inline-images.ts'
 
-export const createImagePlaceholder = ({
-  state,
-  editor,
-  actions,
-}: ComposerContext<'createPictureUrl' | 'onBodyInput'>) => ({
+type CaretNeeded = 'lastBodyRange' | 'parkCaretBeforeSignature' | 'rememberBodyRange'
+type Needed = CaretNeeded | 'createPictureUrl' | 'onBodyInput'
+
+export const createImagePlaceholder = ({ state, editor, actions }: ComposerContext<Needed>) => ({
   /** Null without an editor. In a composer that has left, nobody needs to see the picture. */
   async insertInlineImagePlaceholder(file: File): Promise<ComposeAttachmentRef | null> {
     const size = await readImageDimensions(file)
@@ -29,9 +29,28 @@ export const createImagePlaceholder = ({
     }
     // No pause between these three: the watcher takes a picture without an entry for a pasted one.
     const html = buildPlaceholderImgHtml({ pendingId, filename: file.name, src, maxWidth, ...size })
-    insertHtmlAtCaret(editor.value, html)
+    const isCaretElsewhere = editor.value.isConnected && !captureRangeIn(editor.value)
+    if (isCaretElsewhere) insertWhereUserWrote(editor.value, html, actions)
+    else insertHtmlAtCaret(editor.value, html)
     actions.onBodyInput()
     state.attachments = [...state.attachments, entry]
     return entry
   },
 })
+
+/** Whoever is in another field, such as the subject, stays there. The end of the text lies below signature and quote. */
+const insertWhereUserWrote = (
+  body: HTMLElement,
+  html: string,
+  actions: ComposerContext<CaretNeeded>['actions'],
+): void => {
+  const field = document.activeElement as HTMLElement
+  const selected = captureRangeIn(field)
+  const range = actions.lastBodyRange()
+  range?.collapse()
+  restoreSelection(body, range)
+  if (!range) actions.parkCaretBeforeSignature()
+  insertHtmlAtCaret(body, html)
+  actions.rememberBodyRange()
+  restoreSelection(field, selected)
+}
