@@ -49,6 +49,16 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test('a draft whose upload fails counts as saved on this device until the next attempt', async () => {
+  const states: DraftSyncState['state'][] = []
+  const { upload, backend } = await openComposer('gmail', {
+    onDraftSyncState: ({ state }) => states.push(state),
+  })
+  backend.faults.plan(SAVE_ROUTE, { drop: 'before-effect' })
+  await upload('one')
+  expect(states).toEqual(['queued', 'running', 'queued', 'running', 'saved'])
+})
+
 test('the answer to a save comes with the files of that save, and a cache that fails makes no second draft', async () => {
   const { upload, bridge, onServer, box, backend } = await openComposer()
   bridge.applyLocalDraftWrite = () => Promise.reject(new Error('disk full'))

@@ -41,6 +41,11 @@ export class DrainReport {
     this.#emitDraftSync(op, { state: 'running' })
   }
 
+  /** To be tried again later: nothing saves the draft meanwhile. */
+  noteWait(op: QueuedOp): void {
+    this.#emitDraftSync(op, { state: 'queued' })
+  }
+
   addSuccess(op: QueuedOp, missingFiles?: readonly string[]): void {
     if (op.opType === 'send') this.#sendSuccesses.push({ ...describeSend(op), missingFiles })
     else if (isAnnounced(op)) this.#successes.push({ opType: op.opType })

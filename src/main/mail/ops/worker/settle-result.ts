@@ -212,7 +212,7 @@ const waitForProvider = async (
 }
 
 const requeue = async (
-  { deps: { storage }, clock }: WorkerState,
+  { deps: { storage }, clock, report }: WorkerState,
   ops: readonly QueuedOp[],
   delayMs: number,
   { attemptDelta, lastError, maybeSent }: Requeue,
@@ -222,4 +222,5 @@ const requeue = async (
   const nextRetryAt = clock.now() + delayMs
   if (onlyId) await storage.reschedule(onlyId, nextRetryAt, attemptDelta, lastError, maybeSent)
   else await storage.rescheduleByIds(ids, nextRetryAt, attemptDelta, lastError, maybeSent)
+  for (const op of ops) report.noteWait(op)
 }
