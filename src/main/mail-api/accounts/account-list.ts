@@ -24,6 +24,8 @@ type ListOptions = Readonly<{
   includeFolders?: boolean
   includeGroups?: boolean
   includeMailboxStats?: boolean
+  /** What is known of an IMAP server's folders can be a minute old. This asks the server. */
+  renewFolders?: boolean
 }>
 
 /** `includeServerImap` asks the backend for the folders of IMAP mailboxes too. */
@@ -123,10 +125,13 @@ const markDegraded = (account: Account, entry: WireRecord): Account => ({
 const withDeviceFolders = async (
   { direct }: MailApi,
   account: Account,
-  { includeServerImap }: Listing,
+  { includeServerImap, renewFolders }: Listing,
 ): Promise<Account | null> => {
   try {
-    const served = await direct._direct(account.id, ACTION, listNeededFolders)
+    const served = await direct._direct(account.id, ACTION, imap => {
+      if (renewFolders) imap.forgetFolders()
+      return listNeededFolders(imap)
+    })
     return served && { ...account, folders: projectFolders(served.value) }
   } catch (error) {
     const code = error instanceof MailApiError ? error.code : 'network'

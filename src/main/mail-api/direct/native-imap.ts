@@ -102,6 +102,8 @@ export type NativeImap = Readonly<{
 
   /** At most a minute old, and fresh after every change that was made here. */
   folders(priority?: MailPriority): Promise<readonly ImapFolder[]>
+  /** The next list is a new one. */
+  forgetFolders(): void
   /** Answers the path of the new folder. */
   createFolder(name: string, parent?: string): Promise<string>
   /** The path of the folder that holds a role such as "trash". It is created when there is none. */

@@ -47,6 +47,7 @@ export const createNativeImap = (
     ...folderList,
     ...operations,
     dropFreeConnections,
+    forgetFolders: _invalidateFolders,
     close() {
       smtp.close()
       pool.close()

@@ -3,10 +3,12 @@ import { json, ok } from '#local-backend/answers.ts'
 import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { composeData } from '#tests/support/compose-data.ts'
-import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { openWithoutStream } from '#tests/support/mailbox/listed-mail.ts'
+import { createImapMailbox, openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { upsertDraft } from '../drafts/draft-writes.ts'
 import { _findPersistedAccountId } from './hydration.ts'
+import { refreshAccounts } from './listing.ts'
 import { _withAccountsPreservedDuringRefresh } from './refresh.ts'
 
 const ACCOUNTS_ROUTE = 'GET /api/vu-zodar/mailbox/accounts'
@@ -200,4 +202,15 @@ test("the user's order holds, and a degraded provider is marked without being he
     { accountId: outlook, reason: 'slow' },
   ])
   expect(mailbox.rateLimitGate.isThrottled(outlook)).toBe(false)
+})
+
+test('a refresh by hand shows at once what another device has made of the folders of an IMAP mailbox', async () => {
+  const world = await createImapMailbox(QUIET)
+  const { service, mailbox, accountId, connectOtherClient } = world
+  const other = await connectOtherClient()
+  await openWithoutStream(world)
+  await other.mailboxCreate('Receipts')
+  expect(await refreshAccounts(mailbox)).toMatchObject({ refreshed: true })
+  const [imap] = service.listKnownAccounts().filter(({ id }) => id === accountId)
+  expect(flattenAccountFolders(imap?.folders).map(({ id }) => id)).toContain('Receipts')
 })

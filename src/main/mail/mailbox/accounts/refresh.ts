@@ -117,7 +117,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
   const isSameSession = captureSessionLease(mailbox)
   try {
     const [listed, order] = await Promise.all([
-      api.listAccounts({ includeFolders: true, includeGroups: true }),
+      api.listAccounts({ includeFolders: true, includeGroups: true, renewFolders: reason === 'manual' }),
       api.getAccountOrder().catch(error => {
         log.warn(`getAccountOrder failed, falling back to server order err:${messageOf(error)}`)
         return []
