@@ -28,6 +28,7 @@ import { rangeAtPoint } from './link-placement.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit, restoreSelection } from './links.ts'
 import { writeOutEmoji } from './pasted-emoji.ts'
 import { leavePageLayout } from './pasted-layout.ts'
+import { embedLocalPictures, removeLocalPictures } from './pasted-pictures.ts'
 import { inlineStyleSheets } from './pasted-styles.ts'
 
 type Needed = 'onBodyInput' | 'processFiles' | 'refreshActiveState' | 'reportAttachmentErrors'
@@ -68,8 +69,13 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     actions.onBodyInput()
   }
 
-  const parseForeignHtml = (html: string, text: string): HTMLElement => {
+  const parseForeignHtml = (transfer: DataTransfer): HTMLElement => {
+    const html = embedLocalPictures(transfer.getData('text/html'), transfer.getData('text/rtf'))
     const content = parseCanonicalHtml(normalizeEditorHtml(html), document)
+    const lostPictures = removeLocalPictures(content)
+    actions.reportAttachmentErrors(
+      ...lostPictures.map(filename => i18n.global.t('compose.imageUploadFailed', { filename })),
+    )
     removeClipboardComments(content)
     removeAiWriteMarks(content)
     const caret = editor.value && captureRangeIn(editor.value)
@@ -81,7 +87,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
     removeLightInk(content)
-    convertForeignNewlines(content, html, text)
+    convertForeignNewlines(content, html, transfer.getData('text/plain'))
     linkifyContainer(content)
     return content
   }
@@ -96,7 +102,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     event.preventDefault()
     if (state.isSending) return
     restoreSelection(body, rangeAtPoint(clientX, clientY))
-    insertContent(parseForeignHtml(html, transfer.getData('text/plain')))
+    insertContent(parseForeignHtml(transfer))
   }
 
   return {
@@ -157,7 +163,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
         actions.onBodyInput()
       } else if (html.trim()) {
         event.preventDefault()
-        insertContent(parseForeignHtml(html, text))
+        insertContent(parseForeignHtml(paste))
       } else if (text) {
         event.preventDefault()
         const content = parseCanonicalHtml(linkifyForPaste(text) ?? plainToHtml(text), document)

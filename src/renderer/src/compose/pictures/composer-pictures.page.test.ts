@@ -237,6 +237,30 @@ test('a picture that cannot be uploaded goes, and one that came with text stays 
   await expect.poll(() => snapshot().attachments).toEqual([])
 })
 
+test('the pictures of a word processor come along, and the user hears of one whose bytes are missing', async () => {
+  const { uploads, snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
+  const picture = new Uint8Array(await (await drawPicture(30, 20)).arrayBuffer())
+  const hex = picture.toHex().replace(/.{64}/g, '$&\r\n')
+  const rtf = String.raw`{\rtf1\ansi{\*\listpicture{\pict\pngblip 00}}Gr\'fc\'dfe {\*\shppict{\pict{\*\picprop\shplid1025{\sp{\sn a}{\sv 1}}}
+\picscalex100\pngblip\bliptag-12{\*\blipuid 3f00}${hex}}}{\nonshppict{\pict\wmetafile8
+0100}} {\*\shppict{\pict\emfblip 0100}}}`
+  const image = (name: string) =>
+    `<![if !vml]><img width=30 height=20\nsrc="file:///C:/Users/Ada/Temp/msohtmlclip1/01/${name}" v:shapes="Picture_x0020_1"><![endif]>`
+  paste(data => {
+    data.setData(
+      'text/html',
+      `<html><body><!--StartFragment--><p class=MsoNormal>Gr\u00fc\u00dfe ${image('image001.png')} ${image('image002.gif')}</p>`,
+    )
+    data.setData('text/rtf', rtf)
+  })
+  await finishUpload()
+  expect(uploads[0]?.file.fileBytes).toEqual(picture)
+  await expect
+    .poll(() => snapshot().body.match(/<img[^>]*>/g))
+    .toEqual([expect.stringContaining('src="cid:')])
+  await expect.element(page.getByText('image002.gif could not be uploaded.')).toBeVisible()
+})
+
 test('a message waits for the user when a file could not be uploaded: it would leave without it', async () => {
   const sendable: boolean[] = []
   await showComposer({

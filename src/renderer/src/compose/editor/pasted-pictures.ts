@@ -1,0 +1,68 @@
+// A word processor names its pictures by files of its own, which no page may read and which end with the document. Their
+// bytes come along in another form of the same text: RTF.
+
+import { getAttribute, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
+
+const LOCAL_PICTURE = /(<img\b[^>]*?\ssrc=")file:[^"]*/gi
+const RTF_TOKEN = /\\([a-z]+)(?:-?\d+)? ?|\\[^a-z]|[{}]/g
+/** They hold a picture once more, in an older form, or are no part of the text. */
+const REPEATED = new Set(['nonshppict', 'shprslt', 'listpicture'])
+const PICTURE_TYPES = new Map([
+  ['pngblip', 'image/png'],
+  ['jpegblip', 'image/jpeg'],
+])
+
+/** The HTML of a paste with the pictures in it that came along, if it is clear which is which. */
+export const embedLocalPictures = (html: string, rtf: string): string => {
+  const count = html.match(LOCAL_PICTURE)?.length ?? 0
+  const pictures = count > 0 ? picturesInRtf(rtf) : []
+  if (pictures.length !== count) return html
+  let next = 0
+  return html.replace(LOCAL_PICTURE, (image, beforeSource: string) => {
+    const picture = pictures[next++]
+    return picture ? beforeSource + picture : image
+  })
+}
+
+/** Takes out the others, which no recipient would see. Answers the names of their files. */
+export const removeLocalPictures = (content: HTMLElement): readonly string[] =>
+  selectAll(content, 'img').flatMap(image => {
+    const address = URL.parse(getAttribute(image, 'src') ?? '')
+    if (address?.protocol !== 'file:') return []
+    removeElement(image)
+    return address.pathname.split('/').at(-1) ?? []
+  })
+
+/** As data URLs, in the order of the text; null for a form that no mail program shows. */
+const picturesInRtf = (rtf: string): readonly (string | null)[] => {
+  const pictures: (string | null)[] = []
+  let depth = 0
+  let repeatedFrom = Number.POSITIVE_INFINITY
+  let open: { depth: number; type: string | undefined } | null = null
+  let bytesFrom = 0
+  for (const { 0: token, 1: word = '', index } of rtf.matchAll(RTF_TOKEN)) {
+    if (token === '{') depth++
+    else if (token === '}') {
+      if (open?.depth === depth) {
+        pictures.push(open.type ? toDataUrl(open.type, rtf.slice(bytesFrom, index)) : null)
+        open = null
+      }
+      if (depth === repeatedFrom) repeatedFrom = Number.POSITIVE_INFINITY
+      depth--
+    } else if (depth < repeatedFrom) {
+      if (REPEATED.has(word)) repeatedFrom = depth
+      else if (word === 'pict') open = { depth, type: undefined }
+      else if (open) open.type ??= PICTURE_TYPES.get(word)
+    }
+    bytesFrom = index + token.length
+  }
+  return pictures
+}
+
+const toDataUrl = (type: string, hex: string): string | null => {
+  try {
+    return `data:${type};base64,${Uint8Array.fromHex(hex.replace(/\s+/g, '')).toBase64()}`
+  } catch {
+    return null
+  }
+}
