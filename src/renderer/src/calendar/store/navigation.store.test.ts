@@ -195,6 +195,13 @@ test.each<[string, (calendar: Calendar) => void, string]>([
   expect(inView(calendar)).toBe(expected)
 })
 
+test('after a night asleep, the calendar shows the new day within seconds', () => {
+  const { calendar } = openCalendarAt('2027-09-01T18:00:05Z')
+  vi.setSystemTime('2027-09-02T08:00:05Z')
+  vi.advanceTimersByTime(5000)
+  expect([calendar.todayIndex, Math.floor(calendar.nowHour)]).toEqual([4, 8])
+})
+
 test('a flight to the west leaves the month in view', () => {
   const { calendar } = openCalendarAt('2027-09-01T12:00Z', { computer: 'Europe/Berlin' })
   calendar.setViewMode('month')
