@@ -63,10 +63,14 @@ test('a person stands before a service that writes in their name', () => {
   const people = ['ada@x.test', 'team@x.test']
   const found = [...services, ...people].map(email => ({ email, displayName: 'Ada', photoUrl: null }))
   const tracker = { email: 'tracker@x.test', displayName: 'Ada (Tracker)', photoUrl: null }
-  const colleague = { email: 'aberg@x.test', displayName: 'Ada Berg (aberg)', photoUrl: null }
-  expect(appendLocalContacts([], [tracker, ...found, colleague]).map(({ email }) => email)).toEqual([
+  const colleagues = [
+    { email: 'aberg@x.test', displayName: 'Ada Berg (aberg)', photoUrl: null },
+    { email: 'jmueller@x.test', displayName: 'Jörg Müller (jmueller)', photoUrl: null },
+    { email: 'jnunez@x.test', displayName: 'José Núñez (jnunez)', photoUrl: null },
+  ]
+  expect(appendLocalContacts([], [tracker, ...found, ...colleagues]).map(({ email }) => email)).toEqual([
     ...people,
-    colleague.email,
+    ...colleagues.map(({ email }) => email),
     tracker.email,
     ...services,
   ])

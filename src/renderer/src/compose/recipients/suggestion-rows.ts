@@ -3,7 +3,7 @@
 import { addressDisplayName } from '#renderer/core/html/mentions.ts'
 import { bareAddressOf, isNoReplyAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 import { textOf } from '#shared/outside-values.ts'
-import { holdsTyped } from '#shared/text/plain-letters.ts'
+import { holdsTyped, plainLetters } from '#shared/text/plain-letters.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 
@@ -80,8 +80,18 @@ export const writesForOthers = ({ email, displayName }: FoundContact): boolean =
   if (isNoReplyAddress(email)) return true
   const [mailbox = ''] = email.toLowerCase().split('@', 1)
   const [writer, rest] = displayName.toLowerCase().split(`(${mailbox})`)
-  return rest === '' && !writer?.match(/[\p{L}\p{M}]{2,}/gu)?.some(word => mailbox.includes(word))
+  const words = writer?.normalize('NFC').match(/[\p{L}\p{M}]{2,}/gu) ?? []
+  return rest === '' && !words.flatMap(spellInAddress).some(word => mailbox.includes(word))
 }
+
+const VOWELS: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue', ø: 'oe', å: 'aa' }
+
+/** Müller is "muller" in one company and "mueller" in another. */
+const spellInAddress = (word: string): readonly string[] => [
+  word,
+  plainLetters(word),
+  plainLetters(word.replace(/[äöüøå]/g, letter => VOWELS[letter] ?? letter)),
+]
 
 /** One row an address. The directory adds people at the end, and fills in what a local row lacks. */
 export const mergeSuggestions = (local: Rows, remote: Rows, excludedEntries: readonly string[]): Rows => {
