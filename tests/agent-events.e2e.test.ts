@@ -145,4 +145,7 @@ test("the agent's change of an open event leaves what the user has written, and 
   await page.getByRole('button', { name: 'Ask the assistant about this event' }).click()
   await column.getByText('What can I do for you?').waitFor()
   await column.getByText('Mine', { exact: true }).waitFor()
+  // Elsewhere "e" would edit the event, and the rest would stand in its title.
+  await page.keyboard.type('explain')
+  expect(await column.getByRole('textbox', { name: 'Message to the agent' }).inputValue()).toBe('explain')
 })

@@ -31,6 +31,7 @@ export const createAgentDock = (panel: Component): AgentDock => {
     toggle(workspace) {
       const slot = slots[workspace]
       slot.open = !slot.open
+      slot.isAboutToWrite = slot.open
       sendEvent('agent_dock_toggled', { workspace, open: slot.open })
     },
     seed(workspace, seed) {
@@ -45,6 +46,7 @@ export const createAgentDock = (panel: Component): AgentDock => {
       slot.contextSource = () => context
       slot.resetNonce++
       slot.open = true
+      slot.isAboutToWrite = true
       sendEvent('agent_dock_opened', { workspace, source })
     },
   }
@@ -62,6 +64,7 @@ const createSlot = (workspace: DockWorkspace, telemetrySource: string | null) =>
     seed: shallowRef<AgentSeedRequest | null>(null),
     seedNonce: shallowRef(0),
     resetNonce: shallowRef(0),
+    isAboutToWrite: shallowRef(false),
   })
 }
 

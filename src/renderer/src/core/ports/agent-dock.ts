@@ -58,6 +58,8 @@ export type AgentDockSlot = {
   readonly seedNonce: number
   /** Rises whenever a conversation about something else is to begin. */
   readonly resetNonce: number
+  /** The user has just opened it, or asked about something there. The column then takes the keyboard and resets this. */
+  isAboutToWrite: boolean
 }
 
 export type AgentDock = Readonly<{
