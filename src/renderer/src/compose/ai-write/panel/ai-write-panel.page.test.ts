@@ -305,7 +305,7 @@ test('in a narrow window a further wish has room beside all that can be done wit
 test('what was spoken follows what was typed, and goes along with a wish that is sent or kept', async () => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
   onTestFinished(() => void vi.restoreAllMocks())
-  const { prompt, hear, requests, panel } = await openPanel()
+  const { prompt, hear, requests, panel, editor } = await openPanel()
   await userEvent.fill(prompt, 'Decline ')
   await button('Dictate').click()
   await hear('but thank them ')
@@ -315,7 +315,10 @@ test('what was spoken follows what was typed, and goes along with a wish that is
   await expect.poll(() => requests[0]?.body.user_prompt).toBe('Decline but thank them')
   await expect.element(button('Dictate')).toHaveAttribute('aria-pressed', 'false')
 
-  await button('Dictate').click()
+  // As its keys do, also from the text of the message.
+  editor.focus()
+  panel.toggleVoiceInput()
+  await expect.element(prompt).toHaveFocus()
   await hear('and be brief')
   await expect.element(page.getByText('and be brief')).toBeVisible()
   expect(panel.exportState().prompt).toBe('and be brief')
