@@ -130,6 +130,17 @@ test('a search is put in order by its meaning, and keeps its usual order where t
   expect(asked()).toHaveLength(paid)
 })
 
+test('without a network a search shows at once what this device has', async () => {
+  const { search, asked, backend, service } = await openSearch(['Site visit', 'Larch'])
+  backend.faults.plan(ENDPOINT, { heldUntil: new Promise(() => undefined) })
+  service.context.opsService?.reportNavigator(false)
+  expect(await search({ query: 'larch' })).toMatchObject({
+    order: 'Site visit Larch',
+    semantic: { applied: false, reason: 'unavailable' },
+  })
+  expect(asked()).toEqual([])
+})
+
 test('only the candidates that the window wants judged are sent', async () => {
   const { search, asked } = await openSearch(['a', 'b', 'c'])
   expect((await search({ query: 'larch', candidateLimit: 0 })).verdicts).toHaveLength(1)

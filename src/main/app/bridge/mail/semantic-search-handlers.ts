@@ -54,6 +54,8 @@ export const semanticSearchHandlers = (services: SemanticSearchServices) => {
             reason,
           },
         })
+        // Each search would wait for as long as a lost request takes, and what is found lies on this device.
+        if (!mailService.isOnline()) return leaveUnjudged('unavailable')
         if (!(await isZaraSemanticSearchEnabled())) return leaveUnjudged('not_enabled')
         if (!wanted.query.trim() || emails.length === 0) return leaveUnjudged('no_candidates')
 
