@@ -95,6 +95,19 @@ test('events stand at their hours, and side by side where they overlap', async (
   await expect.poll(() => chips().some(chip => chip === document.activeElement)).toBe(true)
 })
 
+test('half an hour shows as much of a title as there is room for, also of a long word', async () => {
+  await openWeek([event('My Besprechungsvorbereitung', at(8, '09:00', '09:30'))])
+  const title = document.querySelector('[data-event-id] b') ?? expect.unreachable()
+  const text = [...title.childNodes].find(({ textContent }) => textContent?.includes('My')) ?? title
+  const topOf = (words: string): number | undefined => {
+    const letter = new Range()
+    letter.setStart(text, text.textContent?.indexOf(words) ?? 0)
+    letter.setEnd(text, letter.startOffset + 1)
+    return letter.getBoundingClientRect().top
+  }
+  expect(topOf('Besprechung')).toBe(topOf('My'))
+})
+
 test('an event that goes on for days says its title also where its days begin out of view', async () => {
   await openWeek([event('on call', { startTime: '2024-05-06T18:00:00Z', endTime: '2024-05-09T08:00:00Z' })])
   const hours = document.querySelector('.week-scroll') ?? expect.unreachable()

@@ -32,6 +32,8 @@ type ChipActions = Readonly<{
   outOfOffice: OutOfOffice
   declined: DeclinedClicks
   lens: TimeLens
+  /** In pixels. */
+  hourHeight: () => number
 }>
 
 type GridChips = ChipActions &
