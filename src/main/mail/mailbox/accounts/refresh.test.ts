@@ -3,6 +3,7 @@ import { json, ok } from '#local-backend/answers.ts'
 import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { composeData } from '#tests/support/compose-data.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openWithoutStream } from '#tests/support/mailbox/listed-mail.ts'
 import { createImapMailbox, openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
@@ -213,4 +214,23 @@ test('a refresh by hand shows at once what another device has made of the folder
   expect(await refreshAccounts(mailbox)).toMatchObject({ refreshed: true })
   const [imap] = service.listKnownAccounts().filter(({ id }) => id === accountId)
   expect(flattenAccountFolders(imap?.folders).map(({ id }) => id)).toContain('Receipts')
+})
+
+test('an IMAP folder that was renamed elsewhere leaves none of its mail behind, which would be there twice', async () => {
+  const world = await createImapMailbox(QUIET)
+  const { service, mailbox, accountId, clock, query, connectOtherClient } = world
+  const other = await connectOtherClient()
+  await other.mailboxCreate('Bills')
+  await other.append('Bills', plainMessage('Rent'))
+  await openWithoutStream(world)
+  await service.updateFolderManual(accountId, 'Bills')
+  await other.mailboxRename('Bills', 'Receipts')
+  await service.updateFolderManual(accountId, 'Receipts')
+  const readFolders = () =>
+    query('SELECT folder_id FROM email_folders WHERE account_id = ? ORDER BY 1', accountId)
+  expect(readFolders()).toEqual(['Bills', 'Receipts'])
+
+  clock.advance(60_000)
+  await refreshAccounts(mailbox)
+  await expect.poll(readFolders).toEqual(['Receipts'])
 })

@@ -23,6 +23,7 @@ import {
   _retryRevalidatedAccounts,
   _reviveReappearedAccounts,
 } from './revival.ts'
+import { _repairVanishedFolders } from './vanished-folders.ts'
 
 const ACCOUNTS_REFRESH_MIN_INTERVAL_MS = 60_000
 const ACCOUNTS_REFRESH_BACKOFF_BASE_MS = 15_000
@@ -134,8 +135,10 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     const revalidated = _noteImapValidations(mailbox, listed)
     const previousIds = mailbox.serverListedAccountIds
     _reviveReappearedAccounts(mailbox, listed, revalidated)
-    const previousEmptyIds = _emptyFolderMailAccountIds(mailbox.accounts.values())
+    const previous = mailbox.accounts
+    const previousEmptyIds = _emptyFolderMailAccountIds(previous.values())
     registerAccounts(mailbox, _retryRevalidatedAccounts(mailbox, incoming, revalidated))
+    void _repairVanishedFolders(mailbox, previous)
     _handleEmptyFolderRecovery(mailbox, previousEmptyIds, mailbox.accounts.values())
     retireRemovalRecord(mailbox, listed)
     const accounts = announceAccounts(mailbox)
