@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { nextTick } from 'vue'
+import { isPinnedFolder } from '#shared/mail/folders.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { useMail } from '../mail-facade.ts'
 import { useSearchStore } from '../search/search-store.ts'
+import { useAccountsStore } from '../store/accounts.ts'
 
 /** One message in the Gmail inbox, which is shown and has it open, and one in Sent. */
 const openWithMessage = async () => {
@@ -178,6 +180,37 @@ test("a request for a folder that is only named like the account's archive shows
   workspace.navigateToView(outlook.accountId, 'Archive')
   expect([store.activeFolderKey, store.activeFolderId]).toEqual([null, 'Archive'])
   expect(store.pendingFolderReveal).toEqual({ accountId: outlook.accountId, folderId: 'Archive' })
+})
+
+test('a folder that was deleted elsewhere gives way to the inbox, and what is being written stays', async () => {
+  const { store, workspace, gmail, readView, settle } = await openWithMessage()
+  const roster = useAccountsStore()
+  const complete = roster.accounts
+  const withoutLabels = complete.map(account => ({
+    ...account,
+    folders: { ...account.folders, more: [], primary: account.folders?.primary?.filter(isPinnedFolder) },
+  }))
+  for (const mode of [null, 'new'] as const) {
+    workspace.navigateToView(gmail.accountId, 'Label_1')
+    await settle()
+    if (mode) await workspace.openComposer(mode)
+    expect(readView()).toEqual([gmail.accountId, null, 'Label_1'])
+    // A provider that does not answer lists none at all.
+    roster.accounts = complete.map(({ folders, ...account }) => account)
+    await settle()
+    expect(readView()).toEqual([gmail.accountId, null, 'Label_1'])
+    roster.accounts = complete
+    await settle()
+    roster.accounts = withoutLabels
+    await settle()
+    expect([
+      ...readView(),
+      store.emails.length,
+      store.selectedEmailId,
+      workspace.state.composer?.mode,
+    ]).toEqual([gmail.accountId, 'inbox', null, 1, null, mode ?? undefined])
+    roster.accounts = complete
+  }
 })
 
 test('the main process hears of the first folder and of each real one after it', async () => {

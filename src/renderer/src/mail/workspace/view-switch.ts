@@ -7,7 +7,12 @@ import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
-import { findFolderById, findFolderByKey, resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
+import {
+  findFolderById,
+  findFolderByKey,
+  hasLoadedFolderTree,
+  resolveActiveFolderId,
+} from '#shared/mail/folder-tree.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { nameFolderInView } from '../folder-view.ts'
@@ -48,6 +53,19 @@ export const createViewSwitch = (context: Context) => {
     },
   )
   const announceFolder = announceActiveFolder(context)
+
+  const findShownFolder = () => findFolderById(store.activeAccount, store.activeFolderId)
+  // Renamed or deleted elsewhere. Its list would stay without a name, and every change there would fail.
+  watch(
+    () => ({ view: readView(store), isListed: findShownFolder() !== null }),
+    ({ view, isListed }, before) => {
+      if (isListed || !before.isListed || !isSameView(view, before.view)) return
+      if (!hasLoadedFolderTree(store.activeAccount)) return
+      nextSwitch = { preserveComposer: state.composer !== null }
+      store.suppressFolderRestore = true
+      writeView(store, { accountId: view.accountId, ...INBOX })
+    },
+  )
 
   /** What the user has cleared from the device comes back with the folder that is shown. */
   const refillClearedList = async (): Promise<void> => {
