@@ -201,6 +201,26 @@ test('a signature that comes late stays away from a message that has been edited
   expect(events).toContain('dirty')
 })
 
+test('a message is saved after each pause, and also while it is written without one', async () => {
+  const { events } = await showComposer({})
+  await editor.click()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const countSaves = () => events.filter(name => name === 'autosave').length
+  const write = (seconds: number) => {
+    for (let second = 0; second < seconds; second++) {
+      document.execCommand('insertText', false, 'and ')
+      vi.advanceTimersByTime(1000)
+    }
+  }
+  write(9)
+  expect(countSaves()).toBe(0)
+  write(1)
+  expect(countSaves()).toBe(1)
+  write(5)
+  vi.advanceTimersByTime(60_000)
+  expect(countSaves()).toBe(2)
+})
+
 test('who clicks below a new message writes above the signature', async () => {
   const { api } = await showComposer({})
   await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)

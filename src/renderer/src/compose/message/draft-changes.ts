@@ -7,15 +7,30 @@ import type { ComposerContext } from '../composer-context.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 
 const AUTOSAVE_DELAY_MS = 2000
+/** Whoever writes without a pause must not lose all of it when the computer fails. */
+const LONGEST_UNSAVED_MS = 10_000
 
 export const createDraftChanges = ({ inputs, emit, state, recipientsOf }: ComposerContext) => {
-  const autosave = useTimeoutFn(() => emit('autosave'), AUTOSAVE_DELAY_MS, { immediate: false })
+  const save = (): void => {
+    stopTimers()
+    emit('autosave')
+  }
+  const autosave = useTimeoutFn(save, AUTOSAVE_DELAY_MS, { immediate: false })
+  const latestAutosave = useTimeoutFn(save, LONGEST_UNSAVED_MS, { immediate: false })
+  const startTimers = (): void => {
+    autosave.start()
+    if (!latestAutosave.isPending.value) latestAutosave.start()
+  }
+  const stopTimers = (): void => {
+    autosave.stop()
+    latestAutosave.stop()
+  }
   let isAutosaveHeld = false
 
   const reportChange = (): void => {
     if (state.priming) return
     emit('dirty')
-    if (!inputs.disableAutoSave && !state.isSending) autosave.start()
+    if (!inputs.disableAutoSave && !state.isSending) startTimers()
   }
 
   /** By address: a name that the address book adds is no change by the user. */
@@ -39,11 +54,11 @@ export const createDraftChanges = ({ inputs, emit, state, recipientsOf }: Compos
     },
     stopAutosave(): void {
       isAutosaveHeld = autosave.isPending.value
-      autosave.stop()
+      stopTimers()
     },
     /** For a message that was not sent after all: its last words are not saved yet. */
     resumeAutosave(): void {
-      if (isAutosaveHeld) autosave.start()
+      if (isAutosaveHeld) startTimers()
     },
   }
 }
