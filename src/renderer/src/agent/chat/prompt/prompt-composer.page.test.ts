@@ -155,6 +155,18 @@ test('a prompt that waits for its files stays when one fails, or when the user w
   expect(submitted).toMatchObject([{ text: 'Look at this', images: ['https://files.example/a.png'] }])
 })
 
+test('whoever drops more files than fit hears of it, and goes on in the box', async () => {
+  await open()
+  const dataTransfer = new DataTransfer()
+  for (const name of Array(11).keys()) dataTransfer.items.add(new File(['-'], `${name}.pdf`))
+  box.element().dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
+  await expect.element(box).toHaveFocus()
+  expect(page.getByRole('listitem').all()).toHaveLength(10)
+  expect(useAppToast().toasts.value).toMatchObject([
+    { text: 'A message takes up to 10 files. The others were not added.' },
+  ])
+})
+
 test('the address of a picture that is removed is released at once', async () => {
   await open()
   await paste('one.png', 'two.png')

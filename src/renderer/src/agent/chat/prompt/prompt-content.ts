@@ -3,7 +3,7 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, ref, shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { getNumberFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
@@ -94,7 +94,13 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
         return
       }
       if (files.length > 0) prewarm()
-      for (const file of files.slice(0, Math.max(0, MAXIMUM_ATTACHMENTS - attachments.value.length))) {
+      const room = Math.max(0, MAXIMUM_ATTACHMENTS - attachments.value.length)
+      if (files.length > room) {
+        const logKey = 'agent.composer.tooManyFiles'
+        const limit = getNumberFormat(uiLocale()).format(MAXIMUM_ATTACHMENTS)
+        showToast({ tone: 'warn', text: i18n.global.t(logKey, { limit }), logKey })
+      }
+      for (const file of files.slice(0, room)) {
         const chip = createAttachment(file)
         attachments.value = [...attachments.value, chip]
         void upload(file, chip)
