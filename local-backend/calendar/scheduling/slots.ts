@@ -48,8 +48,10 @@ export const slotsOn = (
   const afterMs = link.buffer_after_minutes * MINUTE_MS
   const busy = busyTimes(context, link, schedule, dayStart - beforeMs, dayEnd + afterMs)
   const earliestMs = nowMs + link.min_notice_hours * HOUR_MS
-  return openHours(schedule, day)
-    .flatMap(hours => cutIntoSlots(hours, link))
+  const slots = openHours(schedule, day).flatMap(hours => cutIntoSlots(hours, link))
+  // The owner's hours may overlap.
+  return [...new Map(slots.map(slot => [slot.startMs, slot])).values()]
+    .sort((one, other) => one.startMs - other.startMs)
     .filter(
       ({ startMs, endMs }) =>
         startMs >= earliestMs &&
