@@ -86,7 +86,10 @@ test('a list adds and changes accounts, and keeps their kinds of folder in step'
   expect(order()).toEqual(['c', 'a', 'b'])
 })
 
-test('a removed account takes along only what no other account holds', () => {
+test.each([
+  ['at once', false],
+  ['piece by piece', true],
+])('an account that is removed %s takes along only what no other account holds', (_how, inPieces) => {
   const { mail, store, values, insert } = opened
   const put = (id: string, accountId: string) =>
     _putEmail(store, { id, accountId, subject: id, textBody: 'lamp', unread: true }, ['INBOX'])
@@ -109,6 +112,15 @@ test('a removed account takes along only what no other account holds', () => {
     insert('calendar_events', { platform: 'google', id, payload })
   expect(mail.countUnreadInFolder('a', 'INBOX')).toBe(3)
 
+  if (inPieces) {
+    const many = Array.from({ length: 600 }, (_, n) => ({ id: `own${n}`, accountId: 'a', textBody: 'lamp' }))
+    mail.setEmails(many.map(email => ({ email, folders: ['INBOX', 'Work'] })))
+    const hasMailLeft = () => values(`SELECT 1 FROM email_folders WHERE account_id = 'a' LIMIT 1`).length > 0
+    expect([mail.deletePieceOfAccount('a'), hasMailLeft()]).toEqual([true, true])
+    // A mailbox that is added again in the middle must not pass for complete.
+    expect(mail.getFolderCursor('a', 'INBOX')).toBeNull()
+    expect([mail.deletePieceOfAccount('a'), hasMailLeft()]).toEqual([false, false])
+  }
   mail.deleteAccount('a')
   expect(values(`SELECT id || ' ' || account_id FROM emails ORDER BY id`)).toEqual(['left b', 'shared c'])
   expect(values(`SELECT email_id FROM email_fts('lamp') ORDER BY 1`)).toEqual(['left', 'shared'])

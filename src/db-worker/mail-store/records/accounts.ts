@@ -63,6 +63,10 @@ const HELD_BY_NOBODY = `account_id = ? AND NOT EXISTS (SELECT 1 FROM email_folde
 /** No later answer would delete these: the calendars of a removed account are not asked for any more. */
 const OF_ITS_CALENDARS = `CASE WHEN json_valid(payload) THEN payload ->> 'accountId' END = ?`
 
+const OF_THESE = 'id IN (SELECT value FROM json_each(?))'
+/** So many messages take a tenth of a second. */
+const PIECE_OF_MAIL = 500
+
 const SYNC_TABLES = [
   'folder_cursors',
   'unread_folder_cursors',
@@ -87,6 +91,37 @@ export const accounts = (store: StoreContext) => ({
 
   hasAccounts(): boolean {
     return store.get('SELECT 1 FROM accounts LIMIT 1') !== undefined
+  },
+
+  /**
+   * Other reads would wait for seconds behind the end of a large mailbox. Deletes a part of its mail, and answers whether
+   * there is more for `deleteAccount`.
+   */
+  deletePieceOfAccount(accountId: string): boolean {
+    const listed = store.all<{ email_id: string }>(
+      'SELECT email_id FROM email_folders WHERE account_id = ? LIMIT ?',
+      accountId,
+      PIECE_OF_MAIL,
+    )
+    const ids = JSON.stringify(listed.map(row => row.email_id))
+    inTransaction(store.connection, () => {
+      // Whoever adds the mailbox again gets all of its mail again.
+      for (const table of SYNC_TABLES) store.run(`DELETE FROM ${table} WHERE account_id = ?`, accountId)
+      store.run(
+        'DELETE FROM email_folders WHERE account_id = ? AND email_id IN (SELECT value FROM json_each(?))',
+        accountId,
+        ids,
+      )
+      const condition = `${OF_THESE} AND ${HELD_BY_NOBODY}`
+      store.run(
+        `DELETE FROM email_fts WHERE rowid IN (SELECT rowid FROM emails WHERE ${condition})`,
+        ids,
+        accountId,
+      )
+      store.run(`DELETE FROM emails WHERE ${condition}`, ids, accountId)
+    })
+    _invalidateBaseCounts(store, accountId)
+    return listed.length === PIECE_OF_MAIL
   },
 
   deleteAccount(accountId: string): void {

@@ -28,7 +28,9 @@ export const accountData = ({ storage, leases, bodies, recentDeletions, listRunt
     bodies.clear()
     for (const key of listRuntime.keys())
       if (key.startsWith(toListKey(accountId, ''))) listRuntime.delete(key)
-    await storage.deleteAccount(accountId)
+    // All reads would wait for seconds behind a large mailbox. What the user adds again meanwhile stays.
+    while (leases.isAccountRemoved(accountId) && (await storage.deletePieceOfAccount(accountId)));
+    if (leases.isAccountRemoved(accountId)) await storage.deleteAccount(accountId)
   },
 
   async getStats() {
