@@ -168,7 +168,7 @@ test('a refused microphone ends the dictation with a word about it, but never a 
   expect([voice.recordingStatus.value, toasts()]).toEqual(['start', ['Vedovud may not use the microphone.']])
   grant = () => Promise.reject(new DOMException('no', 'NotFoundError'))
   voice.handleMicClick()
-  await expect.poll(toasts).toContain('No working microphone was found.')
+  await expect.poll(toasts).toEqual(['No working microphone was found.'])
 })
 
 test('a microphone that is allowed only after the end is released at once', async () => {

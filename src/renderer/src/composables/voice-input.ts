@@ -5,7 +5,7 @@ import { computed, ref } from 'vue'
 import { callMain, listenToMain, readFromMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { showToast } from '#renderer/core/toasts.ts'
+import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import type { VoiceEvent } from '#shared/types/voice.ts'
 import { listenToMicrophone, type SampleBlock } from './microphone.ts'
 import { resampleForSpeech, toPcm16 } from './pcm.ts'
@@ -39,6 +39,8 @@ export const useVoiceInput = ({
   /** The server has placed the text itself. */
   let hasInserted = false
   let finishTimer: ReturnType<typeof setTimeout> | undefined
+  /** Stays until the next attempt. */
+  let failureToast = ''
 
   const cleanup = (): void => {
     clearTimeout(finishTimer)
@@ -56,8 +58,11 @@ export const useVoiceInput = ({
   }
   tryOnScopeDispose(cleanup)
 
-  const showFailure = (logKey: 'aiWrite.voiceError' | 'aiWrite.micMissing' | 'aiWrite.micPermissionDenied') =>
-    showToast({ tone: 'error', text: t(logKey), logKey })
+  const showFailure = (
+    logKey: 'aiWrite.voiceError' | 'aiWrite.micMissing' | 'aiWrite.micPermissionDenied',
+  ): void => {
+    failureToast = showToast({ tone: 'error', text: t(logKey), logKey })
+  }
 
   /** Inserts what was understood, and ends. */
   const commit = (): void => {
@@ -149,6 +154,7 @@ export const useVoiceInput = ({
       log.warn(`${logTag} voice IPC unavailable`)
       return
     }
+    dismissToast(failureToast)
     const begun: Dictation = {
       sessionId: crypto.randomUUID(),
       capture: new AbortController(),
