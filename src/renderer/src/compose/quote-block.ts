@@ -34,6 +34,10 @@ const BODY_STYLE = 'overflow-wrap:break-word'
 const CHIP_STYLE =
   'display:inline-block;margin:2px 4px 0 0;padding:0 6px;border:1px solid #b5b5b5;border-radius:4px'
 
+const DATE_STYLE = { dateStyle: 'long', timeStyle: 'short' } as const
+/** All time zones differ by so much, or several times that. */
+const QUARTER_HOUR_MS = 15 * 60_000
+
 const ROOM_TO_WRITE = EMPTY_LINE.repeat(2)
 
 const BREAK = String.raw`<br(?:[\s/][^<>]*)?>`
@@ -134,7 +138,17 @@ const joinRecipients = (entries: readonly string[] | null | undefined): string =
 const formatQuoteDate = (iso: string | undefined): string | null => {
   const time = new Date(iso ?? '')
   if (Number.isNaN(time.getTime())) return null
-  return getDateTimeFormat(uiLocale(), { dateStyle: 'long', timeStyle: 'short' }).format(time)
+  return getDateTimeFormat(uiLocale(), DATE_STYLE).format(time)
+}
+
+/** As the header of a quote names this time in any place on earth, from 12 hours behind UTC to 14 before it. */
+export const quoteDatesAnywhere = (iso: string): readonly string[] => {
+  const timeMs = Date.parse(iso)
+  if (Number.isNaN(timeMs)) return []
+  const format = getDateTimeFormat(uiLocale(), { ...DATE_STYLE, timeZone: 'UTC' })
+  return Array.from({ length: (12 + 14) * 4 + 1 }, (_, quarter) =>
+    format.format(timeMs + (quarter - 12 * 4) * QUARTER_HOUR_MS),
+  )
 }
 
 /** A line break in a name would become a `br` when the message is sent, and could pose as a row of the header. */

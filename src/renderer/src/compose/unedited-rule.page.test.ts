@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { cdp } from 'vitest/browser'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { EMPTY_LINE } from './empty-lines.ts'
@@ -147,6 +148,18 @@ test.for(['reply', 'replyAll', 'forward'] as const)(
     expect(composerIsUnedited({ ...message, attachments: undefined, body: sign('new', '') })).toBe(true)
   },
 )
+
+test('an answer that was opened in another time zone makes no draft, unless something was written in its header', async () => {
+  const travelTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId })
+  onTestFinished(async () => void (await travelTo('')))
+  for (const zone of ['Pacific/Honolulu', 'Asia/Kathmandu']) {
+    await travelTo(zone)
+    const message = UNTOUCHED.reply
+    expect(composerIsUnedited(message)).toBe(true)
+    for (const row of ['Sent:', 'To:'])
+      expect(composerIsUnedited({ ...message, body: message.body.replace(row, `Yes ${row}`) })).toBe(false)
+  }
+})
 
 test('words that begin in the promotional line make a draft', () => {
   const { body, ...message } = UNTOUCHED.new

@@ -12,7 +12,7 @@ import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.t
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { createSizeLimit } from './attachments/size-limit.ts'
 import { isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
-import { buildQuoteContent } from './quote-block.ts'
+import { buildQuoteContent, quoteDatesAnywhere } from './quote-block.ts'
 import { buildReplyRecipients, type RecipientSet } from './reply-recipients.ts'
 import { findSignature, stripPromoSignature, stripSignature } from './signatures/signature-placement.ts'
 
@@ -156,7 +156,18 @@ const isQuoteEdited = ({ mode, originMail, body }: ComposedMessage): boolean => 
   if (text === '' || !text.endsWith(quoted)) return text !== ''
   const header = text.slice(0, text.length - quoted.length)
   const givenHeader = textOf(given).slice(0, -quoted.length || undefined)
-  return isHeaderEdited(header, givenHeader)
+  if (!isHeaderEdited(header, givenHeader)) return false
+  const { date } = originMail
+  return isHeaderEdited(withoutTime(header, date), withoutTime(givenHeader, date))
+}
+
+/** The computer may have travelled since the header was written. */
+const withoutTime = (header: string, iso: string): string => {
+  const label = compact(`${i18n.global.t('mail.quote.sent')}:`)
+  const row = quoteDatesAnywhere(iso)
+    .map(date => label + compact(date))
+    .find(text => header.includes(text))
+  return row ? header.replace(row, label) : header
 }
 
 /** The header may be written otherwise by now: in another language, or with other files in its last row. */
