@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { frames, showExampleList } from '#tests/support/page/example-list.ts'
 import { speak } from '#tests/support/page/speak.ts'
+import { useSearchStore } from '../search/search-store.ts'
 
 const conversation = (threadId: string, day: number) =>
   [3, 2, 1].map(hour => exampleEmail(`${threadId}${hour}`, Date.UTC(2020, 0, day, hour), { threadId }))
@@ -156,6 +157,8 @@ test('an empty list says why, and a failed one offers to try again', async () =>
   await expect.poll(status).toContain('No mail here')
   store.listSearchTerm = 'bridge'
   await expect.poll(status).toContain('Nothing matches')
+  useSearchStore().setScope(120)
+  await expect.poll(status).toContain('120 messages on this device were searched.')
   store.listError = 'HTTP_500'
   await page.getByRole('button', { name: 'Try again' }).click()
   expect(events).toEqual(['retry'])
