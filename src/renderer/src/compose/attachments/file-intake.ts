@@ -14,10 +14,10 @@ import { createSizeLimit } from './size-limit.ts'
 
 type Needed = 'insertInlineImagePlaceholder' | 'reportAttachmentErrors' | 'uploadOne'
 
-/** A recipient's mail program may know fewer, but the sender sees what they send. */
-const SHOWN_IMAGE = /^image\/(?:a?png|p?jpe?g|gif|webp|avif|bmp|svg\+xml|(?:x-|vnd\.microsoft\.)icon)$/i
+/** A recipient's mail program may know fewer, but the sender sees what they send. Gmail and Outlook show no drawings (SVG). */
+const SHOWN_IMAGE = /^image\/(?:a?png|p?jpe?g|gif|webp|avif|bmp|(?:x-|vnd\.microsoft\.)icon)$/i
 
-/** Pictures that the browser can show stand in the text, all else below it. */
+/** Pictures that can be shown stand in the text, all else below it. */
 export const splitFilesByMime = (
   files: readonly File[],
 ): Readonly<{ images: readonly File[]; others: readonly File[] }> => {

@@ -261,6 +261,13 @@ test('the pictures of a word processor come along, and the user hears of one who
   await expect.element(page.getByText('image002.gif could not be uploaded.')).toBeVisible()
 })
 
+test('a drawing goes along as a file: Gmail and Outlook show none in the text', async () => {
+  await showComposer({ prefillBody: '<p>See</p>' })
+  paste(data => data.items.add(new File(['<svg/>'], 'Plan.svg', { type: 'image/svg+xml' })))
+  await expect.element(page.getByRole('button', { name: 'Remove attachment: Plan.svg' })).toBeVisible()
+  expect(pictures()).toEqual([])
+})
+
 test('a message waits for the user when a file could not be uploaded: it would leave without it', async () => {
   const sendable: boolean[] = []
   await showComposer({
