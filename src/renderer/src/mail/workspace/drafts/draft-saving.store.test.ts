@@ -109,6 +109,20 @@ test('a save that fails is tried again at the next change, and a last one from i
   expect(await main.wouldQuitLoseWords()).toBe(false)
 })
 
+test('a quit stores also what only the notice of a failed save still holds', async () => {
+  const { main, workspace, compose, write, onServer } = await openComposing()
+  const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
+  await compose('new')
+  write('one')
+  workspace.onComposerClose()
+  await expect.poll(main.toastTexts).toEqual(['Your draft could not be saved.'])
+  expect(await main.wouldQuitLoseWords()).toBe(true)
+  stop()
+  expect(await main.wouldQuitLoseWords()).toBe(false)
+  await expect.poll(() => onServer('drafts')).toEqual(['one'])
+  expect(main.toastTexts()).toEqual([])
+})
+
 test('the status follows the queue, also when the server is faster than the answer to the save', async () => {
   const { workspace, held, untilQueueRests, main, gmail, onServer } = await writeDuringSave('first')
   const { state } = workspace

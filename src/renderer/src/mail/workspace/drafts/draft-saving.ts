@@ -4,6 +4,7 @@
 import { nextTick, watch } from 'vue'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { dismissToast, useAppToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -202,13 +203,31 @@ export const createDraftSaving = (context: Context) => {
     return saves
   }
 
+  /** What nothing but a notice still holds, by the id of the notice. */
+  const heldByNotices = new Map<string, UnsavedDraft>()
+  user.onSignOut(() => heldByNotices.clear())
+
+  const saveFromNotices = (): readonly Promise<LastSave>[] =>
+    useAppToast().toasts.value.flatMap(({ id }) => {
+      const draft = heldByNotices.get(id)
+      return draft ? saveFromNotice(id, draft) : []
+    })
+  const saveFromNotice = async (noticeId: string, draft: UnsavedDraft): Promise<LastSave> => {
+    const isSaved = await saveAgain(draft)
+    if (isSaved) {
+      heldByNotices.delete(noticeId)
+      dismissToast(noticeId)
+    }
+    return { isSaved, draft }
+  }
+
   /** False when words would be lost. */
   const saveBeforeQuit = async (): Promise<boolean> => {
     const timeout = Promise.withResolvers<void>()
     const timer = setTimeout(timeout.resolve, MAX_QUIT_SAVE_MS)
     void startLastSaves()
     let hasFailed = false
-    const saves = [...lastSaves].map(async save => {
+    const saves = [...lastSaves, ...saveFromNotices()].map(async save => {
       if (!(await save).isSaved) hasFailed = true
     })
     await Promise.race([Promise.all(saves), timeout.promise])
@@ -261,7 +280,7 @@ export const createDraftSaving = (context: Context) => {
           return
         }
         const retry = async (lost: UnsavedDraft) => report({ draft, isSaved: await saveAgain(lost) })
-        user.showToast({
+        const noticeId = user.showToast({
           tone: 'error',
           text: t('mail.toast.draftNotSaved'),
           logKey: 'mail.toast.draftNotSaved',
@@ -271,6 +290,7 @@ export const createDraftSaving = (context: Context) => {
             action: { label: t('common.retry'), onClick: () => retry(draft) },
           }),
         })
+        if (draft) heldByNotices.set(noticeId, draft)
       }
       for (const save of startLastSaves()) void save.then(report)
     },
