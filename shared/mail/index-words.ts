@@ -1,8 +1,19 @@
-// The words of the text index. It cuts a text at blanks and signs, which Chinese, Japanese and Korean do without, so each
-// of their characters becomes a word of its own. Whatever compares words itself has to split them in the same way.
+// The words of the text index. It cuts a text at blanks and signs, which Chinese, Japanese, Korean and Thai do without, so
+// each of their characters becomes a word of its own. Whatever compares words itself has to split them in the same way.
+
+import { spellPlainly } from '../text/plain-letters.ts'
 
 const CJK_CHARACTERS =
   /[\u3040-\u30ff\u31f0-\u31ff\u3400-\u4dbf\u4e00-\u9fff\uac00-\ud7a3\uf900-\ufaff\u{20000}-\u{2fa1f}]/gu
+
+/** Thai, Lao, Burmese and Khmer. */
+const SOUTHEAST_ASIAN_CHARACTERS = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff]/g
+/** Leads to characters for private use. */
+const PRIVATE_USE_DISTANCE = 0xd200
+
+/** The index takes their vowels for blanks, but not what stands in for them here. */
+const segmentSoutheastAsian = (character: string): string =>
+  ` ${/\p{M}/u.test(character) ? String.fromCharCode(character.charCodeAt(0) + PRIVATE_USE_DISTANCE) : character} `
 
 /** Only tells where a word may be broken. The index would cut it in two there. */
 const SOFT_HYPHEN = '\u00ad'
@@ -13,7 +24,10 @@ const WORDS = /[\p{L}\p{N}\p{Co}]+/gu
 
 /** Every text that goes into the index has to pass here, or no search finds it. */
 export const segmentFtsText = (text: string): string =>
-  text.replaceAll(SOFT_HYPHEN, '').replace(CJK_CHARACTERS, ' $& ')
+  spellPlainly(text)
+    .replaceAll(SOFT_HYPHEN, '')
+    .replace(CJK_CHARACTERS, ' $& ')
+    .replace(SOUTHEAST_ASIAN_CHARACTERS, segmentSoutheastAsian)
 
 export const hasCjkCharacters = (text: string): boolean => text.search(CJK_CHARACTERS) >= 0
 

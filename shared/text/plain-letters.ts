@@ -2,7 +2,7 @@
 
 const ACCENTS = /[\u0300-\u036f]/g
 
-/** Letters that are more than one with an accent. */
+/** Letters that are more than one with an accent, and the one that Russian mail writes either way. */
 const PLAIN_FORMS: Readonly<Record<string, string>> = {
   ł: 'l',
   ø: 'o',
@@ -11,17 +11,20 @@ const PLAIN_FORMS: Readonly<Record<string, string>> = {
   ß: 'ss',
   æ: 'ae',
   œ: 'oe',
+  ё: 'е',
 }
+
+/** "lukasz" for "łukasz", and "strasse" for "straße". Other accents stay. */
+export const spellPlainly = (text: string): string =>
+  text.replace(/[łøđıßæœё]/gi, letter => PLAIN_FORMS[letter.toLowerCase()] ?? letter)
 
 /** In lower case: "lukasz" for "Łukasz". */
 export const plainLetters = (text: string): string =>
-  text
-    .toLowerCase()
+  spellPlainly(text.toLowerCase())
     .normalize('NFD')
     .replace(ACCENTS, '')
     // Korean syllables have come apart too.
     .normalize('NFC')
-    .replace(/[łøđıßæœ]/g, letter => PLAIN_FORMS[letter] ?? letter)
 
 /** "garcia" is in "García" too, but "garcía" not in "Garcia": whoever types an accent means it. */
 export const holdsTyped = (text: string, typed: string): boolean => {

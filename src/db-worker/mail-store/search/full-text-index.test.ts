@@ -59,7 +59,7 @@ test('entries whose text was made by earlier rules are renewed at the next openi
     UPDATE email_fts SET body = 'Viele Gr uml szlig e' WHERE email_id = 'old';
     UPDATE email_fts SET subject = 'Gr e' WHERE email_id = 'header';`)
   const listFound = () =>
-    values(`SELECT email_id FROM email_fts WHERE email_fts MATCH '"grüße"' ORDER BY email_id`)
+    values(`SELECT email_id FROM email_fts WHERE email_fts MATCH '"grüsse"' ORDER BY email_id`)
   expect(listFound()).toEqual(['good'])
 
   mail.close()

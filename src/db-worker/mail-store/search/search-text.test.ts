@@ -26,10 +26,16 @@ test.each([
   ['明天在北京开会', '北开', false],
   ['𠀀𠀁', '𠀁', true],
   ['회의 자료', '자료', true],
+  ['นัดประชุมพรุ่งนี้เช้า', 'ประชุม', true],
+  ['นัดประชุมพรุ่งนี้เช้า', 'พรุ่ง', true],
+  ['นัดประชุมพรุ่งนี้เช้า', 'นี่', false],
   ['Ваш счёт за май', 'счет май', true],
   ['Ваш счет за май', 'счёт', true],
   ['Ваш счёт за май', 'сче', true],
   ['Ваш счёт за май', 'счет июнь', false],
+  ['Łukasz, Hauptstraße 9', 'lukasz hauptstrasse', true],
+  ['Lukasz, Hauptstrasse 9', 'Łukasz Straße', false],
+  ['Lukasz, Hauptstrasse 9', 'Łukasz Hauptstraße', true],
   ['Donau\u00addampf', 'Donaudampf', true],
   ['Donaudampf', 'Donau\u00addampf', true],
   ['The café opens', '"" "', false],
@@ -59,6 +65,7 @@ test('words are split as the index splits them', () => {
     '明天在北京开会 room 3, 회의 자료, カフェ',
     'naïve—résumé…done\u00a0now 👍ok',
     'Привет, мир',
+    'นัดประชุม 9 โมง',
   ]
   for (const [index, text] of texts.entries()) {
     insert.run(index, segmentFtsText(text))

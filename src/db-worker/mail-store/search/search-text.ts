@@ -6,8 +6,6 @@ import { cutText } from '#shared/text/cut.ts'
 import { storedRecord } from '../core/stored-json.ts'
 
 const MAXIMUM_BODY_LENGTH = 50_000
-const MOST_ACCENTED_SPELLINGS = 8
-const HAS_WORD = /[\p{L}\p{N}\p{Co}]/u
 
 const NAMED_CHARACTERS: Readonly<Record<string, string>> = {
   amp: '&',
@@ -60,26 +58,12 @@ export const ftsRecipients = (extrasJson: string | null | undefined): string => 
     .join(' ')
 }
 
-/** Russian mail has "счет" as often as "счёт", which are two words to the index. A word has hardly ever more than one "ё". */
-const spellingsOf = (piece: string): readonly string[] => {
-  const plain = piece.replace(/ё/gi, 'е')
-  const accented = [...plain.matchAll(/е/gi)]
-    .slice(0, MOST_ACCENTED_SPELLINGS)
-    .map(({ index }) => `${plain.slice(0, index)}ё${plain.slice(index + 1)}`)
-  return [...new Set([piece, plain, ...accented])]
-}
-
 /** All words have to occur, in any order. The last one may still be growing. */
 export const escapeFtsQuery = (query: string): string => {
   const pieces = splitQuery(query)
-  const phrases = pieces.flatMap((piece, index) => {
-    // No message holds a word of signs alone.
-    if (!HAS_WORD.test(piece)) return []
-    const end = isGrowingPiece(pieces, index) ? '*' : ''
-    const spellings = spellingsOf(piece).map(
-      spelling => `"${segmentFtsText(spelling).trim().replace(/\s+/g, ' ')}"${end}`,
-    )
-    return spellings.length > 1 ? `(${spellings.join(' OR ')})` : spellings
+  const phrases = pieces.map((piece, index) => {
+    const phrase = `"${segmentFtsText(piece).trim().replace(/\s+/g, ' ')}"`
+    return isGrowingPiece(pieces, index) ? `${phrase}*` : phrase
   })
-  return phrases.join(' AND ') || '""'
+  return phrases.join(' ') || '""'
 }
