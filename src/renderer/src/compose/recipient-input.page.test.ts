@@ -189,6 +189,16 @@ test('Enter before the address book has answered takes a typed address, no row o
   await expect.element(input).toHaveValue(NEVER_ANSWERED)
 })
 
+test('the note that nobody matches lets a click through to the field that it covers', async () => {
+  const { rows } = await showRows()
+  await userEvent.keyboard(A)
+  await expect.element(page.getByText(`No contacts match “${A}”`)).toBeVisible()
+  const cc = page.getByRole('combobox', { name: 'Cc' })
+  await cc.click({ timeout: 5_000 })
+  await expect.element(cc).toHaveFocus()
+  await expect.poll(() => rows.to).toEqual([A])
+})
+
 test('a name that nobody has stays through Enter, Tab and a save of the message', async () => {
   const { rows, toField } = await showRows()
   await input.fill('nobody')
