@@ -73,7 +73,11 @@ export const useTypedRecipient = (row: TypingRow) => {
     const names = namesWithoutAddress(finished)
     row.append(entries)
     if (names.length === 0) setText(split.tail)
-    else setText(entries.length === 0 ? typed : [...names, split.tail.trimStart()].join(', '))
+    else if (entries.length === 0) setText(typed)
+    else {
+      setText([...names, split.tail.trimStart()].join(', '))
+      showsSuggestions.value = split.tail.trim() !== ''
+    }
   }
 
   /** A single recipient stays text, which the user can still correct. */
