@@ -59,6 +59,9 @@ test('each language has its own days and its own order of day and month', () => 
     ['zh-TW', '下個禮拜天', '2026-11-29T08:00'],
     ['de-DE', 'Mittwoch 17:00', '2026-11-18T17:00'],
     ['de-DE', 'fri', '2026-11-20T08:00'],
+    ['pl-PL', 'pon 17:00', '2026-11-23T17:00'],
+    ['pt-BR', 'sab', '2026-11-21T08:00'],
+    ['ru-RU', 'пт 9:00', '2026-11-20T09:00'],
     ['de-DE', '25.12', '2026-12-25T08:00'],
     // Martes, but also March in no language that says so here.
     ['es-ES', 'mar', '2026-11-24T08:00'],

@@ -1,6 +1,8 @@
 // What the days of the week are called, and in which order a date is written: read from each language once, because
 // typed times are read anew at every key.
 
+import { plainLetters } from '#shared/text/plain-letters.ts'
+
 /** Monday is 1, Sunday 7. */
 type WeekdayName = Readonly<{ name: string; weekday: number }>
 
@@ -55,10 +57,13 @@ const listWeekdayNames = rememberByLocale((locale): readonly WeekdayName[] => {
   return [...names, ...chineseNames]
 })
 
+/** "pon" is "pon." in Polish, and "sab" is "sáb." in Portuguese. */
+const asTyped = (name: string): string => plainLetters(name).replace(/\.$/, '')
+
 /** Also for the beginning of a name in Latin letters, when no other day begins with it. Null for any other word. */
 export const matchWeekday = (word: string, locale: string): number | null => {
   const names = listWeekdayNames(locale)
-  const named = names.find(({ name }) => name === word)
+  const named = names.find(({ name }) => asTyped(name) === asTyped(word))
   if (named) return named.weekday
   if (word.length < 2 || !LATIN_LETTERS.test(word)) return null
   const begun = names.filter(({ name }) => LATIN_LETTERS.test(name) && name.startsWith(word))
