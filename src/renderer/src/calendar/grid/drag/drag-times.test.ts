@@ -83,6 +83,23 @@ test.each<[what: string, startTime: string, deltaDays: number, deltaY: number, e
   },
 )
 
+test.each<[mode: 'resize-start' | 'resize-end', start: string, end: string, hours: number, expected: string]>(
+  [
+    ['resize-end', '2024-03-30T22:00+01:00', '2024-03-31T01:00+01:00', 3, '2024-03-31T04:00+02:00'],
+    ['resize-end', '2024-03-30T22:00+01:00', '2024-03-31T01:00+01:00', 1.5, '2024-03-31T03:30+02:00'],
+    ['resize-end', '2024-10-26T22:00+02:00', '2024-10-27T01:00+02:00', 3, '2024-10-27T04:00+01:00'],
+    ['resize-start', '2024-10-27T04:00+01:00', '2024-10-27T06:00+01:00', -3, '2024-10-27T01:00+02:00'],
+    ['resize-end', '2024-10-27T02:00+01:00', '2024-10-27T02:30+01:00', 0.25, '2024-10-27T02:45+01:00'],
+  ],
+)(
+  'an edge lands where it is dropped beyond a change of the clocks: %s from %s to %s by %d hours',
+  (mode, startTime, endTime, hours, expected) => {
+    const way = { deltaY: hours * HOUR_PX, deltaDays: 0, hourHeightPx: HOUR_PX }
+    const times = computeDragTimes({ startTime, endTime, mode, ...way, timezone: 'Europe/Berlin' })
+    expect(times?.[mode === 'resize-end' ? 'endTime' : 'startTime']).toBe(new Date(expected).toISOString())
+  },
+)
+
 test('nothing moves without a readable time or the height of an hour', () => {
   const input = { mode: 'move', deltaY: 60, deltaDays: 1, timezone: 'UTC' } as const
   const times = { startTime: '2024-05-06T10:00:00Z', endTime: '2024-05-06T11:00:00Z' }

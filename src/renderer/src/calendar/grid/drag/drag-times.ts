@@ -42,7 +42,7 @@ export const computeDragTimes = ({
   const next =
     mode === 'move'
       ? moveOnClock({ start, end }, deltaDays, minutes, timezone)
-      : resize({ start, end }, mode, minutes * MINUTE_MS)
+      : resize({ start, end }, mode, minutes, timezone)
   if (next.start === start && next.end === end) return null
   return { startTime: new Date(next.start).toISOString(), endTime: new Date(next.end).toISOString() }
 }
@@ -59,11 +59,25 @@ const moveOnClock = ({ start, end }: Instants, days: number, minutes: number, ti
 }
 
 /** One that is too short already can only grow. */
-const resize = ({ start, end }: Instants, mode: 'resize-start' | 'resize-end', shiftMs: number): Instants => {
+const resize = (
+  { start, end }: Instants,
+  mode: 'resize-start' | 'resize-end',
+  minutes: number,
+  timezone: string,
+): Instants => {
   const shortest = Math.min(MIN_EVENT_MIN * MINUTE_MS, end - start)
   return mode === 'resize-end'
-    ? { start, end: Math.max(end + shiftMs, start + shortest) }
-    : { start: Math.min(start + shiftMs, end - shortest), end }
+    ? { start, end: Math.max(shiftOnClock(end, minutes, timezone), start + shortest) }
+    : { start: Math.min(shiftOnClock(start, minutes, timezone), end - shortest), end }
+}
+
+/** To where the edge is dropped, also beyond a change of the clocks. Within an hour that this skips, by the time that passes. */
+const shiftOnClock = (time: number, minutes: number, timezone: string): number => {
+  const offsetAt = (ms: number): number =>
+    Temporal.Instant.fromEpochMilliseconds(ms).toZonedDateTimeISO(timezone).offsetNanoseconds / 1e6
+  const passed = time + minutes * MINUTE_MS
+  const onClock = passed + offsetAt(time) - offsetAt(passed)
+  return offsetAt(onClock) === offsetAt(passed) ? onClock : passed
 }
 
 type PressedChip = Readonly<{
