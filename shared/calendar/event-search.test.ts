@@ -28,6 +28,8 @@ test.each<[string, boolean, Partial<CalendarEvent>, Partial<CalendarSearchParams
     { organizerName: 'Ann  Lee', location: 'Hut' },
     { query: ' HUT\tann ' },
   ],
+  ['a title without its accents', true, { title: 'Lekcja śpiewu u Łucji' }, { query: 'spiewu lucji' }],
+  ['a title with its accents', true, { title: 'Lekcja śpiewu' }, { query: 'śpiewu' }],
   ['no title at all', false, { title: UNTITLED }, { query: 'title' }],
   ['a guest’s address', true, { attendees: [{ email: 'Bo@x.example', optional: false }] }, { query: 'bo@x' }],
   ['not all of the words', false, {}, { query: 'garden party' }],

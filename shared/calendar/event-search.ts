@@ -2,6 +2,7 @@
 
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
+import { plainLetters } from '#shared/text/plain-letters.ts'
 import type {
   CalendarEvent,
   CalendarSearchParams,
@@ -27,10 +28,12 @@ export const calendarSearchTerms = (query: string): readonly string[] =>
 export const calendarSearchText = (event: CalendarEvent): string => {
   const { title, description, location, organizerName, organizerEmail, attendees = [] } = event
   const people = attendees.flatMap(({ name, email }) => [name, email])
-  return [writtenTitle(title), description, location, organizerName, organizerEmail, ...people]
+  const text = [writtenTitle(title), description, location, organizerName, organizerEmail, ...people]
     .filter(Boolean)
     .join('\n')
     .toLowerCase()
+  // Once more as people type it who leave out the accents.
+  return [...new Set([text, plainLetters(text)])].join('\n')
 }
 
 /** For a request from a page, which can hold anything. */
