@@ -1,5 +1,6 @@
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { flattenAccountFolders, hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
@@ -8,13 +9,25 @@ import type { MailboxContext } from '../mailbox-context.ts'
  * is there twice. `previous` is the registry before the present one. One folder at a time, and never fails.
  */
 export const _repairVanishedFolders = async (
-  { accounts, reconcileService }: MailboxContext,
+  { accounts, storage, reconcileService, log }: MailboxContext,
   previous: ReadonlyMap<string, Account>,
 ): Promise<void> => {
-  for (const account of accounts.values()) {
-    if (!isImapAccountId(account.id) || !hasLoadedFolderTree(account)) continue
-    const presentIds = new Set(flattenAccountFolders(account.folders).map(({ id }) => id))
-    for (const { id } of flattenAccountFolders(previous.get(account.id)?.folders))
-      if (!presentIds.has(id)) await reconcileService?.scheduleSegmentReconcile(account.id, id, 0)
+  try {
+    for (const account of accounts.values()) {
+      const vanishedIds = listVanishedFolders(previous.get(account.id), account)
+      if (vanishedIds.size === 0 || !storage) continue
+      // Hundreds may have gone with their parent, and most were never opened here.
+      for (const { accountId, folderId } of await storage.listFoldersWithOldestEmail())
+        if (accountId === account.id && vanishedIds.has(folderId))
+          await reconcileService?.scheduleSegmentReconcile(accountId, folderId, 0)
+    }
+  } catch (error) {
+    log.warn(`repairing vanished folders failed reason:${messageOf(error)}`)
   }
+}
+
+const listVanishedFolders = (before: Account | undefined, account: Account): ReadonlySet<string> => {
+  if (!isImapAccountId(account.id) || !hasLoadedFolderTree(account)) return new Set()
+  const idsOf = (tree: Account['folders']) => new Set(flattenAccountFolders(tree).map(({ id }) => id))
+  return idsOf(before?.folders).difference(idsOf(account.folders))
 }
