@@ -39,7 +39,7 @@ const openHome = async () => {
 }
 
 test('a rule whose answer was lost is saved once, and what the user changes about it later is the same rule', async () => {
-  const { app, page, transcript, open, openPast, ask, ...home } = await openHome()
+  const { app, page, transcript, open, openPast, ...home } = await openHome()
   const { button, card, question, rules } = home
   await home.openPanel()
   await page().keyboard.type(REQUEST)
@@ -70,7 +70,8 @@ test('a rule whose answer was lost is saved once, and what the user changes abou
 
   await button('Ask for a change').click()
   await transcript().getByText('What shall I change?').waitFor()
-  await ask('rule Archive every letter about trains')
+  await page().keyboard.type('rule Archive every letter about trains')
+  await page().keyboard.press('Enter')
   await card().getByText('Not saved yet').waitFor()
   await button('Back to home').click()
   await question().getByRole('button', { name: 'Leave' }).click()

@@ -52,6 +52,7 @@ const openWorld = async () => {
           () => conversation.messages.value.find(({ role }) => role === 'user')?.content ?? '',
         ),
         scrollToEnd() {},
+        composer: ref(null),
       }),
     )
     if (!rule) throw new Error('The scope has ended')

@@ -21,7 +21,10 @@ import { useRulePreview } from './rule-preview.ts'
 /** What the user has chosen on the card. "save" leaves a new rule to be started by hand. */
 export type RuleChoice = 'enable' | 'save' | 'revise'
 
-type RuleChatContext = Pick<ChatContext, 'inputs' | 'projectId' | 'firstPrompt' | 'scrollToEnd'> &
+type RuleChatContext = Pick<
+  ChatContext,
+  'inputs' | 'projectId' | 'firstPrompt' | 'scrollToEnd' | 'composer'
+> &
   Readonly<{
     conversation: Pick<
       ChatContext['conversation'],
@@ -54,6 +57,7 @@ export const useRuleChat = ({
   projectId,
   firstPrompt,
   scrollToEnd,
+  composer,
 }: RuleChatContext) => {
   const { messages, busy, loadingHistory, executionBlocked, hasOlderMessages } = conversation
   const shell = useNativeAgentShellStore()
@@ -117,6 +121,8 @@ export const useRuleChat = ({
       displayText: i18n.global.t('emailbrain.skills.previewRevise'),
       byButton: true,
     })
+    // The agent asks what to change.
+    composer.value?.focus()
   }
 
   // --- Leaving it
