@@ -262,7 +262,7 @@ test.each([
 
 test('a message waits for the person whose name is still being typed', async () => {
   const { api, sends } = await showComposer({ prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] })
-  await typed.fill('Ada')
+  await typed.fill('Ada,')
   // A saved draft or a review must not forget the person either.
   api().flushPendingForClose()
   await api().checkMessage()
@@ -273,6 +273,7 @@ test('a message waits for the person whose name is still being typed', async () 
   await expect.element(typed).toHaveFocus()
   expect(sends).toEqual([])
   await typed.fill('ada@mail.test')
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
   await api().send()
   expect(sends).toMatchObject([[{ to: ['cy@mail.test', 'ada@mail.test'] }]])
 })

@@ -1,6 +1,6 @@
 // Sends the message, at once or at a chosen time. A failure leaves the composer whole, with a line that says why.
 
-import { computed } from 'vue'
+import { computed, watch } from 'vue'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
@@ -67,15 +67,23 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     }
   }
 
+  const findOpenRow = () =>
+    RECIPIENT_FIELDS.map(field => composer.recipientRows[field].value).find(row => row?.openName)
+  let openNameError: string | null = null
   /** A name for which nobody was picked. The message would leave without that person, and the user believe otherwise. */
   const stopAtOpenName = (): boolean => {
-    const row = RECIPIENT_FIELDS.map(field => composer.recipientRows[field].value).find(
-      candidate => candidate?.openName,
-    )
-    state.error = row ? i18n.global.t('compose.aiRecipientUnresolved', { name: row.openName }) : null
+    const row = findOpenRow()
+    openNameError = row ? i18n.global.t('compose.aiRecipientUnresolved', { name: row.openName }) : null
+    state.error = openNameError
     row?.focusInput()
     return row !== undefined
   }
+  watch(
+    () => findOpenRow() === undefined,
+    isSettled => {
+      if (isSettled && state.error === openNameError) state.error = null
+    },
+  )
 
   const consumeAiDraftBaseline = (): AcceptedAiDraft | null => {
     const accepted = state.aiDraftBaseline

@@ -51,9 +51,11 @@ export const useTypedRecipient = (row: TypingRow) => {
     return [row.keepsNames() ? recipientFromTyped(typed, address) : address]
   }
   const pendingEntries = computed(() => toEntries(text.value))
+  /** Whom to suggest: the comma behind a name is no part of it. */
+  const query = computed(() => text.value.replace(/\s*[,;][\s,;]*$/, ''))
   /** Names for which nobody was picked yet. They stay: they are no recipients, and the user may think that they are. */
   const openNames = computed(() =>
-    pendingEntries.value.length > 0 ? namesWithoutAddress(text.value) : [text.value.trim()].filter(Boolean),
+    pendingEntries.value.length > 0 ? namesWithoutAddress(text.value) : [query.value.trim()].filter(Boolean),
   )
 
   const flush = () => {
@@ -133,8 +135,7 @@ export const useTypedRecipient = (row: TypingRow) => {
 
   return {
     text,
-    /** Whom to suggest: the comma behind a name is no part of it. */
-    query: computed(() => text.value.replace(/\s*[,;][\s,;]*$/, '')),
+    query,
     openNames,
     hasPendingInput,
     showsSuggestions,
