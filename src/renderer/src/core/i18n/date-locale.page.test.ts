@@ -16,6 +16,14 @@ test('dates follow the first region that the system tells', () => {
   expect(resolveDateLocale('MDY', 'de-DE', ['de-DE'])).toBe('en-US')
 })
 
+test('dates have the digits of the UI, also in a region that writes others', () => {
+  const format = (region: string) =>
+    new Intl.DateTimeFormat(resolveDateLocale('auto', 'ar-EG', [region]), { day: 'numeric' }).format(
+      new Date(2026, 0, 15),
+    )
+  expect(['ar-EG', 'en-US', 'ar-AE'].map(format)).toEqual(['١٥', '١٥', '١٥'])
+})
+
 test('every screen follows a choice at once, and still knows what "auto" would give', () => {
   openPageBridge({ locale: { getSystemRegion: () => 'en-DE' } })
   const [list, settings] = [useDateFormat(ref('en-US')), useDateFormat(ref('fr-FR'))]

@@ -63,8 +63,13 @@ export const resolveDateLocale = (
   const [name = ''] = uiLocale.toLowerCase().split('-', 1)
   // The region that goes tells the script too.
   const language = name === 'zh' ? `zh-${new Intl.Locale(uiLocale).maximize().script}` : name || 'en'
-  return region ? `${language}-${region}` : uiLocale
+  if (!region) return uiLocale
+  // Arabic has other digits in some regions. Dates would then differ from all other numbers around them.
+  const [tag, digits] = [`${language}-${region}`, digitsOf(uiLocale)]
+  return digitsOf(tag) === digits ? tag : `${tag}-u-nu-${digits}`
 }
+
+const digitsOf = (locale: string): string => new Intl.NumberFormat(locale).resolvedOptions().numberingSystem
 
 type DateFormat = Readonly<{
   dateFormat: ComputedRef<DateFormatPreference>
