@@ -245,13 +245,14 @@ const loggedOut = { status: 1, data: { is_login: false } }
 test.each<[string, number, unknown, boolean, object, unknown[]]>([
   ['refused session', 401, {}, true, { kind: 'http4xx', status: 401 }, [['http_401']]],
   ['refusal without a session', 401, {}, false, { kind: 'http4xx', status: 401 }, []],
-  ['ended session', 200, loggedOut, true, { kind: 'ok', status: 200 }, [['not_logged_in']]],
+  ['ended session', 200, loggedOut, true, { kind: 'ok', status: 200, isRecord: true }, [['not_logged_in']]],
+  ['page of a hotel', 200, '<!doctype html>Hi', true, { kind: 'ok', status: 200, isRecord: false }, []],
   [
     'ended session that still names its user',
     200,
     { status: 1, data: { is_login: false, dorov_id: 'u1' } },
     true,
-    { kind: 'ok', status: 200 },
+    { kind: 'ok', status: 200, isRecord: true },
     [],
   ],
   [

@@ -10,6 +10,8 @@ export type NetworkSignal = Readonly<{
   providerAttributed?: boolean
   /** False for a stream, which was only opened. */
   responseComplete?: boolean
+  /** False for a page where the backend would answer with a record: a hotel's network wants its guest to sign in. */
+  isRecord?: boolean | undefined
 }>
 
 export type TrackingDelegate = Readonly<{

@@ -1,5 +1,6 @@
 // What the rest of the application and the usage reports hear of a request when it has come to its end.
 
+import { isRecord } from '#shared/outside-values.ts'
 import { envProvider } from '../env-provider.ts'
 import { isProviderAttributedBody } from '../provider-outage.ts'
 import type { VURaziError } from './errors.ts'
@@ -19,7 +20,8 @@ export const reportAnswer = (request: ReportedRequest, status: number, data: unk
   const { method, withAuth } = request
   const isSuccess = status >= 200 && status < 300
   const providerAttributed = status >= 500 && isProviderAttributedBody(data)
-  notifyNetObserver({ ...signalOf(status), ...(providerAttributed && { providerAttributed }) }, withAuth)
+  const signal = { ...signalOf(status), ...(providerAttributed && { providerAttributed }) }
+  notifyNetObserver({ ...signal, ...(withAuth && isSuccess && outlineOf(data)) }, withAuth)
   if (withAuth && status === 401) notifyUnauthorizedObserver('http_401')
   if (withAuth && isSuccess && isLoggedOutAnswer(data)) notifyUnauthorizedObserver('not_logged_in')
   if (!isSuccess) track(request, 'error_http_status', { status, method })
@@ -44,6 +46,12 @@ export const reportFailure = (
 
 export const reportOffline = (request: ReportedRequest): void =>
   track(request, 'error_network_offline', { method: request.method })
+
+/** Says nothing of files and other texts. */
+const outlineOf = (data: unknown): Pick<NetworkSignal, 'isRecord'> => {
+  if (typeof data === 'string') return /^\s*<(!doctype|html)/i.test(data) ? { isRecord: false } : {}
+  return isRecord(data) && !(data instanceof Uint8Array) ? { isRecord: true } : {}
+}
 
 const signalOf = (status: number): NetworkSignal => {
   if (status >= 500) return { kind: 'http5xx', status }

@@ -66,9 +66,9 @@ export const reportPollResult = ({ scheduler, opsService }: MailboxContext, resu
 /** An outage of the mail provider proves that the backend answers, so it must not slow the queue down. */
 export const _reportOpsNetworkSignal = (
   queue: Pick<OpsService, 'reportNetSignal'> | null,
-  { kind, status, providerAttributed, responseComplete }: NetworkSignal,
+  { kind, status, providerAttributed, responseComplete, isRecord }: NetworkSignal,
 ): void => {
-  if (kind === 'ok') queue?.reportNetSignal({ kind, responseComplete })
+  if (kind === 'ok') queue?.reportNetSignal({ kind, responseComplete, isRecord })
   else if (kind === 'http4xx') queue?.reportNetSignal({ kind, status: status ?? 400 })
   else if (kind === 'http5xx' && providerAttributed)
     queue?.reportNetSignal({ kind: 'provider5xx', status: status ?? 503 })

@@ -9,6 +9,8 @@ const logger = { debug: quiet, info: quiet, warn: quiet, error: quiet }
 
 const SIGNALS: Readonly<Record<string, NetworkSignal>> = {
   ok: { kind: 'ok' },
+  page: { kind: 'ok', isRecord: false },
+  record: { kind: 'ok', isRecord: true },
   headers: { kind: 'ok', responseComplete: false },
   '4xx': { kind: 'http4xx', status: 404 },
   provider: { kind: 'provider5xx', status: 503 },
@@ -64,6 +66,9 @@ test.each([
   ['=ok down up', 'recovering', 1],
   ['=ok down ok up', 'recovering', 1],
   ['=ok up', 'online', 1],
+  ['=ok page page headers page record', 'recovering', 1],
+  ['=ok page page page record record', 'online', 1],
+  ['=ok page page record page record', 'online', 1],
   ['=ok down up timeout', 'offline', 1],
   ['=network up timeout', 'recovering', 1],
   ['=network up 5xx', 'offline', 1],

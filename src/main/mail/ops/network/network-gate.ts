@@ -9,8 +9,11 @@ import type { NetworkState } from '#shared/types/op-queue.ts'
 import { callListener } from '../queue-log.ts'
 
 export type NetworkSignal =
-  /** `responseComplete` is false for a stream of which only the headers have arrived. */
-  | Readonly<{ kind: 'ok'; responseComplete?: boolean }>
+  /**
+   * `responseComplete` is false for a stream of which only the headers have arrived, `isRecord` for a page in place of
+   * what the backend would answer.
+   */
+  | Readonly<{ kind: 'ok'; responseComplete?: boolean; isRecord?: boolean | undefined }>
   | Readonly<{ kind: 'http4xx' | 'provider5xx'; status: number }>
   | Readonly<{ kind: 'http5xx' | 'timeout' | 'network' | 'read_failed' }>
 
@@ -27,6 +30,9 @@ const OFFLINE_REPROBE_INTERVAL_MS = 30_000
 const DEGRADED_FAILURE_WINDOW_MS = 60_000
 const DEGRADED_FAILURE_THRESHOLD = 3
 const ONLINE_FROM_DEGRADED_THRESHOLD = 2
+
+/** So many in a row: the network shows its own page to whoever has not signed in to it. */
+const PAGES_OF_A_CLOSED_NETWORK = 3
 
 const DISPATCH_BUDGETS = {
   unknown: 'one',
@@ -54,6 +60,7 @@ export class NetworkStateMonitor {
   #firstProbeAt: number | undefined
   #lastFailureProbeAt = Number.NEGATIVE_INFINITY
   #isNavigatorOffline = false
+  #pageRun = 0
   #hasEverSucceeded = false
   #hasAbsorbedFailure = false
   #isDisposed = false
@@ -124,7 +131,8 @@ export class NetworkStateMonitor {
   report(signal: NetworkSignal): void {
     switch (signal.kind) {
       case 'ok':
-        if (signal.responseComplete === false) this.#noteReachable('http_ok')
+        if (this.#opensClosedNetwork(signal.isRecord)) this.#transition('recovering', 'network_opened')
+        else if (signal.responseComplete === false) this.#noteReachable('http_ok')
         else this.#noteSuccess('http_ok')
         return
       case 'http4xx':
@@ -162,6 +170,13 @@ export class NetworkStateMonitor {
     for (const timer of [this.#watchdog, this.#offlineReprobe, this.#bootRetry]) timer.cancel()
     this.#probeAbort?.abort()
     this.#listeners.clear()
+  }
+
+  /** A network that answers everything itself counts as there, so nobody would hear that the backend is back. */
+  #opensClosedNetwork(isRecord: boolean | undefined): boolean {
+    const wasClosed = this.#pageRun >= PAGES_OF_A_CLOSED_NETWORK
+    if (isRecord !== undefined) this.#pageRun = isRecord ? 0 : this.#pageRun + 1
+    return wasClosed && isRecord === true && this.#state === 'online'
   }
 
   /** Proves the network, but not that the backend is well again. */
