@@ -68,6 +68,11 @@ test('the words of a wish choose what is changed, and every text says that no mo
     ],
     ['Shorter paragraphs', {}, { html: `<p>${MARK}Hi Ben.</p><p>Thanks</p>`, preview_mode: 'paragraph' }],
     ['Decline', { editor_segments: [] }, { html: expect.stringMatching(`^<p>${MARK}Hello,.*Unfortunately`) }],
+    [
+      'Decline',
+      { editor_segments: [segment('text', 'paragraph', '<div><img src="cid:a"></div>')] },
+      { html: expect.stringMatching('Unfortunately.*<img src="cid:a">$') },
+    ],
     ['A formal signature', {}, { target_id: 'signature', html: `<div>${MARK}Ada</div>` }],
     ['Formal', selected('I can’t'), { type: 'replace_selection', target_id: 's', html: `${MARK}I cannot` }],
     ['Formal', selected('Hi</p><p>Thanks'), { html: `${MARK}Dear<br>Thank you` }],

@@ -121,7 +121,10 @@ const changeText = (wish: ProposalWish, writer: string): DraftOperation => {
     return { type: 'replace_selection', target_id: selection.id, html, preview_mode }
   }
   const text = editor_segments.map(({ kind, html }) => (kind === 'paragraph' ? html : '')).join('')
-  const html = textOfHtml(text) ? rewrite(text, prompt) : writeReply(wish, writer)
+  const words = textOfHtml(text) ? rewrite(text, prompt) : writeReply(wish, writer)
+  // Nobody has asked for the user's photos to go.
+  const lostPictures = (text.match(/<img\b[^>]*>/g) ?? []).filter(picture => !words.includes(picture))
+  const html = words + lostPictures.join('')
   return { type: 'replace_body', target_id: WHOLE_BODY, html, preview_mode }
 }
 
