@@ -138,7 +138,7 @@ test('a pasted screenshot shows at once in the width of the text, and is cited o
 })
 
 test('pictures stand where the user has written last while they are in the subject, and the caret stays there', async () => {
-  await showComposer({ prefillBody: '<p>above</p><p>below</p>' })
+  const { getComposer } = await showComposer({ prefillBody: '<p>above</p><p>below</p>' })
   getSelection()?.collapse(body.element().querySelector('p')?.firstChild ?? null, 5)
   const subject = page.getByRole('textbox', { name: 'Subject' })
   await subject.fill('Pla')
@@ -153,6 +153,15 @@ test('pictures stand where the user has written last while they are in the subje
   ])
   await userEvent.keyboard('n')
   await expect.element(subject).toHaveValue('Plan')
+
+  // Its field lies in the text.
+  getComposer()?.openAiWrite('shortcut')
+  const wish = page.getByRole('textbox', { name: 'What should it say?' })
+  await expect.element(wish).toHaveFocus()
+  pasteOverSelection(data => data.items.add(new File([picture], '3.png', { type: 'image/png' })))
+  await expect.poll(() => pictures().length).toBe(3)
+  expect(body.element().lastElementChild?.outerHTML).toBe('<p>below</p>')
+  await expect.element(wish).toHaveFocus()
 })
 
 test('a composer that leaves during an upload still puts the picture into its text, or tells that it is missing', async () => {

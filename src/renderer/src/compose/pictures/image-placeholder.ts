@@ -1,6 +1,7 @@
 // A picture of this device shows in the text at once, from its own bytes, and uploads meanwhile.
 
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { captureRangeIn, restoreSelection } from '../editor/links.ts'
@@ -29,8 +30,9 @@ export const createImagePlaceholder = ({ state, editor, actions }: ComposerConte
     }
     // No pause between these three: the watcher takes a picture without an entry for a pasted one.
     const html = buildPlaceholderImgHtml({ pendingId, filename: file.name, src, maxWidth, ...size })
-    const isCaretElsewhere = editor.value.isConnected && !captureRangeIn(editor.value)
-    if (isCaretElsewhere) insertWhereUserWrote(editor.value, html, actions)
+    const caret = captureRangeIn(editor.value)?.startContainer
+    const isCaretElsewhere = !caret || isInsideAiWriteAnchor(caret)
+    if (isCaretElsewhere && editor.value.isConnected) insertWhereUserWrote(editor.value, html, actions)
     else insertHtmlAtCaret(editor.value, html)
     actions.onBodyInput()
     state.attachments = [...state.attachments, entry]
@@ -38,7 +40,7 @@ export const createImagePlaceholder = ({ state, editor, actions }: ComposerConte
   },
 })
 
-/** Whoever is in another field, such as the subject, stays there. The end of the text lies below signature and quote. */
+/** Whoever is in another field stays there. The end of the text lies below the signature and the quote. */
 const insertWhereUserWrote = (
   body: HTMLElement,
   html: string,
