@@ -105,6 +105,12 @@ export const isLineFailure = (failure: unknown): boolean => {
   return !responseCode && ['transport', 'timeout'].includes(classOf(lineCode))
 }
 
+/** Whoever has answered could not prove to be the server: a hotel's network in its place, or an expired certificate. */
+export const isIdentityFailure = (failure: unknown): boolean => {
+  const { code, cause } = recordOf(failure)
+  return cause === undefined ? code === 'ESOCKET' && !isLineFailure(failure) : isIdentityFailure(cause)
+}
+
 export const rawCode = (failure: unknown): string | undefined => {
   if (failure instanceof VURaziError) return requestCode(failure)
   const { code, httpStatus, authenticationFailed } = recordOf(failure)

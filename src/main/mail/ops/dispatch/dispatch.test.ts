@@ -150,6 +150,8 @@ test.each<[Error, change: string, send?: string, imapSend?: string]>([
   [
     refused({ code: 'provider_rejected', cause: { code: 'ESOCKET', originalCode: 'CERT_HAS_EXPIRED' } }),
     'reject',
+    'reject',
+    'http5xx',
   ],
   [refused({ code: 'provider_unavailable', status: 1 }), 'provider', 'reject'],
   [refused({ code: 'closed' }), 'provider'],
