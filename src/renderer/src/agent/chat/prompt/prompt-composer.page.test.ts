@@ -276,6 +276,13 @@ test('nobody else puts words into the box while the user dictates, and Enter sen
   await page.getByRole('button', { name: 'Dictate' }).click()
   expect(composer.getPrefillState()).toBe('blocked')
   const sessionId = await begun.promise
+  const height = () => document.querySelector('.agent-prompt')?.clientHeight ?? 0
+  const before = height()
+  const speech = 'and so on '.repeat(999)
+  push('voice', 'onEvent', { type: 'transcription_delta', text: speech, sessionId })
+  await expect.element(page.getByText(/^and so on/)).toBeInTheDocument()
+  // The microphone stays in the window.
+  expect(height()).toBeLessThan(before + 100)
   push('voice', 'onEvent', { type: 'transcription_complete', text: 'Call Ada', sessionId })
   push('voice', 'onEvent', { type: 'finish', sessionId })
   await expect.element(box).toHaveFocus()
