@@ -178,6 +178,7 @@ const startSyncManager = async (
   await syncManager.hydrate()
   _wireSyncManagerEvents(mailbox)
   syncManager.on('folderSyncCompleted', createServerWatch(mailbox))
+  syncManager.on('folderVanished', () => refreshAccountsFromServer(mailbox, { reason: 'folder-vanished' }))
   return syncManager
 }
 

@@ -2,9 +2,10 @@
 
 import { isProviderOutageError } from '#main/foundation/provider-outage.ts'
 import { classifyImapFailure } from '#main/mail-api/direct/classify-failure.ts'
+import { isMissingFolder } from '#main/mail-api/direct/imap/open-folder.ts'
 import { messageOf, recordOf, textOf } from '#shared/outside-values.ts'
 import { _isImapAccount, findProgress } from './sync-accounts.ts'
-import { _log } from './sync-events.ts'
+import { _emit, _log } from './sync-events.ts'
 import type { FolderRef, SyncContext, SyncFailure, SyncResult } from './sync-types.ts'
 import { _isStorageValid, StorageClosedError } from './write-guards.ts'
 
@@ -37,6 +38,7 @@ export const recordRunFailure = (sync: SyncContext, folder: FolderRef, error: un
   }
 
   if (_isImapAccount(accountId, findProgress(sync, accountId))) noteImapFailure(sync, accountId, error)
+  if (isMissingFolder(error)) _emit(sync, 'folderVanished', folder)
   // A call that the dying database thread left unanswered fails in its own words.
   const isStorageClosed = error instanceof StorageClosedError || !_isStorageValid(sync)
   _log(sync, isStorageClosed ? 'warn' : 'error', `updateFolder failed ${where} reason:${messageOf(error)}`)

@@ -136,6 +136,8 @@ export type SyncEvents = Readonly<{
   folderSyncStarted: FolderRef
   /** `ok` only after a pass that reached the server. Without a `changeCount`, assume that something changed. */
   folderSyncCompleted: FolderRef & Readonly<{ ok: boolean; newThreadCount?: number; changeCount?: number }>
+  /** An IMAP server does not have the folder any more. */
+  folderVanished: FolderRef
   complete: Readonly<{ phase: 'incremental'; accountId: string }>
   bootstrapComplete: FolderRef & Readonly<{ oldestEmailDateMs: number | null }>
   topNPageWritten: FolderRef

@@ -218,7 +218,7 @@ test('a refresh by hand shows at once what another device has made of the folder
 
 test('an IMAP folder that was renamed elsewhere leaves none of its mail behind, which would be there twice', async () => {
   const world = await createImapMailbox(QUIET)
-  const { service, mailbox, accountId, clock, query, connectOtherClient } = world
+  const { service, accountId, clock, query, connectOtherClient } = world
   const other = await connectOtherClient()
   await other.mailboxCreate('Bills')
   await other.append('Bills', plainMessage('Rent'))
@@ -230,7 +230,8 @@ test('an IMAP folder that was renamed elsewhere leaves none of its mail behind, 
     query('SELECT folder_id FROM email_folders WHERE account_id = ? ORDER BY 1', accountId)
   expect(readFolders()).toEqual(['Bills', 'Receipts'])
 
+  // Whoever still opens it under the old name has the folders listed anew.
   clock.advance(60_000)
-  await refreshAccounts(mailbox)
+  await expect(service.updateFolderManual(accountId, 'Bills')).rejects.toThrow()
   await expect.poll(readFolders).toEqual(['Receipts'])
 })

@@ -28,6 +28,8 @@ import { _repairVanishedFolders } from './vanished-folders.ts'
 const ACCOUNTS_REFRESH_MIN_INTERVAL_MS = 60_000
 const ACCOUNTS_REFRESH_BACKOFF_BASE_MS = 15_000
 const ACCOUNTS_REFRESH_BACKOFF_CAP_MS = 5 * 60_000
+/** The user, or a server's refusal, says that the known folders are out of date. */
+const FOLDER_REASONS: ReadonlySet<string> = new Set(['manual', 'folder-vanished'])
 const BIND_REFRESH_REASONS: ReadonlySet<string> = new Set(['oauth-bind', 'imap-smtp-connected'])
 
 export type AccountsRefreshOptions = Readonly<{
@@ -118,7 +120,11 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
   const isSameSession = captureSessionLease(mailbox)
   try {
     const [listed, order] = await Promise.all([
-      api.listAccounts({ includeFolders: true, includeGroups: true, renewFolders: reason === 'manual' }),
+      api.listAccounts({
+        includeFolders: true,
+        includeGroups: true,
+        renewFolders: FOLDER_REASONS.has(reason),
+      }),
       api.getAccountOrder().catch(error => {
         log.warn(`getAccountOrder failed, falling back to server order err:${messageOf(error)}`)
         return []
