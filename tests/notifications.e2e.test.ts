@@ -8,6 +8,7 @@ import { untilLoadedAnew } from './support/app/reload-page.ts'
 import { composeData } from './support/compose-data.ts'
 import { dataOf } from './support/data-of.ts'
 import { startNoticeService } from './support/desktop/notice-service.ts'
+import { offerService } from './support/desktop/private-bus.ts'
 import { startStopwatch } from './support/stopwatch.ts'
 import { waitFor } from './support/wait-for.ts'
 
@@ -16,6 +17,7 @@ declare const vedovudBridge: VedovudBridge
 
 /** Without the server's word the application would look for mail only after half a minute. */
 const NOTICE_LIMIT_MS = 15_000
+const SCREEN_SAVER = 'org.freedesktop.ScreenSaver'
 
 test('the desktop tells a hidden window’s user of mail, and a click opens it', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
@@ -32,6 +34,15 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
     desktop.click(id)
     await waitFor('the notice to go', () => desktop.withdrawn.includes(id))
   }
+
+  // The window still has the keyboard when the screen is locked over it.
+  const screenSaver = await offerService(`${app.environment.DBUS_SESSION_BUS_ADDRESS}`, SCREEN_SAVER)
+  const lock = (isOn: boolean) =>
+    screenSaver.signal('/ScreenSaver', SCREEN_SAVER, 'ActiveChanged', ['b', isOn])
+  lock(true)
+  gmail.deliver({ subject: 'Nobody looks' })
+  await clickNotice('Nobody looks')
+  lock(false)
 
   await hide()
   const readElapsedMs = startStopwatch()

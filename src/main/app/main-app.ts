@@ -55,7 +55,10 @@ const createFeatures = (core: Core) => {
   const telemetry = createTelemetry(core, updates.services)
   const links = createLinks(core, session.services, account.services, mail.services)
   const embeddedPage = createEmbeddedPage(core, session.services, mail.services, links.services)
-  const notifications = createNotifications(core, notices, mail.services, links.openNotification)
+  const { perfWatch } = diagnostics.services
+  const notifications = createNotifications(core, notices, mail.services, links.openNotification, () =>
+    perfWatch.isScreenLocked(),
+  )
   const menus = createMenus(core, links.services, updates.services)
   const sideWindows = createSideWindows(core, mail.services, links.services, mail.installBodyMenu)
   const heartbeat = createHeartbeat([diagnostics.gauges, agent.gauges, mail.gauges])

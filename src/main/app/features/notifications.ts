@@ -40,12 +40,14 @@ export const createNotifications = (
   { notificationService, withdrawAll }: Notices,
   { mailService }: MailServices,
   openNotification: (click: NotificationClickPayload) => void,
+  isScreenLocked: () => boolean,
 ) => {
   let isQuitting = false
   const dispatcher = new MailNotificationDispatcher({
     mailbox: mailService,
     notificationService,
-    isMainWindowFocused: () => appWindows.main()?.isFocused() ?? false,
+    // On X11 a window keeps its focus below the locked screen.
+    isMainWindowFocused: () => !isScreenLocked() && (appWindows.main()?.isFocused() ?? false),
   })
   const inviteWatcher = new CalendarInviteSyncWatcher(mailService, sendToAllWindows)
   const notificationBadge = createNotificationBadge({
