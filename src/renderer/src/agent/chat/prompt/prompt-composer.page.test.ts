@@ -167,9 +167,10 @@ test('whoever drops more files than fit hears of it, and goes on in the box', as
   ])
 })
 
-test('the address of a picture that is removed is released at once', async () => {
+test('a picture that cannot be drawn shows its kind, and its address is released once it is removed', async () => {
   await open()
   await paste('one.png', 'two.png')
+  await expect.poll(() => page.getByText('PNG', { exact: true }).all()).toHaveLength(2)
   expect(previews.size).toBe(2)
   await userEvent.click(page.getByRole('button', { name: 'Remove one.png' }))
   expect(previews.size).toBe(1)
