@@ -1,8 +1,10 @@
 // Builds everything that serves one user's mail. Nothing here waits for the network.
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isSnoozeEnabledSync, warmSnoozeGate } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { OpsDrainSummary } from '#shared/types/op-queue.ts'
 import {
   createCalendarStorageProxy,
   createOpQueueStorageProxy,
@@ -213,8 +215,12 @@ const startQueue = (
       }
     },
     onQueueChanged: summary => push('mail', 'onOpsQueueChanged', summary),
-    // The queue starts before the window, and nothing else tells the user that a change was refused.
-    onDrainSummary: summary => mailbox.holdNotice(() => push('mail', 'onOpsDrainErrors', summary)),
+    onDrainSummary(summary) {
+      // The queue starts before the window, and nothing else tells the user that a change was refused.
+      mailbox.holdNotice(() => push('mail', 'onOpsDrainErrors', summary))
+      if (mailbox.opsService === queue && hasRefusedImapMove(summary))
+        void refreshAccountsFromServer(mailbox, { force: true, reason: 'folder-vanished' })
+    },
     onDrainSuccess: success => push('mail', 'onOpsDrainSuccess', success),
     onDraftSyncState: state => push('mail', 'onDraftSyncState', state),
     onReauthNeeded: notice => push('mail', 'onOpsReauthNeeded', notice),
@@ -225,6 +231,10 @@ const startQueue = (
     },
   })
 }
+
+/** Perhaps because another device has renamed or deleted the folder. It would go on offering itself. */
+const hasRefusedImapMove = ({ accountId, groups }: OpsDrainSummary): boolean =>
+  isImapAccountId(accountId) && groups.some(({ opType }) => opType === 'move' || opType === 'thread-move')
 
 const createScheduler = (mailbox: MailboxContext): MailScheduler =>
   new MailScheduler({

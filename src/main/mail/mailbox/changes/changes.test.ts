@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import { findFolderById } from '#shared/mail/folder-tree.ts'
 import { dataOf } from '#tests/support/data-of.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { refreshAccounts } from '../accounts/listing.ts'
 import { moveToFolderBatchAwaitOutcome } from './batch-actions.ts'
 import { _reviveRecentlyCreatedFolders } from './folder-creation.ts'
 
@@ -32,6 +34,24 @@ test('a folder made on an IMAP server shows at once, and outlives account lists 
   expect(isRevived()).toBe(true)
   clock.advance(2000)
   expect(isRevived()).toBe(false)
+})
+
+test('a folder that an IMAP server no longer has goes with the first move that fails there', async () => {
+  const { call, accountId, mailbox, service, pushed, query, connectOtherClient } = await openImapMailCalls()
+  const other = await connectOtherClient()
+  await other.mailboxCreate('Travel')
+  await other.append('INBOX', plainMessage('Tickets'))
+  await service.updateFolderManual(accountId, 'INBOX')
+  await refreshAccounts(mailbox)
+  const isListed = () => findFolderById(mailbox.accounts.get(accountId), 'Travel') !== null
+  expect(isListed()).toBe(true)
+
+  await other.mailboxDelete('Travel')
+  const [emailId] = query('SELECT id FROM emails WHERE account_id = ?', accountId)
+  const move = { accountId, emailId: String(emailId), folderId: 'INBOX', targetFolderId: 'Travel' }
+  await dataOf(call.moveToFolder(move))
+  await expect.poll(isListed).toBe(false)
+  expect(pushed('onOpsDrainErrors')).toMatchObject([{ groups: [{ opType: 'move' }] }])
 })
 
 test('a new folder is kept until the server has listed it, and no longer', async () => {
