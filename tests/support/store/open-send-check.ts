@@ -30,6 +30,7 @@ export const openSendCheck = async () => {
       getUserCenterInfo: async () => ({ isDogfood: true }) as UserCenterInfo,
     },
     config: { getDogfoodPrefs: () => ({}) },
+    mailService: { isOnline: () => true },
   })
   const usageEvents: unknown[] = []
   const running = { simulations: 0, mostAtOnce: 0 }

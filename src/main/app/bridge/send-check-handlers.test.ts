@@ -15,6 +15,7 @@ const openHandlers = async () => {
     gate: 'enabled' as 'enabled' | 'disabled' | 'unknown',
     prefs: {} as DogfoodPrefs,
     isDogfood: true,
+    isOnline: true,
     /** While the backend is asked about the user. */
     onLookUp: () => {},
   }
@@ -30,6 +31,7 @@ const openHandlers = async () => {
       },
     },
     config: { getDogfoodPrefs: () => user.prefs },
+    mailService: { isOnline: () => user.isOnline },
   })
   const window = {} as PlatformWindow
   return {
@@ -51,7 +53,9 @@ test('a refused review tells the composer why, in codes that it knows', async ()
   expect(await review()).toEqual(failureOf('send_check_not_enabled'))
   Object.assign(user, { gate: 'enabled', prefs: { 'vedovud-send-check-enabled': false } })
   expect(await review()).toEqual(failureOf('send_check_not_enabled'))
-  user.prefs = {}
+  Object.assign(user, { prefs: {}, isOnline: false })
+  expect(await review()).toEqual(failureOf('send_check_network'))
+  user.isOnline = true
 
   const reviews = 'POST /api/vu-zodar/send-check'
   backend.faults.plan(reviews, { answer: { status: 507 } })

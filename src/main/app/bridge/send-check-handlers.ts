@@ -1,5 +1,6 @@
 import type { SendCheckService } from '#main/ai/send-check/service.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
+import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import type { UserInfoService } from '#main/session/profile/user-profile.ts'
 import { resolveDogfoodPref } from '#shared/config/preference-keys.ts'
@@ -13,6 +14,7 @@ export type SendCheckServices = Readonly<{
   auth: Pick<AuthService, 'getSessionId'>
   userInfo: Pick<UserInfoService, 'getSendCheckGate' | 'getUserCenterInfo'>
   config: Pick<UserConfigStore, 'getDogfoodPrefs'>
+  mailService: Pick<MailService, 'isOnline'>
 }>
 
 export const sendCheckHandlers = (services: SendCheckServices) => {
@@ -21,6 +23,8 @@ export const sendCheckHandlers = (services: SendCheckServices) => {
     async review(_window, requestId, input, model) {
       try {
         refuseUnlessEnabled(services)
+        // The message would wait for as long as a lost request takes.
+        if (!services.mailService.isOnline()) throw new SendCheckError('network')
         return ok(await sendCheck.review(requestId, input, model))
       } catch (error) {
         return sendCheckFail(error)
