@@ -105,6 +105,22 @@ test('a message that the agent has not taken can still be sent again after a lat
   await expect.element(box).toHaveFocus()
 })
 
+test('whoever copies something from an answer goes on in the box', async () => {
+  const answer = { id: 'a', role: 'assistant', content: '```\n18:40\n```' }
+  openPageBridge({
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({ messages: [answer], history: [], currentSessionId: null, compactSessionId: null }),
+    },
+  })
+  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
+  const box = page.getByRole('textbox')
+  await box.fill('And ')
+  await page.getByRole('button', { name: 'Copy' }).first().click()
+  await userEvent.keyboard('where?')
+  await expect.element(box).toHaveValue('And where?')
+})
+
 test('the keyboard goes on in the box when the last message that waits is removed', async () => {
   const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
   const { push } = openPageBridge({
