@@ -1,6 +1,7 @@
 // Names and labels as people type them whose keyboard lacks some of the letters, or who are in a hurry.
 
-const ACCENTS = /[\u0300-\u036f]/g
+/** Not the breve of й and ў: nobody types these without it. */
+const ACCENTS = /(?<![иу])\u0306|[\u0300-\u0305\u0307-\u036f]/g
 
 /** Letters that are more than one with an accent, and the one that Russian mail writes either way. */
 const PLAIN_FORMS: Readonly<Record<string, string>> = {

@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { holdsTyped } from './plain-letters.ts'
+
+test.each([
+  ['José García', 'garcia', true],
+  ['José Garcia', 'garcía', false],
+  ['Мой счёт', 'мой счет', true],
+  ['Мой счет', 'мои', false],
+  ['Ümit Doğan', 'umit dogan', true],
+])('in %j the typed %j is found: %s', (text, typed, found) => {
+  expect(holdsTyped(text, typed)).toBe(found)
+})
