@@ -62,6 +62,21 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   )
   onScopeDispose(() => cancelAnimationFrame(followFrame))
 
+  // What leaves makes room for the line behind it. A message leaves the place to its conversation as long as that stays.
+  watch(
+    () => layout.value.lines,
+    (lines, before) => {
+      const index = before.findIndex(({ key }) => key === keyboardRowId.value)
+      const left = before[index]
+      if (!left || findPlace()) return
+      const keys = new Set(lines.map(({ key }) => key))
+      const nearest = [...before.slice(index + 1), ...before.slice(0, index).reverse()]
+      const staying = nearest.filter(({ key }) => keys.has(key))
+      const ofSameRow = staying.find(({ entry }) => entry.row.key === left.entry.row.key)
+      keyboardRowId.value = (ofSameRow ?? staying[0])?.key ?? keyboardRowId.value
+    },
+  )
+
   // The focused line can also leave with its message, or go to another place, which takes the focus from it too.
   watch(renderedRows, async () => {
     const focused = document.activeElement
@@ -104,6 +119,15 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   return {
     tabStopKey,
     takeFocus: (): void => void keepPlaceInView(true),
+
+    /** Where the arrow keys have led while another message is open. The row of an open conversation is no such place. */
+    findChosenEntry(): ListEntry | null {
+      const entry = findPlace()?.entry
+      const isHeld = isPlaceChosen && region.value?.contains(document.activeElement)
+      if (!entry || !isHeld || !list.props.selectedEmailId || showsOpenEmail(entry)) return null
+      const openRowKey = findOpenLine(layout.value.lines)?.entry.row.key
+      return entry.isThreadMember || entry.row.key !== openRowKey ? entry : null
+    },
 
     onLineFocus(entry: ListEntry): void {
       keyboardRowId.value = flatEntryKey(entry)

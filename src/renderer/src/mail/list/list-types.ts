@@ -5,6 +5,7 @@ import type { FolderKey } from '#shared/mail/folders.ts'
 import type { EmailRow, ThreadMetadata } from '#shared/types/email.ts'
 import type { MessageRef } from '#shared/types/mail-changes.ts'
 import type { ActionSource } from '../store/email/change-types.ts'
+import type { MailRowMenuAction } from './row-menu/row-menu-items.ts'
 
 /** Of an open conversation, from its cached members. */
 export type ThreadSummary = Readonly<{
@@ -191,6 +192,10 @@ export type MailListApi = Readonly<{
   openThread(threadId: string): void
   /** On the line that had it last, or one in view. */
   takeFocus(): void
+  /** Of the line to which the arrow keys have led while another message is open. */
+  findChosenEmail(): EmailRow | null
+  /** Does the first of the actions that this line offers. False without such a line, or while several are selected. */
+  actOnChosenLine(...actions: readonly MailRowMenuAction[]): boolean
   scrollSelectedIntoView(): void
   scrollEmailIntoView(emailId: string, threadId?: string | null): void
 

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { exampleFolder } from '#tests/support/page/example-folders.ts'
 import { frames, showExampleList } from '#tests/support/page/example-list.ts'
 import { speak } from '#tests/support/page/speak.ts'
 import { useSearchStore } from '../search/search-store.ts'
@@ -45,6 +46,38 @@ test('the keyboard alone opens a conversation, walks its messages and closes it'
     representativeId: 'a3',
     members: { length: 3 },
   })
+})
+
+test('an action by key means the line to which the arrows have led, also the next one when that has left', async () => {
+  const { api, events, store, line, settle } = await showConversations()
+  const folders = { primary: [exampleFolder('INBOX')], more: [] }
+  store.accounts = store.accounts.map(account => ({ ...account, folders }))
+  await userEvent.tab()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}')
+  expect([api.actOnChosenLine('archive'), events]).toEqual([false, ['select old0']])
+
+  await userEvent.keyboard('{ArrowUp}')
+  expect(api.actOnChosenLine('archive')).toBe(true)
+  await expect.poll(() => events.at(-1)).toBe('thread-archive b')
+  store.emails = store.emails.filter(({ threadId }) => threadId !== 'b')
+  await settle()
+  await expect.element(line('row:thread-old0')).toHaveFocus()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  store.emails = store.emails.filter(({ id }) => id !== 'old2')
+  await settle()
+  await expect.element(line('row:thread-old3')).toHaveFocus()
+  api.actOnChosenLine('delete')
+  await expect.poll(() => events.at(-1)).toBe('bulk-delete old3')
+  ;(document.activeElement as HTMLElement).blur()
+  expect(api.actOnChosenLine('delete')).toBe(false)
+
+  line('row:a').focus()
+  await userEvent.keyboard('{Enter}{ArrowDown}')
+  expect(api.findChosenEmail()).toBeNull()
+  await userEvent.keyboard('{ArrowDown}')
+  expect(api.findChosenEmail()?.id).toBe('a2')
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}')
+  expect(api.findChosenEmail()).toBeNull()
 })
 
 test('the arrow that leads on in the text opens a conversation, and the other one closes it', async () => {

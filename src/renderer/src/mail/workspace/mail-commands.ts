@@ -53,6 +53,8 @@ const describeActions = (workspace: Workspace): Commands => {
 
   /** A key can be faster than the message that it answers, whose text is to be quoted. */
   const answer = async (mode: ReplyRequest['mode']): Promise<void> => {
+    const chosen = workspace.list?.findChosenEmail()
+    if (chosen) void workspace.selectEmail(chosen, { source: 'keyboard' })
     const emailId = store.selectedEmailId
     // What is typed meanwhile belongs to the answer. It must not archive the message.
     const endSuspension = acquireShortcutSuspension()
@@ -105,7 +107,7 @@ const describeActions = (workspace: Workspace): Commands => {
       category: 'mail',
       titleKey: 'titlebar.archive',
       when: inMailListWithSelectionOrBulk,
-      run: () => workspace.onPrimaryArchive('shortcut'),
+      run: () => workspace.list?.actOnChosenLine('archive') || workspace.onPrimaryArchive('shortcut'),
     },
     {
       id: CommandId.MailSnooze,
@@ -124,28 +126,30 @@ const describeActions = (workspace: Workspace): Commands => {
       titleKey: 'titlebar.trash',
       // Snoozed mail would be listed there until its time, also from the trash.
       when: contexts => inMailListWithSelectionOrBulk(contexts) && !store.isSnoozedView,
-      run: () => workspace.onPrimaryDelete('shortcut'),
+      run: () => workspace.list?.actOnChosenLine('delete') || workspace.onPrimaryDelete('shortcut'),
     },
     {
       id: CommandId.MailMarkSpam,
       category: 'mail',
       titleKey: 'shortcuts.toggleSpam',
       when: inMailListWithSelectionOrBulk,
-      run: () => workspace.onPrimarySpam('shortcut'),
+      run: () => workspace.list?.actOnChosenLine('spam', 'not-spam') || workspace.onPrimarySpam('shortcut'),
     },
     {
       id: CommandId.MailToggleRead,
       category: 'mail',
       titleKey: 'shortcuts.toggleRead',
       when: inMailListWithSelectionOrBulk,
-      run: () => workspace.onPrimaryToggleRead('shortcut'),
+      run: () =>
+        workspace.list?.actOnChosenLine('mark-read', 'mark-unread') ||
+        workspace.onPrimaryToggleRead('shortcut'),
     },
     {
       id: CommandId.MailToggleMark,
       category: 'mail',
       titleKey: 'shortcuts.toggleStar',
       when: inMailListWithSelectionOrBulk,
-      run: () => workspace.onPrimaryToggleMarkShortcut(),
+      run: () => workspace.list?.actOnChosenLine('mark', 'unmark') || workspace.onPrimaryToggleMarkShortcut(),
     },
     {
       id: CommandId.MailUnsubscribe,
@@ -166,7 +170,7 @@ const describeActions = (workspace: Workspace): Commands => {
       category: 'mail',
       titleKey: 'mail.detail.openWindow',
       when: inMailListWithSelection,
-      run: () => workspace.openEmailInWindow(undefined, 'shortcut'),
+      run: () => workspace.openEmailInWindow(workspace.list?.findChosenEmail() ?? undefined, 'shortcut'),
     },
     {
       id: CommandId.MailUndoSend,
@@ -190,7 +194,10 @@ const describeSelecting = (workspace: Workspace): Commands => {
       titleKey: 'shortcuts.select',
       once: true,
       when: inMailListWithOpenEmail,
-      run: () => workspace.list?.toggleBulkSelectById(store.selectedEmailId ?? ''),
+      run: () =>
+        workspace.list?.toggleBulkSelectById(
+          workspace.list.findChosenEmail()?.id ?? store.selectedEmailId ?? '',
+        ),
     },
     {
       id: CommandId.MailBulkExtendDown,

@@ -107,10 +107,10 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
   const findTarget = (entry: ListEntry): RowTarget => resolveRowTarget(list, bulk, entry)
 
   /** An action reaches only messages that the list knows. These are there before the user has chosen one. */
-  const readUnloadedMembers = ({ row }: ListEntry): void => {
+  const readUnloadedMembers = async ({ row }: ListEntry): Promise<void> => {
     const { threadId, accountId } = row.representative
     if (threadId && rowLacksMembers(row, list.conversations.value))
-      void list.store.loadLocalThreadMembers(threadId, accountId)
+      await list.store.loadLocalThreadMembers(threadId, accountId)
   }
 
   const actions: Readonly<Record<MailRowMenuAction, (entry: ListEntry, target: RowTarget) => void>> = {
@@ -158,7 +158,7 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
       if (items.length === 0) return
       opening.value = { entry, items, x: event.clientX, y: event.clientY }
       const target = findTarget(entry)
-      if (target.kind === 'thread') readUnloadedMembers(entry)
+      if (target.kind === 'thread') void readUnloadedMembers(entry)
       track('mail_row_context_menu_shown', {
         ...describeUse(entry, target),
         item_count: items.length,
@@ -175,6 +175,15 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
       // The menu first gives the focus back, so that a dialog or a composer takes it from there and keeps it.
       await nextTick()
       actions[action](entry, target)
+    },
+
+    /** By a key, without the menu: the first of these actions that the line offers. */
+    async runOnLine(entry: ListEntry, wanted: readonly MailRowMenuAction[]): Promise<void> {
+      const item = listItems(entry).find(({ action }) => wanted.includes(action))
+      if (!item) return
+      const viewKey = list.viewKey.value
+      if (findTarget(entry).kind === 'thread') await readUnloadedMembers(entry)
+      if (list.viewKey.value === viewKey) actions[item.action](entry, findTarget(entry))
     },
 
     /** `item` is the one that opens it, in `menu`. */
