@@ -17,7 +17,7 @@ const PLAIN_FORMS: Readonly<Record<string, string>> = {
 
 /** "lukasz" for "łukasz", and "strasse" for "straße". Other accents stay. */
 export const spellPlainly = (text: string): string =>
-  text.replace(/[łøđıßæœё]/gi, letter => PLAIN_FORMS[letter.toLowerCase()] ?? letter)
+  text.replace(/[łøđıßæœё]/giu, letter => PLAIN_FORMS[letter.toLowerCase()] ?? letter)
 
 /** In lower case: "lukasz" for "Łukasz". */
 export const plainLetters = (text: string): string =>

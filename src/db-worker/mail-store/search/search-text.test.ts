@@ -36,6 +36,7 @@ test.each([
   ['Łukasz, Hauptstraße 9', 'lukasz hauptstrasse', true],
   ['Lukasz, Hauptstrasse 9', 'Łukasz Straße', false],
   ['Lukasz, Hauptstrasse 9', 'Łukasz Hauptstraße', true],
+  ['HAUPTSTRAẞE 9', 'hauptstraße', true],
   ['Donau\u00addampf', 'Donaudampf', true],
   ['Donaudampf', 'Donau\u00addampf', true],
   ['The café opens', '"" "', false],
