@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { expect, onTestFinished, test } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
 import { returnFocusToEnabled } from '#renderer/core/returned-focus.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -39,6 +39,33 @@ test('a switch is named by its row, and moves when its host has taken the change
   await expect.element(page.getByRole('switch', { name: 'Held', checked: true })).toBeVisible()
   const alone = document.querySelector('.alone')
   expect([alone?.hasAttribute('aria-label'), alone?.hasAttribute('title')]).toEqual([false, false])
+})
+
+test('with the few colors of a high contrast, what is on looks unlike what is off', async () => {
+  const prefer = (...names: readonly string[]) =>
+    cdp().send('Emulation.setEmulatedMedia', {
+      features: [
+        { name: 'prefers-reduced-motion', value: 'reduce' },
+        ...names.map(name => ({ name, value: 'active' })),
+      ],
+    })
+  onTestFinished(() => prefer())
+  await prefer('forced-colors')
+  const style = 'display: block; margin: 8px; inline-size: 40px; block-size: 20px'
+  showComponent(() =>
+    [true, false].flatMap(isOn => [
+      h('input', { type: 'checkbox', class: 'checkbox', checked: isOn, style }),
+      h('input', { type: 'radio', class: 'radio', checked: isOn, style }),
+      h(SettingToggle, { modelValue: isOn, label: 'Switch', style }),
+      h('button', { type: 'button', 'aria-pressed': isOn, style }),
+      h('div', { class: 'menu-item', 'aria-selected': isOn, style }),
+    ]),
+  )
+  const controls = [...document.querySelectorAll<HTMLElement>('[style*="margin: 8px"]')]
+  const looks: string[] = []
+  for (const control of controls) looks.push(await page.screenshot({ element: control, save: false }))
+  const isAlike = looks.slice(0, 5).map((look, index) => look === looks[index + 5])
+  expect(isAlike).toEqual([false, false, false, false, false])
 })
 
 test('a pill keeps showing what is stored', async () => {
