@@ -131,13 +131,15 @@ test('a search is put in order by its meaning, and keeps its usual order where t
 })
 
 test('without a network a search shows at once what this device has', async () => {
-  const { search, asked, backend, service } = await openSearch(['Site visit', 'Larch'])
-  backend.faults.plan(ENDPOINT, { heldUntil: new Promise(() => undefined) })
+  const { search, sweep, asked, backend, service } = await openSearch(['Site visit', 'Larch'])
+  backend.faults.plan(ENDPOINT, { heldUntil: new Promise(() => undefined) }, 3)
   service.context.opsService?.reportNavigator(false)
   expect(await search({ query: 'larch' })).toMatchObject({
     order: 'Site visit Larch',
     semantic: { applied: false, reason: 'unavailable' },
   })
+  // Until this has an answer, the panel does not say that nothing was found.
+  expect(await sweep({ query: 'oak' })).toMatchObject({ data: { hits: [], meta: { reason: 'unavailable' } } })
   expect(asked()).toEqual([])
 })
 

@@ -75,6 +75,7 @@ export const semanticSearchHandlers = (services: SemanticSearchServices) => {
         const requireSession = holdSession(auth)
         const query = textOf(request?.query).trim()
         if (!query) return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'empty_query' } }
+        if (!mailService.isOnline()) return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'unavailable' } }
         if (!(await isZaraSemanticSearchEnabled()))
           return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'not_enabled' } }
 
