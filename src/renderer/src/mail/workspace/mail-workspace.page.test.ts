@@ -85,6 +85,28 @@ test('what is typed while the first composer still loads runs no shortcut but is
   await expect.element(page.getByRole('button', { name: 'New mail' })).toHaveFocus()
 })
 
+test('a screen reader says that a draft is not saved, and not each time that it is', async () => {
+  const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
+  const save = Promise.withResolvers<never>()
+  openPageBridge({
+    mail: { listAccounts: () => ({ success: true, data: [account] }), upsertDraft: () => save.promise },
+  })
+  showComponent({
+    setup() {
+      provideShellHost()
+      return () => h(MailWorkspace)
+    },
+  })
+  await useEmailStore().loadAccounts()
+  await click('New mail')
+  await page.getByRole('textbox', { name: 'Subject' }).fill('Plan')
+  const saving = page.getByText('Saving…', { exact: true })
+  await expect.element(saving).toBeVisible()
+  expect(saving.element().closest('[role="status"], [role="alert"], [aria-live]')).toBeNull()
+  save.reject(new Error('disk full'))
+  await expect.element(page.getByRole('alert').filter({ hasText: 'Not saved' })).toBeVisible()
+})
+
 test('a signature that was changed on another device is there on the next day', async () => {
   const signature = { id: 's', isDefault: true, source: null, appliedAccounts: [], isDefaultFor: [] }
   const dates = { createdAt: '', updatedAt: '' }
