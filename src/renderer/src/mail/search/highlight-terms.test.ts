@@ -12,6 +12,12 @@ test.each([
     'muller',
     '<mark>MÜLLER</mark>, <mark>Mu\u0308ller</mark>',
   ],
+  [
+    'nor does another spelling',
+    'Łukasz, Hauptstraße, счёт',
+    'lukasz strasse счет',
+    '<mark>Łukasz</mark>, Haupt<mark>straße</mark>, <mark>счёт</mark>',
+  ],
   ['a letter of several units is marked whole', 'ﬁsh 😀', 'is 😀', '<mark>ﬁs</mark>h <mark>😀</mark>'],
   ['Chinese', '关于灯塔的油', '灯塔', '关于<mark>灯塔</mark>的油'],
   ['quotes only part the words', 'NEAR(x', '"NEAR(" *', '<mark>NEAR(</mark>x'],

@@ -1,7 +1,8 @@
-// Marks in a found text what was searched for. The index finds "Muller" for "Müller", so letters are compared without
-// case and accents.
+// Marks in a found text what was searched for. The index finds "Muller" for "Müller" and "Lukasz" for "Łukasz", so letters
+// are compared without case and accents.
 
 import { escapeHtml } from '#shared/mail/plain-html.ts'
+import { spellPlainly } from '#shared/text/plain-letters.ts'
 
 /** A letter stays together with the accents that follow it. */
 const CHARACTERS = /\P{M}\p{M}*|\p{M}+/gu
@@ -55,7 +56,9 @@ const findTerms = (characters: readonly string[], terms: readonly string[]): rea
 
 const normalize = (text: string): string =>
   // Most letters are plain, and hundreds of rows are marked with each key.
-  PLAIN.test(text) ? text.toLowerCase() : text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
+  PLAIN.test(text)
+    ? text.toLowerCase()
+    : spellPlainly(text).normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
 
 const mergeRanges = (ranges: readonly Range[]): readonly Range[] => {
   const merged: Range[] = []
