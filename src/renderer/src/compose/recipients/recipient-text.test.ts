@@ -2,7 +2,12 @@ import { expect, test } from 'vitest'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { parseOne } from '../reply-recipients.ts'
 import { extractEmail } from '../typed-addresses.ts'
-import { pastedRecipients, recipientFromSuggestion, splitTypedRecipients } from './recipient-text.ts'
+import {
+  namesWithoutAddress,
+  pastedRecipients,
+  recipientFromSuggestion,
+  splitTypedRecipients,
+} from './recipient-text.ts'
 
 test.each([
   ['Ann < a@x.test >', 'a@x.test'],
@@ -37,6 +42,12 @@ test.each([
   ['\'a@x.test\'；"b@x.test"，mailto:c@x.test', ['a@x.test', 'b@x.test', 'c@x.test']],
   ['Sales; Ode, Ben <b@x.test>', ['"Ode, Ben" <b@x.test>']],
 ])('pasting %j gives %j', (text, entries) => expect(pastedRecipients(text)).toEqual(entries))
+
+test.each([
+  ['Ada, Cy; Ode, Ben <b@x.test>', ['Ada', 'Cy']],
+  ['王伟，b@x.test、李娜', ['王伟', '李娜']],
+  ['Ada Lovelace\ta@x.test', []],
+])('%j leaves %j without an address', (text, names) => expect(namesWithoutAddress(text)).toEqual(names))
 
 test.each([
   [{ displayName: 'Ben', derivedName: true }, 'ben@x.test'],

@@ -53,15 +53,16 @@ export const splitTypedAddresses = (text: string): TypedRecipients | null => {
 }
 
 export const pastedRecipients = (text: string): readonly string[] =>
-  readLines(text).flatMap(line => line.entries)
+  text.split(/[\r\n\t]+/).flatMap(line => readLine(line).entries)
 
-/** Whom a text names without an address: Ada in "Ada, ben@x.test", and nobody in "Ode, Ben <ben@x.test>". */
+/**
+ * Whom a text names without an address: Ada in "Ada, ben@x.test", and nobody in "Ode, Ben <ben@x.test>". The cells of a
+ * table, with tabs between them, are about one person.
+ */
 export const namesWithoutAddress = (text: string): readonly string[] =>
-  readLines(text).flatMap(line => line.openNames)
+  readLine(text.replace(/[，、]/g, ',').replaceAll('；', ';')).openNames
 
 type ReadLine = Readonly<{ entries: readonly string[]; openNames: readonly string[] }>
-
-const readLines = (text: string): readonly ReadLine[] => text.split(/[\r\n\t]+/).map(readLine)
 
 const readLine = (line: string): ReadLine => {
   const split = splitTypedRecipients(line)
