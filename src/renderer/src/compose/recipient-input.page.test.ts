@@ -222,6 +222,16 @@ test('a comma behind a name keeps it, searches it, and joins it to what follows 
   await input.fill('')
   await userEvent.keyboard(`Ode, Cy <${C}>,`)
   expect([rows.to.at(-1), toField.value?.openName]).toEqual([`"Ode, Cy" <${C}>`, ''])
+
+  for (const [typed, pasted, left] of [
+    ['mira', `Ann, ${A}, ${B}`, 'mira'],
+    ['mira, ', `${A} ${B}`, 'mira'],
+    ['Ode,', `Cy <${C}>; ${A}`, ''],
+  ] as const) {
+    await input.fill(typed)
+    expect(paste(pasted)).toBe(true)
+    expect(toField.value?.openName).toBe(left)
+  }
 })
 
 test('a whole address is nobody else whose address ends like it, or begins with it', async () => {

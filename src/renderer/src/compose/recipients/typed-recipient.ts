@@ -52,7 +52,7 @@ export const useTypedRecipient = (row: TypingRow) => {
   }
   const pendingEntries = computed(() => toEntries(text.value))
   /** Whom to suggest: the comma behind a name is no part of it. */
-  const query = computed(() => text.value.replace(/\s*[,;][\s,;]*$/, ''))
+  const query = computed(() => text.value.replace(/\s*[,;，；、][\s,;，；、]*$/, ''))
   /** Names for which nobody was picked yet. They stay: they are no recipients, and the user may think that they are. */
   const openNames = computed(() =>
     pendingEntries.value.length > 0 ? namesWithoutAddress(text.value) : [query.value.trim()].filter(Boolean),
@@ -87,13 +87,18 @@ export const useTypedRecipient = (row: TypingRow) => {
     const pasted = event.clipboardData?.getData('text/plain')
     const input = row.input()
     if (!pasted || !input) return
-    const combined = `${textLeftByPaste(input)} ${pasted}`
+    const left = textLeftByPaste(input)
+    const combined = `${left} ${pasted}`
     const entries = listedIn(combined)
     const leastCount = row.keepsNames() && hasUnquotedCommaInName(combined) ? 1 : 2
     if (entries.length < leastCount) return
     event.preventDefault()
     row.append(entries)
-    clear()
+    // Names in the pasted text mostly belong to its addresses.
+    const typedNames = namesWithoutAddress(left)
+    const names = namesWithoutAddress(`${left}, ${pasted}`).filter(name => typedNames.includes(name))
+    setText(names.join(', '))
+    showsSuggestions.value = false
   }
 
   const onFocus = () => {
