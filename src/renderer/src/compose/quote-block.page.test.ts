@@ -70,6 +70,8 @@ test.each([
   page.dir = dir
   page.innerHTML = buildReplyHtml({ htmlBody: `<p>${text}</p>` })
   expect(getComputedStyle(page.querySelector('p') as Element).direction).toBe(expected)
+  // Its labels are words of the UI, also below a Hebrew answer.
+  expect(getComputedStyle(page.querySelector('b') as Element).direction).toBe('ltr')
 })
 
 test('a long table of numbers is looked through once for the direction of its quote', () => {

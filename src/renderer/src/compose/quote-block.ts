@@ -7,7 +7,7 @@ import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
 import { sanitizeQuotedContent } from '#renderer/core/html/quoted-html.ts'
 import { REFERENCE_MESSAGE_CLASS } from '#renderer/core/html/scoped-styles.ts'
 import { findTextDirection } from '#renderer/core/html/text-direction.ts'
-import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { getDateTimeFormat, i18n, isRTL, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
 import { escapeHtml, isPlainTextContent, plainBodyToHtml } from '#shared/mail/plain-html.ts'
 import { OWN_QUOTE_ID } from '#shared/mail/quote-markers.ts'
@@ -103,7 +103,8 @@ const buildContainer = (header: string, body: string): string =>
   [
     `<div id="${OWN_QUOTE_ID}" style="${CONTAINER_STYLE}">`,
     buildPart('direction:ltr', ''),
-    `<div style="${SEPARATOR_STYLE}">${buildPart(HEADER_STYLE, header)}</div>`,
+    // Its labels are words of the UI, whatever the answer above is written in.
+    `<div style="${SEPARATOR_STYLE}" dir="${isRTL() ? 'rtl' : 'ltr'}">${buildPart(HEADER_STYLE, header)}</div>`,
     // As in the reader, the text decides on its direction, and not the answer above it.
     `<div class="${REFERENCE_MESSAGE_CLASS}" style="${BODY_STYLE}" dir="${findTextDirection(body)}">${body}</div>`,
     '</div>',

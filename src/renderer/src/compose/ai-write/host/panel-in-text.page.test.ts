@@ -114,6 +114,14 @@ test.for([
   },
 )
 
+test('beside a Hebrew text the panel stays in the direction of the UI', async () => {
+  const { api } = await openMessage('<p>שלום, Hello</p>')
+  api().openAiWrite('shortcut')
+  await expect.element(panel).toBeVisible()
+  const directions = [editor, panel].map(part => getComputedStyle(part.element()).direction)
+  expect(directions).toEqual(['rtl', 'ltr'])
+})
+
 test('in a narrow cell of a table the panel has room for the wish', async () => {
   const { api } = await openMessage('<table><tbody><tr><td>Hello</td><td>1</td></tr></tbody></table>')
   getSelection()?.collapse(editor.element().querySelector('td')?.firstChild ?? null, 5)
