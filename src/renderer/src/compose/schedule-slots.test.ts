@@ -75,13 +75,3 @@ test.each([
   const now = at('00:00')
   expect(slots.relativeLabel(new Date(now.getTime() + minutes * 60_000), now)).toBe(label)
 })
-
-test.each([
-  [0, 'сейчас'],
-  [8, 'через 8 минут'],
-  [10 * 1440, 'через 1 неделю'],
-])('in Russian, %s minutes ahead is "%s"', (minutes, label) => {
-  const now = new Date(2026, 2, 2, 12)
-  const target = new Date(now.getTime() + minutes * 60_000)
-  expect(slots.relativeLabel(target, now, 'ru-RU')).toBe(label)
-})

@@ -1,6 +1,5 @@
 // The times for which a message can be scheduled or snoozed, on the local wall clock.
 
-import { DEFAULT_LOCALE } from '#shared/locales/registry.ts'
 import { SCHEDULE_MAX_DAYS, SLOT_LEAD_MINUTES } from '#shared/mail/limits.ts'
 
 type SlotRules = Readonly<{ stepMin?: number; leadMin?: number; maxDays?: number }>
@@ -69,12 +68,17 @@ export class ScheduleSendSlots {
     return new Date(Math.min(notTooSoon, this.latest(now).getTime()))
   }
 
-  /** How far ahead the target lies. */
-  relativeLabel(target: Date, now: Date, locale: string = DEFAULT_LOCALE): string {
-    const [count, unit] = measureDistance(target, now)
-    if (locale === DEFAULT_LOCALE) return describeInEnglish(count, unit)
-    const isNamed = count === 0 || (unit === 'day' && count === 1)
-    return new Intl.RelativeTimeFormat(locale, { numeric: isNamed ? 'auto' : 'always' }).format(count, unit)
+  /** Always in English. */
+  relativeLabel(target: Date, now: Date): string {
+    if (target <= now) return 'now'
+    const minutes = Math.round((target.getTime() - now.getTime()) / MINUTE_MS)
+    if (minutes < 60) return `in ${countOf(minutes, 'minute')}`
+    const [hours, days] = [Math.round(minutes / 60), countCalendarDays(now, target)]
+    if (hours < 24 || days === 0) return `in about ${countOf(hours, 'hour')}`
+    if (days === 1) return 'tomorrow'
+    if (days < 7) return `in ${days} days`
+    if (days < 60) return `in about ${countOf(Math.round(days / 7), 'week')}`
+    return `in about ${countOf(Math.round(days / 30), 'month')}`
   }
 
   #steps(): readonly number[] {
@@ -99,24 +103,6 @@ export class ScheduleSendSlots {
 }
 
 export const scheduleSendSlots = new ScheduleSendSlots()
-
-type Distance = readonly [count: number, unit: 'second' | 'minute' | 'hour' | 'day' | 'week' | 'month']
-
-const measureDistance = (target: Date, now: Date): Distance => {
-  if (target <= now) return [0, 'second']
-  const minutes = Math.round((target.getTime() - now.getTime()) / MINUTE_MS)
-  if (minutes < 60) return [minutes, 'minute']
-  const [hours, days] = [Math.round(minutes / 60), countCalendarDays(now, target)]
-  if (hours < 24 || days === 0) return [hours, 'hour']
-  if (days < 7) return [days, 'day']
-  return days < 60 ? [Math.round(days / 7), 'week'] : [Math.round(days / 30), 'month']
-}
-
-const describeInEnglish = (...[count, unit]: Distance): string => {
-  if (unit === 'second') return 'now'
-  if (unit === 'day') return count === 1 ? 'tomorrow' : `in ${count} days`
-  return `in ${unit === 'minute' ? '' : 'about '}${countOf(count, unit)}`
-}
 
 const toPlainDate = (time: Date) =>
   new Temporal.PlainDate(time.getFullYear(), time.getMonth() + 1, time.getDate())
