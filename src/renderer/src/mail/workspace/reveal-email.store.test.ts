@@ -65,10 +65,15 @@ test('"Try again" repeats a request that has failed, though no row stands for it
   await expect.poll(() => store.detail?.id).toBe(emailId)
 })
 
-test('a notice of a message that was deleted meanwhile says so, and offers no second try', async () => {
+test.each([
+  ['deleted', false],
+  ['taken out of its IMAP folder', true],
+])('a notice of a message that was %s meanwhile says so, and offers no second try', async (_, isImap) => {
   const { store, main, workspace, gmail } = await openWorkspace()
   const { id: emailId } = gmail.deliver()
   gmail.remove(emailId)
+  if (isImap)
+    main.intercept('openEmail', () => ({ success: false, error: { message: 'Missing', code: 'not_found' } }))
   await workspace.openEmailFromAction({ emailId, accountId: gmail.accountId, folderId: 'INBOX' })
   expect(main.toastTexts()).toEqual(['This message was moved or deleted elsewhere.'])
   expect([store.selectedEmailId, store.detailLoading, store.detailError]).toEqual([null, false, null])
