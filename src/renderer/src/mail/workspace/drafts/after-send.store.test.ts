@@ -106,6 +106,15 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
     true,
   ],
   [
+    'the application quits, and asks twice for what is left to do',
+    30,
+    async ({ main }) => {
+      await main.wouldQuitLoseWords()
+      await main.wouldQuitLoseWords()
+    },
+    true,
+  ],
+  [
     'another send takes its place',
     30,
     async ({ compose, write, send }) => {

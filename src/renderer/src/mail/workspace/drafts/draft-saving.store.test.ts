@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { callMain } from '#renderer/core/bridge.ts'
 import { dismissToast, useAppToast } from '#renderer/core/toasts.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
@@ -110,7 +110,7 @@ test('a save that fails is tried again at the next change, and a last one from i
 })
 
 test('a quit stores also what only the notice of a failed save still holds', async () => {
-  const { main, workspace, compose, write, onServer } = await openComposing()
+  const { main, workspace, compose, write, untilQueueRests, onServer } = await openComposing()
   const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
   await compose('new')
   write('one')
@@ -118,9 +118,35 @@ test('a quit stores also what only the notice of a failed save still holds', asy
   await expect.poll(main.toastTexts).toEqual(['Your draft could not be saved.'])
   expect(await main.wouldQuitLoseWords()).toBe(true)
   stop()
-  expect(await main.wouldQuitLoseWords()).toBe(false)
-  await expect.poll(() => onServer('drafts')).toEqual(['one'])
-  expect(main.toastTexts()).toEqual([])
+  // The application asks before it quits and again while it does, also when the disk is slow.
+  const held = main.holdNext('upsertDraft')
+  void main.wouldQuitLoseWords()
+  await held.answered
+  const losesWords = main.wouldQuitLoseWords()
+  held.release()
+  expect(await losesWords).toBe(false)
+  await untilQueueRests()
+  expect([onServer('drafts'), main.toastTexts()]).toEqual([['one'], []])
+})
+
+test('a quit that asks twice notes a file that still uploads once', async () => {
+  const { main, workspace, compose, write, upload } = await openComposing()
+  const notes = new Set<string>()
+  vi.stubGlobal('localStorage', {
+    getItem: () => null,
+    setItem: (key: string) => notes.add(key),
+    removeItem: (key: string) => notes.delete(key),
+  })
+  await compose('new')
+  write('one')
+  await workspace.triggerSave()
+  const finish = upload(await uploadPlan())
+  void main.wouldQuitLoseWords()
+  const losesWords = main.wouldQuitLoseWords()
+  expect(notes.size).toBe(1)
+  finish()
+  expect(await losesWords).toBe(false)
+  await expect.poll(() => notes.size).toBe(0)
 })
 
 test('the status follows the queue, also when the server is faster than the answer to the save', async () => {

@@ -193,13 +193,15 @@ export const createDraftSaving = (context: Context) => {
   /** Of composers that leave now, or have left with files on their way. */
   const lastSaves = new Set<Promise<LastSave>>()
 
+  const followLastSave = (save: Promise<LastSave>): void => {
+    lastSaves.add(save)
+    void save.finally(() => lastSaves.delete(save))
+  }
+
   const startLastSaves = (): readonly Promise<LastSave>[] => {
     const open = findOpenDraft()
     const saves = [saveLastWords(open), ...(open ? [saveLastFiles(open)] : [])]
-    for (const save of saves) {
-      lastSaves.add(save)
-      void save.finally(() => lastSaves.delete(save))
-    }
+    for (const save of saves) followLastSave(save)
     return saves
   }
 
@@ -207,17 +209,18 @@ export const createDraftSaving = (context: Context) => {
   const heldByNotices = new Map<string, UnsavedDraft>()
   user.onSignOut(() => heldByNotices.clear())
 
-  const saveFromNotices = (): readonly Promise<LastSave>[] =>
-    useAppToast().toasts.value.flatMap(({ id }) => {
+  const saveFromNotices = (): void => {
+    for (const { id } of useAppToast().toasts.value) {
       const draft = heldByNotices.get(id)
-      return draft ? saveFromNotice(id, draft) : []
-    })
-  const saveFromNotice = async (noticeId: string, draft: UnsavedDraft): Promise<LastSave> => {
-    const isSaved = await saveAgain(draft)
-    if (isSaved) {
-      heldByNotices.delete(noticeId)
-      dismissToast(noticeId)
+      if (draft) followLastSave(saveFromNotice(id, draft))
     }
+  }
+  const saveFromNotice = async (noticeId: string, draft: UnsavedDraft): Promise<LastSave> => {
+    // A quit asks twice, and each time would make a draft.
+    heldByNotices.delete(noticeId)
+    const isSaved = await saveAgain(draft)
+    if (isSaved) dismissToast(noticeId)
+    else heldByNotices.set(noticeId, draft)
     return { isSaved, draft }
   }
 
@@ -226,8 +229,9 @@ export const createDraftSaving = (context: Context) => {
     const timeout = Promise.withResolvers<void>()
     const timer = setTimeout(timeout.resolve, MAX_QUIT_SAVE_MS)
     void startLastSaves()
+    saveFromNotices()
     let hasFailed = false
-    const saves = [...lastSaves, ...saveFromNotices()].map(async save => {
+    const saves = [...lastSaves].map(async save => {
       if (!(await save).isSaved) hasFailed = true
     })
     await Promise.race([Promise.all(saves), timeout.promise])

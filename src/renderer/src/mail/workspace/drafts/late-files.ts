@@ -73,6 +73,8 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
         hasDraft && roster.userId
           ? noteUnfinishedUpload(roster.userId, left.composer.snapshot().subject)
           : () => undefined
+      // A quit asks twice, and the next start tells of each note.
+      for (const earlier of waiting) if (earlier.composer === left.composer) earlier.forgetNote()
       const entry = { composer: left.composer, uploads, latest: left, forgetNote }
       waiting.add(entry)
       const files = await uploads

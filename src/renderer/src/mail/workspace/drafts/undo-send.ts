@@ -41,8 +41,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
       return
     }
     log.info(`[UndoSend] window_elapsed op_id:${send.opId}`)
-    endWindow()
-    void actions.archiveAnswered(send.answered)
+    void actions.archiveAnswered(endWindow()?.answered ?? null)
   }
 
   /** False when the message is on its way already. */
@@ -105,7 +104,11 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
       runClock(send)
     },
 
-    /** The application ends, and the message leaves with it. */
-    archivePendingAnswer: (): Promise<void> => actions.archiveAnswered(tracker.pending?.answered ?? null),
+    /** The application ends, and the message leaves with it. A quit can ask for this twice. */
+    archivePendingAnswer(): Promise<void> {
+      const { pending } = tracker
+      if (pending) tracker.pending = { ...pending, answered: null }
+      return actions.archiveAnswered(pending?.answered ?? null)
+    },
   }
 }
