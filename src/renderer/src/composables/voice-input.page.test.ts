@@ -147,8 +147,8 @@ test('a microphone that is unplugged ends the dictation with what was said until
     'processing',
     ['The dictation has stopped. Please try again.'],
   ])
-  say(WHOLE, FINISH)
-  expect(inserted).toEqual(['I can come'])
+  say(WHOLE, { type: 'error', message: 'Too late' })
+  expect([inserted, toasts()]).toEqual([['I can come'], ['The dictation has stopped. Please try again.']])
 })
 
 test('a refused microphone ends the dictation with a word about it, but never a later one', async () => {
@@ -169,6 +169,12 @@ test('a refused microphone ends the dictation with a word about it, but never a 
   grant = () => Promise.reject(new DOMException('no', 'NotFoundError'))
   voice.handleMicClick()
   await expect.poll(toasts).toEqual(['No working microphone was found.'])
+
+  grant = () => Promise.reject(refusal)
+  const elsewhere = effectScope()
+  onTestFinished(() => elsewhere.stop())
+  elsewhere.run(() => useVoiceInput({ insertText() {} }))?.handleMicClick()
+  await expect.poll(toasts).toEqual(['Vedovud may not use the microphone.'])
 })
 
 test('a microphone that is allowed only after the end is released at once', async () => {

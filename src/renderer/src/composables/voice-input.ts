@@ -25,6 +25,9 @@ const REFUSALS: ReadonlySet<string> = new Set(['NotAllowedError', 'PermissionDen
 
 const log = getLogger('VoiceInput')
 
+/** Stays until the next attempt, also when that is made in another field. */
+let failureToast = ''
+
 /** Ends with the component that uses it. */
 export const useVoiceInput = ({
   insertText,
@@ -39,8 +42,6 @@ export const useVoiceInput = ({
   /** The server has placed the text itself. */
   let hasInserted = false
   let finishTimer: ReturnType<typeof setTimeout> | undefined
-  /** Stays until the next attempt. */
-  let failureToast = ''
 
   const cleanup = (): void => {
     clearTimeout(finishTimer)
@@ -61,6 +62,7 @@ export const useVoiceInput = ({
   const showFailure = (
     logKey: 'aiWrite.voiceError' | 'aiWrite.micMissing' | 'aiWrite.micPermissionDenied',
   ): void => {
+    dismissToast(failureToast)
     failureToast = showToast({ tone: 'error', text: t(logKey), logKey })
   }
 
