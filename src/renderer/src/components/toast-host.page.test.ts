@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, ref } from 'vue'
+import { h, nextTick, ref } from 'vue'
 import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import AppDialog from './app-dialog.vue'
@@ -31,6 +31,17 @@ test('an action runs once and closes its toast, also when it fails', async () =>
   showToast({ text: 'Choose', duration: 0, hideClose: true, secondaryAction: action })
   await expect.element(page.getByRole('button', { name: 'Show' })).toBeVisible()
   expect(page.getByRole('button', { name: 'Dismiss' }).elements()).toEqual([])
+
+  // Its time ends just before the click, which must not pass for an undo.
+  const undoLate = vi.fn()
+  const toastId = showToast({ text: 'Sending', duration: 0, action: { label: 'Undo', onClick: undoLate } })
+  const lateButton = page.getByRole('button', { name: 'Undo' })
+  await expect.element(lateButton).toBeVisible()
+  const fading = lateButton.element() as HTMLElement
+  dismissToast(toastId)
+  await nextTick()
+  fading.click()
+  expect(undoLate).toHaveBeenCalledOnce()
 })
 
 test('what lies under a toast takes what is dragged there', async () => {
