@@ -1,4 +1,4 @@
-// How often an event repeats, in one line: "Every 2 weeks · Monday, Wednesday · 5 times".
+// How often an event repeats, in one line: "Every 2 weeks · Monday and Wednesday · 5 times".
 
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import {
