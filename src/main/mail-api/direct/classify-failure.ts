@@ -108,7 +108,9 @@ export const isLineFailure = (failure: unknown): boolean => {
 /** Whoever has answered could not prove to be the server: a hotel's network in its place, or an expired certificate. */
 export const isIdentityFailure = (failure: unknown): boolean => {
   const { code, cause } = recordOf(failure)
-  return cause === undefined ? code === 'ESOCKET' && !isLineFailure(failure) : isIdentityFailure(cause)
+  if (cause !== undefined) return isIdentityFailure(cause)
+  // Many such networks know no TLS at all.
+  return code === 'ETLS' || (code === 'ESOCKET' && !isLineFailure(failure))
 }
 
 export const rawCode = (failure: unknown): string | undefined => {

@@ -153,6 +153,12 @@ test.each<[Error, change: string, send?: string, imapSend?: string]>([
     'reject',
     'http5xx',
   ],
+  [
+    refused({ code: 'provider_rejected', cause: { code: 'ETLS', responseCode: 502 } }),
+    'reject',
+    'reject',
+    'http5xx',
+  ],
   [refused({ code: 'provider_unavailable', status: 1 }), 'provider', 'reject'],
   [refused({ code: 'closed' }), 'provider'],
   [refused({ code: 'mailbox_busy', retryable: false }), 'reject'],
