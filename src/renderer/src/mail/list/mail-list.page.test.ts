@@ -190,7 +190,14 @@ test('an empty list says why, and a failed one offers to try again', async () =>
   await expect.poll(status).toContain('No mail here')
   store.listSearchTerm = 'bridge'
   await expect.poll(status).toContain('Nothing matches')
-  useSearchStore().setScope(120)
+  // The count belongs to the last search of all mail that has found nothing, and this list is one folder.
+  const search = useSearchStore()
+  search.setScope(120)
+  search.setQuery('bridge')
+  search.setInstantResults([exampleEmail('elsewhere', '')])
+  await frames()
+  expect(status()).toContain('Mail that matches this view')
+  search.setInstantResults([])
   await expect.poll(status).toContain('120 messages on this device were searched.')
   store.listError = 'HTTP_500'
   await page.getByRole('button', { name: 'Try again' }).click()
