@@ -49,7 +49,7 @@ test('with the few colors of a high contrast, what is on looks unlike what is of
         ...names.map(name => ({ name, value: 'active' })),
       ],
     })
-  onTestFinished(() => prefer())
+  onTestFinished(async () => void (await prefer()))
   await prefer('forced-colors')
   const style = 'display: block; margin: 8px; inline-size: 40px; block-size: 20px'
   showComponent(() =>
