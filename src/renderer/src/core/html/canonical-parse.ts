@@ -37,9 +37,18 @@ export const parseCanonicalInert = (html: string): HTMLElement =>
 export const isTemplate = (element: Element): element is HTMLTemplateElement =>
   getLocalName(element) === 'template' && isHtmlElement(element)
 
+/** Only behind these start tags does a parse drop a newline. Most mail has none of them, and is spared the markers. */
+const NEWLINE_DROPPING_TAG = /<(?:pre|listing|textarea)[\s/>]/i
+
 const parseCanonicalRoot = <Root extends Node>(html: string, parse: (source: string) => Root): Root => {
   const source = html.replace(/\r\n?/g, '\n')
   if (!source.includes('\n')) return parse(source)
+  if (!NEWLINE_DROPPING_TAG.test(source)) {
+    const root = parse(source)
+    // A text of more than 64 KB comes in pieces.
+    Node.prototype.normalize.call(root)
+    return root
+  }
   const marker = drawNewlineMarker()
   const root = parse(source.replaceAll('\n', marker))
   restoreNewlines(root, marker)

@@ -17,6 +17,8 @@ describe('normalizeEditorHtml', () => {
       '<pre>\r\n\r\na</pre><p title="a\nb"><!--c\nd--></p>',
       '<pre>\n\na</pre><p title="a\nb"><!--c\nd--></p>',
     ],
+    ['<LISTING>\n\na</LISTING>', '<listing>\n\na</listing>'],
+    ['<textarea\n>\n\na</textarea>', '<textarea>\n\na</textarea>'],
     [
       '<p>a</p>\n <p>b</p> &nbsp;\n<p><b>c</b> <i>d</i></p>',
       '<p>a</p><p>b</p>&nbsp;<p><b>c</b> <i>d</i></p>',

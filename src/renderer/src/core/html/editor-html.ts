@@ -25,6 +25,8 @@ const OPENING_ATTRIBUTES = new Set(['popovertarget', 'commandfor'])
 const ELEMENTS_NAMED_BY_DOCUMENT = new Set(['img', 'form', 'embed', 'object'])
 const RUNNING_ADDRESS = /^(?:javascript:|vbscript:|data:text\/html(?:[:;,]|$))/i
 const QUOTED_REGIONS = ['blockquote', QUOTE_CONTAINER_SELECTOR, OWN_CONTAINER_SELECTOR].join(', ')
+/** HTML without any of these has no style sheet to scope, which spares it a parse. */
+const SHEET_OR_DOCUMENT = /<(?:style|!doctype|html|head|body)/i
 const MAX_ROUNDS = 5
 
 /** The result is a fixed point, so it serves as the baseline that tells whether a draft was edited. */
@@ -49,7 +51,10 @@ export const scrubEditorDom = (root: Node): void => {
 }
 
 const normalizeOnce = (html: string): string => {
-  const root = parseCanonicalInert(_extractAndScopeForeignStyles(replacePlaintext(html)))
+  const source = replacePlaintext(html)
+  const root = parseCanonicalInert(
+    SHEET_OR_DOCUMENT.test(source) ? _extractAndScopeForeignStyles(source) : source,
+  )
   scrubEditorDom(root)
   collapseBlockGapWhitespace(root)
   markQuotedRegionsUncheckable(root)
