@@ -103,6 +103,14 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     },
   )
 
+  // An answer closes the message. The place stays with its line, also when that never had the focus.
+  watch(
+    () => findOpenLine(drawnLines.value)?.key,
+    (key, before) => {
+      if (!key && before && !list.props.selectedEmailId) keyboardRowId.value ??= before
+    },
+  )
+
   const focusWhenDrawn = async (key: string): Promise<void> => {
     await nextTick()
     for (let attempt = 0; attempt < FOCUS_ATTEMPTS; attempt++) {

@@ -206,6 +206,16 @@ test('a clicked line keeps the focus when an answer lifts its conversation to th
   expect(document.activeElement).toBe(line('row:t4'))
 })
 
+test('after an answer the keys go on from the message that was open, also when it was read outside the list', async () => {
+  const { api, store, line, settle } = await showExampleList(createFolder(5))
+  store.markSelected(exampleEmail('m3', dateOf(3), { threadId: 't3' }))
+  await settle()
+  store.clearSelection()
+  await settle()
+  api.takeFocus()
+  await expect.element(line('row:t3')).toHaveFocus()
+})
+
 test('settled scrolling reconciles the dates on screen once, and nothing in all accounts or out of sight', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
