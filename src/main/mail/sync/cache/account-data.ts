@@ -10,7 +10,14 @@ const hasFolderTree = ({ folders }: Readonly<{ folders?: unknown }>): boolean =>
   return Array.isArray(primary) || Array.isArray(more)
 }
 
-export const accountData = ({ storage, leases, bodies, recentDeletions, listRuntime }: CacheContext) => ({
+export const accountData = ({
+  storage,
+  leases,
+  bodies,
+  recentDeletions,
+  listRuntime,
+  unfinishedRemovals,
+}: CacheContext) => ({
   ...leases,
 
   setAccountsMetaWithPersist: (accounts: readonly Account[]): Promise<void> => storage.setAccounts(accounts),
@@ -28,9 +35,14 @@ export const accountData = ({ storage, leases, bodies, recentDeletions, listRunt
     bodies.clear()
     for (const key of listRuntime.keys())
       if (key.startsWith(toListKey(accountId, ''))) listRuntime.delete(key)
-    // All reads would wait for seconds behind a large mailbox. What the user adds again meanwhile stays.
-    while (leases.isAccountRemoved(accountId) && (await storage.deletePieceOfAccount(accountId)));
-    if (leases.isAccountRemoved(accountId)) await storage.deleteAccount(accountId)
+    unfinishedRemovals.add(accountId)
+    try {
+      // All reads would wait for seconds behind a large mailbox. What the user adds again meanwhile stays.
+      while (leases.isAccountRemoved(accountId) && (await storage.deletePieceOfAccount(accountId)));
+      if (leases.isAccountRemoved(accountId)) await storage.deleteAccount(accountId)
+    } finally {
+      unfinishedRemovals.delete(accountId)
+    }
   },
 
   async getStats() {
@@ -50,8 +62,14 @@ export const accountData = ({ storage, leases, bodies, recentDeletions, listRunt
     }
   },
 
-  /** Empties the memory. The database keeps its mail, and removed accounts stay removed. */
+  /** Before the database closes. It keeps its mail, and removed accounts stay removed. */
   clear(): void {
+    // The database closes behind this, but before any further piece.
+    for (const accountId of unfinishedRemovals)
+      if (leases.isAccountRemoved(accountId))
+        storage
+          .deleteAccount(accountId)
+          .catch(error => getLogger('main').warn(`[EmailCache] removal cut short reason:${messageOf(error)}`))
     bodies.clear()
     recentDeletions.clear()
     listRuntime.clear()

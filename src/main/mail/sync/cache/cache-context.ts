@@ -20,6 +20,8 @@ export const createCacheContext = ({ storage, now = Date.now }: CacheCollaborato
   recentDeletions: createRecentDeletions(now),
   /** By `toListKey`. */
   listRuntime: new Map<string, ListRuntime>(),
+  /** Accounts whose mail is being deleted. */
+  unfinishedRemovals: new Set<string>(),
 })
 
 export type CacheContext = Readonly<ReturnType<typeof createCacheContext>>

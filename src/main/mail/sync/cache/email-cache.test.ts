@@ -141,6 +141,22 @@ test('the last hundred bodies are answered from memory, until an account is remo
   expect(cache.isAccountRemoved(ANN)).toBe(true)
 })
 
+test('a mailbox that is being removed as the application ends leaves nothing behind', async () => {
+  const { storage, cache, storedIds } = await openCache()
+  await storage.setAccount({ id: ANN })
+  await storage.setEmails(
+    Array.from({ length: 2000 }, (_, n) => ({ email: message(`m${n}`), folders: ['INBOX'] })),
+  )
+  const removal = cache.removeAccountData(ANN)
+  expect((await storedIds()).length).toBeGreaterThan(0)
+  cache.clear()
+  await storage.close()
+  await Promise.allSettled([removal])
+
+  await storage.open('user')
+  expect([await storedIds(), await storage.getAccounts()]).toEqual([[], []])
+})
+
 test('loading more waits twice as long after each failure, a minute at most', async () => {
   const { clock, cache } = await openCache()
   expect(cache.shouldSkipLoadMore(ANN, 'INBOX')).toBe(false)
