@@ -110,7 +110,7 @@ test.each([
   row.value = { category: WORK, canFix: true }
   await nextTick()
   await button('Try again').click()
-  await expect.element(field).toHaveValue(code === 'fix_no_change' ? '' : 'Fold it')
+  await expect.element(field).toHaveValue('')
 })
 
 test('a pen waits until its row is saved, and hears nothing once the row has gone', async () => {

@@ -76,9 +76,9 @@ test('with the keyboard alone an item is corrected, once, and the focus returns'
 })
 
 test.each([
-  ['fix_no_change', 'That is what it says already. Write what should be different.', ''],
-  ['http_500', 'This could not be corrected. Try again later.', 'Builds boats'],
-])('a correction refused with %j is kept if it can help', async (code, explanation, words) => {
+  ['fix_no_change', 'That is what it says already. Write what should be different.'],
+  ['http_500', 'This could not be corrected. Try again later.'],
+])('after a correction refused with %j the next one starts empty', async (code, explanation) => {
   showRow([code])
   await button('Correct').click()
   await field.fill('Builds boats')
@@ -86,7 +86,7 @@ test.each([
   await expect.element(page.getByRole('alert')).toHaveTextContent(explanation)
   await expect.element(button('Try again')).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  await expect.element(field).toHaveValue(words)
+  await expect.element(field).toHaveValue('')
 })
 
 test('an item is forgotten after a question, and after a refusal without another', async () => {
