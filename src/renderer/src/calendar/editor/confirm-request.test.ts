@@ -142,6 +142,12 @@ test('guests come and go one by one, and only a CalDAV server gets the whole lis
   expect(intentOf(changeGuests, { source: 'caldav' })).toEqual({ attendees: [ann, 'cy@example.com', dee] })
 })
 
+test('a guest who was added twice is invited once', () => {
+  const attendees = 'Zoe <Zoe@Example.com>, ben@example.com, zoe@example.com, Room 5, ben@example.com'
+  const { build } = proposal({ action: 'create', attendees })
+  expect(build().attendees).toEqual(['zoe@example.com', 'ben@example.com', 'Room 5'])
+})
+
 const proposal = (values: Readonly<Record<string, string>>, isForm = false) => {
   const text = Object.entries({ 'event-id': 'e1', ...values })
     .map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)

@@ -5,9 +5,15 @@ import type { AttendeeInput } from '#shared/types/calendar-event.ts'
 export const normalizeAttendeeEmail = (attendee: AttendeeInput): string =>
   bareAddressOf(typeof attendee === 'string' ? attendee : attendee.email)
 
-/** The entries of the field for guests, also names that still lack an address. No entry holds a comma. */
-export const splitGuests = (attendees: string): readonly string[] =>
-  attendees
+/**
+ * The entries of the field for guests, also names that still lack an address. No entry holds a comma. Whoever was added
+ * twice is one guest: the calendar would invite both.
+ */
+export const splitGuests = (attendees: string): readonly string[] => {
+  const entries = attendees
     .split(',')
     .map(entry => entry.trim())
     .filter(Boolean)
+  const keys = entries.map(entry => normalizeAttendeeEmail(entry) || entry)
+  return entries.filter((_, index) => keys.indexOf(keys[index] ?? '') === index)
+}
