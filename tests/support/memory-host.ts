@@ -1,6 +1,11 @@
 import type { PageHost } from '#shared/bridge/page-host.ts'
 
-type MemoryHost = Readonly<{ host: PageHost; push: (channel: string, payload: unknown) => void }>
+type MemoryHost = Readonly<{
+  host: PageHost
+  push: (channel: string, payload: unknown) => void
+  /** Whether the window, asked to store what is being typed, had to say that words would be lost. */
+  wouldQuitLoseWords: () => Promise<boolean>
+}>
 
 /** Joins a page's bridge to the main process within one process. Values cross as copies, as they do between two. */
 export const createMemoryHost = (
@@ -9,15 +14,24 @@ export const createMemoryHost = (
   send: PageHost['send'] = () => {},
 ): MemoryHost => {
   let receive: (channel: string, payload: unknown) => void = () => {}
+  let hearBeforeQuit = (_losesWords: boolean): void => undefined
   return {
     host: {
       startValues,
       call: async (channel, args) => structuredClone(await call(channel, structuredClone(args))),
-      send: (channel, args) => send(channel, structuredClone(args)),
+      send(channel, args) {
+        if (channel === 'appQuitDraftFlushDone') hearBeforeQuit(args[1] === true)
+        send(channel, structuredClone(args))
+      },
       listen(listener) {
         receive = listener
       },
     },
     push: (channel, payload) => receive(channel, structuredClone(payload)),
+    wouldQuitLoseWords: () =>
+      new Promise(resolve => {
+        hearBeforeQuit = resolve
+        receive('appQuitDraftFlushRequest', { requestId: 'quit' })
+      }),
   }
 }

@@ -34,7 +34,7 @@ type Push = <Namespace extends keyof BridgeTables, Name extends EventName<Bridge
 export const openPageBridge = (
   mainProcess: MainProcess,
   startValues: Partial<StartValues> = {},
-): { push: Push } => {
+): { push: Push } & Pick<ReturnType<typeof createMemoryHost>, 'wouldQuitLoseWords'> => {
   const answers = new Map<string, (...args: never[]) => unknown>()
   const readyValues: Record<string, Record<string, unknown>> = {}
   for (const [namespace, operations] of Object.entries(mainProcess)) {
@@ -45,7 +45,7 @@ export const openPageBridge = (
       else answers.set(channelOf(namespace, name), answer)
     }
   }
-  const { host, push } = createMemoryHost(
+  const { host, push, wouldQuitLoseWords } = createMemoryHost(
     async (channel, args) => {
       const answer = answers.get(channel)
       if (!answer) throw new Error(`This test does not answer ${channel}`)
@@ -54,5 +54,5 @@ export const openPageBridge = (
     { platform: 'linux', hasSystemFrame: true, readyValues, ...startValues },
   )
   Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: createPageApi(host), configurable: true })
-  return { push: (namespace, name, payload) => push(channelOf(namespace, name), payload) }
+  return { push: (namespace, name, payload) => push(channelOf(namespace, name), payload), wouldQuitLoseWords }
 }

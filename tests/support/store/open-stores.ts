@@ -74,8 +74,7 @@ export const openStores = ({
   const calls: Readonly<{ channel: string; args: readonly unknown[] }>[] = []
   const interceptors = new Map<string, Interceptor>()
   let runningHandlers = 0
-  let hearBeforeQuit = (_losesWords: boolean): void => undefined
-  const answerCall = async (channel: string, args: readonly unknown[]): Promise<unknown> => {
+  const { host, push, wouldQuitLoseWords } = createMemoryHost(async (channel, args) => {
     calls.push({ channel, args })
     const answer = async () => {
       const handler = handlers.get(channel)
@@ -89,9 +88,6 @@ export const openStores = ({
     }
     const interceptor = interceptors.get(channel)
     return interceptor ? interceptor(answer, ...args) : answer()
-  }
-  const { host, push } = createMemoryHost(answerCall, {}, (channel, [, losesWords]) => {
-    if (channel === 'appQuitDraftFlushDone') hearBeforeQuit(losesWords === true)
   })
   pushListeners.add((name, payload) => push(channelOf('mail', name), payload))
 
@@ -156,12 +152,7 @@ export const openStores = ({
     /** Nothing that the window has asked for is still being done. An answer that is held counts as done. */
     isIdle: () => runningHandlers === 0,
 
-    /** Whether the window, asked to store what is being typed, had to say that words would be lost. */
-    wouldQuitLoseWords: () =>
-      new Promise<boolean>(resolve => {
-        hearBeforeQuit = resolve
-        push('appQuitDraftFlushRequest', { requestId: 'quit' })
-      }),
+    wouldQuitLoseWords,
 
     pushInboxAction: (action: InboxAction) => push(channelOf('inbox', 'onAction'), action),
 

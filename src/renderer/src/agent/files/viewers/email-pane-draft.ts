@@ -92,23 +92,26 @@ export const useAnswerDraft = (
     return saving
   }
 
-  /** Reads the composer before it waits, because that may go. A save that runs may lack the last words. */
-  const saveLastWords = async (maxWaitMs?: number): Promise<void> => {
+  /**
+   * Reads the composer before it waits, because that may go. A save that runs may lack the last words. False when words
+   * would be lost.
+   */
+  const saveLastWords = async (maxWaitMs?: number): Promise<boolean> => {
     const shown = composer.value
-    if (!shown || hasEnded || !isSameUser()) return
+    if (!shown || hasEnded || !isSameUser()) return true
     shown.flushPendingForClose()
     const snapshot = shown.snapshot()
     const isWanted = (isDirty || running.value !== null) && !isUnedited(snapshot)
     if (isSending.value || shown.isSendUnderReview) {
       if (isSending.value && (await shown.untilSendEnds())) {
         hasEnded = true
-        return
+        return true
       }
       // The composer that would have said so is gone.
       reportFailure('mail.toast.sendFailed', snapshot.subject)
     }
     await Promise.race([running.value, ...(maxWaitMs ? [promiseTimeout(maxWaitMs)] : [])])
-    if (isWanted && !running.value && isSameUser()) await save(snapshot)
+    return !isWanted || running.value !== null || !isSameUser() || save(snapshot)
   }
 
   const saveLateFiles = async (left: Composer, uploads: Promise<readonly unknown[]>): Promise<void> => {
@@ -120,7 +123,7 @@ export const useAnswerDraft = (
   onBeforeUnmount(() => {
     const left = composer.value
     const uploads = hasEnded ? null : left?.untilUploadsEnd()
-    const saving = saveLastWords()
+    const saving: Promise<unknown> = saveLastWords()
     void openDrafts.finishBeforeQuit(
       left && uploads ? saving.then(() => saveLateFiles(left, uploads)) : saving,
     )

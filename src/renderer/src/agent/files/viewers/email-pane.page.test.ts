@@ -47,7 +47,7 @@ const openDialog = async (signature?: string) => {
     save?: () => Promise<unknown>
   } = {}
   const takenBack: string[] = []
-  openPageBridge({
+  const { wouldQuitLoseWords } = openPageBridge({
     mail: {
       listAccounts: () => ({ success: true, data: [GMAIL] }),
       listSignatures: () => ({
@@ -92,7 +92,7 @@ const openDialog = async (signature?: string) => {
       _emailEnvelope: { ...envelope, message_id: id, thread_id: '', subject },
     })
   }
-  return { modal, open, saves, sent, takenBack, reads, answers }
+  return { modal, open, saves, sent, takenBack, reads, answers, wouldQuitLoseWords }
 }
 
 const dialog = page.getByRole('dialog')
@@ -202,14 +202,15 @@ test('an answer can be taken back while it is held', async () => {
   expect(useAppToast().toasts.value[0]?.text).toMatch(/^Not sent/)
 })
 
-test('a draft that cannot be saved keeps its composer open', async () => {
-  const { open, answers, saves } = await openDialog()
+test('a draft that cannot be saved keeps its composer open, and a quit hears of it', async () => {
+  const { open, answers, saves, wouldQuitLoseWords } = await openDialog()
   answers.save = () => Promise.reject(new Error('disk full'))
   open('m1')
   await answer('Yes')
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => saves.length).toBe(1)
   await expect.element(editor).toBeVisible()
+  expect(await wouldQuitLoseWords()).toBe(true)
   delete answers.save
   await userEvent.keyboard('{Escape}')
   await expect.element(editor).not.toBeInTheDocument()
