@@ -1,7 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref } from 'vue'
-import { dismissToast, showToast } from '#renderer/core/toasts.ts'
+import { dismissToast, showToast, useAppToast } from '#renderer/core/toasts.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import AppDialog from './app-dialog.vue'
 import ToastHost from './toast-host.vue'
@@ -133,6 +133,23 @@ test('whoever goes on beside a toast is not led back when it ends', async () => 
   dismissToast(toastId)
   await expect.element(page.getByText('Archived')).not.toBeInTheDocument()
   expect(document.activeElement).toBe(document.body)
+})
+
+test('a toast stays while it has the focus, also when others come', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  showComponent({ render: () => [h('button', 'Archive'), h(ToastHost)] })
+  ;(page.getByRole('button', { name: 'Archive' }).element() as HTMLElement).focus()
+  showToast({ text: 'Archived', action: { label: 'Undo', onClick() {} } })
+  await nextTick()
+  await userEvent.keyboard('{F6}')
+  for (const text of ['1', '2', '3', '4']) showToast({ text })
+  vi.advanceTimersByTime(9000)
+  const { toasts } = useAppToast()
+  expect(toasts.value.map(({ text }) => text)).toEqual(['Archived'])
+  await userEvent.keyboard('{F6}')
+  vi.advanceTimersByTime(4000)
+  expect(toasts.value).toEqual([])
 })
 
 test('F6 leads to the newest toast and back', async () => {

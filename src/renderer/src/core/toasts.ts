@@ -63,7 +63,7 @@ export const showToast = ({ logKey, hideClose, ...spec }: ToastSpec): string => 
     hideClose: hideClose && spec.secondaryAction !== undefined,
   }
   log.info(`[Toast] show id:${toast.id} tone:${tone} key:${logKey ?? '-'} duration:${toast.duration}`)
-  const pushedOut = selectToPushOut(shown.value.filter(({ mustStay }) => !mustStay))
+  const pushedOut = selectToPushOut(shown.value.filter(({ id, mustStay }) => !mustStay && !hasFocus(id)))
   for (const { id } of pushedOut) stopTimer(id)
   shown.value = [toast, ...shown.value.filter(other => !pushedOut.includes(other))]
   startTimer(toast)
@@ -116,9 +116,19 @@ export const useAppToast = (): ToastService => ({
   dismissAll: dismissAllToasts,
 })
 
-const startTimer = ({ id, duration }: AppToast): void => {
+/** Whoever has led the keyboard to a toast is about to use it. The next key must not go to what lies behind. */
+const hasFocus = (id: string): boolean =>
+  globalThis.document?.getElementById(id)?.contains(document.activeElement) ?? false
+
+const startTimer = (toast: AppToast): void => {
+  const { id, duration } = toast
   stopTimer(id)
-  if (duration > 0) timers.set(id, setTimeout(dismissToast, duration, id))
+  if (duration > 0) timers.set(id, setTimeout(endToast, duration, toast))
+}
+
+export const endToast = (toast: AppToast): void => {
+  if (hasFocus(toast.id)) startTimer(toast)
+  else dismissToast(toast.id)
 }
 
 const stopTimer = (id: string): void => {
