@@ -1,7 +1,7 @@
 // A picture of this device shows in the text at once, from its own bytes, and uploads meanwhile.
 
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
-import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import { AI_WRITE_GENERATED_SELECTOR, isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { captureRangeIn, restoreSelection } from '../editor/links.ts'
@@ -48,11 +48,16 @@ const insertWhereUserWrote = (
 ): void => {
   const field = document.activeElement as HTMLElement
   const selected = captureRangeIn(field)
-  const range = actions.lastBodyRange()
+  // The browser would rather put the picture into a proposed answer, which takes it along when it is discarded.
+  const answer = body.querySelector(`${AI_WRITE_GENERATED_SELECTOR}:not([contenteditable])`)
+  answer?.setAttribute('contenteditable', 'false')
+  const last = actions.lastBodyRange()
+  const range = last && !answer?.contains(last.startContainer) ? last : null
   range?.collapse()
   restoreSelection(body, range)
   if (!range) actions.parkCaretBeforeSignature()
   insertHtmlAtCaret(body, html)
+  answer?.removeAttribute('contenteditable')
   actions.rememberBodyRange()
   restoreSelection(field, selected)
 }

@@ -23,6 +23,7 @@ const openMessage = async (prefillBody: string) => {
       },
       cancel: () => ({ success: true, data: true }),
     },
+    mail: { uploadInlineImage: () => new Promise(() => {}) },
   })
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
   showComponent(() =>
@@ -111,6 +112,34 @@ test.for([
     // How many steps the typing takes depends on its pace; before the first there is nothing.
     await userEvent.keyboard('{Control>}zzzzz{/Control}')
     expect(api().snapshot().body).toBe(before)
+  },
+)
+
+test.for(['empty line', 'answer', 'recipients'])(
+  'a photo that is attached while an answer waits stays when that is discarded: the caret was in the %s',
+  async place => {
+    const { api, answer } = await openMessage('<div><br></div><p>Hello</p>')
+    const putCaret = async (element: Element | null) => {
+      const isNoticed = new Promise(resolve =>
+        document.addEventListener('selectionchange', resolve, { once: true }),
+      )
+      getSelection()?.collapse(element, 0)
+      await isNoticed
+    }
+    if (place === 'empty line') await putCaret(editor.element().firstElementChild)
+    api().openAiWrite('shortcut')
+    await expect.element(prompt).toHaveFocus()
+    await answer('Say', '<p>Friday</p>')
+    if (place === 'answer') await putCaret(editor.element().querySelector('[id^=ai-generated] p'))
+    await userEvent.click(prompt)
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['x'], 'photo.png', { type: 'image/png' }))
+    editor.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+    await expect.poll(() => editor.element().querySelector('img')).not.toBeNull()
+    await panel.getByRole('button', { name: 'Discard' }).click()
+    await expect.element(editor).not.toHaveTextContent('Friday')
+    expect(editor.element().querySelector('img')).not.toBeNull()
+    expect(api().snapshot().attachments).toHaveLength(1)
   },
 )
 
