@@ -121,6 +121,7 @@ const toColonForm = (text: string): string =>
   withLatinDigits(text.toLowerCase())
     .replace(/([ap])\.\s?m(?![a-z])/, '$1m')
     .replace(/(\d)\s?[時时点點시]\s?[半반]/, '$1:30')
+    .replace(/(\d)\s?[時时点點시]\s?(\d)\s?[分분]/, '$1:0$2')
     .replace(/(?<!\d)(\d{1,2})\s?(?:[.h時时点點시]|uhr)?\s?(\d\d)(?!\d)/, '$1:$2')
 
 export const formatDay = (clockTime: string, locale: string): string =>
