@@ -39,6 +39,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     if (!lines.some(({ key }) => key === keyboardRowId.value)) {
       const line = (keyboardRowId.value === null && findOpenLine(lines)) || lines[0]
       keyboardRowId.value = line?.key ?? keyboardRowId.value
+      isPlaceChosen = false
     }
     if (!takesFocus) return
     await nextTick()

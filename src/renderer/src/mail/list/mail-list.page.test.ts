@@ -49,7 +49,7 @@ test('the keyboard alone opens a conversation, walks its messages and closes it'
 })
 
 test('an action by key means the line to which the arrows have led, also the next one when that has left', async () => {
-  const { api, events, store, line, settle } = await showConversations()
+  const { api, events, store, line, settle, scrollTo } = await showConversations()
   const folders = { primary: [exampleFolder('INBOX')], more: [] }
   store.accounts = store.accounts.map(account => ({ ...account, folders }))
   await userEvent.tab()
@@ -77,6 +77,13 @@ test('an action by key means the line to which the arrows have led, also the nex
   await userEvent.keyboard('{ArrowDown}')
   expect(api.findChosenEmail()?.id).toBe('a2')
   await userEvent.keyboard('{ArrowUp}{ArrowUp}')
+  expect(api.findChosenEmail()).toBeNull()
+
+  // Scrolling takes the focus along, to a line that nobody has chosen.
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  expect(api.findChosenEmail()?.id).toBe('a2')
+  await scrollTo(400)
+  expect(document.activeElement).not.toBe(line('member:a2'))
   expect(api.findChosenEmail()).toBeNull()
 })
 
