@@ -95,6 +95,8 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     async emailId => {
       isPlaceChosen = false
       if (!emailId || findPlace()?.entry.id === emailId) return
+      // The first save selects the draft that is being written. Where no line shows it, the place stays.
+      if (emailId === list.store.composerActiveEmailId && !findOpenLine(layout.value.lines)) return
       keyboardRowId.value = null
       const focused = document.activeElement
       await nextTick()

@@ -212,6 +212,12 @@ test('after an answer the keys go on from the message that was open, also when i
   await settle()
   store.clearSelection()
   await settle()
+  // The first save selects the draft, which no line may show.
+  store.composerActiveEmailId = 'draft'
+  store.markSelectedById('draft', null)
+  await settle()
+  store.clearSelection()
+  await settle()
   api.takeFocus()
   await expect.element(line('row:t3')).toHaveFocus()
 })
