@@ -1,6 +1,10 @@
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { normalizeEditorHtml, parseCanonicalHtml, parseCanonicalTemplate } from './editor-html.ts'
-import { materializeLooseNewlines, materializeStyledPreNewlines } from './html-newlines.ts'
+import {
+  collapseBlockGapWhitespace,
+  materializeLooseNewlines,
+  materializeStyledPreNewlines,
+} from './html-newlines.ts'
 import { sanitizeQuotedContent } from './quoted-html.ts'
 import { _scopeStyles, FOREIGN_STYLE_SCOPE_CLASS, REFERENCE_MESSAGE_CLASS } from './scoped-styles.ts'
 
@@ -157,4 +161,15 @@ describe('newlines', () => {
       newlines: 2,
     })
   })
+})
+
+it('clears the gaps of a long thread of nested quotes without a look at all quotes for each', () => {
+  const lines = '<p style="margin: 0"><span>A line of the answer</span></p>\n'.repeat(4)
+  const html = `<blockquote style="margin: 0">${lines}`.repeat(450)
+  const start = performance.now()
+  const thread = parseCanonicalHtml(html, document)
+  const parsed = performance.now()
+  collapseBlockGapWhitespace(thread)
+  expect(performance.now() - parsed).toBeLessThan(5 * (parsed - start))
+  expect(thread.innerHTML).not.toContain('\n')
 })

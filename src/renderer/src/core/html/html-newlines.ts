@@ -1,7 +1,14 @@
 // Newlines in HTML text: those that a sender meant as line breaks become `br`, those between blocks go.
 
 import { parseCanonicalDocument } from './canonical-parse.ts'
-import { getDocumentPart, getInlineStyle, getLocalName, listAncestors, listTextNodes } from './dom-access.ts'
+import {
+  getDocumentPart,
+  getInlineStyle,
+  getLocalName,
+  getParentElement,
+  listAncestors,
+  listTextNodes,
+} from './dom-access.ts'
 
 export type MaterializedNewlines = Readonly<{ html: string; nodes: number; newlines: number }>
 
@@ -22,9 +29,10 @@ const COLLAPSIBLE_WHITESPACE = /[ \t\n\r\f]/g
 const GAP = /^[ \t\n\r\f\u00a0]+$/
 
 export const convertLooseNewlinesToBr = (root: Node): void => {
+  const isPreformatted = createPreformattedTest(root)
   for (const node of listTextNodes(root)) {
     const text = node.data
-    if (!text.includes('\n') || text.trim() === '' || isPreformatted(node, root)) continue
+    if (!text.includes('\n') || text.trim() === '' || isPreformatted(node)) continue
     if (listAncestors(node, root).some(ancestor => CODE_ELEMENTS.has(getLocalName(ancestor)))) continue
     // Beside a line boundary a newline only lays out the source.
     const start = isLineBoundary(node.previousSibling) ? text.length - text.trimStart().length : 0
@@ -55,9 +63,8 @@ const runsOn = (root: Node, plainText: string): boolean => {
   // Without indentation and empty lines, as the words beside a break are compared.
   const lines = plainText.split('\n').map(line => line.trim())
   const plain = lines.filter(Boolean).join('\n')
-  const broken = listTextNodes(root).filter(
-    node => node.data.trim().includes('\n') && !isPreformatted(node, root),
-  )
+  const isPreformatted = createPreformattedTest(root)
+  const broken = listTextNodes(root).filter(node => node.data.trim().includes('\n') && !isPreformatted(node))
   // A few tell it, and each search may read the whole text.
   return broken.slice(0, 20).some(node => {
     const [first = '', second = ''] = node.data.trim().split(/\s*\n\s*/, 2)
@@ -67,8 +74,9 @@ const runsOn = (root: Node, plainText: string): boolean => {
 }
 
 const joinSourceLines = (root: Node): void => {
+  const isPreformatted = createPreformattedTest(root)
   for (const node of listTextNodes(root)) {
-    if (!node.data.includes('\n') || isPreformatted(node, root)) continue
+    if (!node.data.includes('\n') || isPreformatted(node)) continue
     const text = node.data.replace(/[ \t\n]+/g, gap => (gap.includes('\n') ? ' ' : gap))
     // An editing command would make a lasting blank of it.
     const isFirst = !node.previousSibling && isLineBoundary(node.parentNode)
@@ -102,11 +110,12 @@ export const materializeStyledPreNewlines = (html: string): MaterializedNewlines
 
 /** The editor would show such white space as empty lines. No-break spaces stay. */
 export const collapseBlockGapWhitespace = (root: Node): void => {
+  const isPreformatted = createPreformattedTest(root)
   const gaps = listTextNodes(root).filter(
     node =>
       GAP.test(node.data) &&
       (isLineBoundary(node.previousSibling) || isLineBoundary(node.nextSibling)) &&
-      !isPreformatted(node, root),
+      !isPreformatted(node),
   )
   for (const gap of gaps) {
     gap.data = gap.data.replace(COLLAPSIBLE_WHITESPACE, '')
@@ -117,10 +126,23 @@ export const collapseBlockGapWhitespace = (root: Node): void => {
 const isLineBoundary = (node: Node | null): boolean =>
   node instanceof Element && LINE_BOUNDARIES.has(getLocalName(node))
 
-const isPreformatted = (node: Node, root: Node): boolean =>
-  listAncestors(node, root).some(
-    ancestor => getLocalName(ancestor) === 'pre' || ownNewlineHandling(ancestor) === 'keep',
-  )
+/**
+ * For the texts of a tree whose elements keep their styles meanwhile. It reads each style once: in a long thread of nested
+ * quotes every text lies in hundreds of elements.
+ */
+const createPreformattedTest = (root: Node) => {
+  const known = new Map<Element, boolean>()
+  const isPreformatted = (node: Node): boolean => {
+    const parent = getParentElement(node)
+    if (!parent || parent === root) return false
+    const isKept =
+      known.get(parent) ??
+      (getLocalName(parent) === 'pre' || ownNewlineHandling(parent) === 'keep' || isPreformatted(parent))
+    known.set(parent, isKept)
+    return isKept
+  }
+  return isPreformatted
+}
 
 const isPreservedByStyle = (node: Node, root: Node): boolean => {
   const ancestors = listAncestors(node, root)
