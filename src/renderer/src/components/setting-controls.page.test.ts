@@ -55,17 +55,19 @@ test('with the few colors of a high contrast, what is on looks unlike what is of
   showComponent(() =>
     [true, false].flatMap(isOn => [
       h('input', { type: 'checkbox', class: 'checkbox', checked: isOn, style }),
+      h('input', { type: 'checkbox', class: 'checkbox', checked: isOn, disabled: true, style }),
       h('input', { type: 'radio', class: 'radio', checked: isOn, style }),
       h(SettingToggle, { modelValue: isOn, label: 'Switch', style }),
       h('button', { type: 'button', 'aria-pressed': isOn, style }),
       h('div', { class: 'menu-item', 'aria-selected': isOn, style }),
+      h('button', { type: 'button', role: 'tab', 'aria-selected': isOn, style }),
     ]),
   )
   const controls = [...document.querySelectorAll<HTMLElement>('[style*="margin: 8px"]')]
   const looks: string[] = []
   for (const control of controls) looks.push(await page.screenshot({ element: control, save: false }))
-  const isAlike = looks.slice(0, 5).map((look, index) => look === looks[index + 5])
-  expect(isAlike).toEqual([false, false, false, false, false])
+  const [on, off] = [looks.slice(0, 7), looks.slice(7)]
+  expect(on.map((look, index) => look === off[index])).toEqual(Array(7).fill(false))
 })
 
 test('a pill keeps showing what is stored', async () => {
