@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { localeToCjkPref } from '#renderer/core/i18n/cjk-fonts.ts'
 import {
   CJK_GROUP_LOCALE,
@@ -48,6 +49,17 @@ test('a body gets the default font once', () => {
     expect(wrapBodyFontFamily(body)).toBe(body)
   for (const body of ['Hi', '<div style="font-family:Aptos">Hi</div>', wrapped + wrapped, `${wrapped}PS`])
     expect(wrapBodyFontFamily(body)).toBe(wrapped.replace('<p>Hi</p>', body))
+})
+
+test('an answer with a long quote gets the default font in far less time than its HTML takes to be read', () => {
+  const body = `<div><br></div>${'<p>A line of the <b>quote</b></p>'.repeat(20_000)}`
+  const msOf = (work: () => unknown): number => {
+    const start = performance.now()
+    work()
+    return performance.now() - start
+  }
+  const parseMs = msOf(() => parseCanonicalInert(body))
+  expect(msOf(() => wrapBodyFontFamily(body))).toBeLessThan(parseMs / 3)
 })
 
 test('a saved body loses the default font again, and nothing that somebody else has put around it', () => {

@@ -158,7 +158,8 @@ export const unwrapBodyFontFamily = (body: string): string => {
 }
 
 const isWrapped = (body: string): boolean => {
-  if (!/^<div[\s>]/i.test(body)) return false
+  // Most answers begin with a plain `<div>`. They need no parse, which each save of a long quote would wait for.
+  if (!/^<div\s/i.test(body)) return false
   const { childNodes, firstElementChild } = parseCanonicalInert(body)
   // As it is written: the browser's own reading renames the system families.
   const stack = parseStyleString(firstElementChild?.getAttribute('style') ?? '').get('font-family') ?? ''
