@@ -22,7 +22,9 @@ const NAMED_COLORS = new Map<string, Rgba>([
 
 /** Reads names, hex digits, `rgb()` and `hsl()`. Null for all else, such as variables, gradients and pictures. */
 export const parseColorWithAlpha = (value: string | null | undefined): Rgba | null => {
-  const text = value?.trim().toLowerCase() ?? ''
+  const text = value?.trim().toLowerCase()
+  // Most elements of a mail name no color.
+  if (!text) return null
   return NAMED_COLORS.get(text) ?? parseHex(text) ?? parseRgb(text) ?? parseHsl(text)
 }
 
