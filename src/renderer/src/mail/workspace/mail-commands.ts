@@ -186,7 +186,8 @@ const describeActions = (workspace: Workspace): Commands => {
 
 const describeSelecting = (workspace: Workspace): Commands => {
   const { store } = workspace
-  const extend = (direction: 1 | -1) => workspace.list?.extendBulkSelection(direction, store.selectedEmailId)
+  const findStart = () => workspace.list?.findChosenEmail()?.id ?? store.selectedEmailId
+  const extend = (direction: 1 | -1) => workspace.list?.extendBulkSelection(direction, findStart())
   return [
     {
       id: CommandId.MailBulkSelectToggle,
@@ -194,10 +195,7 @@ const describeSelecting = (workspace: Workspace): Commands => {
       titleKey: 'shortcuts.select',
       once: true,
       when: inMailListWithOpenEmail,
-      run: () =>
-        workspace.list?.toggleBulkSelectById(
-          workspace.list.findChosenEmail()?.id ?? store.selectedEmailId ?? '',
-        ),
+      run: () => workspace.list?.toggleBulkSelectById(findStart() ?? ''),
     },
     {
       id: CommandId.MailBulkExtendDown,
