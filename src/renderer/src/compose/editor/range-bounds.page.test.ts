@@ -42,17 +42,18 @@ test('a selection is found where the browser finds it, wherever it begins and en
 })
 
 test('a long thread of nested quotes costs a small part of what the browser takes', () => {
-  const lines = '<p><span>A line of the answer</span></p>'.repeat(4)
-  const body = show(`${`<blockquote style="margin: 0 0 0 1px">${lines}`.repeat(250)}`)
+  const lines = '<p><span>A line of the answer</span></p>'.repeat(20)
+  const body = show(`<blockquote style="margin: 0 0 0 1px">${lines}`.repeat(400))
   const range = document.createRange()
   range.selectNodeContents(body)
-  const timeOf = (measure: () => DOMRect): number => {
-    const start = performance.now()
-    expect(measure().height).toBeGreaterThan(0)
-    return performance.now() - start
-  }
-  // The first one also lays the text out.
-  timeOf(() => range.getBoundingClientRect())
-  const whole = timeOf(() => range.getBoundingClientRect())
-  expect(timeOf(() => measureRange(range))).toBeLessThan(whole / 3)
+  // The first run also lays the text out, and any of them can be interrupted.
+  const msOf = (measure: () => DOMRect): number =>
+    Math.min(
+      ...Array.from({ length: 4 }, () => {
+        const start = performance.now()
+        expect(measure().height).toBeGreaterThan(0)
+        return performance.now() - start
+      }),
+    )
+  expect(msOf(() => measureRange(range))).toBeLessThan(msOf(() => range.getBoundingClientRect()) / 3)
 })
