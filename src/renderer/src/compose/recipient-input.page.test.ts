@@ -194,7 +194,7 @@ test('the note that nobody matches lets a click through to the field that it cov
   await userEvent.keyboard(A)
   await expect.element(page.getByText(`No contacts match “${A}”`)).toBeVisible()
   const cc = page.getByRole('combobox', { name: 'Cc' })
-  await cc.click({ timeout: 5_000 })
+  await cc.click()
   await expect.element(cc).toHaveFocus()
   await expect.poll(() => rows.to).toEqual([A])
 })
