@@ -63,6 +63,16 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   )
   onScopeDispose(() => cancelAnimationFrame(followFrame))
 
+  // A click can leave the focus on a line that nothing marks.
+  useEventListener(
+    region,
+    'pointerdown',
+    () => {
+      isPlaceChosen = false
+    },
+    { passive: true, capture: true },
+  )
+
   // What leaves makes room for the line behind it. A message leaves the place to its conversation as long as that stays.
   watch(
     () => layout.value.lines,

@@ -56,7 +56,15 @@ test('an action by key means the line to which the arrows have led, also the nex
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}')
   expect([api.actOnChosenLine('archive'), events]).toEqual([false, ['select old0']])
 
+  // A click that opens a conversation, or closes it, leaves the focus there, but nothing marks that line.
   await userEvent.keyboard('{ArrowUp}')
+  for (const _ of ['open', 'closed']) {
+    await userEvent.click(line('row:a').querySelector('button') as HTMLElement)
+    expect(line('row:a').contains(document.activeElement)).toBe(true)
+    expect(api.findChosenEmail()).toBeNull()
+  }
+  line('row:a').focus()
+  await userEvent.keyboard('{ArrowDown}')
   expect(api.actOnChosenLine('archive')).toBe(true)
   await expect.poll(() => events.at(-1)).toBe('thread-archive b')
   store.emails = store.emails.filter(({ threadId }) => threadId !== 'b')
