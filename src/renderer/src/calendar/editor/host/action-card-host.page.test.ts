@@ -13,7 +13,7 @@ import { CALENDARS } from '#tests/support/page/calendar-card.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { calendarEventToQorcal, createSeed } from '../seeds.ts'
+import { calendarEventToQorcal, createSeed, seedForAddGuests } from '../seeds.ts'
 import ActionCardHost from './action-card-host.vue'
 
 const EVENT = exampleEvent({ etag: '1', accountEmail: 'ada@example.com', isOrganizer: true })
@@ -75,6 +75,21 @@ const dialog = page.getByRole('dialog')
 const title = page.getByRole('textbox', { name: 'Title' })
 const save = page.getByRole('button', { name: 'Save', exact: true })
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
+
+test('whoever adds guests begins to type in their field, also when the event is read anew', async () => {
+  const { host, change } = openHost()
+  host.open(EVENT, 'modify', { startsWithGuests: true })
+  const guests = page.getByRole('combobox', { name: 'Add guests' })
+  await expect.element(guests).toHaveFocus()
+  change({ ...EVENT, etag: '2', title: 'Second' })
+  await expect.element(title).toHaveValue('Second')
+  await expect.element(guests).toHaveFocus()
+
+  // Where the whole series could be chosen first.
+  host.openSeed(seedForAddGuests({ ...EVENT, recurring: true }, 'UTC', { inPlace: true }))
+  await expect.element(page.getByRole('radio').first()).toBeVisible()
+  await expect.element(guests).toHaveFocus()
+})
 
 test('an event that changes elsewhere is replaced under the hand, and only offered over edits', async () => {
   const { host, change } = openHost()

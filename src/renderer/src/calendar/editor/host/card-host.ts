@@ -7,7 +7,11 @@ export type ActionCardHost = Readonly<{
   open(
     event: CalendarEvent,
     action: QorcalActionName,
-    options?: Readonly<{ forwardRoute?: ForwardRoute | undefined }>,
+    options?: Readonly<{
+      forwardRoute?: ForwardRoute | undefined
+      /** The user wants to add some, and begins to type their names. */
+      startsWithGuests?: boolean
+    }>,
   ): void
   /** For anything else, such as a new event. */
   openSeed(seed: QorcalAction): void

@@ -101,7 +101,10 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   const openRoute = (event: CalendarEvent, opening: ForwardOpening | null): void => {
     if (!opening) closeEventPopover()
     else if (opening.kind === 'seed') void openCard(host => host.openSeed(opening.seed))
-    else void openCard(host => host.open(event, 'modify', { forwardRoute: opening.forwardRoute }))
+    else {
+      const options = { forwardRoute: opening.forwardRoute, startsWithGuests: true }
+      void openCard(host => host.open(event, 'modify', options))
+    }
   }
 
   /** Shows all about an event that the user may not edit. */
