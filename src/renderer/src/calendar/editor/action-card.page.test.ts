@@ -420,6 +420,8 @@ test('who has closed a proposal still hears that it could not be carried out', a
   Object.assign(server, { refusal: 'timeout', whileConfirming: late.promise })
   await create.click()
   await expect.poll(() => server.confirmed).toHaveLength(1)
+  // "Cancel" would say that there will be no event.
+  await expect.element(page.getByRole('button', { name: 'Cancel' })).toBeDisabled()
   await reopen()
   late.resolve()
   await expect
