@@ -136,6 +136,7 @@ test('a note goes with the answer, and stays with its event when the answer fail
   server.answer = { success: true, data: { ...ANSWERED, providerUpdated: false } }
   await button('Send answer').click()
   await expect.element(page.getByText(/your note did not reach the organizer/)).toBeVisible()
+  await expect.element(page.getByText('Your answer was not sent. Try again.')).not.toBeInTheDocument()
   await expect.element(note).not.toBeInTheDocument()
   expect(server.answers[1]).toEqual({ ...ANSWER, response: 'declined', comment: 'I am late' })
 })
