@@ -56,7 +56,10 @@ const insertWhereUserWrote = (
   range?.collapse()
   restoreSelection(body, range)
   if (!range) actions.parkCaretBeforeSignature()
-  insertHtmlAtCaret(body, html)
+  // Beside the answer it would count as its first line, and accepting would then join the paragraphs.
+  const caret = captureRangeIn(body)
+  const isBesideAnswer = caret?.startContainer === body && body.childNodes[caret.startOffset] === answer
+  insertHtmlAtCaret(body, isBesideAnswer ? `<div>${html}</div>` : html)
   answer?.removeAttribute('contenteditable')
   actions.rememberBodyRange()
   restoreSelection(field, selected)

@@ -115,33 +115,52 @@ test.for([
   },
 )
 
+const putCaret = async (element: Element | null) => {
+  const isNoticed = new Promise(resolve =>
+    document.addEventListener('selectionchange', resolve, { once: true }),
+  )
+  getSelection()?.collapse(element, 0)
+  await isNoticed
+}
+
+const pastePhotoIntoPrompt = async () => {
+  await userEvent.click(prompt)
+  const clipboardData = new DataTransfer()
+  clipboardData.items.add(new File(['x'], 'photo.png', { type: 'image/png' }))
+  editor.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+  await expect.poll(() => editor.element().querySelector('img')).not.toBeNull()
+}
+
 test.for(['empty line', 'answer', 'recipients'])(
   'a photo that is attached while an answer waits stays when that is discarded: the caret was in the %s',
   async place => {
     const { api, answer } = await openMessage('<div><br></div><p>Hello</p>')
-    const putCaret = async (element: Element | null) => {
-      const isNoticed = new Promise(resolve =>
-        document.addEventListener('selectionchange', resolve, { once: true }),
-      )
-      getSelection()?.collapse(element, 0)
-      await isNoticed
-    }
     if (place === 'empty line') await putCaret(editor.element().firstElementChild)
     api().openAiWrite('shortcut')
     await expect.element(prompt).toHaveFocus()
     await answer('Say', '<p>Friday</p>')
     if (place === 'answer') await putCaret(editor.element().querySelector('[id^=ai-generated] p'))
-    await userEvent.click(prompt)
-    const clipboardData = new DataTransfer()
-    clipboardData.items.add(new File(['x'], 'photo.png', { type: 'image/png' }))
-    editor.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
-    await expect.poll(() => editor.element().querySelector('img')).not.toBeNull()
+    await pastePhotoIntoPrompt()
     await panel.getByRole('button', { name: 'Discard' }).click()
     await expect.element(editor).not.toHaveTextContent('Friday')
     expect(editor.element().querySelector('img')).not.toBeNull()
     expect(api().snapshot().attachments).toHaveLength(1)
   },
 )
+
+test('an answer keeps its paragraphs when it is accepted below a photo that was attached while it waited', async () => {
+  const { api, answer } = await openMessage('<p>Hello</p>')
+  await putCaret(editor.element())
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toHaveFocus()
+  await answer('Say', '<p>Friday</p><p>Monday</p>')
+  await pastePhotoIntoPrompt()
+  await panel.getByRole('button', { name: 'Accept' }).click()
+  await expect.element(panel).not.toBeInTheDocument()
+  const paragraphs = [...editor.element().querySelectorAll('p')].map(({ textContent }) => textContent)
+  expect(paragraphs).toEqual(['Friday', 'Monday', 'Hello'])
+  expect(editor.element().querySelector('img')).not.toBeNull()
+})
 
 test('beside a Hebrew text the panel stays in the direction of the UI', async () => {
   const { api } = await openMessage('<p>שלום, Hello</p>')
