@@ -232,6 +232,10 @@ test('a comma behind a name keeps it, searches it, and joins it to what follows 
     expect(paste(pasted)).toBe(true)
     expect(toField.value?.openName).toBe(left)
   }
+  await input.fill('mira')
+  paste(`${A} ${B}`)
+  await userEvent.keyboard(`${C},`)
+  expect([rows.to.at(-1), toField.value?.openName]).toEqual([C, 'mira'])
 })
 
 test('a whole address is nobody else whose address ends like it, or begins with it', async () => {

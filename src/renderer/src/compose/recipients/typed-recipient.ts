@@ -97,7 +97,8 @@ export const useTypedRecipient = (row: TypingRow) => {
     // Names in the pasted text mostly belong to its addresses.
     const typedNames = namesWithoutAddress(left)
     const names = namesWithoutAddress(`${left}, ${pasted}`).filter(name => typedNames.includes(name))
-    setText(names.join(', '))
+    // The next address is typed behind them.
+    setText(names.map(name => `${name}, `).join(''))
     showsSuggestions.value = false
   }
 
