@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { localeToCjkPref } from '#renderer/core/i18n/cjk-fonts.ts'
+import { fastestRun } from '#tests/support/page/fastest-run.ts'
 import {
   CJK_GROUP_LOCALE,
   CJK_GROUP_ORDER,
@@ -53,13 +54,8 @@ test('a body gets the default font once', () => {
 
 test('an answer with a long quote gets the default font in far less time than its HTML takes to be read', () => {
   const body = `<div><br></div>${'<p>A line of the <b>quote</b></p>'.repeat(20_000)}`
-  const msOf = (work: () => unknown): number => {
-    const start = performance.now()
-    work()
-    return performance.now() - start
-  }
-  const parseMs = msOf(() => parseCanonicalInert(body))
-  expect(msOf(() => wrapBodyFontFamily(body))).toBeLessThan(parseMs / 3)
+  const parseMs = fastestRun(() => parseCanonicalInert(body))
+  expect(fastestRun(() => wrapBodyFontFamily(body))).toBeLessThan(parseMs / 3)
 })
 
 test('a saved body loses the default font again, and nothing that somebody else has put around it', () => {

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { fastestRun } from '#tests/support/page/fastest-run.ts'
 import { measureRange } from './range-bounds.ts'
 
 const show = (html: string): HTMLElement => {
@@ -46,14 +47,7 @@ test('a long thread of nested quotes costs a small part of what the browser take
   const body = show(`<blockquote style="margin: 0 0 0 1px">${lines}`.repeat(400))
   const range = document.createRange()
   range.selectNodeContents(body)
-  // The first run also lays the text out, and any of them can be interrupted.
-  const msOf = (measure: () => DOMRect): number =>
-    Math.min(
-      ...Array.from({ length: 4 }, () => {
-        const start = performance.now()
-        expect(measure().height).toBeGreaterThan(0)
-        return performance.now() - start
-      }),
-    )
-  expect(msOf(() => measureRange(range))).toBeLessThan(msOf(() => range.getBoundingClientRect()) / 3)
+  expect(measureRange(range).height).toBeGreaterThan(0)
+  const browserMs = fastestRun(() => range.getBoundingClientRect())
+  expect(fastestRun(() => measureRange(range))).toBeLessThan(browserMs / 3)
 })

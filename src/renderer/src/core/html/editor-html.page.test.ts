@@ -1,4 +1,5 @@
 import { describe, expect, it, onTestFinished } from 'vitest'
+import { fastestRun } from '#tests/support/page/fastest-run.ts'
 import { normalizeEditorHtml, parseCanonicalHtml, parseCanonicalTemplate } from './editor-html.ts'
 import {
   collapseBlockGapWhitespace,
@@ -166,10 +167,11 @@ describe('newlines', () => {
 it('clears the gaps of a long thread of nested quotes without a look at all quotes for each', () => {
   const lines = '<p style="margin: 0"><span>A line of the answer</span></p>\n'.repeat(4)
   const html = `<blockquote style="margin: 0">${lines}`.repeat(450)
-  const start = performance.now()
-  const thread = parseCanonicalHtml(html, document)
-  const parsed = performance.now()
-  collapseBlockGapWhitespace(thread)
-  expect(performance.now() - parsed).toBeLessThan(5 * (parsed - start))
-  expect(thread.innerHTML).not.toContain('\n')
+  const parse = () => parseCanonicalHtml(html, document)
+  const parseMs = fastestRun(parse)
+  const threads = Array.from({ length: 4 }, parse)
+  const left = [...threads]
+  const collapseMs = fastestRun(() => collapseBlockGapWhitespace(left.pop() ?? expect.unreachable()))
+  expect(collapseMs).toBeLessThan(5 * parseMs)
+  for (const thread of threads) expect(thread.innerHTML).not.toContain('\n')
 })
