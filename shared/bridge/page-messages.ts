@@ -7,7 +7,8 @@ import type { ReadyValues } from './tables.ts'
 export type PageRequests = Readonly<{
   /** Numbered in rising order. */
   perfPing: number
-  appQuitDraftFlushRequest: Readonly<{ requestId: string }>
+  /** Not certain: words that would be lost make the user decide, who may stay. */
+  appQuitDraftFlushRequest: Readonly<{ requestId: string; isCertain: boolean }>
   /** All of them, when one has changed. */
   readyValues: ReadyValues
 }>

@@ -4,7 +4,7 @@ type MemoryHost = Readonly<{
   host: PageHost
   push: (channel: string, payload: unknown) => void
   /** Whether the window, asked to store what is being typed, had to say that words would be lost. */
-  wouldQuitLoseWords: () => Promise<boolean>
+  wouldQuitLoseWords: (isCertain?: boolean) => Promise<boolean>
 }>
 
 /** Joins a page's bridge to the main process within one process. Values cross as copies, as they do between two. */
@@ -28,10 +28,10 @@ export const createMemoryHost = (
       },
     },
     push: (channel, payload) => receive(channel, structuredClone(payload)),
-    wouldQuitLoseWords: () =>
+    wouldQuitLoseWords: (isCertain = false) =>
       new Promise(resolve => {
         hearBeforeQuit = resolve
-        receive('appQuitDraftFlushRequest', { requestId: 'quit' })
+        receive('appQuitDraftFlushRequest', { requestId: 'quit', isCertain })
       }),
   }
 }

@@ -8,6 +8,9 @@ export const QUIT_DRAFT_FLUSH_BUDGET_MS = 3_000
 /** The main process gets at least this long, however much the windows have used up. */
 const MIN_DRAIN_MS = 500
 
+/** The reason of a flush after which the user may still stay: they are asked if words would be lost. */
+export const QUESTION_FOLLOWS = 'question_follows'
+
 const QUIT_DRAFT_FLUSH_REQUEST = 'appQuitDraftFlushRequest'
 
 export type FlushCollaborators = Readonly<{
@@ -56,7 +59,8 @@ class QuitDraftFlushCoordinator {
   async #run(collaborators: FlushCollaborators, reason: string, budgetMs: number): Promise<FlushResult> {
     const { log, now = Date.now } = collaborators
     const startedAt = now()
-    const windows = await this.#askWindows(collaborators, budgetMs)
+    const isCertain = reason !== QUESTION_FOLLOWS
+    const windows = await this.#askWindows(collaborators, isCertain, budgetMs)
     const main = await drain(collaborators, Math.max(MIN_DRAIN_MS, budgetMs - (now() - startedAt)))
     const result = { ...windows, mainPending: main.pending, mainTimedOut: main.timedOut }
     log[result.rendererTimedOut || result.mainTimedOut ? 'warn' : 'info'](
@@ -67,7 +71,7 @@ class QuitDraftFlushCoordinator {
     return result
   }
 
-  async #askWindows({ getTargets }: FlushCollaborators, timeoutMs: number) {
+  async #askWindows({ getTargets }: FlushCollaborators, isCertain: boolean, timeoutMs: number) {
     const requestId = randomUUID()
     const waitingFor = new Set<number>()
     const losing = new Set<number>()
@@ -76,7 +80,7 @@ class QuitDraftFlushCoordinator {
     const targets = tryOnWindow(getTargets) ?? []
     for (const { id, send } of targets) {
       const wasSent = tryOnWindow(() => {
-        send(QUIT_DRAFT_FLUSH_REQUEST, { requestId })
+        send(QUIT_DRAFT_FLUSH_REQUEST, { requestId, isCertain })
         return true
       })
       if (wasSent) waitingFor.add(id)

@@ -1,6 +1,10 @@
 import { EventEmitter } from 'node:events'
 import { getLogger } from '#main/foundation/logger.ts'
-import type { FlushCollaborators, FlushResult } from '#main/foundation/quit-draft-flush.ts'
+import {
+  type FlushCollaborators,
+  type FlushResult,
+  QUESTION_FOLLOWS,
+} from '#main/foundation/quit-draft-flush.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { BrowserLaunch } from '#platform/browser/launch-browser.ts'
 import type { WebSession } from '#platform/browser/web-session.ts'
@@ -130,7 +134,7 @@ export class AppWindows {
 
   /** Before the quit, before the main window closes, and before a sign-out or the removal of a mailbox. Never rejects. */
   async flushDrafts(
-    reason: 'before_quit' | 'sign_out' | 'account_removal' = 'before_quit',
+    reason: 'before_quit' | 'sign_out' | 'account_removal' | typeof QUESTION_FOLLOWS = 'before_quit',
   ): Promise<FlushResult> {
     return flushDraftsForQuit(() => this.all(), await this.#draftDrain.promise, reason)
   }
@@ -142,11 +146,14 @@ export class AppWindows {
     return this.#endQuestion
   }
   async #askBeforeLoss(): Promise<boolean> {
-    const { losesWords } = await this.flushDrafts()
+    const { losesWords } = await this.flushDrafts(QUESTION_FOLLOWS)
     if (!losesWords || this.#isEnding) return true
     // It can be hidden, and the question with it.
     this.showMain()
-    return mayLoseDraft(this.showMessageBox, this.#main)
+    if (!(await mayLoseDraft(this.showMessageBox, this.#main))) return false
+    // The window may close before the quit asks it for the last time.
+    await this.flushDrafts()
+    return true
   }
   /** From now on a window that is asked to close does so. */
   prepareEnd(): void {

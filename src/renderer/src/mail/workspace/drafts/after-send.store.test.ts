@@ -93,6 +93,13 @@ test('the offer to take a send back outlasts the notices of what is archived mea
   expect(useAppToast().toasts.value.at(-1)).toMatchObject({ subtext: 'Sent' })
 })
 
+/** On a full disk. */
+const writeWhatCannotBeStored = async ({ main, compose, write }: Composing) => {
+  main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
+  await compose('new')
+  write('another', RECIPIENT)
+}
+
 test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unknown, archives: boolean]>([
   ['nothing holds the answer back', 0, () => undefined, true],
   ['the answer is taken back', 30, clickUndo, false],
@@ -111,6 +118,24 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
     async ({ main }) => {
       await main.wouldQuitLoseWords()
       await main.wouldQuitLoseWords()
+    },
+    true,
+  ],
+  [
+    'the application asks whether to quit although words would be lost',
+    30,
+    async composing => {
+      await writeWhatCannotBeStored(composing)
+      expect(await composing.main.wouldQuitLoseWords()).toBe(true)
+    },
+    false,
+  ],
+  [
+    'the application quits although words are lost',
+    30,
+    async composing => {
+      await writeWhatCannotBeStored(composing)
+      expect(await composing.main.wouldQuitLoseWords(true)).toBe(true)
     },
     true,
   ],

@@ -94,7 +94,7 @@ export const createAfterSend = (context: Context) => {
     report(departure)
   }
 
-  listenToMain(main => main.app?.registerQuitDraftFlush(() => actions.archivePendingAnswer()))
+  listenToMain(main => main.app?.registerQuitDraftFlush(() => actions.archivePendingAnswer(), 'last'))
 
   return {
     canScheduleSend,
