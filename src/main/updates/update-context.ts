@@ -21,8 +21,8 @@ export type UpdateNeeds = Readonly<{
   isDogfood(): Promise<boolean>
   location: Pick<AppLocation, 'canMove' | 'getAppLocationState' | 'latchReadOnlyFromUpdaterError'>
   openAddress(address: string): Promise<void>
-  /** Runs before the application ends for an installation. */
-  beforeInstall(): Promise<unknown>
+  /** Stores what is being typed. False when that has failed and the user would rather go on. */
+  mayEnd(): Promise<boolean>
   /** How long the user has not touched the machine. */
   readIdleMs(): Promise<number | undefined>
   sendRequest: SendRequest

@@ -30,8 +30,8 @@ const nextQuit = ({ updater }: Updates, failure?: Error): Promise<unknown> =>
   })
 
 test('a click installs once, after the drafts are saved, and leaves word for the next start', async () => {
-  const drafts = Promise.withResolvers<void>()
-  const updates = openUpdates({ needs: { beforeInstall: () => drafts.promise } })
+  const drafts = Promise.withResolvers<boolean>()
+  const updates = openUpdates({ needs: { mayEnd: () => drafts.promise } })
   const { service, takeEvents } = updates
   let isSaved = false
   const quit = nextQuit(updates).then(options => ({ isSaved, options }))
@@ -51,6 +51,22 @@ test('a click installs once, after the drafts are saved, and leaves word for the
   expect(await quit).toEqual({ isSaved: true, options: { isSilent: true, startsAgain: true } })
   expect(takeEvents()).toEqual([['update_install_confirmed', { version: '1.1.0', source: 'user' }]])
   expect(readMarker(updates)).toMatchObject({ targetVersion: '1.1.0', source: 'user' })
+})
+
+test('who would lose words and rather goes on is not sent away, and can install later', async () => {
+  const answers = [false, true]
+  const updates = openUpdates({ needs: { mayEnd: async () => answers.shift() ?? true } })
+  const { service } = updates
+  await stageVersion(updates)
+  let hasQuit = false
+  const quit = nextQuit(updates).then(() => {
+    hasQuit = true
+  })
+  service.installUpdate()
+  await expect.poll(() => service.isInstalling()).toBe(false)
+  expect([hasQuit, readMarker(updates), service.getStatus().error]).toEqual([false, undefined, undefined])
+  expect(service.installUpdate()).toBe(true)
+  await quit
 })
 
 test.for([

@@ -82,9 +82,9 @@ const beginInstall = (updates: UpdateContext, version: string, source: InstallSo
 
 /** The windows hear of the installation and save their drafts before it begins. */
 const quitAndInstall = async (updates: UpdateContext, version: string): Promise<void> => {
-  const { beforeInstall, clock, environment, system, updater } = updates
+  const { mayEnd, clock, environment, system, updater } = updates
   try {
-    await beforeInstall()
+    if (!(await mayEnd())) return goOn(updates)
   } catch (error) {
     log.warn(`[Updater] Before-install hook failed reason:${messageOf(error)}`)
   }
@@ -107,14 +107,13 @@ const quitAndInstall = async (updates: UpdateContext, version: string): Promise<
   }
 }
 
-/** The application goes on, and there will be no next start that could report this. */
+/** There will be no next start that could report this. */
 const quitFailed = (updates: UpdateContext, version: string, text: string): void => {
-  const { environment, forcedRestart, location, pushStatus, state, track } = updates
+  const { environment, location, state, track } = updates
   const { status } = state
   const isReadOnly = location.canMove && isReadOnlyVolumeError(text)
   log.error(`[Updater] quitAndInstall failed reason:${text}`)
   if (isReadOnly) location.latchReadOnlyFromUpdaterError()
-  takeMarkerBack()
   track('update_install_failed', {
     target_version: version,
     running_version: environment.appVersion,
@@ -123,12 +122,18 @@ const quitFailed = (updates: UpdateContext, version: string, text: string): void
     source: state.installSource,
     error_class: classifyInstallError(text),
   })
-  status.installing = false
   status.error = isReadOnly ? undefined : text
   if (isReadOnly) {
     status.downloaded = false
     state.stagedVersion = undefined
   }
+  goOn(updates)
+}
+
+/** The application does not end, and the version stays ready. */
+const goOn = ({ forcedRestart, pushStatus, state }: UpdateContext): void => {
+  takeMarkerBack()
+  state.status.installing = false
   pushStatus()
   if (state.stagedVersion !== undefined) forcedRestart.arm(state.stagedVersion)
 }

@@ -34,7 +34,7 @@ export const createUpdates = (core: Core, power: Pick<Power, 'readIdleMs'>) => {
     isDogfood: async () => (await userInfo.getUserCenterInfo())?.isDogfood ?? false,
     location: appLocation,
     openAddress: shell.openAddress,
-    beforeInstall: () => appWindows.flushDrafts(),
+    mayEnd: () => appWindows.mayEnd(),
     readIdleMs: power.readIdleMs,
     sendRequest,
     track: trackEvent,
