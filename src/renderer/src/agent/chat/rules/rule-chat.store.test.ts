@@ -166,6 +166,25 @@ test('a rule that was deleted is made again, and one that cannot be switched on 
   expect(rules.all().at(-1)).toMatchObject({ title: saved?.title, runMode: 'auto_execute' })
 })
 
+test('a conversation tells whether its rule still runs, and makes a deleted one again', async () => {
+  const { rules, openView } = await openWorld()
+  const first = await openView({ seed: SEED })
+  await first.choose('enable')
+  first.close()
+  const saved = rules.all().at(-1)
+  if (!saved) throw new Error('There is no rule')
+  rules.set(saved.slug, { ...saved, runMode: 'on_demand' })
+  const switchedOff = await openView({ projectId: first.project })
+  await expect.poll(() => switchedOff.rule.saveState.commitStatus).toBe('saved_on_demand')
+  switchedOff.close()
+
+  rules.delete(saved.slug)
+  const deleted = await openView({ projectId: first.project })
+  await expect.poll(() => deleted.rule.saveState).toMatchObject({ commitStatus: null, commitStale: true })
+  expect(await deleted.choose('enable')).toBe('saved_enabled')
+  expect(rules.all().at(-1)).toMatchObject({ title: saved.title, runMode: 'auto_execute' })
+})
+
 test('a changed rule is saved once, as it runs now, and never over what was changed elsewhere', async () => {
   const { rules, target, openView, main, loseNextAnswer } = await openWorld()
   const before = rules.all().length

@@ -8,6 +8,7 @@ import { useDezarudAgentFeature } from '#renderer/core/dezarud-agent-feature.ts'
 import { ruleCommitRequestId } from '#shared/agent/rule-commit-id.ts'
 import { digestOf } from '#shared/digest.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
+import type { EmailSkill } from '#shared/types/email-brain.ts'
 import type { RuleCommitParams, RuleRunMode } from '#shared/types/email-rules.ts'
 import { buildRuleActionBody } from '../../rules/rule-body.ts'
 import type { EmailRuleDraft } from '../../rules/rule-draft.ts'
@@ -44,7 +45,22 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
   /** Of the last attempt, and for which draft. */
   const failure = shallowRef<Readonly<{ draftKey: string; status: CommitFailure }> | null>(null)
 
-  watch(scope, project => (savedRule.value = readSavedRule(project)), { immediate: true, flush: 'sync' })
+  watch(
+    scope,
+    async (project, _before, onCleanup) => {
+      const saved = readSavedRule(project)
+      savedRule.value = saved
+      if (!saved) return
+      let isCurrent = true
+      onCleanup(() => {
+        isCurrent = false
+      })
+      const skills = await callMain(main => main.emailBrain?.getSkills())
+      if (!skills.success || !isCurrent || savedRule.value !== saved || committingMode.value) return
+      savedRule.value = asItRunsNow(saved, skills.data)
+    },
+    { immediate: true, flush: 'sync' },
+  )
 
   // The conversation can be open in a second view, which must not make a rule of its own.
   const changes = useEventBus<Readonly<{ scope: string; record: SavedRuleRecord | null }>>('savedRule')
@@ -101,7 +117,8 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
       actionBodyMd: buildRuleActionBody(rule).body,
       dezarudAgentId: executor?.id,
       runMode,
-      idempotencyScope: scope(),
+      // For the same commit once more the server would only repeat that the deleted rule is saved.
+      idempotencyScope: mayCreateAgain ? scope() : `${scope()}:${crypto.randomUUID()}`,
       slug: saved?.slug,
       expectedRevision: saved?.revision,
       pendingRequestId: readPendingCommit(scope()),
@@ -188,6 +205,14 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
 
 const isSaved = (status: RuleCommitStatus | null): boolean =>
   status === 'saved_enabled' || status === 'saved_on_demand' || status === 'enable_failed'
+
+/** The user may have switched it off or deleted it in the list of skills, or on another device. */
+const asItRunsNow = (saved: SavedRuleRecord, skills: readonly EmailSkill[]): SavedRuleRecord => {
+  const skill = skills.find(({ slug }) => slug === saved.slug)
+  // The next save still names it: only the answer to that makes sure that no second rule is made.
+  if (!skill) return { ...saved, draftKey: '' }
+  return { ...saved, runMode: skill.autoExecute ? 'auto_execute' : 'on_demand' }
+}
 
 /** Of what the server stores. Another wording around it makes no other rule. */
 const keyOf = (rule: EmailRuleDraft): string => {
