@@ -18,6 +18,8 @@ export type EventQuickAction = Readonly<{
   action: 'event'
   event: QorcalAction
   title: string
+  /** The user wants to add some, and begins to type their names. */
+  startsWithGuests?: boolean
   /** Lets an edit delete the event as well. */
   deleteEvent?: QorcalAction
   deleteTitle?: string
@@ -42,11 +44,15 @@ export const useEventActions = (feed: PreviewedEvents, open: (request: EventQuic
   const calActionTitle = (action: QorcalActionName): string =>
     t(TITLE_KEYS[action] ?? 'agent.home.qa.eventTitle')
 
-  const openEdit = (edited: CalendarEvent, route?: Pick<QorcalAction, 'forwardRoute'>): void =>
+  const openEdit = (edited: CalendarEvent, opening?: Extract<ForwardOpening, { kind: 'modify' }>): void =>
     open({
       action: 'event',
-      event: { ...openings.actionOn(edited, 'modify'), ...route },
+      event: {
+        ...openings.actionOn(edited, 'modify'),
+        ...(opening?.forwardRoute && { forwardRoute: opening.forwardRoute }),
+      },
       title: calActionTitle('modify'),
+      startsWithGuests: opening !== undefined,
       ...(openings.permissionsOf(edited).canDelete && {
         deleteEvent: openings.actionOn(edited, 'delete'),
         deleteTitle: calActionTitle('delete'),
@@ -55,7 +61,7 @@ export const useEventActions = (feed: PreviewedEvents, open: (request: EventQuic
 
   const openRoute = (routed: CalendarEvent, opening: ForwardOpening | null, seedTitle: string): void => {
     if (opening?.kind === 'seed') open({ action: 'event', event: opening.seed, title: seedTitle })
-    else if (opening) openEdit(routed, opening.forwardRoute && { forwardRoute: opening.forwardRoute })
+    else if (opening) openEdit(routed, opening)
   }
 
   const seedTitleOf = (opening: ForwardOpening | null): string => {

@@ -200,7 +200,11 @@ test('the dialog opens with all that the calendar knows of an event of another d
     title: 'Forward a copy',
     event: { action: 'create', forwardCopy: true },
   })
-  expect(open(events.onCalAddGuests)).toMatchObject({ title: 'Edit event', event: { action: 'modify' } })
+  expect(open(events.onCalAddGuests)).toMatchObject({
+    title: 'Edit event',
+    event: { action: 'modify' },
+    startsWithGuests: true,
+  })
 
   events.onCalendarFollowUp(followUp('cal-attach'))
   expect(useNativeAgentShellStore().pendingAttach).toMatchObject({

@@ -6,6 +6,7 @@ import { QORCAL_AGENT_PORT_KEY } from '#renderer/core/ports/calendar-agent-port.
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
+import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarEventResolution } from '#shared/types/agent-home.ts'
 import type { TodoScheduleData } from '#shared/types/agent-todo.ts'
@@ -245,4 +246,18 @@ test('whoever has answered an invitation is told so: its to-do stays', async () 
   await button('Send answer').click()
   await expect.poll(() => raised.at(-1)).toBe('close')
   expect(toasts()).toEqual(['Your answer was sent.'])
+})
+
+test('whoever adds guests or forwards an event begins to type in the field for guests, where it has one', async () => {
+  const event = parseQorcalFile(
+    '<qorcal-action>modify</qorcal-action><qorcal-event-id>e</qorcal-event-id><qorcal-provider>google</qorcal-provider>',
+  )
+  if (!event) throw new Error('The event cannot be read')
+  const guests = () => page.getByRole('combobox', { name: 'Add guests' }).last()
+  openModal({ action: 'event', event, startsWithGuests: true })
+  await expect.element(guests()).toHaveFocus()
+  openModal({ action: 'event', event: { ...event, action: 'create', forwardCopy: true } })
+  await expect.element(guests()).toHaveFocus()
+  openModal({ action: 'event', event: { ...event, eventType: 'out_of_office' }, startsWithGuests: true })
+  await expect.element(page.getByRole('textbox', { name: 'Title' }).last()).toHaveFocus()
 })
