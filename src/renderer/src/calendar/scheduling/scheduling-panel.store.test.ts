@@ -181,6 +181,33 @@ test('a link is written, renamed and deleted, and a refusal keeps what was typed
   expect(state.error).toContain('Another of your links has this address')
 })
 
+test('what was changed elsewhere in a link stays when it is saved here', async () => {
+  const { panel, editor, link, api, backend } = await openPanel({
+    prepare: ({ createLink }) => createLink({ name: 'Call', durationMinutes: 30, minNoticeHours: 4 }),
+  })
+  const { id } = link()
+  const readStored = async () => {
+    const { description, durationMinutes, locationType, locationValue } = await api.getSchedulingEventType(id)
+    return [description, durationMinutes, locationType, locationValue]
+  }
+  panel.openEditor(link())
+  editor.draft.durationMinutes = 60
+  await api.updateSchedulingEventType(id, {
+    description: 'Bring photographs',
+    durationMinutes: 45,
+    locationType: 'in_person',
+    locationValue: 'Quay 2',
+  })
+  // It is sent twice.
+  backend.faults.plan(CHANGE_LINK, { cutAfterBytes: 0 }, 2)
+  await panel.saveType()
+  expect(editor.isEditorOpen).toBe(true)
+  expect(await readStored()).toEqual(['Bring photographs', 60, 'in_person', 'Quay 2'])
+  editor.draft.durationMinutes = 30
+  await panel.saveType()
+  expect(await readStored()).toEqual(['Bring photographs', 30, 'in_person', 'Quay 2'])
+})
+
 test('a new link whose receipt was lost is saved once, also under another name', async () => {
   const { panel, state, editor, api, backend } = await openPanel()
   panel.openEditor()

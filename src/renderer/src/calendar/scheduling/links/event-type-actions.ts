@@ -13,6 +13,8 @@ import { isSameMailbox } from '../availability/mailbox-choice.ts'
 import type { PanelContext } from '../panel-context.ts'
 import { normalizeSchedulingWindowType } from './booking-window.ts'
 import {
+  changesSince,
+  type EventTypeDraft,
   eventTypeDraftError,
   fromEventTypeDraft,
   hasAdvancedSettings,
@@ -35,6 +37,8 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
   const stored = storedLinks(panel)
   /** A new link that the server may have, because no answer came. */
   let unanswered: Readonly<{ name: string | undefined; knownIds: ReadonlySet<string> }> | undefined
+  /** The stored link from which the draft was made, without what was changed and sent since. */
+  let opened: Partial<EventTypeDraft> | undefined
 
   /** As the server has it. */
   const editedType = computed(() => state.eventTypes.find(({ id }) => id === editor.editingTypeId))
@@ -58,6 +62,7 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
     roster.reset()
     state.rosterLoadFailed = false
     unanswered = undefined
+    opened = eventType && toEventTypeDraft(eventType)
     editor.isEditorOpen = true
     editor.editingTypeId = eventType?.id ?? null
     editor.originalSlug = eventType?.slug ?? ''
@@ -83,10 +88,20 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
     state.error = ''
   }
 
-  const update = async (id: string, input: SchedulingEventTypeInput, cohostV2: boolean): Promise<Saved> => {
+  /** What the user has left as it was is that of the newest link. */
+  const withChangesFromElsewhere = (typed: EventTypeDraft, newest: SchedulingEventType): EventTypeDraft => {
+    if (!opened) return typed
+    const changes = changesSince(opened, typed)
+    // The server may have them, although no answer comes. Then going back to the old value is a change too.
+    opened = Object.fromEntries(Object.entries(opened).filter(([field]) => !(field in changes)))
+    return { ...toEventTypeDraft(newest), ...changes }
+  }
+
+  const update = async (id: string, typed: EventTypeDraft, cohostV2: boolean): Promise<Saved> => {
     const before = await stored.read(id)
     if (before.status === 'active' && collectiveGateErrors(before, cohostV2).configuration)
       panel.fail(`${KEYS}.hosting.validation`)
+    const input = fromEventTypeDraft(withChangesFromElsewhere(typed, before), cohostV2)
     // These have controls of their own.
     const { status: _, assignmentMode: __, availabilityMode: ___, ...changes } = input
     const slugBefore = editor.originalSlug
@@ -159,10 +174,10 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
       bindCalendar()
       const isNew = !editor.editingTypeId
       const id = editor.editingTypeId ?? (await findUnanswered())
-      const input = fromEventTypeDraft(editor.draft, cohostV2)
+      const { draft } = editor
       const saved = id
-        ? await update(id, input, cohostV2 === true)
-        : await create(input, editor.draft.slugTouched)
+        ? await update(id, draft, cohostV2 === true)
+        : await create(fromEventTypeDraft(draft, cohostV2), draft.slugTouched)
       const savesRoster = hasHosts && cohostV2 === true
       const staysOpen = isNew && (savesRoster || (continueToHosts && !cohostV2))
       editor.draft.slug = saved.link.slug

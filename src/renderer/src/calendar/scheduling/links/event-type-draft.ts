@@ -139,6 +139,26 @@ const draftOf = (eventType: SchedulingEventType): EventTypeDraft => ({
   })),
 })
 
+/** Each of these means nothing without the others. */
+const FIELDS_TOGETHER: readonly (readonly (keyof EventTypeDraft)[])[] = [
+  ['locationType', 'locationValue', 'videoProvider'],
+  ['schedulingWindowType', 'schedulingWindowDays', 'schedulingWindowStart', 'schedulingWindowEnd'],
+]
+
+/** A field that `opened` lacks counts as changed. */
+export const changesSince = (
+  opened: Partial<EventTypeDraft>,
+  draft: EventTypeDraft,
+): Partial<EventTypeDraft> => {
+  const isChanged = (field: keyof EventTypeDraft): boolean =>
+    JSON.stringify(draft[field]) !== JSON.stringify(opened[field])
+  const fields = Object.keys(draft) as (keyof EventTypeDraft)[]
+  const changed = fields.filter(field =>
+    (FIELDS_TOGETHER.find(together => together.includes(field)) ?? [field]).some(isChanged),
+  )
+  return Object.fromEntries(changed.map(field => [field, draft[field]]))
+}
+
 /** The link uses something that the editor keeps folded away. */
 export const hasAdvancedSettings = (eventType: SchedulingEventType): boolean =>
   eventType.bufferBeforeMinutes !== 0 ||
