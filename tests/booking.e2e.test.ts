@@ -45,7 +45,7 @@ test('a guest books a time in the browser, and the window lists it until it is c
 
   const guestBrowser = await chromium.launch({ executablePath: findBrowser() })
   afterUse(() => guestBrowser.close())
-  const page = await guestBrowser.newPage()
+  const page = await guestBrowser.newPage({ timezoneId: 'Australia/Lord_Howe' })
   await page.goto(address)
   // The last one: the first may begin while we fill in the form.
   const slot = page.locator('nav a').last()
@@ -71,7 +71,7 @@ test('a guest books a time in the browser, and the window lists it until it is c
   }
   const booked = await readWindow()
   expect(booked).toMatchObject({
-    bookings: [{ inviteeEmail: 'ada@quill.example', eventTypeName: 'Portfolio review' }],
+    bookings: [{ inviteeEmail: 'ada@quill.example', inviteeTimezone: 'Australia/Lord_Howe' }],
     titles: ['Portfolio review: Ada Quill'],
   })
   const cancelled = await app

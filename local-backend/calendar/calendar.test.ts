@@ -388,7 +388,7 @@ test('an out-of-office block declines for the user, who can still come', async (
   expect((await api.listDeclinedMeetings(asked)).meetings).toEqual([])
 })
 
-test('a time whose meeting was deleted in the calendar can be booked again, and cancelled without a guest', async () => {
+test('a booking ends with its meeting in the calendar: its time is free again, also for one without a guest', async () => {
   const { api, backend } = await open()
   const { scheduling, calendars } = await openCalendar(backend.store)
   const { id } = scheduling.createLink({ name: 'Visit', max_bookings_per_day: 1 })
@@ -398,6 +398,7 @@ test('a time whose meeting was deleted in the calendar can be booked again, and 
   const first = book()
   expect(book()).toEqual(first)
   await api.deleteEvent({ eventId: first.eventId, platform: 'google' })
+  expect(await api.listSchedulingBookings()).toMatchObject([{ status: 'cancelled' }])
   const again = book()
   expect(again.eventId).not.toBe(first.eventId)
   expect(await api.getEvent({ eventId: again.eventId, platform: 'google' })).toMatchObject({

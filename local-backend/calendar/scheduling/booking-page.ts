@@ -1,5 +1,6 @@
 // What everybody sees of a booking link. It is no part of the application: just enough to book a time.
 
+import { isValidTimeZone } from '#shared/calendar/zoned-time.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { type Answer, Refusal } from '../../answers.ts'
 import { htmlDocument, htmlPage, linkList } from '../../http/html-page.ts'
@@ -11,6 +12,9 @@ import { scheduleOf, slotsOn } from './slots.ts'
 
 const DAYS_SHOWN = 5
 const DAYS_SEARCHED = 60
+/** The guest's own, which only their browser knows. */
+const ZONE_FIELD = `<input type="hidden" name="timezone">
+<script>document.currentScript.previousElementSibling.value = Intl.DateTimeFormat().resolvedOptions().timeZone</script>`
 
 const pathOf = ({ context }: Scheduling, link?: Link): string =>
   ['/scheduling', handleOf(context), ...(link ? [link.slug] : [])].join('/')
@@ -75,6 +79,7 @@ export const formPage = ({ context }: Scheduling, link: Link, startMs: number): 
     link.name,
     `${time} (${timezone})`,
     `<form method="post"><input type="hidden" name="start" value="${new Date(startMs).toISOString()}">
+${ZONE_FIELD}
 <label>Your name<input name="name" required></label>
 <label>Your address<input name="email" type="email" required></label>${questions.join('')}
 <label>Anything else?<textarea name="notes"></textarea></label><button>Book</button></form>`,
@@ -84,7 +89,9 @@ export const formPage = ({ context }: Scheduling, link: Link, startMs: number): 
 /** Books what the form holds. */
 export const bookFromForm = (scheduling: Scheduling, link: Link, form: URLSearchParams): Answer => {
   const answers = link.custom_questions.map(({ id }) => [id, form.get(`answer-${id}`) ?? ''] as const)
+  const timeZone = form.get('timezone') ?? ''
   const guest: Guest = {
+    timeZone: isValidTimeZone(timeZone) ? timeZone : undefined,
     name: form.get('name')?.trim() ?? '',
     email: form.get('email')?.trim() ?? '',
     notes: form.get('notes')?.trim() ?? '',

@@ -20,6 +20,7 @@ export const BookingQuery = z.object({
 export type Guest = Readonly<{
   name: string
   email: string
+  timeZone?: string | undefined
   notes?: string
   answers?: Readonly<Record<string, string>>
 }>
@@ -28,10 +29,11 @@ export const bookings = (context: SchedulingContext) => {
   const { store, calendars, bookings } = context
   const events = eventWrites(context)
 
-  /** The owner may have moved the meeting in the calendar. */
-  const withPresentTimes = (booking: Booking): Booking => {
-    const event = calendars.find(booking.eventId)
-    if (!event) return booking
+  /** The owner may have moved the meeting in the calendar, or deleted it there. */
+  const asInCalendar = (booking: Booking): Booking => {
+    // That of a mailbox which is not connected now still takes place.
+    const event = calendars.findStored(booking.eventId)
+    if (!event) return { ...booking, status: 'cancelled' }
     const { startMs, endMs } = spanOf(event)
     return {
       ...booking,
@@ -63,7 +65,7 @@ export const bookings = (context: SchedulingContext) => {
       if (!mailbox || !slot) throw calendarRefusal(409, 'slot_taken', 'This time is no longer free')
 
       const { type, value } = link.location
-      const { name, email, notes = '', answers = {} } = guest
+      const { name, email, timeZone = null, notes = '', answers = {} } = guest
       const hosts = hostsOf(context, link)
       const joined = link.cohosts.filter(host => host.cohost_status === 'joined')
       const lines = link.custom_questions.flatMap(({ id, label }) =>
@@ -99,7 +101,7 @@ export const bookings = (context: SchedulingContext) => {
         status: 'confirmed',
         invitee_notes: notes || null,
         answers,
-        invitee_timezone: timezone,
+        invitee_timezone: timeZone,
         meeting_url: calendars.get(eventId).meeting?.url ?? null,
         location_type: type,
         location_value: value,
@@ -113,7 +115,7 @@ export const bookings = (context: SchedulingContext) => {
 
     listBookings({ event_type_id, status, start_after, limit }: z.infer<typeof BookingQuery>) {
       const found = [...bookings.values()]
-        .map(withPresentTimes)
+        .map(asInCalendar)
         .filter(
           booking =>
             (!event_type_id || booking.event_type_id === event_type_id) &&

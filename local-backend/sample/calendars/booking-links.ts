@@ -8,6 +8,7 @@ import type { SampleContact } from '../records.ts'
 type PlannedBooking = SampleContact &
   Readonly<{
     daysFromNow: number
+    timeZone?: string
     notes?: string
     answers?: Record<string, string>
     /** Why the user has cancelled it since. */
@@ -49,12 +50,14 @@ export const BOOKING_LINKS: readonly PlannedLink[] = [
         name: 'Ximena Quiroga',
         address: 'xq@quiroga-prints.example',
         daysFromNow: 3,
+        timeZone: 'Europe/Madrid',
         answers: { place: 'By the canal' },
       },
       {
         name: 'Oskar Tennfjord',
         address: 'oskar@tennfjord-boats.example',
         daysFromNow: -6,
+        timeZone: 'Europe/Oslo',
         notes: 'The boathouse leans a little more every winter.',
         answers: { place: 'North quay, behind the crane' },
       },
