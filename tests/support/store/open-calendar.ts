@@ -61,6 +61,7 @@ export const openCalendar = async () => {
     main,
     calendar: useCalendar(),
     calendarApi,
+    calendarService,
     /** On the server, without the window. In the Gmail account unless `platform` names another one. */
     async create(event: Partial<CreateEventParams>): Promise<CalendarEvent> {
       const created = await calendarApi.createEvent({ platform: 'google', timezone: 'UTC', ...event })

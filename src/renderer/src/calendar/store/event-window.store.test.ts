@@ -137,6 +137,17 @@ test('a poll leaves a running request alone, and a push overtakes it', async () 
   expect(calendar.events).toBe(events)
 })
 
+test('a new event shows at once, also while a slow server still has to list it', async () => {
+  const { calendarService, main, start, titles } = await openWeeks()
+  await start()
+  const held = main.calendar.holdNext('listEvents')
+  const times = { startTime: '2027-03-08T10:00:00Z', endTime: '2027-03-08T11:00:00Z', timezone: 'UTC' }
+  await calendarService.createEvent({ platform: 'google', title: 'New', ...times })
+  await held.answered
+  await expect.poll(titles).toEqual([WEEKS[0], 'New'])
+  held.release()
+})
+
 test('a calendar that was added on another device is found while the view stays open', async () => {
   const { calendar, main, start } = await openWeeks()
   await start()

@@ -114,6 +114,19 @@ export const eventWindow = (
       return internal.eventsWindowKey?.startsWith(`${start}|${end}|`) ?? false
     }),
     fetchEvents,
+    async showNewOnDevice(): Promise<void> {
+      const isSameUser = user.fence()
+      const { eventsWindowKey, lastFetchEndedAt } = internal
+      const visible = visibleWindow()
+      if (!eventsWindowKey?.startsWith(`${visible.start}|${visible.end}|`)) return
+      const cached = await callMain(main => main.calendar?.listEventsCached(visible))
+      const isOvertaken =
+        eventsWindowKey !== internal.eventsWindowKey || lastFetchEndedAt !== internal.lastFetchEndedAt
+      if (!isSameUser() || isOvertaken || !cached.success) return
+      const shown = new Set(state.events.map(calendarEventKey))
+      const created = cached.data.events.filter(event => !shown.has(calendarEventKey(event)))
+      if (created.length > 0) show([...state.events, ...created], eventsWindowKey)
+    },
     refresh(): Promise<void> {
       actions.refreshOverlays()
       return fetchEvents()

@@ -26,6 +26,7 @@ export const liveRefresh = (
     | 'refreshCalendarSources'
     | 'refreshOverlays'
     | 'refreshProviderCalendars'
+    | 'showNewOnDevice'
   >,
 ) => {
   const { user, accounts, state, window, internal, log, actions } = store
@@ -73,6 +74,7 @@ export const liveRefresh = (
         ({ source, recurringEventId }) => source === platform && recurringEventId !== undefined,
       )
     void actions.fetchEvents({ quiet: true })
+    if (action === 'create') void actions.showNewOnDevice()
   }
 
   const takeAccountsChange = async (): Promise<void> => {

@@ -46,6 +46,8 @@ export type SharedActions = Readonly<{
   visibleWindow(): CalendarWindow
   /** Of the visible window. Never rejects, and does nothing before the first `init` of a user. */
   fetchEvents(load?: EventLoad): Promise<void>
+  /** What the user has just made stands on the device, and a slow server lists it only seconds later. */
+  showNewOnDevice(): Promise<void>
   /** The same, with the overlays: for every change of what is visible that no watcher sees. */
   refresh(): Promise<void>
   /** What the views draw. */
