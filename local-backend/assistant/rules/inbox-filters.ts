@@ -80,6 +80,8 @@ class InboxFilters {
 
   add(mailbox: Mailbox, filter: InboxFilter): void {
     this.#of(mailbox).set(JSON.stringify(filter), filter)
+    const { move_to: folder, add_label: label } = filter.actions
+    for (const name of [folder, mailbox.provider === 'gmail' && label]) if (name) folderNamed(mailbox, name)
   }
 
   /** To what lies in the inbox. Answers how many messages that were. */

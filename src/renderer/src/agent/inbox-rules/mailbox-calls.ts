@@ -11,6 +11,8 @@ import type {
 export const createInboxRules = async (request: InboxRulesCreateParams): Promise<InboxRulesCreateOutcome> => {
   const answer = await callMain(main => main.emailBrain?.createInboxRules(request))
   if (!answer.success) throw new Error(answer.error.message)
+  // A folder that a rule has made would be missing in the sidebar for minutes, with all mail that is filed there.
+  if (answer.data.kind === 'done') void callMain(main => main.mail?.refreshAccounts())
   return answer.data
 }
 
