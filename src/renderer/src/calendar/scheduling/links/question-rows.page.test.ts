@@ -1,8 +1,26 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { reactive } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import type { QuestionDraft } from './event-type-draft.ts'
 import QuestionRows from './question-rows.vue'
+
+test('what is typed after a question or an option was added is its text', async () => {
+  const questions = reactive<QuestionDraft[]>([
+    { id: 'drink', label: 'What do you drink?', type: 'select', required: false, options: ['Tea'] },
+  ])
+  showComponent(QuestionRows, { questions })
+  await page.getByRole('button', { name: 'Add an option' }).click()
+  await expect.poll(() => document.activeElement?.tagName).toBe('INPUT')
+  await userEvent.keyboard('Hot milk')
+  await page.getByRole('button', { name: 'Add a question' }).click()
+  await expect.poll(() => (document.activeElement as HTMLInputElement).value).toBe('')
+  await userEvent.keyboard('And why?')
+  expect(questions.map(({ label, options }) => [label, options])).toEqual([
+    ['What do you drink?', ['Tea', 'Hot milk']],
+    ['And why?', undefined],
+  ])
+})
 
 test('whoever removes a question, or the last option of one, goes on where the next is added', async () => {
   const options = ['Tea', 'Coffee']
