@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, ref } from 'vue'
+import ConfirmDialog from '#renderer/components/confirm-dialog.vue'
 import ToastHost from '#renderer/components/toast-host.vue'
 import { setLocale } from '#renderer/core/i18n/i18n.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
@@ -12,6 +13,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 import CalendarSidebar from './calendar-sidebar.vue'
+import MiniMonth from './mini-month.vue'
 
 const gmail = exampleAccount('gmail', [])
 const outlook = { ...exampleAccount('outlook', []), hasCalendarScope: false }
@@ -223,4 +225,19 @@ test('a day of the next month keeps the focus when that month comes', async () =
   await userEvent.keyboard(' ')
   await expect.element(page.getByText('May 2026')).toBeVisible()
   await expect.element(may).toHaveFocus()
+})
+
+test('a question that a click on a day leads to has the keyboard', async () => {
+  openPageBridge({})
+  const isAsked = ref(false)
+  const ask = (): void => {
+    isAsked.value = true
+  }
+  const labels = { title: 'Leave?', confirmLabel: 'Leave', cancelLabel: 'Stay' }
+  showComponent(() => [
+    h(MiniMonth, { onSelect: ask }),
+    isAsked.value && h(ConfirmDialog, { ...labels, overlay: 'fixed' }),
+  ])
+  await page.getByRole('button', { name: /\b15,/ }).click()
+  await expect.element(page.getByRole('button', { name: 'Stay' })).toHaveFocus()
 })
