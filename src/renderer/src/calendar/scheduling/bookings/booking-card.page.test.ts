@@ -29,4 +29,8 @@ test('the keyboard goes into the reason for a cancellation, and back when the bo
   await userEvent.keyboard('{Tab}{Enter}')
   await expect.element(page.getByRole('textbox')).not.toBeInTheDocument()
   await expect.element(cancel).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(cancel).toHaveFocus()
 })
