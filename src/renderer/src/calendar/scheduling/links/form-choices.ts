@@ -10,7 +10,7 @@ import type { SchedulingPickerOption } from '../scheduling-picker-option.ts'
 import type { EventTypeDraft, QuestionDraft } from './event-type-draft.ts'
 import type { MeetingApp, MeetingPlace } from './location-options.ts'
 
-export const DURATIONS = [15, 30, 45, 60, 90, 120]
+export const DURATIONS = [10, 15, 20, 25, 30, 45, 50, 60, 90, 120]
 export const INCREMENTS = [5, 10, 15, 20, 30, 60]
 export const BUFFERS = [0, 5, 10, 15, 30, 45, 60]
 
