@@ -157,6 +157,12 @@ test('a link is written, renamed and deleted, and a refusal keeps what was typed
   await panel.saveType()
   expect([state.error, editor.isEditorOpen]).toEqual(['Give the link a name.', true])
   editor.draft.name = 'First talk'
+  editor.draft.maxBookingsPerDay = 'some'
+  await nextTick()
+  expect([state.error, editor.showAdvanced]).toEqual(['', false])
+  await panel.saveType()
+  expect([state.error, editor.showAdvanced]).toEqual([expect.stringMatching(/./), true])
+  editor.draft.maxBookingsPerDay = ''
   await panel.saveType()
   expect([state.error, editor.isEditorOpen, link('First talk').slug]).toEqual(['', false, 'first-talk'])
   expect(useAppToast().toasts.value[0]?.text).toBe('Booking link saved')

@@ -1,6 +1,6 @@
 // The editor of a booking link: how it opens, what saving does, and how it closes.
 
-import { computed } from 'vue'
+import { computed, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { GOOGLE_EVENT_COLORS } from '#shared/calendar/constants.ts'
@@ -18,6 +18,7 @@ import {
   eventTypeDraftError,
   fromEventTypeDraft,
   hasAdvancedSettings,
+  isAlwaysShown,
   toEventTypeDraft,
 } from './event-type-draft.ts'
 import { collectiveGateErrors } from './link-states.ts'
@@ -159,11 +160,22 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
     return kind === 'clean'
   }
 
+  /** What is wrong with the draft, as the user was told. */
+  let toldFault = ''
+  watch(
+    () => eventTypeDraftError(editor.draft),
+    () => {
+      if (state.error === toldFault) state.error = ''
+    },
+  )
+
   const saveType = async (continueToHosts = false): Promise<void> => {
     if (state.savingType || state.hostMutationBusy) return
     const invalid = eventTypeDraftError(editor.draft)
     if (invalid) {
-      state.error = t(`${KEYS}.validation.${invalid}`)
+      toldFault = t(`${KEYS}.validation.${invalid}`)
+      state.error = toldFault
+      editor.showAdvanced ||= !isAlwaysShown(invalid)
       return
     }
     const hasHosts = showHostsEditor.value

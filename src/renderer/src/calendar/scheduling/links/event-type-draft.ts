@@ -188,6 +188,10 @@ export type EventTypeDraftError =
   | 'questionLabelEmpty'
   | 'questionOptionsEmpty'
 
+/** It is about a field that is never folded away. */
+export const isAlwaysShown = (error: EventTypeDraftError): boolean =>
+  ['nameRequired', 'slugUnusable', 'durationTooShort', 'locationRequired'].includes(error)
+
 /** The first thing that keeps the draft from being saved. */
 export const eventTypeDraftError = (draft: EventTypeDraft): EventTypeDraftError | undefined => {
   if (isBlank(draft.name)) return 'nameRequired'
