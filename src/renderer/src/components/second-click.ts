@@ -1,6 +1,9 @@
 // Many people double-click whatever they want to open. The second click is not meant for what the first one has brought below
 // the pointer: a dialog, or what lay behind it.
 
+import { useEventListener } from '@vueuse/core'
+import type { ShallowRef } from 'vue'
+
 const DOUBLE_CLICK_MS = 500
 /** So far the pointer may move between the two. */
 const REACH_PX = 5
@@ -45,4 +48,26 @@ const coverPlaceOf = ({ timeStamp, clientX, clientY }: PointerEvent): void => {
   cover.addEventListener('mousedown', press => press.preventDefault())
   document.body.append(cover)
   setTimeout(() => cover.remove(), leftMs)
+}
+
+const lineOf = ({ target }: MouseEvent): unknown => target instanceof Element && target.closest('li')
+
+/**
+ * For what is dealt with by a click and then leaves its place to the next: whoever double-clicks one must not deal with
+ * two. Each click is about its line, unless `subjectOf` says something else.
+ */
+export const useOneSubjectPerDoubleClick = (
+  place: Readonly<ShallowRef<HTMLElement | null>>,
+  subjectOf: (click: MouseEvent) => unknown = lineOf,
+): void => {
+  let firstSubject: unknown
+  const filter = (click: MouseEvent): void => {
+    const subject = subjectOf(click)
+    if (click.detail < 2) firstSubject = subject
+    else if (subject !== firstSubject) {
+      click.preventDefault()
+      click.stopPropagation()
+    }
+  }
+  useEventListener(place, 'click', filter, { capture: true })
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { type Locator, page, userEvent } from 'vitest/browser'
 import { h, nextTick } from 'vue'
 import { useAugustCampaignStore } from '#renderer/promotions/campaign-store.ts'
 import type { AgentHomeIdentity, NativeAgentSkill } from '#shared/types/agent-home.ts'
@@ -177,6 +177,35 @@ test('the keyboard goes on from a ticked to-do, also when it stays in sight or w
   await completed.click()
   await tick('Book a room')
   await expect.element(completed).toHaveFocus()
+})
+
+test('a double click deals with one to-do, not with the next one that comes below the pointer', async () => {
+  const todos = ['Answer Ben', 'Call Ada', 'Book a room'].map((text, index) =>
+    newTodo({ id: text, text }, index * 1000),
+  )
+  const changed: string[] = []
+  await openHome(todos, {
+    homeTodoUpdate: ({ todoId, status }: { todoId: string; status: string }) => {
+      changed.push(`${todoId}: ${status}`)
+      return success({ failed: [] })
+    },
+  })
+  /** The second click comes when the place belongs to the next one. */
+  const doubleClick = async (button: Locator, next: string) => {
+    await expect.element(button).toBeVisible()
+    const { x, y, width, height } = button.element().getBoundingClientRect()
+    const below = () => document.elementFromPoint(x + width / 2, y + height / 2)
+    await button.click()
+    await expect.poll(() => below()?.closest('li, section')?.textContent).toContain(next)
+    below()?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 2 }))
+  }
+  await doubleClick(page.getByRole('checkbox', { name: 'Done: Answer Ben' }), 'Call Ada')
+  await page.getByRole('button', { name: /^Call Ada/ }).click()
+  await doubleClick(page.getByRole('button', { name: 'Dismiss' }), 'Book a room')
+  await page.getByRole('checkbox', { name: 'Done: Book a room' }).click()
+  await expect
+    .poll(() => changed)
+    .toEqual(['Answer Ben: completed', 'Call Ada: dismissed', 'Book a room: completed'])
 })
 
 test('the keyboard stays on a to-do that the assistant moves to another category', async () => {
