@@ -115,6 +115,8 @@ export const createSessionState = () => ({
   disconnectRecheckPending: false,
   /** Of the server's last list; null before the first. */
   serverListedAccountIds: null as ReadonlySet<string> | null,
+  /** Whose sign-in the server's last list called lost. */
+  serverSignedOutAccountIds: new Set() as ReadonlySet<string>,
   /** By account. */
   imapValidatedAtSeen: new Map<string, string>(),
   /** By account: how often it was asked for again since it has had no folders. */

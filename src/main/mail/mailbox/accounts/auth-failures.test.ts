@@ -89,7 +89,7 @@ test('an account that is gone leaves the registry once, and its mail stays until
 const validatedOn = (day: number) => ({ last_validated_at: `2026-01-0${day}T00:00:00Z` })
 
 test.each<[AuthBlockReason, 'gmail' | 'imap', readonly string[]]>([
-  ['needs_reauth', 'gmail', []],
+  ['needs_reauth', 'gmail', ['new sign-in']],
   ['tenant_resource_disabled', 'gmail', []],
   ['account_not_connected', 'gmail', ['bind', 'return', 'validated return']],
   ['account_removed', 'gmail', ['bind', 'return', 'validated return']],
@@ -107,12 +107,13 @@ test.each<[AuthBlockReason, 'gmail' | 'imap', readonly string[]]>([
     Infinity,
   )
   const list = async (fields: object | null, why?: string) => {
-    const stop = world.listWith({ [accountId]: fields && { ...fields, needs_reauth: false } })
+    const stop = world.listWith({ [accountId]: fields && { needs_reauth: false, ...fields } })
     await world.refresh(why)
     stop()
   }
   const events = {
     'plain list': () => list(validatedOn(1)),
+    'new sign-in': () => list({ ...validatedOn(1), needs_reauth: true }).then(() => list(validatedOn(1))),
     bind: () => list(validatedOn(1), 'oauth-bind'),
     return: () => list(null).then(() => list(validatedOn(1))),
     validation: () => list(validatedOn(2)),
@@ -126,7 +127,7 @@ test.each<[AuthBlockReason, 'gmail' | 'imap', readonly string[]]>([
     if (isAccountAuthBlocked(accountId)) continue
     lifting.push(name)
     expect(world.mailbox.accounts.get(accountId)?.needsReauth).toBe(false)
-    // Only a password that was mended elsewhere is on probation.
+    // Only a sign-in that was mended elsewhere is on probation.
     expect(registerAuthFailure(accountId)).toBe(reason === 'needs_reauth')
   }
   expect(lifting).toEqual(expected)

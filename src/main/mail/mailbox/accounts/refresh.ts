@@ -20,6 +20,7 @@ import { registerAccounts } from './registry.ts'
 import {
   _liftDisconnectBlocksIfBindPending,
   _noteImapValidations,
+  _noteServerSignIns,
   _retryRevalidatedAccounts,
   _reviveReappearedAccounts,
 } from './revival.ts'
@@ -139,11 +140,12 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     const incoming = _reviveRecentlyCreatedFolders(mailbox, withFolders)
     _liftDisconnectBlocksIfBindPending(mailbox, reason, incoming, wasBindPending)
     const revalidated = _noteImapValidations(mailbox, listed)
+    const renewed = revalidated.union(_noteServerSignIns(mailbox, listed))
     const previousIds = mailbox.serverListedAccountIds
     _reviveReappearedAccounts(mailbox, listed, revalidated)
     const previous = mailbox.accounts
     const previousEmptyIds = _emptyFolderMailAccountIds(previous.values())
-    registerAccounts(mailbox, _retryRevalidatedAccounts(mailbox, incoming, revalidated))
+    registerAccounts(mailbox, _retryRevalidatedAccounts(mailbox, incoming, renewed))
     void _repairVanishedFolders(mailbox, previous)
     _handleEmptyFolderRecovery(mailbox, previousEmptyIds, mailbox.accounts.values())
     retireRemovalRecord(mailbox, listed)

@@ -65,6 +65,24 @@ export const _noteImapValidations = (
   return revalidated
 }
 
+/**
+ * Answers the Gmail and Outlook accounts that the server has called signed out, and calls signed in now: somebody has
+ * reconnected them, perhaps on another device. A server that has never noticed the lost sign-in proves nothing.
+ */
+export const _noteServerSignIns = (
+  mailbox: MailboxContext,
+  listed: readonly Account[],
+): ReadonlySet<string> => {
+  const { serverSignedOutAccountIds: signedOutIds } = mailbox
+  mailbox.serverSignedOutAccountIds = new Set(
+    listed.filter(({ needsReauth }) => needsReauth).map(({ id }) => id),
+  )
+  const signedIn = listed.filter(
+    ({ id, platform, needsReauth }) => platform !== 'imap' && !needsReauth && signedOutIds.has(id),
+  )
+  return new Set(signedIn.map(({ id }) => id))
+}
+
 /** An account that the server lists again after an absence was added again somewhere else. */
 export const _reviveReappearedAccounts = (
   mailbox: MailboxContext,
@@ -89,7 +107,7 @@ export const _reviveReappearedAccounts = (
   }
 }
 
-/** A paused IMAP account makes no request, so nothing else would notice a password that was mended elsewhere. */
+/** A paused account makes no request, so nothing else would notice a sign-in that was mended elsewhere. */
 export const _retryRevalidatedAccounts = (
   { api, bodyPrefetchWorker, log }: MailboxContext,
   accounts: readonly Account[],
