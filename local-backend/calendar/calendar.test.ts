@@ -221,7 +221,8 @@ const receiveFile = (mailbox: Mailbox, guest: string, lines: readonly string[]) 
   const file = ['BEGIN:VCALENDAR', 'METHOD:REQUEST', 'BEGIN:VEVENT', ...event, 'END:VEVENT', 'END:VCALENDAR']
   const attachments = [attachCalendarFile(file.join('\r\n'))]
   const invitation = readAttachedInvitation(attachments)
-  return mailbox.deliver({ to: [mailbox.owner], attachments, ...(invitation && { invitation }) })
+  const from = { name: 'Ben', address: 'ben@theirs.example' }
+  return mailbox.deliver({ from, to: [mailbox.owner], attachments, ...(invitation && { invitation }) })
 }
 
 test.for([
@@ -275,7 +276,8 @@ test('a meeting enters the calendar of whom it is passed on to, but not with a m
 test('the newest version of a meeting holds, in whatever order they come, also when it only says that it is off', async () => {
   const { gmail, list } = await open()
   const receive = async (...lines: string[]) => {
-    receiveFile(gmail, gmail.owner.address, lines)
+    // A calendar with an address of its own, for which somebody writes.
+    receiveFile(gmail, gmail.owner.address, ['ORGANIZER:mailto:team@calendar.example', ...lines])
     const events = await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z')
     return events.map(({ startTime, status }) => [startTime.slice(0, 10), status])
   }
@@ -319,6 +321,31 @@ test('an answer stays when the invitation comes again, until its time or place i
   await post('respond-calendar-invite', { email_id: id, platform: 'gmail', response: 'TENTATIVE' })
   expect(await answers(receive('SEQUENCE:1', 'DESCRIPTION:Bring seeds'))).toEqual(['TENTATIVE', 'tentative'])
   expect(await answers(receive('SEQUENCE:2', 'LOCATION:Pier 4'))).toEqual([undefined, 'needsAction'])
+})
+
+test('an answer by mail holds for the one date that was asked for, and reaches the organiser of a forwarded invitation', async () => {
+  const { backend, gmail, imap, list, arrivals, post } = await open()
+  startDelivery(backend.store)
+  const receive = (...lines: string[]) =>
+    receiveFile(gmail, gmail.owner.address, [`ORGANIZER:mailto:${imap.owner.address}`, ...lines])
+  const decline = ({ id }: { id: string }) =>
+    post('respond-calendar-invite', {
+      email_id: id,
+      platform: 'gmail',
+      response: 'DECLINED',
+      scope: 'single',
+    })
+  const answers = async () =>
+    (await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')).map(event => event.myResponseStatus)
+
+  const series = receive('DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=3')
+  expect(await decline(series)).toMatchObject({ applied_scope: 'single' })
+  expect(await answers()).toEqual(['declined', 'needsAction', 'needsAction'])
+  const [reply] = await waitFor('the answer', () => arrivals(imap).length > 0 && arrivals(imap))
+  expect(reply?.invitation).toMatchObject({ method: 'REPLY', isOccurrence: true })
+
+  await decline(receive('SEQUENCE:1', 'RECURRENCE-ID:20270505T090000Z', 'DTSTART:20270505T150000Z'))
+  expect(await answers()).toEqual(['declined', 'needsAction', 'declined'])
 })
 
 test('a window has what runs into it, and whole days of every zone', async () => {

@@ -53,15 +53,15 @@ export const invitationWrites = (context: CalendarContext) => {
      */
     answerByMail(
       accountId: string,
-      { uid, startsAt }: Readonly<{ uid: string; startsAt: number }>,
+      { uid, startsAt, dateInSeries = startsAt }: SampleInvitation,
       response: InvitationAnswer,
       { scope, comment }: Readonly<{ scope: 'single' | 'all'; comment?: string | undefined }>,
     ): readonly SampleAttachment[] {
       const event = calendars.findMeeting(accountId, uid)
       if (!event) return []
-      const date = event.rule && scope === 'single' ? calendars.find(dateIdAt(event, startsAt)) : undefined
-      const occurrence = date ?? calendars.get(event.id)
-      if (!ownGuest(calendars, occurrence)) return []
+      const isOneDate = Boolean(event.rule) && scope === 'single'
+      const occurrence = calendars.find(isOneDate ? dateIdAt(event, dateInSeries) : event.id)
+      if (!occurrence || !ownGuest(calendars, occurrence)) return []
       const { answered } = answer(occurrence, response, scope)
       return [attachCalendarFile(replyFileOf(context, answered, response, comment))]
     },

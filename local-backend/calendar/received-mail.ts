@@ -69,8 +69,9 @@ const takeFile = (
     if (occurrence) noteAnswer(context, mailbox, message, occurrence, record)
     return
   }
-  // Any mail can name a meeting. Only that of its organiser changes it.
-  if (known?.organizer && !sameEmail(known.organizer.address, message.from.address)) return
+  // Any mail can name a meeting. Only that of its organiser changes it, who may write for a calendar with its own address.
+  const senders = [known?.organizer?.address, mailbox.find(known?.letter?.id ?? '')?.from.address]
+  if (known?.organizer && !senders.some(address => sameEmail(address, message.from.address))) return
   if (record.method === 'CANCEL') {
     if (occurrence) changeEvent(calendars, occurrence, { status: 'cancelled' }, 'single')
   } else if (record.start_time && record.attendees.some(({ email }) => calendars.isOwn(mailbox, email)))

@@ -120,6 +120,7 @@ export const readAttachedInvitation = (
     location: record.location ?? '',
     method: METHODS.find(method => method === record.method) ?? 'REQUEST',
     isOccurrence: recurrenceId !== undefined,
+    ...(recurrenceId && { dateInSeries: Date.parse(recurrenceId) }),
     record,
   }
 }

@@ -32,6 +32,8 @@ export type SampleInvitation = Readonly<{
   originalStartsAt?: number
   /** One date of a weekly series. */
   isOccurrence?: boolean
+  /** When that date would be if it had not been moved. */
+  dateInSeries?: number
   /** What the owner of the mailbox has answered: to all of it, and to this date alone. */
   response?: SampleResponse
   occurrenceResponse?: SampleResponse | undefined
@@ -40,6 +42,7 @@ export type SampleInvitation = Readonly<{
   /** What the calendar file of a delivered message says, as the mail API sends it. */
   record?: Readonly<
     Record<string, unknown> & {
+      organizer: Readonly<{ email: string; name: string | null }> | null
       attendees: readonly Readonly<{ email: string; name: string | null; status: string }>[]
     }
   >

@@ -66,11 +66,13 @@ const fileReply = (
   files: readonly SampleAttachment[],
 ): SampleMessage => {
   const subject = replySubject(asked.response, invitation.summary)
+  // Somebody else may have passed the invitation on.
+  const organizer = invitation.record?.organizer
   return mailbox.deliver({
     previous: message,
     language: message.language,
     from: mailbox.owner,
-    to: [message.from],
+    to: [organizer ? { name: organizer.name ?? '', address: organizer.email } : message.from],
     cc: [],
     subject,
     paragraphs: [asked.comment ?? subject],
@@ -86,7 +88,7 @@ export default [
     return withInvitation(store, asked, async invited => {
       const { mailbox, message, invitation } = invited
       const { response, comment } = asked
-      const scope = invitation.isOccurrence ? (asked.scope ?? 'single') : asked.scope && 'all'
+      const scope = asked.scope ?? (invitation.isOccurrence ? 'single' : undefined)
       mailbox.updateInvitation(
         message.id,
         scope === 'single' ? { occurrenceResponse: response } : { response, occurrenceResponse: undefined },
