@@ -102,6 +102,19 @@ test('failures are as loud as the change matters, and a success is told only onc
   expect(describeToasts()).toEqual([])
 })
 
+test('a message is no longer called unsent once it has left after all, by its own row or from its draft', async () => {
+  const { main } = await openWorkspace()
+  const fail = (...sendFailures: readonly SendFailure[]) =>
+    main.push('onOpsDrainErrors', { accountId: 'a', groups: [], sendFailures })
+  const [plans, offer] = [failedSend(), failedSend({ opId: 'first', emailId: 'draft', subject: 'Offer' })]
+  fail(plans, offer)
+  fail(plans)
+  expect(main.toastTexts()).toEqual(['“Plans” was not sent', '“Offer” was not sent'])
+  const sendSuccesses = [plans, { ...offer, opId: 'second' }]
+  main.push('onOpsDrainSuccess', { accountId: 'a', groups: [], sendSuccesses })
+  expect(main.toastTexts()).toEqual(['“Offer” was sent', '“Plans” was sent'])
+})
+
 test('a success that comes account by account is told in one notice, while that shows', async () => {
   const { main } = await openWorkspace()
   const succeed = (accountId: string, opType: OpType, count: number) =>

@@ -4,7 +4,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { OpType, SendAsRecoveryAction, SendFailure } from '#shared/types/op-queue.ts'
+import type { OpType, SendAsRecoveryAction, SendFailure, SendSuccess } from '#shared/types/op-queue.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { describeDrainGroup, describeDrainGroupSuccess, feedbackTier } from './drain-texts.ts'
 import { selectSendFailureAction, selectSendFailureToast } from './send-failure-text.ts'
@@ -33,6 +33,13 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
   const successToasts = new Map<OpType, { readonly id: string; count: number }>()
   /** By mailbox. */
   const draftFailures = new Map<string, string>()
+  /** By operation and by message: a message can be sent again from either. */
+  const sendFailures = new Map<string, string>()
+
+  /** Whoever reads that it was not sent sends it once more. */
+  const withdrawSendFailure = ({ opId, emailId }: SendSuccess): void => {
+    for (const key of [opId, emailId ?? '']) dismiss(sendFailures.get(key) ?? '')
+  }
 
   const recoverSend = async (opId: string, action: SendAsRecoveryAction): Promise<void> => {
     const isSameUser = user.fence()
@@ -76,13 +83,15 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
           onClick: () => recoverSend(failure.opId, 'post_to_group_conversation'),
         }
       : undefined
-    user.showToast({
+    withdrawSendFailure(failure)
+    const id = user.showToast({
       tone: 'error',
       ...selectSendFailureToast(failure, (key, values = {}) => t(key, values)),
       action,
       secondaryAction,
       actionsBelow: Boolean(action ?? secondaryAction),
     })
+    for (const key of [failure.opId, failure.emailId]) if (key) sendFailures.set(key, id)
   }
 
   queue.onDrainErrors(({ accountId, groups, sendFailures }) => {
@@ -114,6 +123,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
     for (const { opType, count } of groups)
       if (feedbackTier(opType) === 2 && !ALREADY_REPORTED.has(opType)) reportSuccess(opType, count)
     for (const sent of sendSuccesses) {
+      withdrawSendFailure(sent)
       const text = t('mail.toast.sendSucceeded', { subject: sent.subject || t('mail.toast.untitledSubject') })
       const missing = (sent.missingFiles ?? []).map(name => name || t('mail.detail.unnamedAttachment'))
       if (missing.length === 0) user.showToast({ tone: 'success', text })
