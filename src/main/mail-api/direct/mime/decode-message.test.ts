@@ -391,6 +391,18 @@ test.each([
   expect((await decode({ source })).calendarData?.trim()).toBe(calendar)
 })
 
+test.each([
+  ['', 'METHOD:REQUEST\n'],
+  ['METHOD:CANCEL\n', 'METHOD:CANCEL\n'],
+])(
+  'an invitation that says "%s" of what it is for has it from the header of its part: %s',
+  async (own, kept) => {
+    const write = (method: string) => `BEGIN:VCALENDAR\n${method}BEGIN:VEVENT\nEND:VEVENT\nEND:VCALENDAR`
+    const email = await decode({ source: part('text/calendar; method=request', Buffer.from(write(own))) })
+    expect(email.calendarData?.replaceAll('\r', '').trim()).toBe(write(kept))
+  },
+)
+
 test('an invitation whose lines are folded within a letter keeps all its letters', async () => {
   const calendar = Buffer.from(`SUMMARY:${RUSSIAN}`)
   const firstByte = 'SUMMARY:'.length + 1

@@ -146,14 +146,21 @@ const calendarDataOf = (attachments: readonly Attachment[], hints: CodecHints): 
       contentType.toLowerCase() === 'text/calendar' || filename?.toLowerCase().endsWith('.ics'),
   )
   if (!calendar || calendar.content.length > MAX_CALENDAR_BYTES) return undefined
-  return readText({ ...calendar, content: joinSplitLetters(calendar.content) }, hints)
+  const text = readText({ ...calendar, content: joinSplitLetters(calendar.content) }, hints)
+  return withMethod(text, filledText(typeParametersOf(calendar).method))
 }
+
+/** Some programs say only in the header of the part that it invites, and nobody could answer the file without it. */
+const withMethod = (ics: string, method = ''): string =>
+  /^[a-z]+$/i.test(method) && !/^METHOD[;:]/im.test(ics)
+    ? ics.replace(/^BEGIN:VCALENDAR\r?\n/i, `$&METHOD:${method.toUpperCase()}\r\n`)
+    : ics
 
 /** Some programs fold a line between the bytes of one letter. The whole text would then fit no character set but a wrong one. */
 const joinSplitLetters = (content: Buffer): Buffer =>
   Buffer.from(content.toString('latin1').replace(/(?<=[\x80-\xff])\r?\n[ \t](?=[\x80-\xff])/g, ''), 'latin1')
 
-const readText = ({ content, headers }: Attachment, hints: CodecHints): string => {
-  const { params } = recordOf(headers.get('content-type'))
-  return decodeBytes(content, filledText(recordOf(params).charset), hints)
-}
+const readText = (file: Attachment, hints: CodecHints): string =>
+  decodeBytes(file.content, filledText(typeParametersOf(file).charset), hints)
+
+const typeParametersOf = ({ headers }: Attachment) => recordOf(recordOf(headers.get('content-type')).params)
