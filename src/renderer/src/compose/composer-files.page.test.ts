@@ -93,6 +93,17 @@ test('what other programs copy keeps its look and its order, and typing goes on 
   expect(snapshot()?.body).not.toContain('<style')
 })
 
+test('an item of a pasted list becomes a list in the list when it is indented', async () => {
+  await showComposer({ prefillBody: '<div><br></div>' })
+  await editor.click()
+  const item = (text: string) => `<li><p style="line-height: 2">${text}</p></li>`
+  paste({ 'text/html': `<ul>${item('one')}${item('two')}</ul>` })
+  await userEvent.click(page.getByRole('button', { name: 'Increase indent' }))
+  expect(editor.element().innerHTML).toContain(
+    '<ul><li style="line-height: 2;">one</li><ul><li style="line-height: 2;">two</li></ul></ul>',
+  )
+})
+
 test('a text that is dragged in from a dark page leaves its white letters there', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<div>Plan:</div>' })
   const { left, top } = editor.element().getBoundingClientRect()

@@ -3,6 +3,7 @@
 
 import {
   getInlineStyle,
+  getParentElement,
   listElements,
   listTextNodes,
   matchesSelector,
@@ -19,6 +20,7 @@ const HEIGHT = ['height', 'max-height', '-webkit-line-clamp']
 /** After the style sheets have been written into the elements. */
 export const leavePageLayout = (content: HTMLElement): void => {
   unwrapParagraphs(content)
+  unwrapListItems(content)
   for (const element of listElements(content)) {
     if (element instanceof HTMLTableElement) removeHiddenColumns(element)
     if (isHidden(element)) {
@@ -40,6 +42,19 @@ export const leavePageLayout = (content: HTMLElement): void => {
 const unwrapParagraphs = (content: HTMLElement): void => {
   for (const wrapper of selectAll(content, 'b[id^="docs-internal-guid"], google-sheets-html-origin'))
     wrapper.replaceWith(...wrapper.childNodes)
+}
+
+/**
+ * Documents and chat programs put a paragraph into each item. The browser would indent that inside its item, instead of
+ * making a list in the list.
+ */
+const unwrapListItems = (content: HTMLElement): void => {
+  for (const paragraph of selectAll(content, 'li > p:first-child:not(:has(~ :not(ul, ol)))')) {
+    const item = getParentElement(paragraph) as Element
+    const style = getInlineStyle(paragraph)
+    for (const property of style) getInlineStyle(item).setProperty(property, style.getPropertyValue(property))
+    paragraph.replaceWith(...paragraph.childNodes)
+  }
 }
 
 const isHidden = (element: Element): boolean =>
