@@ -1,44 +1,50 @@
-// The browser's list commands sometimes throw the caret back to the start of its line.
+// The browser's commands for lists, indents and alignment can put the selection into the wrong place: at the start of its
+// line, or one letter off in a table and below it.
 
 import { listTextNodes } from '#renderer/core/html/dom-access.ts'
-import { elementAt } from './element-at.ts'
 
-/** Runs a list command. A caret that it throws back returns to where it was in its line. */
+/** Runs such a command. The selection returns to its words. */
 export const runKeepingListCaret = (editor: Element, runCommand: () => void): void => {
-  const selection = getSelection()
-  const offset = selection && editor.contains(selection.anchorNode) ? caretOffsetInParagraph(selection) : null
+  const before = readSelection(editor)
+  const { length } = editor.textContent
   runCommand()
-  if (!selection || !offset || !editor.contains(selection.anchorNode)) return
-  if (caretOffsetInParagraph(selection) !== 0) return
+  const after = readSelection(editor)
+  if (!before || !after || editor.textContent.length !== length) return
+  if (after.start === before.start && after.end === before.end) return
 
-  const range = selection.getRangeAt(0)
-  const item = elementAt(range.startContainer)?.closest('li')
-  const position = item && editor.contains(item) ? positionAfter(item, range, offset) : null
-  if (position) selection.collapse(position.node, position.offset)
+  const start = findPlace(editor, before.start, before.isBeforeLetter)
+  const end = before.end === before.start ? start : findPlace(editor, before.end, false)
+  if (start && end) getSelection()?.setBaseAndExtent(start.node, start.offset, end.node, end.offset)
 }
 
-/** None without a caret. */
-const caretOffsetInParagraph = (selection: Selection): number | null => {
-  if (selection.rangeCount === 0 || !selection.isCollapsed) return null
-  const { startContainer, startOffset } = selection.getRangeAt(0)
-  selection.modify('extend', 'backward', 'paragraphboundary')
-  const { length } = selection.getRangeAt(0).toString()
-  selection.collapse(startContainer, startOffset)
-  return length
+/** Both ends in letters from the start of the editor. */
+type SelectedLetters = Readonly<{ start: number; end: number; isBeforeLetter: boolean }>
+
+const readSelection = (editor: Element): SelectedLetters | null => {
+  const selection = getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : null
+  if (!range || !editor.contains(range.commonAncestorContainer)) return null
+  const textBefore = new Range()
+  textBefore.setStart(editor, 0)
+  textBefore.setEnd(range.startContainer, range.startOffset)
+  const start = textBefore.toString().length
+  return {
+    start,
+    end: start + range.toString().length,
+    isBeforeLetter: !range.collapsed || range.startOffset === 0,
+  }
 }
 
-/** The place that lies so many characters behind the start of the range. */
-const positionAfter = (
-  scope: Element,
-  range: Range,
+/** Between two texts it is the start of the second, or the end of the first. */
+const findPlace = (
+  editor: Element,
   count: number,
+  isBeforeLetter: boolean,
 ): Readonly<{ node: Text; offset: number }> | null => {
-  let remaining = count
-  for (const node of listTextNodes(scope)) {
-    if (range.comparePoint(node, node.length) < 0) continue
-    const start = node === range.startContainer ? range.startOffset : 0
-    if (start + remaining <= node.length) return { node, offset: start + remaining }
-    remaining -= node.length - start
+  let offset = count
+  for (const node of listTextNodes(editor)) {
+    if (isBeforeLetter ? offset < node.length : offset <= node.length) return { node, offset }
+    offset -= node.length
   }
   return null
 }
