@@ -6,20 +6,18 @@ import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { FONT_FAMILIES, type FontOption } from '../editor/fonts.ts'
 import { captureRangeIn, restoreSelection } from '../editor/links.ts'
-import { runKeepingListCaret } from '../editor/list-caret.ts'
 import { clearSelectedText, endHighlightAtCaret, startPlainText } from './clear-formatting.ts'
 import { FORMAT_ITEMS } from './format-items.ts'
 import { offerFormatShortcuts } from './format-shortcuts.ts'
+import { isLineCommand, runLineCommand } from './line-commands.ts'
 import { type ColorKind, HIGHLIGHT_COLOR } from './text-colors.ts'
 
 type Needed = 'onBodyInput' | 'openAiWrite' | 'refreshMentionTrigger' | 'toggleLinkPopover'
 
-const LIST_EXEC_COMMANDS: readonly string[] = ['insertUnorderedList', 'insertOrderedList']
-
 /** The middle one of the browser's seven. */
 const NORMAL_SIZE = '3'
 
-const MAX_HALFWAY_BODIES = 10
+const MAX_CHANGES_IN_TWO_STEPS = 10
 
 export const createFormatCommands = (composer: ComposerContext<Needed>) => {
   const { state, editor, root, aiWrite, log, actions } = composer
@@ -36,8 +34,16 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
   const formatBarDisabled = computed(() => state.isSending || aiWrite.isWorking())
 
   let bodyRange: Range | null = null
-  /** Of each change that the browser takes back in two steps: the body between them. */
-  let halfwayBodies: readonly string[] = []
+  /** Changes that the browser takes back in two steps: the body between them, and the body after both. */
+  let changesInTwoSteps: readonly Readonly<{ between: string; after: string }>[] = []
+  let bodyBeforeStep = ''
+
+  const noteSteps = (body: HTMLElement, between: string | null): void => {
+    if (between === null) return
+    changesInTwoSteps = [...changesInTwoSteps, { between, after: body.innerHTML }].slice(
+      -MAX_CHANGES_IN_TWO_STEPS,
+    )
+  }
 
   const lastBodyRange = (): Range | null =>
     bodyRange && editor.value?.contains(bodyRange.commonAncestorContainer) ? bodyRange.cloneRange() : null
@@ -70,17 +76,15 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
   }
 
   const exec = (command: string, value?: string): void =>
-    change(`execCommand failed cmd:${command}`, body => {
-      const run = () => document.execCommand(command, false, value)
-      if (LIST_EXEC_COMMANDS.includes(command)) runKeepingListCaret(body, run)
-      else run()
+    change(`execCommand failed cmd:${command}`, (body, range) => {
+      if (isLineCommand(command)) noteSteps(body, runLineCommand(body, range, command))
+      else document.execCommand(command, false, value)
     })
 
   const clearFormatting = (): void => {
     change('clearFormatting failed', (body, range) => {
       if (range.collapsed) return startPlainText(body, range)
-      const halfway = clearSelectedText(body, range)
-      if (halfway !== null) halfwayBodies = [...halfwayBodies, halfway].slice(-MAX_HALFWAY_BODIES)
+      noteSteps(body, clearSelectedText(body, range))
     })
     if (formatBarDisabled.value) return
     format.fontFamily = FONT_FAMILIES[0].value
@@ -92,10 +96,20 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     refreshActiveState()
     actions.refreshMentionTrigger()
   })
+  const historyStepOf = (event: Event): 'undo' | 'redo' | undefined =>
+    changesInTwoSteps.length > 0
+      ? { historyUndo: 'undo' as const, historyRedo: 'redo' as const }[(event as InputEvent).inputType]
+      : undefined
+  useEventListener(editor, 'beforeinput', event => {
+    if (historyStepOf(event)) bodyBeforeStep = editor.value?.innerHTML ?? ''
+  })
   useEventListener(editor, 'input', event => {
-    const direction = { historyUndo: 'undo', historyRedo: 'redo' }[(event as InputEvent).inputType]
-    if (direction && halfwayBodies.length > 0 && halfwayBodies.includes(editor.value?.innerHTML ?? ''))
-      document.execCommand(direction)
+    const step = historyStepOf(event)
+    const body = step && editor.value?.innerHTML
+    const halfway = changesInTwoSteps.filter(({ between }) => between === body)
+    // The user may have written the same before or later.
+    const isFromEnd = halfway.some(({ after }) => after === bodyBeforeStep)
+    if (step && halfway.length > 0 && isFromEnd === (step === 'undo')) document.execCommand(step)
   })
   /** These keys do nothing in a field such as the subject. */
   const isTypingElsewhere = (): boolean => document.activeElement?.matches('input, textarea') ?? false

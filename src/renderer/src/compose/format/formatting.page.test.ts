@@ -82,6 +82,33 @@ test('each button is one step of undo', async () => {
   }
 })
 
+test('a list of a paragraph and an indent in an empty cell are the same when the message is read again', async () => {
+  const { body, select } = await openComposer('')
+  const cell = '<table><tbody><tr><td>[]<br></td></tr></tbody></table>'
+  for (const [name, html] of [
+    ['Bulleted list', '<p style="color: red;">[a</p><p style="color: red;">b]</p>'],
+    ['Increase indent', cell],
+  ] as const) {
+    select(html)
+    const before = body.innerHTML
+    await button(name).click()
+    expect(new DOMParser().parseFromString(body.innerHTML, 'text/html').body.innerHTML).toBe(body.innerHTML)
+    const after = body.innerHTML
+    await undo()
+    expect(body.innerHTML).toBe(before)
+    await redo()
+    expect(body.innerHTML).toBe(after)
+  }
+})
+
+test('undo of a letter leaves the list that was ended before it', async () => {
+  const { body } = await openComposer('<div><p>a</p><p>b[]</p></div>')
+  for (const _ of ['on', 'off']) await button('Bulleted list').click()
+  await userEvent.keyboard('c')
+  await undo()
+  expect(body.innerHTML).toBe('<p>a</p><div>b</div>')
+})
+
 test('a size and a color picked from a menu reach the text that was selected', async () => {
   const { body } = await openComposer('<div>a [b] c</div>')
   await page.getByRole('textbox', { name: 'Subject' }).click()

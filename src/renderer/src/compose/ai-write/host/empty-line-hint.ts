@@ -18,8 +18,12 @@ export const isOnEmptyLine = (caret: Range, editor: HTMLElement): boolean => {
   let block = elementAt(caret.startContainer)
   while (block && block !== editor && !LINE_BLOCKS.includes(getComputedStyle(block).display))
     block = block.parentElement
-  return block !== null && isClear(caret, block, 'previousNode') && isClear(caret, block, 'nextNode')
+  return block !== null && isLineEmpty(caret, block)
 }
+
+/** That of the caret, in this element. */
+export const isLineEmpty = (caret: Range, block: Element): boolean =>
+  isClear(caret, block, 'previousNode') && isClear(caret, block, 'nextNode')
 
 export const placeHint = (caret: Range, area: HTMLElement): EmptyLineHint | null => {
   const element = elementAt(caret.startContainer)
@@ -52,7 +56,7 @@ const isClear = (caret: Range, block: Element, way: 'previousNode' | 'nextNode')
     node = startsHere ? walker.currentNode : walker[way]()
   }
   for (; node; node = walker[way]()) {
-    if (node instanceof HTMLBRElement) return true
+    if (node instanceof HTMLBRElement || node === block) return true
     if (node instanceof Element ? node.matches(NO_EMPTY_LINE) : HAS_TEXT.test(node.nodeValue ?? ''))
       return false
   }

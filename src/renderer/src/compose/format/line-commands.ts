@@ -1,0 +1,49 @@
+// The browser's commands for whole lines, without the HTML that is read differently when the message arrives.
+
+import { isLineEmpty } from '../ai-write/host/empty-line-hint.ts'
+import { elementAt } from '../editor/element-at.ts'
+import { runKeepingListCaret } from '../editor/list-caret.ts'
+
+const LIST_COMMANDS: readonly string[] = ['insertUnorderedList', 'insertOrderedList']
+const LINE_COMMANDS: readonly string[] = [
+  ...LIST_COMMANDS,
+  'indent',
+  'outdent',
+  'justifyLeft',
+  'justifyCenter',
+  'justifyRight',
+]
+
+/** As the browser writes it. */
+const INDENTED_LINE =
+  '<blockquote style="margin: 0 0 0 40px; border: none; padding: 0px;"><div><br></div></blockquote>'
+
+export const isLineCommand = (command: string): boolean => LINE_COMMANDS.includes(command)
+
+/** Answers the body between the two steps of undo that this took, if it took two. */
+export const runLineCommand = (editor: HTMLElement, range: Range, command: string): string | null => {
+  // The browser would put a second cell into the first.
+  if (command === 'indent' && isOnEmptyLineOfCell(range)) {
+    document.execCommand('insertHTML', false, INDENTED_LINE)
+    return null
+  }
+  const between = LIST_COMMANDS.includes(command) ? leaveParagraph(editor, range) : null
+  runKeepingListCaret(editor, () => document.execCommand(command))
+  return between
+}
+
+/** The list would lie in the paragraph. No `p` holds one when it is read again, so the list would lose its font and color. */
+const leaveParagraph = (editor: HTMLElement, range: Range): string | null => {
+  const paragraph = elementAt(range.startContainer)?.closest('p')
+  if (!paragraph || !editor.contains(paragraph) || paragraph.closest('li')) return null
+  runKeepingListCaret(editor, () => {
+    getSelection()?.collapseToStart()
+    document.execCommand('formatBlock', false, 'div')
+  })
+  return editor.innerHTML
+}
+
+const isOnEmptyLineOfCell = (range: Range): boolean => {
+  const cell = elementAt(range.startContainer)
+  return range.collapsed && cell instanceof HTMLTableCellElement && isLineEmpty(range, cell)
+}
