@@ -3,6 +3,7 @@
 import { ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
@@ -10,6 +11,9 @@ import type { Account } from '#shared/types/account.ts'
 
 const reasonOf = (error: unknown): string =>
   error instanceof MailIpcError ? String(error.status ?? error.code ?? 'ipc_error') : 'unknown'
+
+/** The notice that a name was not saved, by account. It stays until the user has tried again. */
+const failureToasts = new Map<string, string>()
 
 export const useSenderNames = () => {
   const { track } = useTracking()
@@ -23,6 +27,7 @@ export const useSenderNames = () => {
     if (!isSameUser()) return
     const properties = { platform, cleared: String(name === '') }
     senderNameBusyAccountId.value = id
+    dismissToast(failureToasts.get(id) ?? '')
     track('settings_sender_name_save_started', properties)
     try {
       await useMail().setSenderName(id, name || null)
@@ -30,7 +35,8 @@ export const useSenderNames = () => {
     } catch (error) {
       track('settings_sender_name_save_failed', { ...properties, reason: reasonOf(error) })
       const logKey = 'settings.accounts.senderName.saveFailed'
-      if (isSameUser()) user.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+      if (isSameUser())
+        failureToasts.set(id, user.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey }))
     } finally {
       // Another mailbox may have got its name meanwhile.
       if (senderNameBusyAccountId.value === id) senderNameBusyAccountId.value = null
